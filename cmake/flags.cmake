@@ -1,0 +1,29 @@
+# Compiler flags shared by every target.
+#
+# Contraction is off because thresholds must fall alike on every processor; where a formula needs a
+# fused multiply-add it says so with std::fma. -ffast-math stays out for the same reason.
+add_compile_options(-ffp-contract=off -fno-math-errno -fstack-protector-strong)
+add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:-Wall;-Wextra;-Wshadow>")
+# Vectors wider than the registers are passed within one build only; -Wrestrict of GCC 12 warns of the
+# standard library's own strings.
+add_compile_options("$<$<CXX_COMPILER_ID:GNU>:-Wno-psabi;-Wno-restrict>")
+
+if(TOV_WERROR)
+  add_compile_options(-Werror)
+endif()
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
+  add_compile_options(-march=${TOV_X86_LEVEL})
+endif()
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
+set(CMAKE_C_FLAGS_RELEASE "-O3 -DNDEBUG")
+
+if(TOV_SANITIZE)
+  # -O1 keeps sanitizer builds quick to compile and still fast enough to run every test.
+  set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")
+  set(CMAKE_C_FLAGS_RELEASE "-O1 -g1")
+  add_compile_options(-fsanitize=${TOV_SANITIZE} -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${TOV_SANITIZE})
+  if(TOV_SANITIZE MATCHES "undefined")
+    add_compile_options(-fno-sanitize-recover=undefined)
+  endif()
+endif()

@@ -1,0 +1,44 @@
+// A test program's own definitions of these functions come before those of the shared libraries.
+#include "support/fail.h"
+
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <cerrno>
+#include <new>
+
+#include "tovalin/memory.h"
+
+namespace tov::test::detail {
+std::atomic<int> allocationsLeft{0};
+std::atomic<int> threadsLeft{0};
+
+static bool isTheOne(std::atomic<int>& left) { return left > 0 && --left == 0; }
+
+template <class Function>
+static Function next(const char* name) {
+    return reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
+}
+}  // namespace tov::test::detail
+
+using namespace tov::test::detail;
+
+void* PlatMemAlloc(PlatMemHandle handle, int64_t size) {
+    static const auto real = next<decltype(&PlatMemAlloc)>("PlatMemAlloc");
+    return isTheOne(allocationsLeft) ? nullptr : real(handle, size);
+}
+
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    if (isTheOne(allocationsLeft)) return nullptr;
+    try {
+        return ::operator new(size);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*start)(void*),
+                              void* argument) noexcept {
+    static const auto real = next<decltype(&pthread_create)>("pthread_create");
+    return isTheOne(threadsLeft) ? EAGAIN : real(thread, attributes, start, argument);
+}
