@@ -1,0 +1,230 @@
+// The one object of the refocus engine: what the caller set, what the calibration gave, and what one
+// pipeline call leaves for the next. The stages below engine/ read and write it; TOVZVK_Init makes it.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "base/buf.h"
+#include "engine/context/time_budget.h"
+#include "engine/mat/image_mat.h"
+#include "tovalin/engine.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+struct BilateralSolver;
+struct RefocusObject;
+
+/// A list of rectangles as the passes receive it, with one value for each: for faces, where the head points.
+struct RectListView {
+    __tag_rect* rects = nullptr;
+    int32_t* values = nullptr;
+    int32_t count = 0;
+};
+
+/// Where the head of a face points in the image.
+enum FaceOrientation : int32_t { kHeadUp = 1, kHeadLeft = 2, kHeadRight = 3, kHeadDown = 4 };
+
+/// Faces, extra regions and bodies, in working-image pixels during a run and largest face first.
+struct WorkFaceList {
+    static constexpr int kMaxFaces = 16, kMaxExtras = 10, kMaxBodies = 5;
+
+    int32_t faceCount = 0;
+    int32_t faceOrient[kMaxFaces] = {};
+    __tag_rect faceRect[kMaxFaces] = {};
+    int32_t extraCount = 0;
+    int32_t extraValue[kMaxExtras] = {};
+    __tag_rect extraRect[kMaxExtras] = {};
+    int32_t bodyCount = 0;
+    int32_t bodyValue[kMaxBodies] = {};
+    __tag_rect bodyRect[kMaxBodies] = {};
+    int32_t faceBodyIndex[kMaxFaces] = {};  ///< the face's body; -1 none, -2 no such face
+    int32_t bodyFaceIndex[kMaxBodies] = {};
+};
+
+/// One camera's distortion: percent at 0, 0.1, ... 1.0 of half the image diagonal.
+using DistortionTable = std::array<float, 11>;
+
+/// Two cameras, rotation and translation, as the calibration decoders write them.
+using CalibrationFloats = std::array<float, 30>;
+
+struct DistortionSettings {
+    std::optional<DistortionTable> tableMain, tableAux;
+    bool distortionCoefEnabled = false;  ///< use the tables
+    bool fullDistortionCoef = false;     ///< blend them with the lens polynomial, from these entries on
+    int32_t fullCoefStartMain = 9;
+    int32_t fullCoefStartAux = 8;
+    bool undistortByTableFirst = false;
+    bool distortionMapEnabled = false;
+    bool largeFovEnabled = false;  ///< rectify the auxiliary view onto an enlarged canvas
+};
+
+/// For every rectified pixel the column and row in a camera's frame, rows without gaps. The inverse maps
+/// lead from the main frame's geometry back into the rectified frame.
+struct RectifyMaps {
+    Buf<float> mainMapX, mainMapY;
+    Buf<float> auxMapX, auxMapY;
+    Buf<float> inverseMapX, inverseMapY;
+    Buf<uint8_t> mainValidMask, auxValidMask;  ///< 255 inside the camera's frame; arbitrary angles only
+    MatSize mainMapSize;
+    MatSize auxCanvasSize;
+    __tag_point auxCanvasOffset{};  ///< where the main frame lies in the auxiliary canvas
+    bool mapsReady = false;
+    int32_t rectifiedRotation = 0;  ///< 0, 90, 180 or 270; arbitrary angles only
+};
+
+/// What a depth camera beside the pair delivered.
+struct DepthCamera {
+    ImageMat depth;             ///< 16-bit, empty when there is none
+    ImageMat infrared;          ///< 16-bit
+    int32_t usageState = 0;     ///< 0 to 2
+    bool priorUsable = false;   ///< the depth may guide this request's matching
+    bool secondUsable = false;  ///< the infrared image too
+    float disparityScale = 0;   ///< disparity = scale / depth + offset
+    float disparityOffset = 0;
+    std::optional<std::array<float, 17>> params;
+    int32_t maskCorners[8] = {};
+    std::array<uint32_t, 2> dynamicCalib{};
+};
+
+/// How the blurred picture is rendered. The defaults are those of a new context.
+struct RefocusSettings {
+    int32_t refocusMethod = 2;      ///< 0 default, 1 "DS", 2 "TP"
+    int32_t refocusEffectMode = 0;  ///< 0 discs, 2 lines, 4 the shape of vyrBokehMask
+    int32_t maxBlurLevel = 100;
+    bool bigBokeh = false;
+    bool refocusNoDownScale = false;
+    float bokehCurve = 1.8f;
+    int32_t foregroundBlurScale = 13;    ///< sixteenths
+    int32_t maxForegroundBlurScale = 6;  ///< tenths of the largest level
+    bool removeBokehStairArtifact = true;
+
+    int32_t shineLevel = 3;
+    int32_t shineThreshold = 64;
+    int32_t shineMode = 0;
+    int32_t removeLargeShineArea = 0;
+    int32_t largeShineArea = 15;  ///< 5 to 50
+    float largeShineParamA = 5.0f;
+    float largeShineParamB = 3.0f;
+    float largeShineParamC = 0.35f;
+    int32_t largeShineParamD = 20;
+
+    int32_t spotSharpenStrength = 0;
+    int32_t spotSharpenMode = 0;
+    int32_t enhanceColorSpotLevel = 0;
+    int32_t improveSpotSat = 0;
+    int32_t improveSpotSatBias = 64;
+
+    int32_t vyrBokehDegree = 0;
+    std::array<int32_t, 3> vyrBokehStateParams = {5, 60, 3};  ///< the first is also the large-shine level
+
+    int32_t addNoiseMode = 0;
+    int32_t addNoiseThreshold = 3;
+    int32_t addNoiseRadius = 2;
+    float randomNoiseIntensity = 3.0f;
+    float randomNoiseThreshold = 0.0f;
+    bool noiseFullImage = true;
+    int32_t randomNoiseSelector = 0;
+};
+
+}  // namespace tov
+
+struct TovZvkContext {
+    int32_t mode = 0;  ///< 1: depth and refocus; 2: refocus from a stored depth only
+
+    // Workers. The calling thread uses bandPool; whole stages run in the background on stagePool and put
+    // their own bands on auxPoolA.
+    QcvParallelPool* bandPool = nullptr;   ///< 4 workers
+    QcvParallelPool* auxPoolA = nullptr;   ///< 2
+    QcvParallelPool* auxPoolB = nullptr;   ///< 2, self-calibration
+    QcvParallelPool* stagePool = nullptr;  ///< 1
+
+    // The running call.
+    PlatMemHandle requestMemory = nullptr;  ///< freed as a whole at the end of the call
+    const __tag_PXFR_OFFSCREEN* requestMainImage = nullptr;
+    const __tag_PXFR_OFFSCREEN* requestAuxImage = nullptr;
+    tov::TimeBudget timeBudget;
+
+    // Calibration.
+    std::optional<tov::CalibrationFloats> calibration;             ///< as handed in
+    std::optional<tov::CalibrationFloats> transformedCalibration;  ///< for the images of the requests
+    tov::DistortionSettings distortion;
+    tov::RectifyMaps maps;
+    int32_t workWidth = 0;  ///< the depth map's size in the caller's orientation, both even
+    int32_t workHeight = 0;
+    __tag_point auxMargin{};  ///< half the difference between the two cameras' working sizes
+
+    // Images of the last call, at the working size. During a call they are turned by the image degree.
+    tov::ImageMat mainColorImage;  ///< B, G, R
+    tov::ImageMat mainLumaPlane;
+    tov::ImageMat mainChromaPlane;    ///< V, U pairs, one for every pixel
+    tov::ImageMat auxLumaPlane;       ///< without calibration
+    tov::ImageMat rectifiedMainLuma;  ///< the next three with calibration
+    tov::ImageMat rectifiedMainChroma;
+    tov::ImageMat rectifiedAuxLuma;
+    tov::ImageMat disparityMap8;  ///< smaller is nearer, 0 no value
+    tov::ImageMat auxResultMap;   ///< the refined subject mask; all 0 without a face
+    tov::ImageMat segNetMask;     ///< the segmentation mask at the network's resolution
+    __tag_rect segMaskRect{};     ///< the part of the working image that it covers
+    tov::WorkFaceList faces;
+    bool disparityReady = false;
+    int32_t disparityOffset = 0;
+    int32_t disparityRange = 0;
+    int32_t mapLevelMin = 0;
+    int32_t mapLevelMax = 0;
+    bool largeRegionFlag = false;  ///< found by the region analysis, read by the later passes
+    bool faceRegionFlag = false;
+
+    // Depth settings.
+    int32_t stereoMethod = 3;  ///< 1 to 5
+    int32_t costKind = 1;
+    int32_t performanceLevel = 0;
+    tov::MatSize dispResolution;  ///< 0 x 0: by performance level
+    int32_t recPreBlurSizeMain = 0;
+    int32_t recPreBlurSizeAux = 0;
+    bool bKeepPorDepthConsistentBySeg = true;
+    bool bAntiHighAngleShot = false;
+    bool antiCornerWhole = false;
+    bool antiCornerByFace = true;
+    bool hdrInputFlag = false;
+    bool nlxMode = false;  ///< low light
+    float dynamicTolerance = 0;
+    /// Two sets of hue from, hue to, least saturation, least value.
+    std::array<std::array<int32_t, 4>, 2> subjectHsvLimits = {{{170, 2, 110, 100}, {170, 6, 110, 110}}};
+    tov::DepthCamera depthCam;
+
+    // Segmentation.
+    void* segEngine = nullptr;
+    int32_t segModelId = -1;
+    int32_t segParallelMode = 1;  ///< 0 inline, 1 as a task, 2 in the background with the passes that follow
+
+    // Refocus.
+    tov::RefocusSettings refocus;
+    tov::ImageMat vyrBokehMask;  ///< the shape of highlights for effect mode 4
+    __tag_rect focusRect{};
+    int32_t focusDepthValue = -1;  ///< negative: probe the depth at the focus point
+    int32_t depthLowBlurIntensity = 0;
+    std::array<float, 2> depthLowTh = {1.0f, 4.0f};
+    std::array<float, 2> depthLowFace = {0.1f, 15.0f};
+    float autoBlurWeight = 0.15f;
+    int32_t autoBlurUpper = 18;
+    int32_t autoBlurLower = 6;
+    bool dofRangeChange = false;
+    float dofRangeScale = 0;
+    int32_t dofRangeUpper = 25;
+    int32_t dofRangeLower = 10;
+
+    // What the last rendering found out.
+    int32_t lastEffectMode = -1;  ///< of the last shine-spot pass; -1 makes it run again
+    std::array<int32_t, 2> lastShine{};
+    int32_t vyrBokehState = 0;
+    std::array<int32_t, 2> vyrBokehStateValues{};
+    float disparitySpread = 0;
+    float autoBlurFactor = 1.0f;
+    float dofValue = 0;
+
+    // Owned objects of later stages; the engine creates and destroys them.
+    tov::BilateralSolver* solver = nullptr;
+    tov::RefocusObject* refocusObject = nullptr;
+};

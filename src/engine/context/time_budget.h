@@ -1,0 +1,24 @@
+// The stopwatch that lets a depth request give up in time.
+#pragma once
+
+#include <cstdint>
+
+#include "base/status.h"
+
+namespace tov {
+
+/// A background task checks a copy of its own, taken when it is queued, so that no two threads write one.
+struct TimeBudget {
+    int64_t startMicroseconds = 0;
+    int64_t checkMicroseconds = 0;
+    bool enabled = false;
+    int64_t consumed = 0;   ///< milliseconds from the start to the last check
+    int64_t threshold = 0;  ///< milliseconds
+    bool isOverTime = false;
+
+    void start();
+    /// overTime once the threshold is reached; ok while it isn't, or when the budget is switched off.
+    Status check();
+};
+
+}  // namespace tov
