@@ -1,0 +1,80 @@
+// A made-up room with known depths, photographed by two known cameras. Tests compare with its truth, the
+// example program uses its pictures. The same arguments always give the same pixels.
+//
+// Lengths are millimetres, x right, y down, z away from the main camera.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "tovalin/types.h"
+
+namespace tov::scene {
+
+using Vec3 = std::array<double, 3>;
+
+/// A pinhole camera; a ray at radius r from the axis (in focal lengths) lands at r (1 + k1 r^2 + k2 r^4 + k3
+/// r^6).
+struct Camera {
+    int width = 0, height = 0;
+    double focal = 0;       ///< pixels
+    double cx = 0, cy = 0;  ///< whole pixels, as module calibrations store them
+    double k1 = 0, k2 = 0, k3 = 0;
+};
+
+/// A point X before the main camera lies at R X + T before the auxiliary one, with R the transpose of
+/// Rx(a) Ry(b) Rz(c).
+struct Rig {
+    Camera main, aux;
+    Vec3 angles{};  ///< degrees, as calibrated
+    Vec3 translation{};
+    Vec3 drift{};  ///< degrees by which the auxiliary camera has turned since its calibration
+};
+
+/// Two cameras 20 mm apart, as in a phone: unlike focal lengths and distortions, slightly turned.
+Rig phoneRig(int width = 4000, int height = 3000);
+
+/// A rectangle at `corner` between two edges at right angles to each other.
+struct Panel {
+    Vec3 corner, right, down;
+    std::array<float, 3> colour;  ///< R, G, B from 0 to 1
+    float grain;                  ///< wavelength of the finest texture, mm
+};
+
+/// A disc of light that faces the main camera.
+struct Light {
+    Vec3 centre;
+    double radius;
+    std::array<float, 3> colour;
+};
+
+struct World {
+    std::vector<Panel> panels;
+    std::vector<Light> lights;
+
+    /// The five visible sides of a box, turned about the vertical by `degrees`.
+    void addBox(Vec3 frontCentre, Vec3 size, double degrees, std::array<float, 3> colour);
+};
+
+/// A near subject left of the middle, boxes at growing distances, a floor, a wall and small lights before it.
+World livingRoom();
+
+struct Frame {
+    std::vector<uint8_t> pixels;
+    __tag_PXFR_OFFSCREEN image{};  ///< points into `pixels`
+};
+
+struct Shot {
+    Frame main, aux;
+    std::vector<float> depth;      ///< z of every pixel of the main frame
+    std::vector<uint8_t> visible;  ///< 1 where the auxiliary camera sees the same point
+};
+
+/// `format` is TOV_NV21 or TOV_NV12; widths and heights are even.
+Shot photograph(const World& world, const Rig& rig, uint32_t format = TOV_NV21);
+
+/// The rig as the camera module's own 512-byte calibration record, which TOV_GEOMKIT_Encode4QZ reads.
+std::vector<uint8_t> moduleCalibration(const Rig& rig);
+
+}  // namespace tov::scene
