@@ -41,6 +41,135 @@ TOV_API void TOVZVK_GetVersion(TovZvkVersion* out);
 TOV_API int32_t TOVZVK_SetCheckTimePara(TovZvkContext* context, int64_t enable,
                                         int64_t thresholdMilliseconds);
 
+/* ---- life of a context ---- */
+
+/*
+ * Makes a context and starts its nine threads. Mode 1 computes depth and refocuses; mode 2 only refocuses,
+ * from a depth that the host supplies. Frees everything again when it fails.
+ */
+TOV_API int32_t TOVZVK_Init(TovZvkContext** context, int32_t mode);
+
+/* Frees the context and sets the pointer to null. */
+TOV_API int32_t TOVZVK_Uninit(TovZvkContext** context);
+
+/* Forgets the last images and their depth; call it between pictures. Calibration and settings stay. */
+TOV_API int32_t TOVZVK_Reset(TovZvkContext* context);
+
+/* Frees what only the depth computation needs, once the depth has been read. The next depth request builds
+ * the rectification maps anew. */
+TOV_API int32_t TOVZVK_FreeMemAfterCalDepth(TovZvkContext* context);
+
+/* ---- settings of the depth computation ----
+ * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0. */
+
+TOV_API int32_t TOVZVK_SetAntiCornerDistortionParam(TovZvkContext* context, int64_t wholeImage,
+                                                    int64_t byFace);
+TOV_API int32_t TOVZVK_SetbAntiHighAngleShot(TovZvkContext* context, int64_t on);
+/* 0 to 3: the longer side of the depth map is at most 1080, 1008, 800 or 640. */
+TOV_API int32_t TOVZVK_SetPerformanceLevel(TovZvkContext* context, uint32_t level);
+/* The depth map's size instead; it must have the proportions of the source. */
+TOV_API int32_t TOVZVK_SetDispResolution(TovZvkContext* context, int32_t sourceWidth, int32_t sourceHeight,
+                                         int32_t width, int32_t height);
+/* 1 block matching, 2 local, 3 semi-global (default), 4 with a depth camera, 5 over a pyramid. */
+TOV_API int32_t TOVZVK_SetStereoMatchingMethod(TovZvkContext* context, int32_t method);
+TOV_API int32_t TOVZVK_SetRecPreBlurSize(TovZvkContext* context, int32_t mainSize,
+                                         int32_t auxSize); /* 0 to 3 */
+TOV_API int32_t TOVZVK_SetbKeepPorDepthConsistentBySeg(TovZvkContext* context, int64_t on);
+/* Segmentation 0 inline, 1 as a task, 2 in the background with the passes that need it. */
+TOV_API int32_t TOVZVK_SetPortraitSegmentationParallelMode(TovZvkContext* context, uint32_t mode);
+TOV_API int32_t TOVZVK_SetIsHDRInput(TovZvkContext* context, uint32_t on);
+TOV_API int32_t TOVZVK_SetNLXMode(TovZvkContext* context, int64_t lowLight);
+TOV_API int32_t TOVZVK_SetDynamicTolerance(TovZvkContext* context, float tolerance);
+
+/* ---- segmentation engines ---- */
+
+TOV_API int32_t TOVZVK_SetDeepPortraitSegmentationModel(TovZvkContext* context, uint32_t model);
+/* Makes the engine that requests will use; one with the same model stays. */
+TOV_API int32_t TOVZVK_InitDeepPortraitSegmentationEngine(TovZvkContext* context, uint32_t model);
+TOV_API int32_t TOVZVK_SetDeepHandSegmentationModel(TovZvkContext* context, uint32_t model);
+TOV_API int32_t TOVZVK_SetDeepPortraitMattingModel(TovZvkContext* context, uint32_t model);
+/* There are no engines for hands, matting and pets: TOV_UNSUPPORTED. */
+TOV_API int32_t TOVZVK_InitDeepHandSegmentationEngine(TovZvkContext* context);
+TOV_API int32_t TOVZVK_InitDeepPortraitMattingEngine(TovZvkContext* context);
+TOV_API int32_t TOVZVK_InitDeepPetSegmentationEngine(TovZvkContext* context);
+/* Gives nothing and returns 0. */
+TOV_API int32_t TOVZVK_GetPortraitSegMask(void);
+
+/* ---- depth camera ---- */
+
+/* How much its depth may guide the matching: 0 (not at all) to 2. */
+TOV_API int32_t TOVZVK_SetDepthCamDepthUsageState(TovZvkContext* context, uint32_t state);
+/* Images of 16-bit samples (TOV_GRAY16), copied. */
+TOV_API int32_t TOVZVK_SetDepthFromDepthCam(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* image);
+TOV_API int32_t TOVZVK_SetIRFromDepthCam(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* image);
+/* Two rectangles: left, top, right, bottom. `count` is 8. */
+TOV_API int32_t TOVZVK_SetDepthCamDepthMaskCorners(TovZvkContext* context, const int32_t* corners,
+                                                   int32_t count);
+/* `count` is 2. */
+TOV_API int32_t TOVZVK_SetDepthCamDynamicCalibData(TovZvkContext* context, const void* values, int32_t count);
+/* Takes a depth map (TOV_GRAY8, smaller is nearer, 0 no value) in place of a computed one. */
+TOV_API int32_t TOVZVK_LoadDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* map);
+
+/* ---- settings of the refocused picture ---- */
+
+/* Level 0 to 5 and brightness 0 to 255 of highlights; a negative value leaves its setting, a larger one is
+ * cut. */
+TOV_API int32_t TOVZVK_SetShineParma(TovZvkContext* context, int32_t level, int32_t threshold);
+TOV_API int32_t TOVZVK_SetShineMode(TovZvkContext* context, uint32_t mode);
+TOV_API int32_t TOVZVK_SetRemoveLargeShineArea(TovZvkContext* context, uint32_t on);
+/* level 0..30, area 5..50, count 1..30, a 1..10, b 1..5, c 0.1..0.7 */
+TOV_API int32_t TOVZVK_SetRemoveLargeShineAreaParam(TovZvkContext* context, uint32_t level, int32_t area,
+                                                    float a, float b, float c, int32_t count);
+TOV_API int32_t TOVZVK_SetbAntiHDRShineZigZag(TovZvkContext* context, uint32_t on);
+TOV_API int32_t TOVZVK_SetImproveShineSat(TovZvkContext* context, uint32_t level);
+TOV_API int32_t TOVZVK_SetSpotSharpenParam(TovZvkContext* context, uint32_t strength,
+                                           uint32_t mode); /* 0..400, 0..3 */
+TOV_API int32_t TOVZVK_SetEnhanceColorSpotLevel(TovZvkContext* context, uint32_t level);
+TOV_API int32_t TOVZVK_SetImproveSpotSatParam(TovZvkContext* context, uint32_t level,
+                                              int32_t bias); /* 0..100, ..64 */
+
+/* 0 discs, 2 lines, 4 the shape of the mask below. */
+TOV_API int32_t TOVZVK_SetRefocusEffectMode(TovZvkContext* context, uint32_t mode);
+TOV_API int32_t TOVZVK_SetRefocusMethod(TovZvkContext* context, uint32_t method); /* 0 to 2 */
+TOV_API int32_t TOVZVK_SetBokehCurveParam(TovZvkContext* context, float curve);   /* 1.0 to 2.5 */
+TOV_API int32_t TOVZVK_SetFocusRect(TovZvkContext* context, const __tag_rect* rect);
+/* -255 to 255; a negative value stands for the depth at the focus point. */
+TOV_API int32_t TOVZVK_SetFocusDepthVal(TovZvkContext* context, int32_t value);
+TOV_API int32_t TOVZVK_SetForegroundBlurScale(TovZvkContext* context, int32_t sixteenths); /* 1 to 16 */
+TOV_API int32_t TOVZVK_SetMaxForegroundBlurScale(TovZvkContext* context, int32_t tenths);  /* 1 to 10 */
+TOV_API int32_t TOVZVK_SetMaxBlurLevel(TovZvkContext* context, int32_t level);             /* 100 to 600 */
+TOV_API int32_t TOVZVK_SetbBigBokeh(TovZvkContext* context, int64_t on);
+TOV_API int32_t TOVZVK_SetbRefocusNoDownScale(TovZvkContext* context, int64_t on);
+TOV_API int32_t TOVZVK_SetbRemoveBokehStairArtifact(TovZvkContext* context, int64_t on);
+TOV_API int32_t TOVZVK_SetAutoBlurParam(TovZvkContext* context, int32_t upper, int32_t lower,
+                                        float weight); /* 5..25, 1..20, between 0 and 1 */
+TOV_API int32_t TOVZVK_SetDepthLowTh(TovZvkContext* context, float first, float second);     /* 0..5, 1..6 */
+TOV_API int32_t TOVZVK_SetDepthLowBlurIntensity(TovZvkContext* context, uint32_t intensity); /* 0..100 */
+TOV_API int32_t TOVZVK_SetDepthLowFaceParma(TovZvkContext* context, int32_t percent,
+                                            int32_t count); /* 5..15, 5..30 */
+/* scale 0..100, upper 20..30, lower 5..15 */
+TOV_API int32_t TOVZVK_SetDOFRangeChangePara(TovZvkContext* context, int64_t on, uint32_t scale,
+                                             int32_t upper, int32_t lower);
+
+/* 0 none, 1 the source's own detail, 2 random grain. */
+TOV_API int32_t TOVZVK_SetAddNoiseMode(TovZvkContext* context, uint32_t mode);
+TOV_API int32_t TOVZVK_SetAddNoiseParam(TovZvkContext* context, uint32_t threshold,
+                                        uint32_t radius); /* 0..5 each */
+/* intensity 0..20, threshold from 0 to below 1, grain 0..3; fullImage 0 leaves the sharp parts alone. */
+TOV_API int32_t TOVZVK_SetAddRandomNoiseParam(TovZvkContext* context, int64_t fullImage, uint32_t grain,
+                                              float intensity, float threshold);
+
+/* The shape of highlights: 142 x 142 or 71 x 71 samples of 8 bits, copied. */
+TOV_API int32_t TOVZVK_SetVyrBokehMask(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mask);
+TOV_API int32_t TOVZVK_SetVyrBokehDegree(TovZvkContext* context, uint32_t degree); /* 0 to 3 */
+TOV_API int32_t TOVZVK_SetVyrBokehStateParam(TovZvkContext* context, uint32_t level, uint32_t area,
+                                             uint32_t count); /* 0..30, 0..100, 0..5 */
+/* What the last picture made of them; 2 for a null context. */
+TOV_API int64_t TOVZVK_GetVyrBokehState(TovZvkContext* context);
+TOV_API int32_t TOVZVK_GetVyrBokehStateValues(TovZvkContext* context, int32_t* area, int32_t* count);
+/* The spread of disparities that the last picture worked with; 2.0 for a null context. */
+TOV_API float TOVZVK_GetAbsDispDiffOfDepthMap(TovZvkContext* context);
+
 TOV_C_END
 
 #endif

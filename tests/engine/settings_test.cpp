@@ -1,0 +1,70 @@
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "engine/context/context.h"
+
+namespace {
+
+/// Each call must be accepted at its limits and refused, without a trace, one step beyond.
+TEST(Settings, KeepToTheirRanges) {
+    TovZvkContext c;
+    const tov::RefocusSettings& r = c.refocus;
+    EXPECT_EQ(TOVZVK_SetDispResolution(&c, 4000, 3000, 1000, 750), 0);
+    EXPECT_EQ(TOVZVK_SetDispResolution(&c, 4000, 3000, 1000, 700), 2);
+    EXPECT_EQ(TOVZVK_SetDispResolution(&c, 0, 0, 0, 0), 2);
+    EXPECT_EQ(c.dispResolution.height, 750);
+
+    EXPECT_EQ(TOVZVK_SetStereoMatchingMethod(&c, 1), 0);
+    EXPECT_EQ(TOVZVK_SetStereoMatchingMethod(&c, 2), 0);
+    EXPECT_EQ(c.costKind, 3);  // method 1 leaves it behind
+    EXPECT_EQ(TOVZVK_SetStereoMatchingMethod(&c, 6), 2);
+    EXPECT_EQ(c.stereoMethod, 2);
+
+    EXPECT_EQ(TOVZVK_SetShineParma(&c, 9, -1), 0);
+    EXPECT_EQ(r.shineLevel, 5);
+    EXPECT_EQ(r.shineThreshold, 64);
+
+    EXPECT_EQ(TOVZVK_SetImproveSpotSatParam(&c, 10, -100), 0);
+    EXPECT_EQ(r.improveSpotSatBias, -68);
+    EXPECT_EQ(TOVZVK_SetRemoveLargeShineAreaParam(&c, 12, 50, 10.0f, 5.0f, 0.69f, 30), 0);
+    EXPECT_EQ(TOVZVK_SetRemoveLargeShineAreaParam(&c, 13, 50, 10.0f, 5.0f, 0.71f, 30), 2);
+    EXPECT_EQ(r.vyrBokehStateParams[0], 12);
+    EXPECT_EQ(TOVZVK_SetDepthLowTh(&c, 5.0f, 6.0f), 0);
+    EXPECT_EQ(TOVZVK_SetDepthLowTh(&c, 1.0f, 7.0f), 2);
+    EXPECT_EQ(c.depthLowTh[0], 5.0f);
+    EXPECT_EQ(TOVZVK_SetPerformanceLevel(&c, static_cast<uint32_t>(-1)), 2);
+    EXPECT_EQ(TOVZVK_SetAutoBlurParam(&c, 25, 20, 1.0f), 2);
+    EXPECT_EQ(TOVZVK_SetAddRandomNoiseParam(&c, 0, 3, 20.0f, 0.99f), 0);
+    EXPECT_EQ(TOVZVK_SetAddRandomNoiseParam(&c, 1, 3, 20.0f, 1.0f), 2);
+    EXPECT_FALSE(r.noiseFullImage);
+    EXPECT_EQ(TOVZVK_SetMaxBlurLevel(nullptr, 100), 2);
+    EXPECT_EQ(TOVZVK_GetAbsDispDiffOfDepthMap(nullptr), 2.0f);
+}
+
+TEST(Settings, CopyTheImagesTheyAreGiven) {
+    TovZvkContext c;
+    std::vector<uint8_t> bytes(142 * 150);
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i % 2 ? 255 : 0;
+    __tag_PXFR_OFFSCREEN mask{TOV_GRAY8, 142, 142, {bytes.data()}, {150}};
+    ASSERT_EQ(TOVZVK_SetVyrBokehMask(&c, &mask), 0);
+    for (int y = 0; y < 71; ++y) {
+        for (int x = 0; x < 71; ++x) ASSERT_EQ(c.vyrBokehMask.row(y)[x], 128);
+    }
+    mask.width = 71;
+    EXPECT_EQ(TOVZVK_SetVyrBokehMask(&c, &mask), 2);
+
+    std::vector<uint16_t> depth = {1, 2, 3, 99, 4, 5, 6, 99};
+    __tag_PXFR_OFFSCREEN image{TOV_GRAY16, 3, 2, {reinterpret_cast<uint8_t*>(depth.data())}, {8}};
+    ASSERT_EQ(TOVZVK_SetDepthFromDepthCam(&c, &image), 0);
+    EXPECT_EQ(c.depthCam.depth.step, 6);
+    EXPECT_EQ(c.depthCam.depth.row<uint16_t>(1)[2], 6);
+    image.pitches[0] = 4;
+    EXPECT_EQ(TOVZVK_SetIRFromDepthCam(&c, &image), 2);
+    image.format = TOV_GRAY8;
+    EXPECT_EQ(TOVZVK_SetDepthFromDepthCam(&c, &image), 2);
+    EXPECT_EQ(TOVZVK_LoadDisparityMap(&c, &image), 0);
+    EXPECT_TRUE(c.disparityReady);
+}
+
+}  // namespace
