@@ -23,8 +23,9 @@ enum {
     TOV_I444 = 0x604,
     TOV_YV12 = 0x605,
     TOV_GRAY8 = 0x701,
-    TOV_NV12 = 0x801, /* plane 0: luma, plane 1: U, V pairs */
-    TOV_NV21 = 0x802, /* plane 0: luma, plane 1: V, U pairs */
+    TOV_NV12 = 0x801,    /* plane 0: luma, plane 1: U, V pairs */
+    TOV_NV21 = 0x802,    /* plane 0: luma, plane 1: V, U pairs */
+    TOV_LPI422H = 0x803, /* plane 0: luma, plane 1: U, V pairs in every row */
     TOV_NV41 = 0x805,
     TOV_GRAY16 = 0xC02
 };
