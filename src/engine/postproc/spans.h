@@ -13,41 +13,19 @@ int32_t spanWorkTotal(int rows, const RowSpan* spans);
 /// the size fits 32 bits; the caller gives up beyond.
 int64_t packVolumeRows(int rows, const RowSpan* spans, int dispCount, int32_t* offsets);
 
-/// Cuts the rows of `region` into `count` bands: cuts[0] = 0 <= ... <= cuts[count] = region.height. Each band
-/// ends before the row with which it would reach the total / count, rounded; the last takes the rest.
-void splitRowsByWork(const Region& region, int count, int* cuts);
-void splitColumnsByWork(const Region& region, int count, int* cuts);
-
-/// The bands of a pass over `region`: equal work inside spans, else equal height.
+/// Eight bands of rows or columns, for forBands:
 ///
-///     forBands(pool, region.height, RowBands(region), [&](int first, int end, int) { ... });
-class RowBands {
-  public:
-    explicit RowBands(const Region& region) {
-        if (region.rowSpans) splitRowsByWork(region, kCount, cuts_);
-        balanced_ = region.rowSpans != nullptr;
-    }
-    operator BandRule() const { return balanced_ ? bandsAt(cuts_, kCount) : bands(kCount); }
-
-  private:
+///     forBands(pool, region.height, rowBands(region), [&](int first, int end, int) { ... });
+struct WorkBands {
     static constexpr int kCount = 8;
-    int cuts_[kCount + 1];
-    bool balanced_;
+    int cuts[kCount + 1];  ///< ascending, from 0 to the number of rows or columns
+
+    operator BandRule() const { return bandsAt(cuts, kCount); }
 };
 
-/// The same for a pass that runs down columns.
-class ColumnBands {
-  public:
-    explicit ColumnBands(const Region& region) {
-        if (region.colSpans) splitColumnsByWork(region, kCount, cuts_);
-        balanced_ = region.colSpans != nullptr;
-    }
-    operator BandRule() const { return balanced_ ? bandsAt(cuts_, kCount) : bands(kCount); }
-
-  private:
-    static constexpr int kCount = 8;
-    int cuts_[kCount + 1];
-    bool balanced_;
-};
+/// Bands of about equal work: each ends before the item with which its pixels would reach the total / 8,
+/// rounded; the last takes the rest. Without spans, bands of equal size.
+WorkBands rowBands(const Region& region);
+WorkBands columnBands(const Region& region);
 
 }  // namespace tov

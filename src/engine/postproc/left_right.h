@@ -1,0 +1,36 @@
+// A disparity is trusted when the other view agrees. The right view's disparities come from the left view's
+// costs, and are compared with the left ones pixel by pixel.
+#pragma once
+
+#include "engine/postproc/disparity.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// Checks the left disparities of `columns` of a row. Where the right pixel that one points to has a whole
+/// disparity within `tolerance`, `out` stays as it is; elsewhere it gets Invalid::mismatch when some right
+/// pixel points back to the column with any disparity from minDisp to minDisp + dispCount - 1, and
+/// Invalid::hidden when none does. `out` may be `left`.
+void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, Range columns, int minDisp,
+                       int dispCount, int tolerance, const ColumnMap& map);
+
+/// The same for every row of `region`.
+void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const int16_t> right,
+                   Plane<int16_t> out, const Region& region, int minDisp, int dispCount, int tolerance,
+                   const ColumnMap& map);
+
+/// The right view's winners of one row: right[x] = 16 d for the d with the smallest of the left view's costs
+/// at column x + d (through `map`), the largest such d among equals. Invalid::noMatch where no column x + d
+/// exists or every cost has the type's largest value. T is uint8_t, int16_t or uint32_t; `costs` holds
+/// dispCount costs for each of the `width` left columns.
+template <class T>
+void rightDisparityWta(const T* costs, int16_t* right, int width, int minDisp, int dispCount,
+                       const ColumnMap& map);
+
+/// The same when only the left columns of `span` have costs; the caller fills the others with the type's
+/// largest value. Right columns that can't see the span get Invalid::outsideRegion.
+template <class T>
+void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan span, int minDisp,
+                           int dispCount, const ColumnMap& map);
+
+}  // namespace tov

@@ -1,0 +1,40 @@
+// Removes small islands of disparities. An island is a 4-connected set of disparities above 16 minDisp whose
+// neighbours differ by at most maxDiff; with maxSize pixels or fewer it gets the code Invalid::speckle.
+#pragma once
+
+#include "base/status.h"
+#include "engine/postproc/disparity.h"
+#include "tovalin/memory.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+struct SpeckleRule {
+    int minDisp;
+    int maxSize = 64;  ///< pixels
+    int maxDiff = 32;  ///< 1/16 pixel
+};
+
+/// Islands keep their pixels where the gate, an image of the map's size, is at or above the threshold.
+struct SpeckleGate {
+    Plane<const uint8_t> image;
+    int threshold = 12;
+};
+
+/// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
+/// inside is removed. With a pool the map is cut into four bands of equal height, and an island that lies
+/// across a seam is measured on each side on its own; without one it is measured whole.
+Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+                       const Region& region, const SpeckleRule& rule, const SpeckleGate& gate = {});
+
+/// Widths of the strips along the borders.
+struct Margins {
+    int top = 0, bottom = 0, left = 0, right = 0;
+};
+
+/// Removes what islands have within the margins. On a region with spans the left and right margins run along
+/// each row's span, and those at the top and bottom don't count.
+Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
+                     const SpeckleRule& rule, const Margins& margins);
+
+}  // namespace tov
