@@ -59,6 +59,29 @@ TOV_API int32_t TOVZVK_Reset(TovZvkContext* context);
  * the rectification maps anew. */
 TOV_API int32_t TOVZVK_FreeMemAfterCalDepth(TovZvkContext* context);
 
+/* ---- depth ---- */
+
+/* Rectangles in pixels of the main image, each with a value. */
+typedef struct DisparityInputList {
+    const __tag_rect* rects;
+    const int32_t* values;
+    int32_t count;
+    int32_t reserved;
+} DisparityInputList;
+
+/* What a depth request knows about its images. Start from TOVZVK_GetDefaultParam. */
+typedef struct DisparityInputInfo {
+    int32_t imageDegree; /* how far the images are turned clockwise from upright */
+    float fieldOfView;   /* of the main camera, degrees */
+    int64_t reserved1[2];
+    DisparityInputList faces;  /* values: where the head points, 1 up, 2 left, 3 right, 4 down */
+    DisparityInputList extras; /* further regions */
+    DisparityInputList bodies;
+    int64_t reserved2[5];
+} DisparityInputInfo;
+
+TOV_API int32_t TOVZVK_GetDefaultParam(DisparityInputInfo* info);
+
 /* ---- settings of the depth computation ----
  * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0. */
 

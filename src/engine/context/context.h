@@ -15,6 +15,7 @@ namespace tov {
 
 struct BilateralSolver;
 struct RefocusObject;
+struct SegEngine;
 
 /// A list of rectangles as the passes receive it, with one value for each: for faces, where the head points.
 struct RectListView {
@@ -195,7 +196,7 @@ struct TovZvkContext {
     tov::DepthCamera depthCam;
 
     // Segmentation.
-    void* segEngine = nullptr;
+    tov::SegEngine* segEngine = nullptr;
     int32_t segModelId = -1;
     int32_t segParallelMode = 1;  ///< 0 inline, 1 as a task, 2 in the background with the passes that follow
 

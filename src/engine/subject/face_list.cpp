@@ -1,0 +1,267 @@
+#include "engine/subject/face_list.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/numeric.h"
+
+namespace tov {
+namespace {
+
+int64_t area(const __tag_rect& r) { return (int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top); }
+
+int64_t sharedArea(const __tag_rect& a, const __tag_rect& b) {
+    const int64_t width = int64_t{std::min(a.right, b.right)} - std::max(a.left, b.left);
+    const int64_t height = int64_t{std::min(a.bottom, b.bottom)} - std::max(a.top, b.top);
+    return width > 0 && height > 0 ? width * height : 0;
+}
+
+__tag_rect scaled(const __tag_rect& r, float scale) {
+    const auto at = [scale](int32_t c) { return truncSat<int32_t>(static_cast<float>(c) * scale + 0.5f); };
+    return {at(r.left), at(r.top), at(r.right), at(r.bottom)};
+}
+
+/// Detectors say in twelve codes what four say here.
+int32_t orientation(int32_t code) {
+    constexpr int32_t kCodes[] = {1, 2, 3, 4, 1, 2, 2, 4, 4, 3, 3, 1};
+    return code >= 1 && code <= 12 ? kCodes[code - 1] : code;
+}
+
+int32_t countOf(const DisparityInputList& list, int32_t most) {
+    return list.rects && list.values ? std::clamp(list.count, 0, most) : 0;
+}
+
+void sortFacesByArea(WorkFaceList& f) {
+    struct Face {
+        __tag_rect rect;
+        int32_t orient;
+    } faces[WorkFaceList::kMaxFaces];
+    for (int i = 0; i < f.faceCount; ++i) faces[i] = {f.faceRect[i], f.faceOrient[i]};
+    std::stable_sort(faces, faces + f.faceCount,
+                     [](const Face& a, const Face& b) { return area(a.rect) > area(b.rect); });
+    for (int i = 0; i < f.faceCount; ++i) {
+        f.faceRect[i] = faces[i].rect;
+        f.faceOrient[i] = faces[i].orient;
+    }
+}
+
+/// Gives every face the free body that covers it best. Where several cover it wholly, smaller faces choose
+/// first, by the body whose middle is nearest across the direction of the head.
+class BodyMatcher {
+  public:
+    explicit BodyMatcher(WorkFaceList& f) : f_(f) {
+        std::fill_n(f.faceBodyIndex, WorkFaceList::kMaxFaces, -2);
+        std::fill_n(f.bodyFaceIndex, WorkFaceList::kMaxBodies, -2);
+        std::fill_n(f.faceBodyIndex, f.faceCount, -1);
+        std::fill_n(f.bodyFaceIndex, f.bodyCount, -1);
+    }
+
+    void run() {
+        for (int i = 0; i < f_.faceCount; ++i) {
+            const Candidates c = candidates(i);
+            if (c.whole < 2) takeBest(i, c);
+        }
+        for (int i = f_.faceCount - 1; i >= 0; --i) {
+            if (f_.faceBodyIndex[i] >= 0) continue;
+            const Candidates c = candidates(i);
+            if (c.whole < 2) {
+                takeBest(i, c);
+            } else if (const int body = nearestWhole(i); body >= 0) {
+                take(i, body);
+            }
+        }
+    }
+
+  private:
+    struct Candidates {
+        int best = -1;
+        int64_t percent = 0;
+        int whole = 0;  // bodies that cover the face wholly
+    };
+
+    int64_t percentInside(int face, int body) const {
+        const int64_t size = area(f_.faceRect[face]);
+        return size > 0 ? sharedArea(f_.faceRect[face], f_.bodyRect[body]) * 100 / size : 0;
+    }
+
+    Candidates candidates(int face) const {
+        Candidates c;
+        for (int body = 0; body < f_.bodyCount; ++body) {
+            if (f_.bodyFaceIndex[body] >= 0) continue;
+            const int64_t percent = percentInside(face, body);
+            if (percent == 100) ++c.whole;
+            if (percent > c.percent) {
+                c.percent = percent;
+                c.best = body;
+            }
+        }
+        return c;
+    }
+
+    int nearestWhole(int face) const {
+        const int32_t orient = f_.faceOrient[face];
+        if (orient < kHeadUp || orient > kHeadDown) return -1;
+        const bool upright = orient == kHeadUp || orient == kHeadDown;
+        const auto middle = [upright](const __tag_rect& r) {
+            return upright ? (r.left + r.right) / 2 : (r.top + r.bottom) / 2;
+        };
+        int nearest = -1, distance = 1000000;
+        for (int body = 0; body < f_.bodyCount; ++body) {
+            if (f_.bodyFaceIndex[body] >= 0 || percentInside(face, body) != 100) continue;
+            const int d = std::abs(middle(f_.bodyRect[body]) - middle(f_.faceRect[face]));
+            if (d < distance) {
+                distance = d;
+                nearest = body;
+            }
+        }
+        return nearest;
+    }
+
+    void takeBest(int face, const Candidates& c) {
+        if (c.percent >= 81) take(face, c.best);
+    }
+
+    void take(int face, int body) {
+        f_.faceBodyIndex[face] = body;
+        f_.bodyFaceIndex[body] = face;
+    }
+
+    WorkFaceList& f_;
+};
+
+/// An extra region that lies mostly on a face, or under one, is that face again.
+void dropExtrasOnFaces(WorkFaceList& f) {
+    int kept = 0;
+    for (int k = 0; k < f.extraCount; ++k) {
+        const __tag_rect extra = f.extraRect[k];
+        const bool isFace = std::any_of(f.faceRect, f.faceRect + f.faceCount, [&](const __tag_rect& face) {
+            const int64_t smaller = std::min(area(extra), area(face));
+            return smaller > 0 &&
+                   static_cast<float>(sharedArea(extra, face)) / static_cast<float>(smaller) > 0.5f;
+        });
+        if (isFace) continue;
+        f.extraRect[kept] = extra;
+        f.extraValue[kept++] = f.extraValue[k];
+    }
+    f.extraCount = f.faceCount > 0 ? kept : 0;
+}
+
+/// Turns a rectangle clockwise with an image of this size.
+__tag_rect turned(const __tag_rect& r, MatSize image, int degree) {
+    const int32_t w = image.width, h = image.height;
+    switch (degree) {
+        case 90:
+            return {h - r.bottom, r.left, h - r.top, r.right};
+        case 180:
+            return {w - r.right, h - r.bottom, w - r.left, h - r.top};
+        case 270:
+            return {r.top, w - r.right, r.bottom, w - r.left};
+        default:
+            return r;
+    }
+}
+
+int32_t turnedOrientation(int32_t code, int degree) {
+    constexpr int32_t kQuarter[] = {kHeadRight, kHeadUp, kHeadDown, kHeadLeft};
+    if (code < kHeadUp || code > kHeadDown) return code;
+    for (int turn = 0; turn < degree; turn += 90) code = kQuarter[code - 1];
+    return code;
+}
+
+RectListView view(__tag_rect* rects, int32_t* values, int32_t count) {
+    return count > 0 ? RectListView{rects, values, count} : RectListView{};
+}
+
+}  // namespace
+
+Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainImage,
+                       const DisparityInputInfo& info, float scale) {
+    WorkFaceList& f = context.faces;
+    f = {};
+    if (!mainImage) return Status::invalid;
+
+    f.faceCount = countOf(info.faces, WorkFaceList::kMaxFaces);
+    for (int i = 0; i < f.faceCount; ++i) {
+        f.faceRect[i] = scaled(info.faces.rects[i], scale);
+        f.faceOrient[i] = orientation(info.faces.values[i]);
+    }
+    f.extraCount = countOf(info.extras, WorkFaceList::kMaxExtras);
+    for (int i = 0; i < f.extraCount; ++i) {
+        f.extraRect[i] = scaled(info.extras.rects[i], scale);
+        f.extraValue[i] = info.extras.values[i];
+    }
+    f.bodyCount = countOf(info.bodies, WorkFaceList::kMaxBodies);
+    for (int i = 0; i < f.bodyCount; ++i) {
+        const __tag_rect r = info.bodies.rects[i];
+        f.bodyRect[i] = scaled({std::max(r.left, 0), std::max(r.top, 0), std::min(r.right, mainImage->width),
+                                std::min(r.bottom, mainImage->height)},
+                               scale);
+        f.bodyValue[i] = info.bodies.values[i];
+    }
+    sortFacesByArea(f);
+    BodyMatcher(f).run();
+    dropExtrasOnFaces(f);
+    return Status::ok;
+}
+
+SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
+    WorkFaceList& f = context.faces;
+    const MatSize image{context.workWidth, context.workHeight};
+    const auto turn = [&](__tag_rect* rects, int count) {
+        std::transform(rects, rects + count, rects,
+                       [&](const __tag_rect& r) { return turned(r, image, degree); });
+    };
+    turn(f.faceRect, f.faceCount);
+    turn(f.extraRect, f.extraCount);
+    turn(f.bodyRect, f.bodyCount);
+    turn(&context.segMaskRect, 1);
+    for (int i = 0; i < f.faceCount; ++i) f.faceOrient[i] = turnedOrientation(f.faceOrient[i], degree);
+    return {view(f.faceRect, f.faceOrient, f.faceCount), view(f.extraRect, f.extraValue, f.extraCount),
+            view(f.bodyRect, f.bodyValue, f.bodyCount)};
+}
+
+void rotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
+    if (degree != 90 && degree != 180 && degree != 270) return;
+    for (int i = 0; i < f.faceCount; ++i) {
+        f.faceRect[i] = turned(f.faceRect[i], map, 360 - degree);
+        f.faceOrient[i] = turnedOrientation(f.faceOrient[i], 360 - degree);
+    }
+}
+
+void expandFaceRect(const __tag_rect& face, int32_t orient, FaceGrowth g, int margin, MatSize image,
+                    __tag_rect& inner, __tag_rect& outer) {
+    // By how much the image's left, right, top and bottom sides move out.
+    float left = g.left, right = g.right, top = g.head, bottom = g.chin;
+    if (orient == kHeadLeft) {
+        left = g.head, right = g.chin, top = g.right, bottom = g.left;
+    } else if (orient == kHeadRight) {
+        left = g.chin, right = g.head, top = g.left, bottom = g.right;
+    } else if (orient == kHeadDown) {
+        left = g.right, right = g.left, top = g.chin, bottom = g.head;
+    }
+    const float width = static_cast<float>(face.right - face.left),
+                height = static_cast<float>(face.bottom - face.top);
+    const auto moved = [](int32_t side, float by) {
+        return truncSat<int32_t>(static_cast<float>(side) + by);
+    };
+    const __tag_rect grown{moved(face.left, -left * width), moved(face.top, -top * height),
+                           moved(face.right, right * width), moved(face.bottom, bottom * height)};
+    const auto inside = [&](int by) {
+        return __tag_rect{std::max(grown.left - by, 0), std::max(grown.top - by, 0),
+                          std::min(grown.right + by, image.width - 1),
+                          std::min(grown.bottom + by, image.height - 1)};
+    };
+    inner = inside(0);
+    outer = inside(margin);
+}
+
+__tag_rect expandRectByFactor(const __tag_rect& r, MatSize image, float factor) {
+    const float dx = static_cast<float>(r.right - r.left) * factor,
+                dy = static_cast<float>(r.bottom - r.top) * factor;
+    return {std::max(truncSat<int32_t>(static_cast<float>(r.left) - dx), 0),
+            std::max(truncSat<int32_t>(static_cast<float>(r.top) - dy), 0),
+            std::min(truncSat<int32_t>(static_cast<float>(r.right) + dx), image.width - 1),
+            std::min(truncSat<int32_t>(static_cast<float>(r.bottom) + dy), image.height - 1)};
+}
+
+}  // namespace tov
