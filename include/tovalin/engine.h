@@ -82,6 +82,15 @@ typedef struct DisparityInputInfo {
 
 TOV_API int32_t TOVZVK_GetDefaultParam(DisparityInputInfo* info);
 
+/*
+ * The depth of the last request with all that a later refocus needs, as one block to store. Ask for the size
+ * first; the block must not be written while a request runs.
+ */
+TOV_API int32_t TOVZVK_GetDispMapSize(TovZvkContext* context, uint32_t* size);
+TOV_API int32_t TOVZVK_GetDisparityMap(TovZvkContext* context, void* blob);
+/* Mirrors a stored block in place: 0 top to bottom, 1 left to right. TOV_BAD_DISPARITY for a damaged one. */
+TOV_API int32_t TOVZVK_FlipDisparityMap(TovZvkContext* context, void* blob, int32_t size, int32_t flipCode);
+
 /* ---- settings of the depth computation ----
  * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0. */
 

@@ -1,0 +1,230 @@
+#include "engine/blob.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tov {
+namespace {
+
+/// Reads or writes 32-bit and 64-bit numbers one after the other, at any alignment.
+class Reader {
+  public:
+    Reader(const uint8_t* data, int64_t size) : at_(data), left_(size) {}
+    int32_t next() {
+        int32_t value = 0;
+        if (left_ >= 4) std::memcpy(&value, at_, 4);
+        skip(4);
+        return value;
+    }
+    const uint8_t* skip(int64_t bytes) {
+        const uint8_t* here = at_;
+        left_ -= bytes;
+        if (left_ >= 0) at_ += bytes;
+        return here;
+    }
+    bool whole() const { return left_ == 0; }
+    bool broken() const { return left_ < 0; }
+
+  private:
+    const uint8_t* at_;
+    int64_t left_;
+};
+
+class Writer {
+  public:
+    explicit Writer(void* to) : at_(static_cast<uint8_t*>(to)) {}
+    template <class T>
+    void put(const T& value) {
+        std::memcpy(at_, &value, sizeof value);
+        at_ += sizeof value;
+    }
+    void put(const ImageMat& plane) {
+        const int64_t bytes = int64_t{plane.rows} * plane.step;
+        if (plane.empty()) return;
+        PlatMemCpy(at_, plane.data, bytes);
+        at_ += bytes;
+    }
+
+  private:
+    uint8_t* at_;
+};
+
+template <class T>
+T get(const uint8_t* from) {
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+
+bool plausible(int32_t width, int32_t height, int32_t pitch) {
+    return width >= 0 && height >= 0 && pitch >= width;
+}
+
+/// Copies a plane into a matrix that takes its size.
+Status copyInto(Plane<const uint8_t> plane, ImageMat& mat) {
+    ImageMat fresh;
+    if (plane.width > 0 && plane.height > 0 && !matTryCreate(fresh, plane.height, plane.width, kU8)) {
+        return Status::noMemory;
+    }
+    for (int y = 0; y < fresh.rows; ++y) PlatMemCpy(fresh.row(y), plane.row(y), plane.width);
+    mat = std::move(fresh);
+    return Status::ok;
+}
+
+void mirror(uint8_t* first, uint8_t* second, int32_t size) {
+    for (uint8_t* at : {first, second}) {
+        const int32_t value = static_cast<int32_t>(static_cast<uint32_t>(size) - get<uint32_t>(at));
+        std::memcpy(at, &value, 4);
+    }
+}
+
+/// Mirrors the rows or the columns of a rectangle at `rect`. Its ends aren't exchanged: readers of flipped
+/// blobs know them the wrong way round.
+void mirrorRect(uint8_t* rect, MatSize image, bool columns) {
+    if (columns) {
+        mirror(rect, rect + 8, image.width);
+    } else {
+        mirror(rect + 4, rect + 12, image.height);
+    }
+}
+
+void mirrorPlane(Plane<const uint8_t> plane, bool columns) {
+    uint8_t* const pixels = const_cast<uint8_t*>(plane.data);
+    for (int y = 0; y < plane.height; ++y) {
+        uint8_t* const row = pixels + y * plane.pitch;
+        if (columns) {
+            std::reverse(row, row + plane.width);
+        } else if (y < plane.height / 2) {
+            std::swap_ranges(row, row + plane.width, pixels + (plane.height - 1 - y) * plane.pitch);
+        }
+    }
+}
+
+}  // namespace
+
+std::optional<BlobView> BlobView::parse(const void* blob, int64_t size) {
+    if (!blob || size < 16) return {};
+    Reader reader(static_cast<const uint8_t*>(blob), size);
+    BlobView view;
+    int32_t width = reader.next();
+    if (static_cast<uint32_t>(width) >= kMarker) {
+        view.flags = static_cast<uint32_t>(width) & 0xFFFF;
+        width = reader.next();
+    }
+    int32_t maskHeader[3] = {};
+    const int32_t height = reader.next(), pitch = reader.next();
+    if (view.flags & kHasMask) std::generate_n(maskHeader, 3, [&] { return reader.next(); });
+    view.faceCount = reader.next();
+    const auto [maskWidth, maskHeight, maskPitch] = maskHeader;
+    if (!plausible(width, height, pitch) || !plausible(maskWidth, maskHeight, maskPitch)) return {};
+    if (view.faceCount < 0 || reader.broken()) return {};
+
+    view.faces = reader.skip(int64_t{view.faceCount} * kFaceBytes);
+    if (view.flags & kHasRange) view.range = reader.skip(8);
+    if (view.flags & kHasMask) {
+        view.maskRect = reader.skip(32);
+        view.mask = {reader.skip(int64_t{maskPitch} * maskHeight), maskWidth, maskHeight, maskPitch};
+    }
+    view.depth = {reader.skip(int64_t{pitch} * height), width, height, pitch};
+    if (!reader.whole()) return {};
+    return view;
+}
+
+Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, ImageMat& depth) {
+    const std::optional<BlobView> view = BlobView::parse(blob, size);
+    if (!view) return Status::badDisparity;
+    ImageMat mask, map;
+    TOV_TRY(copyInto(view->mask, mask));
+    TOV_TRY(copyInto(view->depth, map));
+
+    c.faces = {};
+    c.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
+    for (int i = 0; i < c.faces.faceCount; ++i) {
+        const uint8_t* const face = view->faces + i * BlobView::kFaceBytes;
+        c.faces.faceOrient[i] = get<int32_t>(face);
+        c.faces.faceRect[i] = get<__tag_rect>(face + 4);
+    }
+    if (view->range) {
+        c.disparityOffset = get<int32_t>(view->range);
+        c.disparityRange = get<int32_t>(view->range + 4);
+    }
+    if (view->maskRect) {
+        c.segMaskRect = get<__tag_rect>(view->maskRect);
+        c.largeRegionFlag = get<int64_t>(view->maskRect + 16) != 0;
+        c.faceRegionFlag = get<int64_t>(view->maskRect + 24) != 0;
+        c.segNetMask = std::move(mask);
+    }
+    c.mapLevelMin = 255;
+    c.mapLevelMax = 0;
+    for (int y = 0; y < map.rows; ++y) {
+        const auto [low, high] = std::minmax_element(map.row(y), map.row(y) + map.cols);
+        c.mapLevelMin = std::min<int32_t>(c.mapLevelMin, *low);
+        c.mapLevelMax = std::max<int32_t>(c.mapLevelMax, *high);
+    }
+    depth = std::move(map);
+    c.disparityReady = true;
+    return Status::ok;
+}
+
+}  // namespace tov
+
+using tov::BlobView;
+
+int32_t TOVZVK_GetDispMapSize(TovZvkContext* c, uint32_t* size) {
+    if (!c || !size) return TOV_INVALID;
+    const auto bytes = [](const tov::ImageMat& m) {
+        return static_cast<uint32_t>(m.rows) * static_cast<uint32_t>(m.step);
+    };
+    *size = 72 + static_cast<uint32_t>(BlobView::kFaceBytes * c->faces.faceCount) + bytes(c->disparityMap8) +
+            bytes(c->segNetMask);
+    return TOV_OK;
+}
+
+int32_t TOVZVK_GetDisparityMap(TovZvkContext* c, void* blob) {
+    if (!c || !blob) return TOV_INVALID;
+    tov::Writer writer(blob);
+    writer.put(BlobView::kMarker | BlobView::kHasRange | BlobView::kHasMask);
+    for (const tov::ImageMat* plane : {&c->disparityMap8, &c->segNetMask}) {
+        writer.put(plane->cols);
+        writer.put(plane->rows);
+        writer.put(plane->step);
+    }
+    writer.put(c->faces.faceCount);
+    for (int i = 0; i < c->faces.faceCount; ++i) {
+        writer.put(c->faces.faceOrient[i]);
+        writer.put(c->faces.faceRect[i]);
+    }
+    writer.put(c->disparityOffset);
+    writer.put(c->disparityRange);
+    writer.put(c->segMaskRect);
+    writer.put(int64_t{c->largeRegionFlag});
+    writer.put(int64_t{c->faceRegionFlag});
+    writer.put(c->segNetMask);
+    writer.put(c->disparityMap8);
+    return TOV_OK;
+}
+
+int32_t TOVZVK_FlipDisparityMap(TovZvkContext* c, void* blob, int32_t size, int32_t flipCode) {
+    if (!c || !blob || (flipCode != 0 && flipCode != 1)) return TOV_INVALID;
+    const std::optional<BlobView> view = BlobView::parse(blob, size);
+    if (!view) return TOV_BAD_DISPARITY;
+    const bool columns = flipCode == 1;
+    const tov::MatSize image{view->depth.width, view->depth.height};
+    const auto writable = [&](const uint8_t* at) {
+        return static_cast<uint8_t*>(blob) + (at - static_cast<const uint8_t*>(blob));
+    };
+
+    const int32_t one = columns ? tov::kHeadLeft : tov::kHeadUp,
+                  other = columns ? tov::kHeadRight : tov::kHeadDown;
+    for (int i = 0; i < view->faceCount; ++i) {
+        uint8_t* const face = writable(view->faces + i * BlobView::kFaceBytes);
+        const int32_t orient = tov::get<int32_t>(face);
+        const int32_t flipped = orient == one ? other : orient == other ? one : orient;
+        std::memcpy(face, &flipped, 4);
+        tov::mirrorRect(face + 4, image, columns);
+    }
+    if (view->maskRect) tov::mirrorRect(writable(view->maskRect), image, columns);
+    tov::mirrorPlane(view->mask, columns);
+    tov::mirrorPlane(view->depth, columns);
+    return TOV_OK;
+}

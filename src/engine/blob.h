@@ -1,0 +1,44 @@
+// The depth map with everything that a later refocus needs, as hosts store it: the parser that all readers
+// share. Little-endian, without padding:
+//
+//     u32 marker: 0xFFFF0000 and the flags below, absent in an older form
+//     i32 width, height, pitch of the depth plane
+//     i32 width, height, pitch of the mask plane    with kHasMask
+//     i32 face count
+//     per face: u32 orientation, i32 left, top, right, bottom
+//     i32 disparity offset, disparity range         with kHasRange
+//     i32 left, top, right, bottom of the mask      with kHasMask
+//     i64 large-region flag, i64 face-region flag   with kHasMask
+//     mask plane                                    with kHasMask
+//     depth plane
+#pragma once
+
+#include <optional>
+
+#include "base/plane.h"
+#include "engine/context/context.h"
+
+namespace tov {
+
+struct BlobView {
+    enum Flags : uint32_t { kHasRange = 1, kHasMask = 2 };
+    static constexpr uint32_t kMarker = 0xFFFF0000;
+    static constexpr int kFaceBytes = 20;
+
+    uint32_t flags = 0;
+    int32_t faceCount = 0;
+    const uint8_t* faces = nullptr;
+    const uint8_t* range = nullptr;     ///< 8 bytes; null without kHasRange
+    const uint8_t* maskRect = nullptr;  ///< 16 bytes, and the two flags behind them; null without kHasMask
+    Plane<const uint8_t> mask;          ///< null data when the blob has none
+    Plane<const uint8_t> depth;
+
+    /// Empty when `size` isn't exactly what the header announces, or a plane can't be what it says.
+    static std::optional<BlobView> parse(const void* blob, int64_t size);
+};
+
+/// Takes a stored blob into the context, and its depth plane into `depth`. badDisparity, with nothing
+/// changed, for a damaged blob.
+Status loadRefocusDepthRecord(TovZvkContext& context, const void* blob, int64_t size, ImageMat& depth);
+
+}  // namespace tov

@@ -1,0 +1,106 @@
+#include "engine/blob.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace tov {
+namespace {
+
+ImageMat randomPlane(int rows, int cols, unsigned seed) {
+    ImageMat m;
+    matCreate(m, rows, cols, kU8);
+    std::mt19937 random(seed);
+    for (int i = 0; i < rows * cols; ++i) m.data[i] = static_cast<uint8_t>(random());
+    return m;
+}
+
+std::vector<uint8_t> blobOf(TovZvkContext& c) {
+    uint32_t size = 0;
+    EXPECT_EQ(TOVZVK_GetDispMapSize(&c, &size), 0);
+    std::vector<uint8_t> blob(size);
+    EXPECT_EQ(TOVZVK_GetDisparityMap(&c, blob.data()), 0);
+    return blob;
+}
+
+void fill(TovZvkContext& c) {
+    c.disparityMap8 = randomPlane(6, 8, 1);
+    c.segNetMask = randomPlane(4, 5, 2);
+    c.faces.faceCount = 2;
+    c.faces.faceOrient[0] = kHeadLeft;
+    c.faces.faceRect[0] = {1, 2, 3, 4};
+    c.segMaskRect = {0, 1, 8, 6};
+    c.disparityOffset = -5;
+    c.disparityRange = 64;
+    c.largeRegionFlag = true;
+}
+
+TEST(Blob, ComesBackAsItWasStored) {
+    TovZvkContext from, to;
+    fill(from);
+    const std::vector<uint8_t> blob = blobOf(from);
+    EXPECT_EQ(blob.size(), 72u + 2 * 20 + 6 * 8 + 4 * 5);
+    ASSERT_EQ(loadRefocusDepthRecord(to, blob.data(), static_cast<int64_t>(blob.size()), to.disparityMap8),
+              Status::ok);
+    EXPECT_EQ(blobOf(to), blob);
+    EXPECT_TRUE(to.disparityReady);
+    EXPECT_LT(to.mapLevelMin, to.mapLevelMax);
+}
+
+TEST(Blob, OlderFormHasNoMarker) {
+    const int32_t header[] = {3, 2, 4, 0};
+    std::vector<uint8_t> blob(16 + 8, 9);
+    std::memcpy(blob.data(), header, 16);
+    TovZvkContext c;
+    ASSERT_EQ(loadRefocusDepthRecord(c, blob.data(), 24, c.disparityMap8), Status::ok);
+    EXPECT_EQ(c.disparityMap8.cols, 3);
+}
+
+TEST(Blob, DamageIsAStatusAndChangesNothing) {
+    TovZvkContext from, c;
+    fill(from);
+    const std::vector<uint8_t> blob = blobOf(from);
+    for (size_t size = 0; size < blob.size(); ++size) {
+        const std::vector<uint8_t> cut(blob.begin(), blob.begin() + static_cast<std::ptrdiff_t>(size));
+        ASSERT_EQ(loadRefocusDepthRecord(c, cut.data(), static_cast<int64_t>(size), c.disparityMap8),
+                  Status::badDisparity);
+    }
+    EXPECT_TRUE(c.disparityMap8.empty());
+    EXPECT_FALSE(c.disparityReady);
+    // Any header word may say anything; the planes follow from it or the blob is refused.
+    for (size_t word = 0; word < 8; ++word) {
+        for (const int32_t value : {-1, 0, 1, 7, 0x10000, 0x7FFFFFFF, INT32_MIN}) {
+            std::vector<uint8_t> odd = blob;
+            std::memcpy(&odd[word * 4], &value, 4);
+            (void)loadRefocusDepthRecord(c, odd.data(), static_cast<int64_t>(odd.size()), c.disparityMap8);
+            TOVZVK_FlipDisparityMap(&c, odd.data(), static_cast<int32_t>(odd.size()), 1);
+        }
+    }
+}
+
+TEST(Blob, FlipsWithItsFaces) {
+    TovZvkContext c;
+    fill(c);
+    const std::vector<uint8_t> before = blobOf(c);
+    for (const int flip : {0, 1}) {
+        std::vector<uint8_t> blob = before;
+        const int32_t size = static_cast<int32_t>(blob.size());
+        ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);
+        TovZvkContext flipped;
+        ASSERT_EQ(loadRefocusDepthRecord(flipped, blob.data(), size, flipped.disparityMap8), Status::ok);
+        EXPECT_EQ(flipped.faces.faceOrient[0], flip ? kHeadRight : kHeadLeft);
+        EXPECT_EQ(flipped.faces.faceRect[0].left, flip ? 7 : 1);
+        EXPECT_EQ(flipped.faces.faceRect[0].bottom, flip ? 4 : 2);
+        EXPECT_EQ(flipped.disparityMap8.row(1)[2],
+                  flip ? c.disparityMap8.row(1)[5] : c.disparityMap8.row(4)[2]);
+        ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);
+        EXPECT_EQ(blob, before);
+        EXPECT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size - 1, flip), 5);
+        EXPECT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, 2), 2);
+    }
+}
+
+}  // namespace
+}  // namespace tov

@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include "engine/context/context.h"
+#include "support/fail.h"
+
+namespace {
+
+TEST(Lifecycle, AContextComesAndGoes) {
+    for (const int mode : {1, 2}) {
+        TovZvkContext* c = nullptr;
+        ASSERT_EQ(TOVZVK_Init(&c, mode), 0);
+        EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 60), 0);
+        const tov::SegEngine* const engine = c->segEngine;
+        EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 60), 0);
+        EXPECT_EQ(c->segEngine, engine);
+        EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 0), 2);
+        EXPECT_EQ(c->segEngine, nullptr);
+        EXPECT_EQ(TOVZVK_Reset(c), 0);
+        EXPECT_EQ(TOVZVK_FreeMemAfterCalDepth(c), 0);
+        EXPECT_EQ(TOVZVK_Uninit(&c), 0);
+        EXPECT_EQ(c, nullptr);
+        EXPECT_EQ(TOVZVK_Uninit(&c), 2);
+    }
+    TovZvkContext* c = nullptr;
+    for (const int mode : {0, 3}) EXPECT_EQ(TOVZVK_Init(&c, mode), 2);
+    EXPECT_EQ(TOVZVK_Init(nullptr, 1), 2);
+}
+
+TEST(Lifecycle, GivesEverythingBackWhenItCannotStart) {
+    TovZvkContext* c = nullptr;
+    int failures = 0;
+    for (int n = 1;; ++n) {
+        const tov::test::FailAllocation fail(n);
+        const int32_t status = TOVZVK_Init(&c, 1);
+        if (!fail.happened()) break;
+        EXPECT_EQ(status, 4);
+        EXPECT_EQ(c, nullptr);
+        ++failures;
+    }
+    EXPECT_GE(failures, 5);
+    TOVZVK_Uninit(&c);
+    for (int n = 1; n <= 9; ++n) {
+        const tov::test::FailThread fail(n);
+        EXPECT_EQ(TOVZVK_Init(&c, 1), 4);
+    }
+}
+
+TEST(Lifecycle, DefaultParameters) {
+    DisparityInputInfo info;
+    ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);
+    EXPECT_EQ(info.fieldOfView, 69.0773f);
+    EXPECT_EQ(info.faces.count, 0);
+    EXPECT_EQ(TOVZVK_GetDefaultParam(nullptr), 2);
+}
+
+}  // namespace
