@@ -1,11 +1,12 @@
 #include "imgproc/geometry/rotate_pixels.h"
-#include "support/guarded_plane.h"
+#include "support/guarded_nv21.h"
 #include "support/pools.h"
 #include "tovalin/geometry.h"
 
 namespace tov {
 namespace {
 
+using test::GuardedNv21;
 using test::GuardedPlane;
 
 /// Where pixel (x, y) of a width x height image goes.
@@ -44,25 +45,9 @@ TEST(RotatePixels, PutsEveryPixelInPlace) {
     expectEveryPixelInPlace<4>();
 }
 
-/// An NV21 image over guarded planes.
-struct Nv21 {
-    Nv21(int width, int height, unsigned seed)
-        : y(width, height, seed), vu(width / 2 * 2, height / 2, seed + 1, 14) {
-        image.format = TOV_NV21;
-        image.width = width;
-        image.height = height;
-        image.planes[0] = y.plane().data;
-        image.planes[1] = vu.plane().data;
-        image.pitches[0] = static_cast<int32_t>(y.plane().pitch);
-        image.pitches[1] = static_cast<int32_t>(vu.plane().pitch);
-    }
-    GuardedPlane<uint8_t> y, vu;
-    __tag_PXFR_OFFSCREEN image{};
-};
-
 TEST(Rotate, ComesBackAfterFourQuarterTurns) {
     for (const test::Size s : {test::Size{64, 40}, {37, 21}}) {
-        Nv21 upright(s.width, s.height, 1), a(s.height, s.width, 3), b(s.width, s.height, 5),
+        GuardedNv21 upright(s.width, s.height, 1), a(s.height, s.width, 3), b(s.width, s.height, 5),
             c(s.height, s.width, 7), d(s.width, s.height, 9), threeQuarters(s.height, s.width, 11);
         qcvRotate(&upright.image, &a.image, 1);
         qcvRotate(&a.image, &b.image, 1);
@@ -98,7 +83,7 @@ TEST(Rotate, TurnsPlanesClockwiseAndNothingElse) {
 }
 
 TEST(Flip, MirrorsLumaAndChromaPairs) {
-    Nv21 src(10, 5, 1), across(10, 5, 3), down(10, 5, 5), back(10, 5, 7);
+    GuardedNv21 src(10, 5, 1), across(10, 5, 3), down(10, 5, 5), back(10, 5, 7);
     ASSERT_EQ(qcvflip_horizontal_nv21(&src.image, &across.image), 0);
     ASSERT_EQ(qcvflip_vertical_nv21(&across.image, &down.image), 0);
     qcvRotate(&down.image, &back.image, 2);
