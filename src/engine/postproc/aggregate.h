@@ -18,8 +18,8 @@ Status crossAggregateVH(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
 Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
-/// What either takes from `mem`, in bytes, at most; for callers that set a block aside.
-int64_t crossAggregateScratchSize(int width, int height, int dispCount);
+/// The bytes that crossAggregateVH takes from `mem` with the usual arms, for callers that set a block aside.
+int64_t crossAggregateScratchSize(QcvParallelPool* pool, int width, int dispCount);
 
 /// Where the winners go.
 struct Winners {
@@ -31,8 +31,8 @@ struct Winners {
 
 /// Smooths the costs in both orders, first crossAggregateHV, and picks every pixel's disparity with the
 /// smallest sum, to 1/16 pixel. The smoothed costs are left in `out`, which may be `in`. Outside `region`
-/// disparities get the code Invalid::outsideRegion and uniqueness 0. `columns` serves the right view, which
-/// is searched on the full rectangle only.
+/// disparities get the code Invalid::outsideRegion and uniqueness 0. Without memory the winners stay.
+/// `columns` serves the right view, which is searched on the full rectangle only.
 Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns);

@@ -13,19 +13,19 @@ int32_t spanWorkTotal(int rows, const RowSpan* spans);
 /// the size fits 32 bits; the caller gives up beyond.
 int64_t packVolumeRows(int rows, const RowSpan* spans, int dispCount, int32_t* offsets);
 
-/// Eight bands of rows or columns, for forBands:
+/// Bands of rows, for forBands:
 ///
 ///     forBands(pool, region.height, rowBands(region), [&](int first, int end, int) { ... });
 struct WorkBands {
-    static constexpr int kCount = 8;
-    int cuts[kCount + 1];  ///< ascending, from 0 to the number of rows or columns
+    static constexpr int kMost = 8;
+    int count = 0;
+    int cuts[kMost + 1] = {};  ///< count + 1 ascending ones, from 0 to the number of rows
 
-    operator BandRule() const { return bandsAt(cuts, kCount); }
+    operator BandRule() const { return bandsAt(cuts, count); }
 };
 
-/// Bands of about equal work: each ends before the item with which its pixels would reach the total / 8,
-/// rounded; the last takes the rest. Without spans, bands of equal size.
-WorkBands rowBands(const Region& region);
-WorkBands columnBands(const Region& region);
+/// Bands of about equal work: each ends before the row with which its pixels would reach the total /
+/// count, rounded; the last takes the rest. Without spans, bands of equal height.
+WorkBands rowBands(const Region& region, int count = WorkBands::kMost);
 
 }  // namespace tov

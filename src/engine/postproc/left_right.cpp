@@ -1,0 +1,154 @@
+#include "engine/postproc/left_right.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <type_traits>
+
+#include "engine/postproc/spans.h"
+
+namespace tov {
+namespace {
+
+/// Does any right pixel point back to the left view's full column `base`?
+bool pointedAt(const int16_t* right, int base, int minDisp, int dispCount, const ColumnMap& map) {
+    for (int d = minDisp; d < minDisp + dispCount; ++d) {
+        if (map.contains(base - d) && right[map.map[base - d]] >> 4 == d) return true;
+    }
+    return false;
+}
+
+/// Whether working and full columns are the same.
+bool isIdentity(const ColumnMap& map, int width) {
+    if (map.length != width) return false;
+    bool same = true;
+    for (int x = 0; x < width; ++x) same &= map.base[x] == x && map.map[x] == x;
+    return same;
+}
+
+constexpr int kMostShifts = 128;  ///< the largest dispCount that searchShifted takes
+constexpr int kChunkColumns = 1024;
+
+/// The winners of right columns [first, end), at most kChunkColumns, when left column c at disparity d meets
+/// right column c - d. Then the costs of one left column belong to neighbouring right columns, which is the
+/// order of memory; walking to larger c visits a right column's disparities from the smallest on.
+template <class T>
+void searchShifted(const T* costs, int16_t* right, int first, int end, int width, int minDisp,
+                   int dispCount) {
+    using Index = std::make_unsigned_t<T>;
+    constexpr auto kNone = std::numeric_limits<Index>::max();
+    // With room for the columns of other chunks, so that every left column updates as many.
+    constexpr int kSize = kChunkColumns + 2 * kMostShifts;
+    T best[kSize];
+    Index winner[kSize], shifts[kMostShifts];
+    std::fill_n(best, kSize, static_cast<T>(std::numeric_limits<T>::max() - 1));
+    std::fill_n(winner, kSize, kNone);
+    for (int i = 0; i < dispCount; ++i) shifts[i] = static_cast<Index>(dispCount - 1 - i);
+
+    const int begin = std::max(first + minDisp, 0), stop = std::min(end - 1 + minDisp + dispCount, width);
+    for (int c = begin; c < stop; ++c) {
+        const T* __restrict cost = costs + int64_t{c} * dispCount;
+        const int at = c - minDisp - dispCount + 1 - first + kMostShifts;
+        T* __restrict bestAt = best + at;
+        Index* __restrict winnerAt = winner + at;
+        for (int i = 0; i < dispCount; ++i) {
+            const bool wins = cost[i] <= bestAt[i];
+            bestAt[i] = wins ? cost[i] : bestAt[i];
+            winnerAt[i] = wins ? shifts[i] : winnerAt[i];
+        }
+    }
+    for (int x = first; x < end; ++x) {
+        const Index d = winner[x - first + kMostShifts];
+        right[x] = d == kNone ? invalidCode(minDisp, Invalid::noMatch)
+                              : static_cast<int16_t>((minDisp + static_cast<int>(d)) * 16);
+    }
+}
+
+/// The same through any map.
+template <class T>
+void searchMapped(const T* costs, int16_t* right, int first, int end, int minDisp, int dispCount,
+                  const ColumnMap& map) {
+    for (int x = first; x < end; ++x) {
+        const int nearest = map.base[x] + minDisp;  // the full column at the smallest disparity
+        const int low = std::max(-nearest, 0), high = std::min(map.length - 1 - nearest, dispCount - 1);
+        T best = std::numeric_limits<T>::max();
+        int winner = -1;
+        for (int d = high; d >= low; --d) {
+            const T cost = costs[int64_t{map.map[nearest + d]} * dispCount + dispCount - 1 - d];
+            if (cost < best) {
+                best = cost;
+                winner = d;
+            }
+        }
+        right[x] = static_cast<int16_t>((minDisp + winner) * 16);  // none: -1, which is Invalid::noMatch
+    }
+}
+
+template <class T>
+void searchRight(const T* costs, int16_t* right, int width, int first, int end, int minDisp, int dispCount,
+                 const ColumnMap& map) {
+    if (dispCount > kMostShifts || !isIdentity(map, width)) {
+        searchMapped(costs, right, first, end, minDisp, dispCount, map);
+        return;
+    }
+    for (int x = first; x < end; x += kChunkColumns) {
+        searchShifted(costs, right, x, std::min(x + kChunkColumns, end), width, minDisp, dispCount);
+    }
+}
+
+}  // namespace
+
+void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, Range columns, int minDisp,
+                       int dispCount, int tolerance, const ColumnMap& map) {
+    for (int x = columns.begin; x < columns.end; ++x) {
+        const int base = map.base[x], disparity = left[x] >> 4;
+        const int match = base - disparity;
+        if (!map.contains(match)) {
+            out[x] = invalidCode(minDisp, Invalid::hidden);
+        } else if (std::abs((right[map.map[match]] >> 4) - disparity) > tolerance) {
+            const bool seen = pointedAt(right, base, minDisp, dispCount, map);
+            out[x] = invalidCode(minDisp, seen ? Invalid::mismatch : Invalid::hidden);
+        }
+    }
+}
+
+void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const int16_t> right,
+                   Plane<int16_t> out, const Region& region, int minDisp, int dispCount, int tolerance,
+                   const ColumnMap& map) {
+    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            leftRightCheckRow(left.row(y), right.row(y), out.row(y), region.span(y), minDisp, dispCount,
+                              tolerance, map);
+        }
+    });
+}
+
+template <class T>
+void rightDisparityWta(const T* costs, int16_t* right, int width, int minDisp, int dispCount,
+                       const ColumnMap& map) {
+    searchRight(costs, right, width, 0, width, minDisp, dispCount, map);
+}
+
+template <class T>
+void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan span, int minDisp,
+                           int dispCount, const ColumnMap& map) {
+    int first = 0, end = 0;
+    if (!span.empty()) {
+        first = std::clamp(span.x_begin - std::max(minDisp + dispCount - 1, 0), 0, width);
+        end = std::clamp(span.x_end - std::min(minDisp, 0), first, width);
+    }
+    const int16_t outside = invalidCode(minDisp, Invalid::outsideRegion);
+    std::fill(right, right + first, outside);
+    searchRight(costs, right, width, first, end, minDisp, dispCount, map);
+    std::fill(right + end, right + width, outside);
+}
+
+#define INSTANTIATE(T)                                                                       \
+    template void rightDisparityWta<T>(const T*, int16_t*, int, int, int, const ColumnMap&); \
+    template void rightDisparityWtaSpan<T>(const T*, int16_t*, int, RowSpan, int, int, const ColumnMap&);
+INSTANTIATE(uint8_t)
+INSTANTIATE(int16_t)
+INSTANTIATE(uint32_t)
+#undef INSTANTIATE
+
+}  // namespace tov

@@ -1,0 +1,157 @@
+#include "engine/postproc/region_sums.h"
+
+#include <cstring>
+
+namespace tov {
+
+Reach longestArms(const CrossArms& arms, const Region& region) {
+    Reach longest;
+    for (int y = 0; y < region.height; ++y) {
+        const uint8_t *const up = arms.up.row(y), *const down = arms.down.row(y);
+        const Range span = region.span(y);
+        uint8_t most = 0, mostDown = 0;
+        for (int x = span.begin; x < span.end; ++x) {
+            most = std::max(most, up[x]);
+            mostDown = std::max(mostDown, down[x]);
+        }
+        longest = {std::max<int>(longest.up, most), std::max<int>(longest.down, mostDown)};
+    }
+    return longest;
+}
+
+Status OriginalCosts::prepare(QcvParallelPool* pool, PlatMemHandle mem,
+                              const CostVolume<const uint8_t>& volume, const Region& region,
+                              const WorkBands& bands, Reach reach, bool overwritten) {
+    volume_ = volume;
+    bands_ = bands;
+    reach_ = reach;
+    width_ = region.width;
+    if (!overwritten) return Status::ok;
+    copies_ = Buf<uint8_t>::alloc(scratchSize(width_, volume.dispCount, bands.count, reach), mem);
+    if (!copies_) return Status::noMemory;
+    const int cuts = bands.count - 1;
+    forBands(pool, cuts, {cuts}, [&](int first, int, int) {
+        const int cut = first + 1, row = bands.cuts[cut];
+        const int end = std::min(row + reach.down, region.height);
+        for (int y = std::max(row - reach.up, 0); y < end; ++y) {
+            const Range span = region.span(y);
+            if (span.empty()) continue;
+            std::memcpy(copy(span.begin, y, cut), volume.at(span.begin, y),
+                        static_cast<size_t>(span.length()) * static_cast<size_t>(volume.dispCount));
+        }
+    });
+    return Status::ok;
+}
+
+VerticalFirst::VerticalFirst(const SumBlock& block, Carver scratch)
+    : block_(block),
+      next_(block.rowBefore() + 1),
+      down_(scratch.take<uint16_t>(block.reach.slots() * block.rowSize()), block.reach.slots(),
+            block.rowSize()),
+      along_(scratch.take<uint32_t>(block.rowSize() + block.count)),
+      pixels_(scratch.take<uint32_t>(int64_t{block.region.width} + 1)) {
+    down_.moveTo(block.rowBefore());
+    std::fill_n(down_[block.rowBefore()], block.rowSize(), uint16_t{0});
+}
+
+template <class Count>
+void VerticalFirst::addRow(int y, Count count) {
+    const Range span = block_.region.span(y);
+    const uint16_t* above = down_[y - 1];
+    uint16_t* sums = down_[y];
+    std::copy_n(above, int64_t{span.begin} * count, sums);
+    std::copy(above + int64_t{span.end} * count, above + block_.rowSize(), sums + int64_t{span.end} * count);
+    if (span.empty()) return;
+    const uint8_t* costs = block_.costs.at(span.begin, y, block_.band) + block_.index;
+    above += int64_t{span.begin} * count;
+    sums += int64_t{span.begin} * count;
+    for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount, above += count, sums += count) {
+        const uint16_t* __restrict from = above;
+        const uint8_t* __restrict add = costs;
+        uint16_t* __restrict to = sums;
+        for (int i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(from[i] + add[i]);
+    }
+}
+
+void VerticalFirst::moveTo(int y) {
+    // The new rows take the slots of those that no arm reaches any more.
+    down_.moveTo(std::max(y - block_.reach.up - 1, block_.rowBefore()));
+    for (const int end = std::min(y + block_.reach.down + 1, block_.region.height); next_ < end; ++next_) {
+        withCount(block_.count, [&](auto count) { addRow(next_, count); });
+    }
+    withCount(block_.count, [&](auto count) { sumAlong(y, count); });
+}
+
+template <class Count>
+void VerticalFirst::sumAlong(int y, Count count) {
+    const Range span = block_.region.span(y);
+    std::fill_n(along_ + int64_t{span.begin} * count, count, 0u);
+    pixels_[span.begin] = 0;
+    const uint8_t *const up = block_.arms.up.row(y), *const down = block_.arms.down.row(y);
+    for (int x = span.begin; x < span.end; ++x) {
+        const uint16_t* __restrict high = down_[y + down[x]] + int64_t{x} * count;
+        const uint16_t* __restrict low = down_[y - up[x] - 1] + int64_t{x} * count;
+        const uint32_t* __restrict before = along_ + int64_t{x} * count;
+        uint32_t* __restrict sums = along_ + int64_t{x + 1} * count;
+        for (int i = 0; i < count; ++i) sums[i] = before[i] + static_cast<uint16_t>(high[i] - low[i]);
+        pixels_[x + 1] = pixels_[x] + up[x] + down[x] + 1u;
+    }
+}
+
+HorizontalFirst::HorizontalFirst(const SumBlock& block, Carver scratch)
+    : block_(block),
+      next_(block.rowBefore() + 1),
+      down_(scratch.take<uint32_t>(block.reach.slots() * block.rowSize()), block.reach.slots(),
+            block.rowSize()),
+      pixels_(scratch.take<uint32_t>(int64_t{block.reach.slots()} * block.region.width), block.reach.slots(),
+              block.region.width),
+      along_(scratch.take<uint16_t>(block.rowSize() + block.count)) {
+    down_.moveTo(block.rowBefore());
+    pixels_.moveTo(block.rowBefore());
+    std::fill_n(down_[block.rowBefore()], block.rowSize(), 0u);
+    std::fill_n(pixels_[block.rowBefore()], block.region.width, 0u);
+}
+
+template <class Count>
+void HorizontalFirst::addRow(int y, Count count) {
+    const Range span = block_.region.span(y);
+    const uint32_t* const above = down_[y - 1];
+    uint32_t* const sums = down_[y];
+    const auto keep = [&](int begin, int end) {
+        std::copy(above + int64_t{begin} * count, above + int64_t{end} * count,
+                  sums + int64_t{begin} * count);
+        std::copy(pixels_[y - 1] + begin, pixels_[y - 1] + end, pixels_[y] + begin);
+    };
+    keep(0, span.begin);
+    keep(span.end, block_.region.width);
+    if (span.empty()) return;
+
+    const uint8_t* costs = block_.costs.at(span.begin, y, block_.band) + block_.index;
+    std::fill_n(along_ + int64_t{span.begin} * count, count, uint16_t{0});
+    for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount) {
+        const uint16_t* __restrict before = along_ + int64_t{x} * count;
+        const uint8_t* __restrict add = costs;
+        uint16_t* __restrict to = along_ + int64_t{x + 1} * count;
+        for (int i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(before[i] + add[i]);
+    }
+    const uint8_t *const left = block_.arms.left.row(y), *const right = block_.arms.right.row(y);
+    for (int x = span.begin; x < span.end; ++x) {
+        const uint16_t* __restrict high = along_ + int64_t{x + right[x] + 1} * count;
+        const uint16_t* __restrict low = along_ + int64_t{x - left[x]} * count;
+        const uint32_t* __restrict from = above + int64_t{x} * count;
+        uint32_t* __restrict to = sums + int64_t{x} * count;
+        for (int i = 0; i < count; ++i) to[i] = from[i] + static_cast<uint16_t>(high[i] - low[i]);
+        pixels_[y][x] = pixels_[y - 1][x] + left[x] + right[x] + 1u;
+    }
+}
+
+void HorizontalFirst::moveTo(int y) {
+    const int oldest = std::max(y - block_.reach.up - 1, block_.rowBefore());
+    down_.moveTo(oldest);
+    pixels_.moveTo(oldest);
+    for (const int end = std::min(y + block_.reach.down + 1, block_.region.height); next_ < end; ++next_) {
+        withCount(block_.count, [&](auto count) { addRow(next_, count); });
+    }
+}
+
+}  // namespace tov

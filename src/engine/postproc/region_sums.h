@@ -1,0 +1,248 @@
+// Sums of costs over support regions, a row of pixels at a time, for the passes that average by them or
+// choose by them.
+//
+// Both orders of the region come down to differences of running sums, with one sum for each disparity index.
+// The sums down the columns are kept only for the rows that a vertical arm reaches, and for a block of
+// indices at a time, so that they stay in the cache instead of filling a second and larger volume.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <type_traits>
+
+#include "base/buf.h"
+#include "base/numeric.h"
+#include "base/status.h"
+#include "engine/postproc/disparity.h"
+#include "engine/postproc/running_rows.h"
+#include "engine/postproc/spans.h"
+
+namespace tov {
+
+/// Disparity indices that are summed at a time: the costs of a cache line.
+constexpr int kSumBlock = 64;
+
+/// Calls body(count), with a constant for whole blocks: the compiler then lays the loops over a pixel's
+/// indices out as straight vector code.
+template <class Body>
+inline void withCount(int count, Body&& body) {
+    if (count == kSumBlock) {
+        body(std::integral_constant<int, kSumBlock>());
+    } else {
+        body(count);
+    }
+}
+
+/// How far the longest vertical arms of a region go.
+struct Reach {
+    int up = 0, down = 0;
+
+    constexpr int slots() const { return up + down + 2; }
+};
+Reach longestArms(const CrossArms& arms, const Region& region);
+
+/// Hands out parts of a block of memory, each aligned to a cache line.
+class Carver {
+  public:
+    explicit Carver(uint8_t* block) : next_(block) {}
+
+    template <class T>
+    T* take(int64_t count) {
+        T* const part = reinterpret_cast<T*>(next_);
+        next_ += size<T>(count);
+        return part;
+    }
+    template <class T>
+    static constexpr int64_t size(int64_t count) {
+        return roundUp<int64_t>(count * static_cast<int64_t>(sizeof(T)), 64);
+    }
+
+  private:
+    uint8_t* next_;
+};
+
+/// Costs that other bands may already be overwriting: the rows that a band reads beyond its own were copied
+/// before anybody wrote.
+class OriginalCosts {
+  public:
+    /// `overwritten`: whether the results go back into `volume`.
+    Status prepare(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& volume,
+                   const Region& region, const WorkBands& bands, Reach reach, bool overwritten);
+
+    /// The costs of pixel (x, y) for a band.
+    const uint8_t* at(int x, int y, int band) const {
+        const bool above = y < bands_.cuts[band], below = y >= bands_.cuts[band + 1];
+        return copies_ && (above || below) ? copy(x, y, above ? band : band + 1) : volume_.at(x, y);
+    }
+
+    static int64_t scratchSize(int width, int dispCount, int bands, Reach reach) {
+        return int64_t{bands - 1} * (reach.up + reach.down) * width * dispCount;
+    }
+
+  private:
+    /// Around cuts[cut] the rows from reach.up above to reach.down below are kept.
+    uint8_t* copy(int x, int y, int cut) const {
+        const int64_t row = int64_t{cut - 1} * (reach_.up + reach_.down) + y - (bands_.cuts[cut] - reach_.up);
+        return copies_.data() + (row * width_ + x) * volume_.dispCount;
+    }
+
+    CostVolume<const uint8_t> volume_;
+    WorkBands bands_;
+    Reach reach_;
+    int width_ = 0;
+    Buf<uint8_t> copies_;
+};
+
+/// What the sums of one band and one block of disparity indices are made from.
+struct SumBlock {
+    const OriginalCosts& costs;
+    const CrossArms& arms;
+    const Region& region;
+    Reach reach;
+    int dispCount;
+    int band;
+    int firstRow;
+    int index;  ///< the block's first disparity index
+    int count;  ///< and how many it has
+
+    int64_t rowSize() const { return int64_t{region.width} * count; }
+    /// Before the first row that an arm of the band reaches.
+    int rowBefore() const { return std::max(firstRow - reach.up, 0) - 1; }
+};
+
+/// The sum over a pixel's region is high[i] - low[i], for index i of the block.
+struct RegionSum {
+    const uint32_t* high;
+    const uint32_t* low;
+    uint32_t pixels;
+};
+
+/// Regions made of the vertical arms of the pixels on a horizontal arm.
+class VerticalFirst {
+  public:
+    static constexpr int64_t scratchSize(int width, int count, Reach reach) {
+        return Carver::size<uint16_t>(int64_t{reach.slots()} * width * count) +
+               Carver::size<uint32_t>((int64_t{width} + 1) * count) +
+               Carver::size<uint32_t>(int64_t{width} + 1);
+    }
+    VerticalFirst(const SumBlock& block, Carver scratch);
+
+    /// Sums up row y. Rows come in order.
+    void moveTo(int y);
+    RegionSum at(int x, int y) const {
+        const int begin = x - block_.arms.left.at(x, y), end = x + block_.arms.right.at(x, y) + 1;
+        return {along_ + int64_t{end} * block_.count, along_ + int64_t{begin} * block_.count,
+                pixels_[end] - pixels_[begin]};
+    }
+
+  private:
+    template <class Count>
+    void addRow(int y, Count count);
+    template <class Count>
+    void sumAlong(int y, Count count);
+
+    SumBlock block_;
+    int next_;                    ///< the row that `down_` lacks
+    RunningRows<uint16_t> down_;  ///< wraps; the difference over an arm is right up to 257 costs
+    uint32_t* along_;             ///< sums of the vertical arms left of a column
+    uint32_t* pixels_;            ///< and the pixels on them
+};
+
+/// Regions made of the horizontal arms of the pixels on a vertical arm.
+class HorizontalFirst {
+  public:
+    static constexpr int64_t scratchSize(int width, int count, Reach reach) {
+        return Carver::size<uint32_t>(int64_t{reach.slots()} * width * count) +
+               Carver::size<uint32_t>(int64_t{reach.slots()} * width) +
+               Carver::size<uint16_t>((int64_t{width} + 1) * count);
+    }
+    HorizontalFirst(const SumBlock& block, Carver scratch);
+
+    void moveTo(int y);
+    RegionSum at(int x, int y) const {
+        const int high = y + block_.arms.down.at(x, y), low = y - block_.arms.up.at(x, y) - 1;
+        return {down_[high] + int64_t{x} * block_.count, down_[low] + int64_t{x} * block_.count,
+                pixels_[high][x] - pixels_[low][x]};
+    }
+
+  private:
+    template <class Count>
+    void addRow(int y, Count count);
+
+    SumBlock block_;
+    int next_;
+    RunningRows<uint32_t> down_;    ///< sums of the horizontal arms above
+    RunningRows<uint32_t> pixels_;  ///< and the pixels on them
+    uint16_t* along_;               ///< sums of the costs left of a column; wraps like VerticalFirst's
+};
+
+/// Scratch memory for as many threads as can work at a time.
+class ScratchSlots {
+  public:
+    ScratchSlots(QcvParallelPool* pool, int jobs, int64_t size, PlatMemHandle mem)
+        : size_(size), count_(threads(pool, jobs)), block_(Buf<uint8_t>::alloc(count_ * size, mem)) {}
+
+    explicit operator bool() const { return bool(block_); }
+    static int threads(QcvParallelPool* pool, int jobs) {
+        return pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1;
+    }
+
+    /// Runs job(scratch) with a slot that nobody else has.
+    template <class Job>
+    void use(Job&& job) {
+        int slot = 0;
+        while (taken_.fetch_or(1u << slot) >> slot & 1) slot = (slot + 1) % count_;
+        job(Carver(block_.data() + slot * size_));
+        taken_.fetch_and(~(1u << slot));
+    }
+
+  private:
+    int64_t size_;
+    int count_;
+    Buf<uint8_t> block_;
+    std::atomic<uint32_t> taken_{0};
+};
+
+/// How the work is cut: into bands of rows and blocks of disparity indices. Rows cost more to cut, because
+/// the bands share what their arms reach.
+struct SumJobs {
+    int rowBands;
+    int blocks;
+
+    SumJobs(int dispCount, int blockSize)
+        : rowBands(dispCount > blockSize ? 4 : 8), blocks((dispCount + blockSize - 1) / blockSize) {}
+    int count() const { return rowBands * blocks; }
+};
+
+/// Calls body(sums, y, index, count) for every row of `region` and every block of at most `blockSize`
+/// disparity indices, with Sums at that row. `overwritten`: body writes the results back into `costs`.
+template <class Sums, class Body>
+Status forRegionSums(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& costs,
+                     bool overwritten, const CrossArms& arms, const Region& region, int blockSize,
+                     Body&& body) {
+    const Reach reach = longestArms(arms, region);
+    const SumJobs jobs(costs.dispCount, blockSize);
+    const WorkBands bands = rowBands(region, jobs.rowBands);
+    OriginalCosts originals;
+    TOV_TRY(originals.prepare(pool, mem, costs, region, bands, reach, overwritten));
+    const int most = std::min(blockSize, costs.dispCount);
+    ScratchSlots scratch(pool, jobs.count(), Sums::scratchSize(region.width, most, reach), mem);
+    if (!scratch) return Status::noMemory;
+
+    forBands(pool, jobs.count(), {jobs.count()}, [&](int job, int, int) {
+        const int band = job % jobs.rowBands, index = job / jobs.rowBands * blockSize;
+        const int first = bands.cuts[band], end = bands.cuts[band + 1];
+        const int count = std::min(blockSize, costs.dispCount - index);
+        scratch.use([&](Carver memory) {
+            Sums sums({originals, arms, region, reach, costs.dispCount, band, first, index, count}, memory);
+            for (int y = first; y < end; ++y) {
+                sums.moveTo(y);
+                body(sums, y, index, count);
+            }
+        });
+    });
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,63 @@
+#include "engine/postproc/aggregate.h"
+#include "engine/postproc/left_right.h"
+#include "engine/postproc/region_means.h"
+#include "engine/postproc/winner.h"
+
+namespace tov {
+namespace {
+
+constexpr uint16_t kUnique = 16384;  ///< 1.0 with 14 fraction bits
+
+bool isUnique(const Winner<uint32_t>& w) {
+    return w.best != 0 && w.runnerUp > uint64_t{w.best} + uint64_t{w.best} * 8 / 100;
+}
+
+/// The outputs of one row.
+struct WinnerRow {
+    int16_t *disparity, *copy;
+    uint16_t* uniqueness;
+
+    WinnerRow(const Winners& to, int y)
+        : disparity(to.disparity.row(y)), copy(to.disparityCopy.row(y)), uniqueness(to.uniqueness.row(y)) {}
+
+    void set(int x, int value, uint16_t unique) const {
+        disparity[x] = copy[x] = static_cast<int16_t>(value);
+        uniqueness[x] = unique;
+    }
+};
+
+}  // namespace
+
+Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+                     const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
+                     const Region& region, int minDisp, const ColumnMap& columns) {
+    const int dispCount = in.dispCount;
+    const Buf<uint32_t> sums = Buf<uint32_t>::alloc(int64_t{region.height} * dispCount, mem);
+    if (!sums) return Status::noMemory;
+    TOV_TRY(crossAggregateHV(pool, mem, in, out, arms, region));
+
+    const int outside = invalidCode(minDisp, Invalid::outsideRegion);
+    const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
+        uint32_t* const costs = sums.data() + int64_t{y} * dispCount;
+        const WinnerRow row(winners, y);
+        const Range span = region.span(y);
+        for (int x = 0; x < span.begin; ++x) row.set(x, outside, 0);
+        for (int x = span.begin; x < span.end; ++x) {
+            const RegionSum sum = regions.at(x, y);
+            writeMeans(sum, dispCount, out.at(x, y));
+            for (int i = 0; i < dispCount; ++i) costs[i] = sum.high[i] - sum.low[i];
+            const Winner<uint32_t> winner = pickWinner(costs, dispCount);
+            const int whole = (minDisp + dispCount - 1 - winner.index) * 16;
+            row.set(x, addSubpixel(whole, winnerOffset(costs, dispCount, winner.index)),
+                    isUnique(winner) ? kUnique : uint16_t{0});
+        }
+        for (int x = span.end; x < region.width; ++x) row.set(x, outside, 0);
+        if (winners.rightDisparity && !region.rowSpans) {
+            rightDisparityWta<uint8_t>(out.at(0, y), winners.rightDisparity.row(y), region.width, minDisp,
+                                       dispCount, columns);
+        }
+    };
+    return forRegionSums<VerticalFirst>(pool, mem, out, true, arms, region, dispCount, decide);
+}
+
+}  // namespace tov

@@ -1,0 +1,227 @@
+#include "engine/postproc/aggregate.h"
+
+#include <numeric>
+
+#include "engine/postproc/spans.h"
+#include "region_fixture.h"
+#include "support/fail.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+using test::ArmPlanes;
+
+/// Random costs of a region, in the layout that it asks for.
+struct Volume {
+    std::vector<int32_t> offsets;
+    std::vector<uint8_t> costs;
+    CostVolume<uint8_t> view;
+
+    Volume(const Region& region, int dispCount, unsigned seed) : offsets(static_cast<size_t>(region.height)) {
+        int64_t size = int64_t{region.width} * region.height * dispCount;
+        if (region.rowSpans) size = packVolumeRows(region.height, region.rowSpans, dispCount, offsets.data());
+        std::mt19937 random(seed);
+        costs.resize(static_cast<size_t>(size));
+        for (uint8_t& c : costs) c = static_cast<uint8_t>(random() >> 8);
+        view = {costs.data(), dispCount, ptrdiff_t{region.width} * dispCount,
+                region.rowSpans ? offsets.data() : nullptr, region.rowSpans};
+    }
+    Volume(const Volume&) = delete;
+};
+
+/// The mean over the region, pixel by pixel.
+int plainMean(const CostVolume<const uint8_t>& costs, const CrossArms& arms, int x, int y, int index,
+              bool vertical) {
+    int sum = 0, count = 0;
+    const auto add = [&](int u, int v) {
+        sum += costs.at(u, v)[index];
+        ++count;
+    };
+    if (vertical) {
+        for (int u = x - arms.left.at(x, y); u <= x + arms.right.at(x, y); ++u) {
+            for (int v = y - arms.up.at(u, y); v <= y + arms.down.at(u, y); ++v) add(u, v);
+        }
+    } else {
+        for (int v = y - arms.up.at(x, y); v <= y + arms.down.at(x, y); ++v) {
+            for (int u = x - arms.left.at(x, v); u <= x + arms.right.at(x, v); ++u) add(u, v);
+        }
+    }
+    return (sum + count / 2) / count;
+}
+
+void expectPlainMeans(const Region& region, int dispCount, int longestArm) {
+    SCOPED_TRACE(testing::Message() << region.width << " x " << region.height << " x " << dispCount);
+    ArmPlanes arms(region, longestArm);
+    test::Pool pool;
+    for (const bool vertical : {true, false}) {
+        const auto aggregate = vertical ? crossAggregateVH : crossAggregateHV;
+        const Volume in(region, dispCount, 1);
+        Volume out(region, dispCount, 2), alone(region, dispCount, 1);
+        ASSERT_EQ(aggregate(pool, nullptr, in.view, out.view, arms, region), Status::ok);
+        ASSERT_EQ(aggregate(nullptr, nullptr, alone.view, alone.view, arms, region), Status::ok);
+        EXPECT_TRUE(alone.costs == out.costs) << "in place, without a pool";
+        Volume inPlace(region, dispCount, 1);
+        ASSERT_EQ(aggregate(pool, nullptr, inPlace.view, inPlace.view, arms, region), Status::ok);
+        EXPECT_TRUE(inPlace.costs == out.costs) << "in place";
+        for (int y = 0; y < region.height; ++y) {
+            for (int x = region.span(y).begin; x < region.span(y).end; ++x) {
+                for (int i = 0; i < dispCount; ++i) {
+                    ASSERT_EQ(out.view.at(x, y)[i], plainMean(in.view, arms, x, y, i, vertical))
+                        << (vertical ? "vertical first, " : "horizontal first, ") << x << ", " << y << ", "
+                        << i;
+                }
+            }
+        }
+    }
+}
+
+TEST(CrossAggregate, IsTheRoundedMeanOverTheRegion) {
+    expectPlainMeans({1, 1}, 1, 33);
+    expectPlainMeans({40, 70}, 5, 12);
+    expectPlainMeans({37, 90}, 16, 33);
+    expectPlainMeans({23, 31}, 130, 6);  // two whole blocks of indices and a rest
+    expectPlainMeans({90, 95}, 2, 60);   // regions beyond the reach of the reciprocal
+}
+
+TEST(CrossAggregate, WorksOnPackedVolumes) {
+    const test::Oval oval(61, 84);
+    expectPlainMeans(oval.region, 7, 33);
+    const test::Oval flat(90, 13);
+    expectPlainMeans(flat.region, 70, 9);
+}
+
+// Running counts of 33-pixel arms pass 65535 before column 1000, running sums of costs all the time.
+TEST(CrossAggregate, KeepsConstantCostsOnWideAndTallImages) {
+    for (const Region region : {Region{1100, 70}, Region{70, 1100}}) {
+        ArmPlanes arms(region, 33, false);
+        for (const auto aggregate : {crossAggregateVH, crossAggregateHV}) {
+            Volume volume(region, 2, 1);
+            std::fill(volume.costs.begin(), volume.costs.end(), uint8_t{255});
+            ASSERT_EQ(aggregate(nullptr, nullptr, volume.view, volume.view, arms, region), Status::ok);
+            EXPECT_TRUE(
+                std::all_of(volume.costs.begin(), volume.costs.end(), [](int c) { return c == 255; }));
+        }
+    }
+}
+
+TEST(CrossAggregate, ChangesNothingWithoutMemory) {
+    const Region region{20, 20};
+    ArmPlanes arms(region, 5);
+    test::Pool pool;
+    for (int n = 1;; ++n) {
+        Volume volume(region, 4, 1);
+        const std::vector<uint8_t> before = volume.costs;
+        const test::FailAllocation fail(n);
+        const Status status = crossAggregateVH(pool, nullptr, volume.view, volume.view, arms, region);
+        if (!fail.happened()) {
+            EXPECT_GT(n, 2);
+            break;
+        }
+        EXPECT_EQ(status, Status::noMemory);
+        EXPECT_TRUE(volume.costs == before);
+    }
+}
+
+TEST(CrossAggregate, FitsTheBlockThatItAsksFor) {
+    const Region region{120, 90};
+    ArmPlanes arms(region, 33, false);
+    test::Pool pool;
+    for (const int dispCount : {16, 128}) {
+        // A manager falls back on the heap, which is made to fail here.
+        const int64_t size = crossAggregateScratchSize(pool, region.width, dispCount) + 1024;
+        std::vector<uint8_t> block(static_cast<size_t>(size));
+        PlatMemHandle mem = PlatMemMgrCreate(block.data(), size);
+        Volume volume(region, dispCount, 1);
+        const test::FailAllocation fail(3);  // the manager's two blocks count too
+        EXPECT_EQ(crossAggregateVH(pool, mem, volume.view, volume.view, arms, region), Status::ok);
+        PlatMemMgrDestroy(mem);
+    }
+}
+
+struct WinnerPlanes {
+    test::GuardedPlane<int16_t> disparity, copy, right;
+    test::GuardedPlane<uint16_t> uniqueness;
+    explicit WinnerPlanes(const Region& r)
+        : disparity(r.width, r.height, 1),
+          copy(r.width, r.height, 2),
+          right(r.width, r.height, 3),
+          uniqueness(r.width, r.height, 4) {}
+    operator Winners() { return {disparity, copy, right, uniqueness}; }
+};
+
+std::vector<int16_t> counting(int n) {
+    std::vector<int16_t> all(static_cast<size_t>(n));
+    std::iota(all.begin(), all.end(), int16_t{0});
+    return all;
+}
+
+TEST(Wta, FindsTheDisparityBetweenTwoWholeOnes) {
+    constexpr int kMinDisp = -3, kCount = 20;
+    const struct {
+        std::vector<int> costs;  // around index 8
+        int disparity16;
+        bool unique;
+    } cases[] = {
+        {{60, 40, 60}, 8 * 16, true},      // disparity -3 + 19 - 8 = 8
+        {{40, 40, 60}, 8 * 16 + 8, true},  // halfway to the larger one
+        {{60, 40, 40}, 8 * 16 - 8, true},  // halfway to the smaller one, the first of two equals
+        {{50, 40, 60}, 8 * 16 + 4, true},  // slopes 10 and 20: a quarter pixel
+        {{60, 0, 60}, 8 * 16, false},      // a perfect cost is suspicious
+        {{97, 93, 97}, 8 * 16, false},     // 100 isn't above 93 + 8 %
+        {{97, 92, 97}, 8 * 16, true},      // but above 92 + 8 %
+    };
+    for (const auto& c : cases) {
+        const Region region{1, 1};
+        ArmPlanes arms(region, 0);
+        Volume volume(region, kCount, 1);
+        std::fill(volume.costs.begin(), volume.costs.end(), uint8_t{100});
+        for (size_t i = 0; i < 3; ++i) volume.costs[7 + i] = static_cast<uint8_t>(c.costs[i]);
+        WinnerPlanes winners(region);
+        const std::vector<int16_t> same = counting(1);
+        ASSERT_EQ(wtaSubpixelMT(nullptr, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
+                                {same.data(), same.data(), 1}),
+                  Status::ok);
+        const std::string name = testing::PrintToString(c.costs);
+        EXPECT_EQ(winners.disparity.plane().at(0, 0), c.disparity16) << name;
+        EXPECT_EQ(winners.copy.plane().at(0, 0), c.disparity16) << name;
+        EXPECT_EQ(winners.uniqueness.plane().at(0, 0), c.unique ? 16384 : 0) << name;
+    }
+}
+
+TEST(Wta, DecidesByCostsSmoothedInBothOrders) {
+    const test::Oval oval(50, 40);
+    for (const Region& region : {Region{50, 40}, oval.region}) {
+        constexpr int kMinDisp = 2, kCount = 24;
+        ArmPlanes arms(region, 7);
+        Volume smoothed(region, kCount, 1), volume(region, kCount, 1);
+        ASSERT_EQ(crossAggregateHV(nullptr, nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
+        ASSERT_EQ(crossAggregateVH(nullptr, nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
+        WinnerPlanes winners(region);
+        const std::vector<int16_t> same = counting(region.width);
+        test::Pool pool;
+        ASSERT_EQ(wtaSubpixelMT(pool, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
+                                {same.data(), same.data(), region.width}),
+                  Status::ok);
+        EXPECT_TRUE(volume.costs == smoothed.costs);
+        for (int y = 0; y < region.height; ++y) {
+            for (int x = 0; x < region.width; ++x) {
+                const int disparity = winners.disparity.plane().at(x, y);
+                if (!region.span(y).contains(x)) {
+                    ASSERT_EQ(disparity, (kMinDisp - 16) * 16);
+                    ASSERT_EQ(winners.uniqueness.plane().at(x, y), 0);
+                    continue;
+                }
+                // The rounded means can't tell apart what the sums do, but the winner has the smallest.
+                const uint8_t* const costs = smoothed.view.at(x, y);
+                const int index = kMinDisp + kCount - 1 - (disparity + 8) / 16;
+                const int best = *std::min_element(costs, costs + kCount);
+                ASSERT_TRUE(costs[index] == best || costs[std::min(index + 1, kCount - 1)] == best)
+                    << x << ", " << y;
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tov
