@@ -61,7 +61,7 @@ TOV_API int32_t qcvFilterBox3x3u8_2D(const uint8_t* src, uint8_t* dst, int32_t w
 /*
  * Two passes, down the columns into `tmp` and along the rows into `dst`, which may be `src`. The outermost
  * two (5 x 5) or three (7 x 7) rows and columns see one pass only. The 5 x 5 filter has the weights 1 4 6 4 1
- * over 16, truncated; the 7 x 7 filters a sigma of 1.17. Sides from 2 and from 6.
+ * over 16, truncated; the 7 x 7 filters a sigma of 7 / 6. Sides from 2 and from 6.
  */
 TOV_API int32_t qcvFilterGaussian5x5u8(const uint8_t* src, uint8_t* dst, uint8_t* tmp, int32_t width,
                                        int32_t height);
