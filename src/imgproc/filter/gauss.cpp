@@ -60,9 +60,16 @@ struct Gauss7x7 {
     template <int a, int b>
     static float add(const T* p, ptrdiff_t s, float sum) {
         using S = SumOf<T>;
-        S taps = S{p[-a * s - b]} + S{p[a * s - b]} + S{p[-b * s - a]} + S{p[-b * s + a]};
-        if constexpr (b != 0 && a != b) {
-            taps += S{p[-a * s + b]} + S{p[a * s + b]} + S{p[b * s - a]} + S{p[b * s + a]};
+        const auto corners = [&](ptrdiff_t y, ptrdiff_t x) {
+            return S{p[-y * s - x]} + S{p[-y * s + x]} + S{p[y * s - x]} + S{p[y * s + x]};
+        };
+        S taps;
+        if constexpr (b == 0) {
+            taps = S{p[-a * s]} + S{p[a * s]} + S{p[-a]} + S{p[a]};
+        } else if constexpr (a == b) {
+            taps = corners(a, a);
+        } else {
+            taps = corners(a, b) + corners(b, a);
         }
         return std::fma(static_cast<float>(taps), kGauss7x7[a][b], sum);
     }
