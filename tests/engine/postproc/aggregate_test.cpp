@@ -123,20 +123,14 @@ TEST(CrossAggregate, ChangesNothingWithoutMemory) {
     }
 }
 
-TEST(CrossAggregate, FitsTheBlockThatItAsksFor) {
-    const Region region{120, 90};
-    ArmPlanes arms(region, 33, false);
-    test::Pool pool;
-    for (const int dispCount : {16, 128}) {
-        // A manager falls back on the heap, which is made to fail here.
-        const int64_t size = crossAggregateScratchSize(pool, region.width, dispCount) + 1024;
-        std::vector<uint8_t> block(static_cast<size_t>(size));
-        PlatMemHandle mem = PlatMemMgrCreate(block.data(), size);
-        Volume volume(region, dispCount, 1);
-        const test::FailAllocation fail(3);  // the manager's two blocks count too
-        EXPECT_EQ(crossAggregateVH(pool, mem, volume.view, volume.view, arms, region), Status::ok);
-        PlatMemMgrDestroy(mem);
-    }
+TEST(CrossAggregate, FinishesOnABusyPool) {
+    const Region region{30, 40};
+    ArmPlanes arms(region, 9);
+    Volume volume(region, 130, 1), alone(region, 130, 1);
+    test::BusyPool busy;
+    ASSERT_EQ(crossAggregateVH(busy, nullptr, volume.view, volume.view, arms, region), Status::ok);
+    ASSERT_EQ(crossAggregateVH(nullptr, nullptr, alone.view, alone.view, arms, region), Status::ok);
+    EXPECT_TRUE(volume.costs == alone.costs);
 }
 
 struct WinnerPlanes {

@@ -1,0 +1,118 @@
+#include "engine/postproc/histogram.h"
+
+#include <algorithm>
+
+#include "engine/postproc/subpixel.h"
+#include "region_fixture.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+using test::GuardedPlane;
+
+/// A map of one row with `count` pixels of each value.
+struct Row {
+    std::vector<int16_t> values;
+    Row& add(int count, int value) {
+        values.insert(values.end(), static_cast<size_t>(count), static_cast<int16_t>(value));
+        return *this;
+    }
+    Plane<int16_t> plane() { return {values.data(), static_cast<int>(values.size()), 1, 0}; }
+    Region region() const { return {static_cast<int>(values.size()), 1}; }
+    int at(int i) const { return values[static_cast<size_t>(i)]; }
+};
+
+TEST(HistogramFilter, RemovesRareDisparitiesOutsideTheRange) {
+    Row row;
+    row.add(90, 16 * 20)   // common
+        .add(3, 16 * 21)   // rare, next to common ones
+        .add(3, 16 * 30)   // rare
+        .add(2, 16 * 5)    // rare, but in the range
+        .add(1, 16 * 10)   // the end of the range
+        .add(1, 16 * 200)  // beyond any range
+        .add(50, -32);     // a code
+    disparityHistogramFilter(nullptr, row.plane(), row.region(), 0, 16 * 4, 16 * 10, 0.08f);
+    EXPECT_EQ(
+        (std::vector{row.at(0), row.at(90), row.at(93), row.at(96), row.at(98), row.at(99), row.at(100)}),
+        (std::vector{320, 336, -96, 80, 160, -96, -32}));
+}
+
+TEST(HistogramFilter, WorksTheSameInBandsAndInSpansOnly) {
+    const test::Oval oval(50, 41);
+    test::Pool pool;
+    GuardedPlane<int16_t> map(50, 41), alone(50, 41);
+    for (GuardedPlane<int16_t>* m : {&map, &alone}) {
+        for (int y = 0; y < 41; ++y) {
+            for (int x = 0; x < 50; ++x) m->plane().at(x, y) = static_cast<int16_t>(x * x * 2);
+        }
+    }
+    const auto before = map.pixels();
+    disparityHistogramFilter(pool, map, oval.region, 0, 1600, 1700, 0.05f);
+    disparityHistogramFilter(nullptr, alone, oval.region, 0, 1600, 1700, 0.05f);
+    EXPECT_EQ(map.pixels(), alone.pixels());
+    EXPECT_NE(map.pixels(), before);
+    for (int y = 0; y < 41; ++y) {
+        for (int x = 0; x < 50; ++x) {
+            if (oval.region.span(y).contains(x)) continue;
+            ASSERT_EQ(map.plane().at(x, y), x * x * 2);
+        }
+    }
+}
+
+TEST(ClusterFilter, RemovesThinIsolatedGroups) {
+    Row row;
+    row.add(500, 16 * 20)
+        .add(1, 16 * 20 + 4)
+        .add(2, 16 * 60)
+        .add(3, 16 * 60 + 4)
+        .add(5, 16 * 100)
+        .add(1, 5000)
+        .add(9, -32);
+    // 512 disparities in 128 whole ones; a cluster needs 5.
+    disparityClusterFilter(row.plane(), row.region(), 0, 128, 0.01f);
+    EXPECT_EQ((std::vector{row.at(0), row.at(500), row.at(501), row.at(503), row.at(506), row.at(511),
+                           row.at(512)}),
+              (std::vector{320, 324, 960, 964, 1600, -112, -32}));
+}
+
+TEST(Range, KeepsItsEndsAndAllCodes) {
+    const std::vector<int16_t> values = {-32, 0, 15, 16, 17, 32, 33, -96, 400};
+    Row row{values};
+    invalidateOutOfRangeMT(nullptr, row.plane(), row.region(), 0, 16, 32);
+    EXPECT_EQ(row.values, (std::vector<int16_t>{-32, -96, -96, 16, 17, 32, -96, -96, -96}));
+    int min = 0, max = 0;
+    disparityMinMax(row.plane(), row.region(), 0, &min, &max);
+    EXPECT_EQ((std::vector{min, max}), (std::vector{16, 32}));
+    invalidateOutOfRangeMT(nullptr, row.plane(), row.region(), 0, 10, 5);
+    disparityMinMax(row.plane(), row.region(), 0, &min, &max);
+    EXPECT_EQ((std::vector{min, max}), (std::vector{32767, -32768}));
+}
+
+TEST(NonzeroPercentiles, SkipTheExtremesAndZero) {
+    std::vector<uint8_t> levels(1000, 0);
+    const auto percentiles = [&] {
+        int low = 0, high = 0;
+        nonzeroPercentilesU8({levels.data(), 1000, 1, 0}, {1000, 1}, 10, &low, &high);
+        return std::vector{low, high};
+    };
+    EXPECT_EQ(percentiles(), (std::vector{255, 0}));
+    for (int i = 0; i < 200; ++i) levels[static_cast<size_t>(i)] = static_cast<uint8_t>(i + 10);
+    EXPECT_EQ(percentiles(), (std::vector{12, 207}));  // two of 200 from each end
+}
+
+TEST(SubpixelRefine, MovesTowardTheCheaperNeighbour) {
+    uint16_t costs[] = {50, 30, 10, 20, 50, 50};  // disparities 9 to 4
+    std::vector<int16_t> one = {7 * 16, -48, 9 * 16}, two = {7 * 16, 7 * 16, 4 * 16};
+    const auto plane = [](std::vector<int16_t>& v) { return Plane<int16_t>{v.data(), 3, 1, 0}; };
+    // All three pixels share their costs.
+    std::vector<uint16_t> all;
+    for (int i = 0; i < 3; ++i) all.insert(all.end(), costs, costs + 6);
+    subpixelRefineMT<uint16_t>(nullptr, plane(one), plane(two), {all.data(), 6, 0}, {3, 1}, 4);
+    // Slopes of 20 and 10 put the minimum a quarter pixel down. At the ends a cost is its own neighbour.
+    EXPECT_EQ(one, (std::vector<int16_t>{7 * 16 - 4, -48, 9 * 16}));
+    EXPECT_EQ(two, (std::vector<int16_t>{7 * 16 - 4, 7 * 16, 4 * 16}));
+}
+
+}  // namespace
+}  // namespace tov
