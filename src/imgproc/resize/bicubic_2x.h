@@ -1,0 +1,22 @@
+// Bicubic resizing of planes on a task pool, with a short way for images that double in size.
+#pragma once
+
+#include "base/plane.h"
+#include "base/status.h"
+#include "tovalin/memory.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// Resizes `src` into `dst`. Equal sizes are copied. Exact doubling keeps every source sample at the even
+/// places and puts (9 (b + c) - a - d + 8) >> 4, clamped, between the middle two of four neighbours; other
+/// sizes go through resizeBicubicGeneric. Working memory comes from `memory`, null for the heap. Invalid for
+/// sides below 5.
+Status resizeBicubic(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                     PlatMemHandle memory = nullptr);
+
+/// The general bicubic resize, as bicubic.h describes it.
+Status resizeBicubicGeneric(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                            PlatMemHandle memory = nullptr);
+
+}  // namespace tov
