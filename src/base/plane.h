@@ -7,8 +7,16 @@
 
 namespace tov {
 
+/// One pixel of an interleaved chroma plane, and one of a colour image.
+struct ChromaPair {
+    uint8_t v, u;
+};
+struct Bgr {
+    uint8_t b, g, r;
+};
+
 /// `height` rows of `width` elements, `pitch` bytes apart. Owns nothing. An interleaved chroma plane
-/// is a Plane<uint8_t> with two elements per pair, or a Plane<uint16_t> with one.
+/// is a Plane<ChromaPair>, or a Plane<uint8_t> twice as wide.
 template <class T>
 struct Plane {
     T* data = nullptr;
@@ -24,6 +32,12 @@ struct Plane {
     /// The part from (x, y) on; the caller keeps it inside the plane.
     Plane window(int x, int y, int w, int h) const { return {row(y) + x, w, h, pitch}; }
     Plane rows(int first, int end) const { return {row(first), width, end - first, pitch}; }
+
+    /// The same rows as elements of another size.
+    template <class U>
+    Plane<U> as() const {
+        return {reinterpret_cast<U*>(data), static_cast<int>(width * sizeof(T) / sizeof(U)), height, pitch};
+    }
 
     explicit operator bool() const { return data != nullptr; }
     operator Plane<const T>() const requires(!std::is_const_v<T>) { return {data, width, height, pitch}; }

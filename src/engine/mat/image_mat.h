@@ -12,6 +12,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
+#include "tovalin/memory.h"
 
 namespace tov {
 
@@ -64,7 +65,7 @@ struct ImageMat {
     }
 
     /// The pixels as a plane of T. A T smaller than an element gives several for each: a kU8C2 matrix is a
-    /// plane of uint8_t twice as wide, or of uint16_t as wide as it is.
+    /// plane of uint8_t twice as wide, or of ChromaPair as wide as it is.
     template <class T = uint8_t>
     Plane<T> plane() const {
         return {reinterpret_cast<T*>(data), cols * matElementSize(type) / static_cast<int>(sizeof(T)), rows,

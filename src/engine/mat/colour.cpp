@@ -1,0 +1,157 @@
+#include "engine/mat/colour.h"
+
+#include <algorithm>
+#include <array>
+
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+template <class Row>
+void forRows(QcvParallelPool* pool, int rows, Row row) {
+    forBands(pool, rows, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) row(y);
+    });
+}
+
+template <bool UFirst>
+void toColour(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
+              Plane<Bgr> dst) {
+    forRows(pool, dst.height, [&](int y) {
+        const uint8_t* const l = luma.row(y);
+        const ChromaPair* const c = chroma.row(y);
+        Bgr* const out = dst.row(y);
+        for (int x = 0; x < dst.width; ++x) {
+            out[x] = UFirst ? yuvPixelToBgr(l[x], c[x].v, c[x].u) : yuvPixelToBgr(l[x], c[x].u, c[x].v);
+        }
+    });
+}
+
+/// Chroma around 0, in whole steps.
+int chromaV(Bgr p, int luma) { return ((p.r - luma) * 11682 + 8192) >> 14; }
+int chromaU(Bgr p, int luma) { return ((p.b - luma) * 9241 + 8192) >> 14; }
+
+}  // namespace
+
+void convertYuvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
+                     Plane<Bgr> dst) {
+    toColour<false>(pool, luma, vu, dst);
+}
+
+void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> uv,
+                       Plane<Bgr> dst) {
+    toColour<true>(pool, luma, uv, dst);
+}
+
+void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
+                         Plane<Bgr> dst) {
+    forRows(pool, dst.height / 2 * 2, [&](int y) {
+        const ChromaPair* const c = vu.row(y / 2);
+        for (int x = 0; x < dst.width / 2 * 2; ++x)
+            dst.at(x, y) = yuvPixelToBgr(luma.at(x, y), c[x / 2].u, c[x / 2].v);
+    });
+}
+
+void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
+                         Plane<ChromaPair> vu) {
+    forRows(pool, src.height / 2, [&](int pair) {
+        for (int k = 0; k < src.width / 2; ++k) {
+            int v = 512, u = 512;  // four times the offset of 128
+            for (const auto& [x, y] : {std::pair{2 * k, 2 * pair},
+                                       {2 * k + 1, 2 * pair},
+                                       {2 * k, 2 * pair + 1},
+                                       {2 * k + 1, 2 * pair + 1}}) {
+                const Bgr p = src.at(x, y);
+                const uint8_t l = luma.at(x, y) = lumaOf(p);
+                v += chromaV(p, l);
+                u += chromaU(p, l);
+            }
+            vu.at(k, pair) = {clampU8(v >> 2), clampU8(u >> 2)};
+        }
+    });
+}
+
+void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst) {
+    forRows(pool, dst.height,
+            [&](int y) { std::transform(src.row(y), src.row(y) + dst.width, dst.row(y), lumaOf); });
+}
+
+void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
+                               Plane<ChromaPair> vu) {
+    forRows(pool, src.height, [&](int y) {
+        for (int x = 0; x < src.width; ++x) {
+            const Bgr p = src.at(x, y);
+            const uint8_t l = luma.at(x, y) = lumaOf(p);
+            vu.at(x, y) = {clampU8(chromaV(p, l) + 128), clampU8(chromaU(p, l) + 128)};
+        }
+    });
+}
+
+void swapChromaPairs(QcvParallelPool* pool, Plane<ChromaPair> plane) {
+    forRows(pool, plane.height, [&](int y) {
+        auto* const row = reinterpret_cast<uint16_t*>(plane.row(y));
+        for (int x = 0; x < plane.width; ++x) row[x] = static_cast<uint16_t>(row[x] << 8 | row[x] >> 8);
+    });
+}
+
+void deinterleavePlanes(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<uint8_t> first,
+                        Plane<uint8_t> second) {
+    forRows(pool, src.height, [&](int y) {
+        const ChromaPair* const from = src.row(y);
+        for (int x = 0; x < src.width; ++x) {
+            first.row(y)[x] = from[x].v;
+            second.row(y)[x] = from[x].u;
+        }
+    });
+}
+
+void hsvFixedPoint(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
+    // 255 / i and 30 / i in 1/4096.
+    static const auto tables = [] {
+        std::array<std::array<int, 256>, 2> t{};
+        for (int i = 1; i < 256; ++i) {
+            t[0][static_cast<size_t>(i)] = static_cast<int>(1044480.0 / i + 0.5);
+            t[1][static_cast<size_t>(i)] = static_cast<int>(737280.0 / (6.0 * i) + 0.5);
+        }
+        return t;
+    }();
+    forRows(pool, dst.height, [&](int y) {
+        const Bgr* const from = src.row(y);
+        Bgr* const to = dst.row(y);
+        for (int x = 0; x < dst.width; ++x) {
+            const int b = from[x].b, g = from[x].g, r = from[x].r;
+            const int value = std::max({b, g, r}), spread = value - std::min({b, g, r});
+            const int sector = r == value ? g - b : g == value ? b - r + 2 * spread : r - g + 4 * spread;
+            const int saturation = (spread * tables[0][static_cast<size_t>(value)] + 2048) >> 12;
+            const int hue = (sector * tables[1][static_cast<size_t>(spread)] + 2048) >> 12;
+            to[x] = {clampU8(hue < 0 ? hue + 180 : hue), static_cast<uint8_t>(saturation),
+                     static_cast<uint8_t>(value)};
+        }
+    });
+}
+
+void meanAdaptiveBrighten(Plane<const Bgr> src, Plane<Bgr> dst) {
+    int64_t sum = 0;
+    for (int y = 0; y < src.height; ++y) {
+        for (int x = 0; x < src.width; ++x) {
+            const Bgr p = src.at(x, y);
+            sum += (p.b + 2 * p.g + p.r) >> 2;
+        }
+    }
+    const int mean = static_cast<int>(div0(sum, int64_t{src.width} * src.height));
+    const int keep = std::max(mean, 2);
+    for (int y = 0; y < src.height; ++y) {
+        for (int x = 0; x < src.width; ++x) {
+            const Bgr p = src.at(x, y);
+            const int room = 255 - std::max({p.b, p.g, p.r});
+            const auto lift = [&](int c) {
+                const int lifted = 160 - (160 - ((room * c) >> 8)) * (160 - c) / 160;
+                return static_cast<uint8_t>((keep * c + (256 - keep) * lifted) >> 8);
+            };
+            dst.at(x, y) = {lift(p.b), lift(p.g), lift(p.r)};
+        }
+    }
+}
+
+}  // namespace tov

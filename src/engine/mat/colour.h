@@ -1,0 +1,52 @@
+// Luma and chroma to colour and back, in 1/16384 fixed point, and other small work on colour planes.
+#pragma once
+
+#include "base/numeric.h"
+#include "base/plane.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// One pixel of colour from its luma and chroma.
+inline Bgr yuvPixelToBgr(int y, int u, int v) {
+    u -= 128;
+    v -= 128;
+    return {clampU8((y * 16384 + 29049 * u + 8192) >> 14),
+            clampU8((y * 16384 - 11698 * v - 5636 * u + 8192) >> 14),
+            clampU8((y * 16384 + 22987 * v + 8192) >> 14)};
+}
+
+inline uint8_t lumaOf(Bgr p) {
+    return static_cast<uint8_t>((1868 * p.b + 9617 * p.g + 4899 * p.r + 8192) >> 14);
+}
+
+/// Colour from luma and chroma of the same size, one V, U pair for every pixel.
+void convertYuvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
+                     Plane<Bgr> dst);
+/// The same for pairs stored as U, V.
+void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> uv,
+                       Plane<Bgr> dst);
+
+/// Colour from 4:2:0; an odd last row or column stays as it is.
+void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
+                         Plane<Bgr> dst);
+/// 4:2:0 from colour, with the mean chroma of each 2 x 2 block.
+void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
+                         Plane<ChromaPair> vu);
+
+void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst);
+void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
+                               Plane<ChromaPair> vu);
+
+/// Exchanges the two bytes of every pair in place: V, U to U, V and back.
+void swapChromaPairs(QcvParallelPool* pool, Plane<ChromaPair> plane);
+void deinterleavePlanes(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<uint8_t> first,
+                        Plane<uint8_t> second);
+
+/// Hue in steps of two degrees (0 to 179), saturation and value, in the places of b, g and r. Grey has hue 0.
+void hsvFixedPoint(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
+
+/// Lifts the darker tones, the more the darker the whole image is.
+void meanAdaptiveBrighten(Plane<const Bgr> src, Plane<Bgr> dst);
+
+}  // namespace tov

@@ -1,0 +1,37 @@
+// Between matrices and image descriptors, and copies of images as a whole. No function here converts pixels.
+#pragma once
+
+#include "engine/mat/image_mat.h"
+
+namespace tov {
+
+/// Chroma of full resolution, one pair for every pixel: known inside the engine only.
+inline constexpr uint32_t kNv21FullChroma = 0x899;
+
+/// Descriptions that own nothing; they are good as long as their source is.
+__tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& mat);
+__tag_PXFR_OFFSCREEN matAsColorImage(const ImageMat& mat);
+__tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> plane);
+__tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu);
+
+/// The planes of a two-plane 4:2:0 image.
+inline Plane<uint8_t> lumaPlane(const __tag_PXFR_OFFSCREEN& i) {
+    return {i.planes[0], i.width, i.height, i.pitches[0]};
+}
+inline Plane<ChromaPair> chromaPlane(const __tag_PXFR_OFFSCREEN& i) {
+    return {reinterpret_cast<ChromaPair*>(i.planes[1]), i.width / 2, i.height / 2, i.pitches[1]};
+}
+
+/// Lays out and allocates NV12, NV21, I420, YV12 or gray pixels, rows rounded up to 4 bytes; other formats
+/// get no pixels and ok. The caller frees plane 0 with PlatMemFree.
+Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t format,
+                        __tag_PXFR_OFFSCREEN& image);
+
+/// Copies all planes between images of one size and format, each with its own pitches.
+Status copyNvImage(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst);
+
+/// Copies a rectangle to another place; both have one size and lie in their images.
+Status copyNvImageRect(const __tag_PXFR_OFFSCREEN& src, const __tag_rect& srcRect,
+                       const __tag_PXFR_OFFSCREEN& dst, const __tag_rect& dstRect);
+
+}  // namespace tov

@@ -1,0 +1,43 @@
+// 3 x 3 matrices in double precision, row by row: homographies, rotations, corrections.
+#pragma once
+
+#include <array>
+#include <cfloat>
+#include <cmath>
+
+namespace tov {
+
+struct Mat3 {
+    std::array<double, 9> m = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+    double& operator()(int row, int column) { return m[static_cast<size_t>(3 * row + column)]; }
+    double operator()(int row, int column) const { return m[static_cast<size_t>(3 * row + column)]; }
+    bool operator==(const Mat3&) const = default;
+
+    static constexpr Mat3 translation(double x, double y) { return {{1, 0, x, 0, 1, y, 0, 0, 1}}; }
+    static constexpr Mat3 scale(double x, double y) { return {{x, 0, 0, 0, y, 0, 0, 0, 1}}; }
+};
+
+inline Mat3 operator*(const Mat3& a, const Mat3& b) {
+    Mat3 c;
+    for (int i = 0; i < 3; ++i) {
+        for (int j = 0; j < 3; ++j) c(i, j) = a(i, 0) * b(0, j) + a(i, 1) * b(1, j) + a(i, 2) * b(2, j);
+    }
+    return c;
+}
+
+/// A singular matrix gives its adjugate, without the division.
+inline Mat3 inverse(const Mat3& x) {
+    const auto& a = x.m;
+    const double det =
+        (a[2] * a[3] * a[7] +
+         (a[1] * a[5] * a[6] + ((a[0] * a[4] * a[8] - a[0] * a[5] * a[7]) - a[1] * a[3] * a[8]))) -
+        a[2] * a[4] * a[6];
+    const double f = std::fabs(det) > DBL_EPSILON ? 1 / det : 1;
+    return {
+        {(a[4] * a[8] - a[5] * a[7]) * f, (a[2] * a[7] - a[1] * a[8]) * f, (a[1] * a[5] - a[2] * a[4]) * f,
+         (a[5] * a[6] - a[3] * a[8]) * f, (a[0] * a[8] - a[2] * a[6]) * f, (a[2] * a[3] - a[0] * a[5]) * f,
+         (a[3] * a[7] - a[4] * a[6]) * f, (a[1] * a[6] - a[0] * a[7]) * f, (a[0] * a[4] - a[1] * a[3]) * f}};
+}
+
+}  // namespace tov

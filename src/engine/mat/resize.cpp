@@ -1,0 +1,233 @@
+#include "engine/mat/resize.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "base/buf.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+/// Where a destination pixel looks: `weight` / 128 of sample index + 1, the rest of sample index.
+struct Position {
+    int32_t index;
+    int32_t weight;
+
+    Position() = default;
+    Position(int d, float scale, int size) {
+        const float at = scale * (static_cast<float>(d) + 0.5f) - 0.5f;
+        index = static_cast<int32_t>(at);
+        const float part = at - static_cast<float>(index);
+        weight = part < 0 ? 0 : static_cast<int32_t>(part * 128 + 0.5f);
+        if (index >= size - 1) *this = last(size);
+    }
+    static Position last(int size) {
+        Position p;
+        p.index = size - 1;
+        p.weight = 0;
+        return p;
+    }
+    int32_t nearest() const { return index + (weight >= 64 ? 1 : 0); }
+};
+
+float scaleOf(int source, int destination) {
+    return static_cast<float>(source) / static_cast<float>(destination);
+}
+
+template <class T>
+void copyPlane(Plane<const T> src, Plane<T> dst) {
+    for (int y = 0; y < dst.height; ++y) {
+        std::memcpy(dst.row(y), src.row(y), sizeof(T) * static_cast<size_t>(dst.width));
+    }
+}
+
+/// One source row at the destination's width, in 1/128.
+template <int Channels>
+void stretchRow(const uint8_t* src, const Position* columns, int width, uint16_t* out) {
+    for (int x = 0; x < width; ++x) {
+        const uint8_t* const s = src + Channels * columns[x].index;
+        const int weight = columns[x].weight;
+        const uint8_t* const next = weight > 0 ? s + Channels : s;
+        for (int c = 0; c < Channels; ++c) {
+            out[Channels * x + c] = static_cast<uint16_t>(s[c] * 128 + (next[c] - s[c]) * weight);
+        }
+    }
+}
+
+void blendRows(const uint16_t* upper, const uint16_t* lower, int weight, int count, uint8_t* out) {
+    for (int x = 0; x < count; ++x) {
+        out[x] = static_cast<uint8_t>(((lower[x] - upper[x]) * weight + upper[x] * 128 + 8192) >> 14);
+    }
+}
+
+/// The two stretched rows that a band is between; each source row is stretched once.
+template <int Channels>
+class StretchedRows {
+  public:
+    StretchedRows(Plane<const uint8_t> src, const Position* columns, int width, uint16_t* buffers)
+        : src_(src), columns_(columns), width_(width), rows_{buffers, buffers + Channels * width} {}
+
+    const uint16_t* get(int y, int keep) {
+        for (int i = 0; i < 2; ++i) {
+            if (held_[i] == y) return rows_[i];
+        }
+        const int i = held_[0] == keep ? 1 : 0;
+        stretchRow<Channels>(src_.row(y), columns_, width_, rows_[i]);
+        held_[i] = y;
+        return rows_[i];
+    }
+
+  private:
+    Plane<const uint8_t> src_;
+    const Position* columns_;
+    int width_;
+    uint16_t* rows_[2];
+    int held_[2] = {-1, -1};
+};
+
+template <class T>
+Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    constexpr int channels = sizeof(T);
+    if (src.width == dst.width && src.height == dst.height) {
+        copyPlane(src, dst);
+        return Status::ok;
+    }
+    const BandRule rule = bands(8);
+    const int64_t perBand = int64_t{2} * channels * dst.width;
+    const Buf<Position> columns = Buf<Position>::alloc(dst.width);
+    const Buf<uint16_t> buffers = Buf<uint16_t>::alloc(rule.count * perBand);
+    if (!columns || !buffers) return Status::noMemory;
+    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
+    for (int x = 0; x < dst.width; ++x) columns[x] = Position(x, scaleX, src.width);
+
+    const Plane<const uint8_t> bytes = src.template as<const uint8_t>();
+    forBands(pool, dst.height, rule, [&](int first, int end, int band) {
+        StretchedRows<channels> rows(bytes, columns.data(), dst.width, buffers.data() + band * perBand);
+        for (int y = first; y < end; ++y) {
+            const Position at(y, scaleY, src.height);
+            const int next = at.weight > 0 ? at.index + 1 : at.index;
+            const uint16_t* const upper = rows.get(at.index, next);
+            const uint16_t* const lower = rows.get(next, at.index);
+            blendRows(upper, lower, at.weight, channels * dst.width, reinterpret_cast<uint8_t*>(dst.row(y)));
+        }
+    });
+    return Status::ok;
+}
+
+template <class T>
+void nearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    if (src.width == dst.width && src.height == dst.height) return copyPlane(src, dst);
+    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
+    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
+        int filled = -1;  // the source row that the last destination row shows
+        for (int y = first; y < end; ++y) {
+            const int from = Position(y, scaleY, src.height).nearest();
+            T* const out = dst.row(y);
+            if (from == filled) {
+                std::memcpy(out, dst.row(y - 1), sizeof(T) * static_cast<size_t>(dst.width));
+                continue;
+            }
+            for (int x = 0; x < dst.width; ++x)
+                out[x] = src.row(from)[Position(x, scaleX, src.width).nearest()];
+            filled = from;
+        }
+    });
+}
+
+/// What one destination pixel covers in one direction: samples first to last, the outer ones in part. The
+/// weights add up to about `unit`; they are rounded one by one, the inner ones as the direction always did.
+struct Cover {
+    int32_t first, last;
+    uint32_t firstWeight, middleWeight, lastWeight;
+};
+
+Cover coverOf(int d, float scale, int size, float unit) {
+    const float from = static_cast<float>(d) * scale, to = from + scale;
+    const float cell = std::min(scale, static_cast<float>(size) - from);
+    const int end = std::min(static_cast<int>(std::floor(to)), size - 1);
+    const int start = std::min(static_cast<int>(std::ceil(from)), end);
+    const auto rounded = [](double x) { return static_cast<uint32_t>(x + 0.5); };
+
+    Cover c{};
+    c.middleWeight = rounded(unit / cell);
+    const float before = static_cast<float>(start) - from, behind = to - static_cast<float>(end);
+    const bool partBefore = before > 0.001, partBehind = behind > 0.001;
+    c.first = partBefore ? start - 1 : start;
+    c.firstWeight = partBefore ? rounded(before * unit / cell) : c.middleWeight;
+    c.last = partBehind ? end : end - 1;
+    c.lastWeight =
+        partBehind ? rounded(std::min({behind, 1.0f, cell}) * double{unit} / cell) : c.middleWeight;
+    if (c.last == c.first) c.lastWeight = 0;
+    return c;
+}
+
+/// The weight of sample i within a cover.
+uint32_t weightAt(const Cover& c, int i) {
+    return i == c.first ? c.firstWeight : i == c.last ? c.lastWeight : c.middleWeight;
+}
+
+template <class T>
+Status area(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    if (src.width < dst.width || src.height < dst.height) return bilinear(pool, src, dst);
+    constexpr int channels = sizeof(T);
+    const BandRule rule = bands(8);
+    const int64_t samples = int64_t{channels} * src.width;
+    const Buf<Cover> columns = Buf<Cover>::alloc(dst.width);
+    const Buf<uint32_t> sums = Buf<uint32_t>::alloc(rule.count * samples);
+    if (!columns || !sums) return Status::noMemory;
+    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
+    for (int x = 0; x < dst.width; ++x) columns[x] = coverOf(x, scaleX, src.width, 4096);
+
+    // Rows are summed first: that runs over whole source rows, and 19 + 12 bits still fit the second sum.
+    forBands(pool, dst.height, rule, [&](int first, int end, int band) {
+        uint32_t* const sum = sums.data() + band * samples;
+        for (int y = first; y < end; ++y) {
+            const Cover rows = coverOf(y, scaleY, src.height, 2048);
+            std::fill_n(sum, samples, 0u);
+            for (int r = rows.first; r <= rows.last; ++r) {
+                const uint32_t weight = weightAt(rows, r);
+                const uint8_t* const s = reinterpret_cast<const uint8_t*>(src.row(r));
+                for (int64_t x = 0; x < samples; ++x) sum[x] += s[x] * weight;
+            }
+            uint8_t* const out = reinterpret_cast<uint8_t*>(dst.row(y));
+            for (int x = 0; x < dst.width; ++x) {
+                const Cover& c = columns[x];
+                for (int k = 0; k < channels; ++k) {
+                    uint32_t total = sum[channels * c.first + k] * c.firstWeight;
+                    uint32_t middle = 0;
+                    for (int i = c.first + 1; i < c.last; ++i) middle += sum[channels * i + k];
+                    total += middle * c.middleWeight + sum[channels * c.last + k] * c.lastWeight;
+                    out[channels * x + k] = static_cast<uint8_t>(std::min((total + (1u << 22)) >> 23, 255u));
+                }
+            }
+        }
+    });
+    return Status::ok;
+}
+
+}  // namespace
+
+Status resizeBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    return bilinear(pool, src, dst);
+}
+Status resizeBilinear(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    return bilinear(pool, src, dst);
+}
+
+void resizeNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    nearest(pool, src, dst);
+}
+void resizeNearest(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
+    nearest(pool, src, dst);
+}
+
+Status resizeArea(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    return area(pool, src, dst);
+}
+Status resizeArea(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    return area(pool, src, dst);
+}
+
+}  // namespace tov

@@ -1,0 +1,63 @@
+#include "engine/mat/rotate.h"
+
+#include "imgproc/geometry/rotate_pixels.h"
+
+namespace tov {
+namespace {
+
+template <int N>
+Status rotate(QcvParallelPool* pool, int angle, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    if (angle != 90 && angle != 180 && angle != 270) return Status::unsupported;
+    rotatePixels<N>(pool, src, dst, static_cast<Turn>(angle));
+    return Status::ok;
+}
+
+}  // namespace
+
+Status rotatePlane8(QcvParallelPool* pool, int angle, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    return rotate<1>(pool, angle, src, dst);
+}
+Status rotatePlane16(QcvParallelPool* pool, int angle, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    return rotate<2>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());
+}
+Status rotatePlane24(QcvParallelPool* pool, int angle, Plane<const Bgr> src, Plane<Bgr> dst) {
+    return rotate<3>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());
+}
+Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src, Plane<uint32_t> dst) {
+    return rotate<4>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());
+}
+
+Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat& dst) {
+    if (angle == 0) {
+        matCopyTo(src, dst);
+        return dst.data || src.empty() ? Status::ok : Status::noMemory;
+    }
+    const bool quarter = angle == 90 || angle == 270;
+    if (!quarter && angle != 180) return Status::unsupported;
+    const ImageMat from = src;  // `dst` may be the same record
+    ImageMat to;
+    if (!matTryCreate(to, quarter ? from.cols : from.rows, quarter ? from.rows : from.cols, from.type)) {
+        return Status::noMemory;
+    }
+    Status status = Status::unsupported;
+    switch (matElementSize(from.type)) {
+        case 1:
+            status = rotate<1>(pool, angle, from.plane(), to.plane());
+            break;
+        case 2:
+            status = rotate<2>(pool, angle, from.plane(), to.plane());
+            break;
+        case 3:
+            status = rotate<3>(pool, angle, from.plane(), to.plane());
+            break;
+        case 4:
+            status = rotate<4>(pool, angle, from.plane(), to.plane());
+            break;
+        default:
+            break;
+    }
+    if (status == Status::ok) dst = std::move(to);
+    return status;
+}
+
+}  // namespace tov

@@ -1,0 +1,152 @@
+#include "engine/mat/scale.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+/// Calls row(y, destination row) for every destination row.
+template <class T, class Row>
+void forRows(QcvParallelPool* pool, Plane<T> dst, Row row) {
+    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) row(y, dst.row(y));
+    });
+}
+
+template <class T>
+void halve(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    forRows(pool, dst, [&](int y, T* out) {
+        const T* const a = src.row(2 * y);
+        const T* const b = src.row(2 * y + 1);
+        for (int x = 0; x < dst.width; ++x) {
+            out[x] = static_cast<T>((a[2 * x] + a[2 * x + 1] + b[2 * x] + b[2 * x + 1] + 2) >> 2);
+        }
+    });
+}
+
+/// Means of 2 x 2 pairs, `Step` apart, the first one `Offset` pairs in.
+template <int Step, int Offset>
+void reducePairs(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    forRows(pool, dst, [&](int y, ChromaPair* out) {
+        const auto* const a = reinterpret_cast<const uint8_t*>(src.row(Step * y + Offset) + Offset);
+        const auto* const b = reinterpret_cast<const uint8_t*>(src.row(Step * y + Offset + 1) + Offset);
+        auto* const bytes = reinterpret_cast<uint8_t*>(out);
+        for (int x = 0; x < dst.width; ++x) {
+            const int i = 2 * Step * x;
+            bytes[2 * x] = static_cast<uint8_t>((a[i] + a[i + 2] + b[i] + b[i + 2] + 2) >> 2);
+            bytes[2 * x + 1] = static_cast<uint8_t>((a[i + 1] + a[i + 3] + b[i + 1] + b[i + 3] + 2) >> 2);
+        }
+    });
+}
+
+template <class T>
+void decimate(Plane<const T> src, Plane<T> dst) {
+    for (int y = 0; y < dst.height; ++y) {
+        for (int x = 0; x < dst.width; ++x) dst.row(y)[x] = src.row(2 * y)[2 * x];
+    }
+}
+
+/// Fills what lies beyond the doubled source: one column, one row.
+template <class T>
+void repeatLast(Plane<T> dst, int width, int height) {
+    for (int y = 0; y < std::min(dst.height, height); ++y) {
+        for (int x = width; x < dst.width; ++x) dst.row(y)[x] = dst.row(y)[width - 1];
+    }
+    for (int y = height; y < dst.height; ++y) {
+        std::memcpy(dst.row(y), dst.row(height - 1), sizeof(T) * static_cast<size_t>(dst.width));
+    }
+}
+
+void blendRow(const uint8_t* near, const uint8_t* far, int n, uint8_t* out) {
+    const auto mix = [&](int nearX, int farX) {
+        const int a = 3 * near[nearX] + near[farX], b = 3 * far[nearX] + far[farX];
+        return static_cast<uint8_t>((3 * a + b + 8) >> 4);
+    };
+    out[0] = mix(0, 0);
+    for (int x = 0; x < n - 1; ++x) {
+        out[2 * x + 1] = mix(x, x + 1);
+        out[2 * x + 2] = mix(x + 1, x);
+    }
+    out[2 * n - 1] = mix(n - 1, n - 1);
+}
+
+template <class T>
+void doubleByCopy(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    constexpr int channels = sizeof(T);
+    const int n = src.width, m = src.height;
+    forBands(pool, m, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const auto* const a = reinterpret_cast<const uint8_t*>(src.row(y));
+            const auto* const b = reinterpret_cast<const uint8_t*>(src.row(std::min(y + 1, m - 1)));
+            auto* const upper = reinterpret_cast<uint8_t*>(dst.row(2 * y));
+            auto* const lower = reinterpret_cast<uint8_t*>(dst.row(2 * y + 1));
+            const auto put = [&](int x, int next) {
+                for (int c = 0; c < channels; ++c) {
+                    const int i = channels * x + c, j = channels * next + c, o = 2 * channels * x + c;
+                    upper[o] = a[i];
+                    upper[o + channels] = static_cast<uint8_t>((a[i] + a[j] + 1) >> 1);
+                    lower[o] = static_cast<uint8_t>((a[i] + b[i] + 1) >> 1);
+                    lower[o + channels] = static_cast<uint8_t>((a[i] + a[j] + b[i] + b[j] + 2) >> 2);
+                }
+            };
+            for (int x = 0; x < n - 1; ++x) put(x, x + 1);
+            put(n - 1, n - 1);
+        }
+    });
+    repeatLast(dst, 2 * n, 2 * m);
+}
+
+}  // namespace
+
+void downscale2xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    halve(pool, src, dst);
+}
+void downscale2xAverage(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
+    halve(pool, src, dst);
+}
+
+void downscale4xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    forRows(pool, dst, [&](int y, uint8_t* out) {
+        const uint8_t* const rows[] = {src.row(4 * y), src.row(4 * y + 1), src.row(4 * y + 2),
+                                       src.row(4 * y + 3)};
+        for (int x = 0; x < dst.width; ++x) {
+            int sum = 8;
+            for (const uint8_t* row : rows)
+                sum += row[4 * x] + row[4 * x + 1] + row[4 * x + 2] + row[4 * x + 3];
+            out[x] = static_cast<uint8_t>(sum >> 4);
+        }
+    });
+}
+
+void downscale2xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    reducePairs<2, 0>(pool, src, dst);
+}
+void downscale4xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    reducePairs<4, 1>(pool, src, dst);
+}
+
+void decimate2x(Plane<const uint8_t> src, Plane<uint8_t> dst) { decimate(src, dst); }
+void decimate2x(Plane<const uint16_t> src, Plane<uint16_t> dst) { decimate(src, dst); }
+
+void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    const int rows = 2 * src.height;
+    forBands(pool, rows, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const int near = y / 2, far = std::clamp(y % 2 ? near + 1 : near - 1, 0, src.height - 1);
+            blendRow(src.row(near), src.row(far), src.width, dst.row(y));
+        }
+    });
+    repeatLast(dst, 2 * src.width, rows);
+}
+
+void upscale2xCopy(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    doubleByCopy(pool, src, dst);
+}
+void upscale2xCopy(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    doubleByCopy(pool, src, dst);
+}
+
+}  // namespace tov

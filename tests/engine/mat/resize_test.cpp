@@ -1,0 +1,88 @@
+#include "engine/mat/resize.h"
+
+#include "support/guarded_plane.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+using test::GuardedPlane;
+
+template <class Resize>
+std::vector<uint8_t> resized(std::vector<uint8_t> row, int width, Resize resize) {
+    Plane<uint8_t> src{row.data(), static_cast<int>(row.size()), 1, 0};
+    std::vector<uint8_t> out(static_cast<size_t>(width));
+    Plane<uint8_t> dst{out.data(), width, 1, 0};
+    resize(src, dst);
+    return out;
+}
+
+TEST(Resize, PixelCentresLineUp) {
+    const auto bilinear = [](auto s, auto d) { ASSERT_EQ(resizeBilinear(nullptr, s, d), Status::ok); };
+    const auto nearest = [](auto s, auto d) { resizeNearest(nullptr, s, d); };
+    using Row = std::vector<uint8_t>;
+    EXPECT_EQ(resized({0, 100, 200, 40}, 8, bilinear), (Row{0, 25, 75, 125, 175, 160, 80, 40}));
+    EXPECT_EQ(resized({0, 10, 20, 30, 40, 50, 60, 70}, 4, bilinear), (Row{5, 25, 45, 65}));
+    EXPECT_EQ(resized({0, 10, 20, 30, 40, 50, 60, 70}, 4, nearest), (Row{10, 30, 50, 70}));
+    EXPECT_EQ(resized({1, 2, 3, 4}, 8, nearest), (Row{1, 1, 2, 2, 3, 3, 4, 4}));
+    EXPECT_EQ(resized({0, 200}, 122, bilinear)[91], 200);
+    EXPECT_EQ(resized({7}, 5, bilinear), (Row{7, 7, 7, 7, 7}));
+}
+
+/// The mean of the covered area, each pixel counted with its share.
+double plainArea(Plane<const uint8_t> src, int x, int y, double sx, double sy) {
+    double sum = 0;
+    const auto share = [](int i, double from, double to) {
+        return std::max(0.0, std::min(to, i + 1.0) - std::max<double>(from, i));
+    };
+    for (int j = 0; j < src.height; ++j) {
+        for (int i = 0; i < src.width; ++i) {
+            sum += src.at(i, j) * share(i, x * sx, (x + 1) * sx) * share(j, y * sy, (y + 1) * sy);
+        }
+    }
+    return sum / (sx * sy);
+}
+
+TEST(Resize, AreaIsTheCoveredMean) {
+    for (const auto& [w, h, dw, dh] :
+         {std::array{8, 8, 4, 2}, {7, 5, 3, 5}, {33, 17, 10, 16}, {50, 40, 49, 39}}) {
+        GuardedPlane<uint8_t> src(w, h, 1), dst(dw, dh, 2);
+        ASSERT_EQ(resizeArea(nullptr, src, dst), Status::ok);
+        for (int y = 0; y < dh; ++y) {
+            for (int x = 0; x < dw; ++x) {
+                const double mean = plainArea(src, x, y, double{1} * w / dw, double{1} * h / dh);
+                ASSERT_NEAR(dst.plane().at(x, y), mean, 0.9) << w << " x " << h << " at " << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST(Resize, ChannelsAndBandsDontMatter) {
+    for (const auto& [w, h, dw, dh] :
+         {std::array{31, 17, 64, 40}, {64, 40, 31, 17}, {9, 9, 9, 9}, {20, 30, 40, 10}, {1, 1, 3, 3}}) {
+        GuardedPlane<ChromaPair> pairs(w, h, 3);
+        GuardedPlane<uint8_t> single(w, h, 4);
+        for (int y = 0; y < h; ++y) {
+            for (int x = 0; x < w; ++x) single.plane().at(x, y) = pairs.plane().at(x, y).u;
+        }
+        for (const bool area : {false, true}) {
+            std::vector<uint8_t> first;
+            test::expectSameHoweverCut([&](QcvParallelPool* pool, int) {
+                GuardedPlane<ChromaPair> pairsOut(dw, dh, 5);
+                GuardedPlane<uint8_t> out(dw, dh, 6);
+                const Status a =
+                    area ? resizeArea(pool, pairs, pairsOut) : resizeBilinear(pool, pairs, pairsOut);
+                const Status b = area ? resizeArea(pool, single, out) : resizeBilinear(pool, single, out);
+                EXPECT_EQ(a, Status::ok);
+                EXPECT_EQ(b, Status::ok);
+                for (int y = 0; y < dh; ++y) {
+                    for (int x = 0; x < dw; ++x) EXPECT_EQ(out.plane().at(x, y), pairsOut.plane().at(x, y).u);
+                }
+                return out.pixels();
+            });
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tov
