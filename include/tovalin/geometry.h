@@ -113,13 +113,13 @@ TOV_API int32_t qcvExtract_Y_From_YUYV(const uint8_t* src, uint8_t* dst, uint32_
  * Looks up every pixel of a TOV_I422H image in a colour histogram and writes the result to plane 3, whose
  * pitch is pitches[3]. `table` has 8192 entries, at (Y >> 5) 1024 + (U >> 3) 32 + (V >> 3); their low byte
  * counts. The first function looks at every second pixel and row and repeats the result, the second one at
- * every pixel of the rectangle and writes 0 elsewhere. -1 also for another format.
+ * every pixel of the rectangle and writes 0 elsewhere. -1 also for another format or a width of 1.
  */
 TOV_API int32_t qcvCalcHistBackProject_I422H(const __tag_PXFR_OFFSCREEN* image, const uint64_t* table);
 TOV_API int32_t qcvCalcHistBackProject_I422HWithRect(const __tag_PXFR_OFFSCREEN* image, const uint64_t* table,
                                                      const __tag_rect* rect);
 
-/* An NV21 image whose chroma follows the height x width luma bytes. */
+/* An NV21 image whose chroma follows the rows of luma at once. */
 typedef struct QcvSkinImage {
     int32_t width;
     int32_t height;
@@ -131,7 +131,7 @@ typedef struct QcvSkinImage {
 /*
  * Whitens skin in place. `mask` has one sample for each pixel; `lut` gives the wanted luma for each of 256
  * luma values. The mask's mean over 2 x 2 pixels blends their luma; mask and `strength` (1024 = full) raise a
- * V above neutral by up to 4 levels and a U below neutral by up to 9. Both functions do the same.
+ * V above neutral by up to 4 levels (9 in the second function) and a U below neutral by up to 9.
  */
 TOV_API int32_t _SkinWhitenByMask_YUV420_VUVU(const QcvSkinImage* image, const uint8_t* mask,
                                               int32_t maskPitch, const int32_t* lut, int64_t strength);
