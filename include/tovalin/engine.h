@@ -91,6 +91,15 @@ TOV_API int32_t TOVZVK_GetDisparityMap(TovZvkContext* context, void* blob);
 /* Mirrors a stored block in place: 0 top to bottom, 1 left to right. TOV_BAD_DISPARITY for a damaged one. */
 TOV_API int32_t TOVZVK_FlipDisparityMap(TovZvkContext* context, void* blob, int32_t size, int32_t flipCode);
 
+/* ---- pictures ---- */
+
+/*
+ * Resizes an NV12 or NV21 image into another of the same format, luma by cubic convolution. All sides from 5;
+ * TOV_UNSUPPORTED for other or unlike formats.
+ */
+TOV_API int32_t TOVZVK_ImageResizeCubic2X(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* source,
+                                          __tag_PXFR_OFFSCREEN* destination);
+
 /* ---- settings of the depth computation ----
  * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0. */
 
