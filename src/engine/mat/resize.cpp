@@ -45,20 +45,21 @@ void copyPlane(Plane<const T> src, Plane<T> dst) {
 
 /// One source row at the destination's width, in 1/128.
 template <int Channels>
-void stretchRow(const uint8_t* src, const Position* columns, int width, uint16_t* out) {
+void stretchRow(const uint8_t* src, const Position* columns, int width, int16_t* out) {
     for (int x = 0; x < width; ++x) {
         const uint8_t* const s = src + Channels * columns[x].index;
         const int weight = columns[x].weight;
         const uint8_t* const next = weight > 0 ? s + Channels : s;
         for (int c = 0; c < Channels; ++c) {
-            out[Channels * x + c] = static_cast<uint16_t>(s[c] * 128 + (next[c] - s[c]) * weight);
+            out[Channels * x + c] = static_cast<int16_t>(s[c] * 128 + (next[c] - s[c]) * weight);
         }
     }
 }
 
-void blendRows(const uint16_t* upper, const uint16_t* lower, int weight, int count, uint8_t* out) {
+void blendRows(const int16_t* upper, const int16_t* lower, int weight, int count, uint8_t* out) {
+    const auto lowerWeight = static_cast<int16_t>(weight), upperWeight = static_cast<int16_t>(128 - weight);
     for (int x = 0; x < count; ++x) {
-        out[x] = static_cast<uint8_t>(((lower[x] - upper[x]) * weight + upper[x] * 128 + 8192) >> 14);
+        out[x] = static_cast<uint8_t>((upper[x] * upperWeight + lower[x] * lowerWeight + 8192) >> 14);
     }
 }
 
@@ -66,10 +67,10 @@ void blendRows(const uint16_t* upper, const uint16_t* lower, int weight, int cou
 template <int Channels>
 class StretchedRows {
   public:
-    StretchedRows(Plane<const uint8_t> src, const Position* columns, int width, uint16_t* buffers)
+    StretchedRows(Plane<const uint8_t> src, const Position* columns, int width, int16_t* buffers)
         : src_(src), columns_(columns), width_(width), rows_{buffers, buffers + Channels * width} {}
 
-    const uint16_t* get(int y, int keep) {
+    const int16_t* get(int y, int keep) {
         for (int i = 0; i < 2; ++i) {
             if (held_[i] == y) return rows_[i];
         }
@@ -83,7 +84,7 @@ class StretchedRows {
     Plane<const uint8_t> src_;
     const Position* columns_;
     int width_;
-    uint16_t* rows_[2];
+    int16_t* rows_[2];
     int held_[2] = {-1, -1};
 };
 
@@ -97,7 +98,7 @@ Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     const BandRule rule = bands(8);
     const int64_t perBand = int64_t{2} * channels * dst.width;
     const Buf<Position> columns = Buf<Position>::alloc(dst.width);
-    const Buf<uint16_t> buffers = Buf<uint16_t>::alloc(rule.count * perBand);
+    const Buf<int16_t> buffers = Buf<int16_t>::alloc(rule.count * perBand);
     if (!columns || !buffers) return Status::noMemory;
     const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
     for (int x = 0; x < dst.width; ++x) columns[x] = Position(x, scaleX, src.width);
@@ -108,8 +109,8 @@ Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
         for (int y = first; y < end; ++y) {
             const Position at(y, scaleY, src.height);
             const int next = at.weight > 0 ? at.index + 1 : at.index;
-            const uint16_t* const upper = rows.get(at.index, next);
-            const uint16_t* const lower = rows.get(next, at.index);
+            const int16_t* const upper = rows.get(at.index, next);
+            const int16_t* const lower = rows.get(next, at.index);
             blendRows(upper, lower, at.weight, channels * dst.width, reinterpret_cast<uint8_t*>(dst.row(y)));
         }
     });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "imgproc/parallel/bands.h"
 
@@ -16,13 +17,23 @@ void forRows(QcvParallelPool* pool, Plane<T> dst, Row row) {
     });
 }
 
+/// A pair of neighbours as one number: adding its halves needs no shuffling of lanes.
+inline int sumOfPair(const uint8_t* p) {
+    uint16_t pair;
+    std::memcpy(&pair, p, 2);
+    return (pair & 255) + (pair >> 8);
+}
+inline int sumOfPair(const int16_t* p) { return p[0] + p[1]; }
+
 template <class T>
 void halve(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    using Sum = std::conditional_t<sizeof(T) == 1, uint16_t, int>;  // narrow lanes are twice as many
     forRows(pool, dst, [&](int y, T* out) {
         const T* const a = src.row(2 * y);
         const T* const b = src.row(2 * y + 1);
         for (int x = 0; x < dst.width; ++x) {
-            out[x] = static_cast<T>((a[2 * x] + a[2 * x + 1] + b[2 * x] + b[2 * x + 1] + 2) >> 2);
+            const Sum sum = static_cast<Sum>(sumOfPair(a + 2 * x) + sumOfPair(b + 2 * x) + 2);
+            out[x] = static_cast<T>(sum >> 2);
         }
     });
 }

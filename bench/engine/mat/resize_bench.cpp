@@ -1,0 +1,109 @@
+#include "engine/mat/resize.h"
+
+#include "engine/mat/colour.h"
+#include "engine/mat/scale.h"
+#include "images.h"
+
+#ifdef TOV_HAVE_OPENCV
+#include <opencv2/imgproc.hpp>
+#endif
+
+namespace tov::bench {
+
+enum Operation { kArea, kBilinearUp, kBilinearUpChroma, kQuarter, kHalf, kDouble, kToColour };
+
+void run(Operation op, benchmark::State& state) {
+    Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
+        half(2000, 1500);
+    Image<uint16_t> chroma(2000, 1500), chromaWork(kWorkWidth, kWorkHeight);
+    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight);
+    const auto pairs = [](Image<uint16_t>& i) { return i.plane().as<ChromaPair>(); };
+    for (auto _ : state) {
+        Status status = Status::ok;
+        switch (op) {
+            case kArea:
+                status = resizeArea(pool(), full.plane(), odd.plane());
+                break;
+            case kBilinearUp:
+                status = resizeBilinear(pool(), work.plane(), full.plane());
+                break;
+            case kBilinearUpChroma:
+                status = resizeBilinear(pool(), pairs(chromaWork), pairs(chroma));
+                break;
+            case kQuarter:
+                downscale4xAverage(pool(), full, work);
+                break;
+            case kHalf:
+                downscale2xAverage(pool(), full.plane(), half.plane());
+                break;
+            case kDouble:
+                upscale2xBilinear(pool(), half, full);
+                break;
+            case kToColour:
+                convertYuvToBgr(pool(), work, pairs(chromaWork), colour.plane().as<Bgr>());
+                break;
+        }
+        benchmark::DoNotOptimize(status);
+    }
+}
+
+#define OPERATION(op) BENCHMARK_CAPTURE(ours, op, op)->UseRealTime()->Unit(benchmark::kMillisecond)
+static void ours(benchmark::State& state, Operation op) { run(op, state); }
+OPERATION(kArea);
+OPERATION(kBilinearUp);
+OPERATION(kBilinearUpChroma);
+OPERATION(kQuarter);
+OPERATION(kHalf);
+OPERATION(kDouble);
+OPERATION(kToColour);
+
+#ifdef TOV_HAVE_OPENCV
+static void openCV(benchmark::State& state, Operation op) {
+    Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
+        half(2000, 1500);
+    Image<uint16_t> chroma(2000, 1500), chromaWork(kWorkWidth, kWorkHeight);
+    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight), yuv(3 * kWorkWidth, kWorkHeight);
+    cv::Mat f = full.mat(CV_8UC1), w = work.mat(CV_8UC1), o = odd.mat(CV_8UC1), h = half.mat(CV_8UC1);
+    cv::Mat c = chroma.mat(CV_8UC2), cw = chromaWork.mat(CV_8UC2);
+    cv::Mat bgr(kWorkHeight, kWorkWidth, CV_8UC3, colour.plane().data),
+        y(kWorkHeight, kWorkWidth, CV_8UC3, yuv.plane().data);
+    const auto resize = [](const cv::Mat& from, cv::Mat& to, int mode) {
+        cv::resize(from, to, to.size(), 0, 0, mode);
+    };
+    for (auto _ : state) {
+        switch (op) {
+            case kArea:
+                resize(f, o, cv::INTER_AREA);
+                break;
+            case kBilinearUp:
+                resize(w, f, cv::INTER_LINEAR);
+                break;
+            case kBilinearUpChroma:
+                resize(cw, c, cv::INTER_LINEAR);
+                break;
+            case kQuarter:
+                resize(f, w, cv::INTER_AREA);
+                break;
+            case kHalf:
+                resize(f, h, cv::INTER_AREA);
+                break;
+            case kDouble:
+                resize(h, f, cv::INTER_LINEAR);
+                break;
+            case kToColour:
+                cv::cvtColor(y, bgr, cv::COLOR_YUV2BGR);
+                break;
+        }
+    }
+}
+#define OPENCV(op) BENCHMARK_CAPTURE(openCV, op, op)->UseRealTime()->Unit(benchmark::kMillisecond)
+OPENCV(kArea);
+OPENCV(kBilinearUp);
+OPENCV(kBilinearUpChroma);
+OPENCV(kQuarter);
+OPENCV(kHalf);
+OPENCV(kDouble);
+OPENCV(kToColour);
+#endif
+
+}  // namespace tov::bench
