@@ -18,8 +18,7 @@ struct Tap {
 /// Maps pixel centres: position = (i + 0.5) source / destination - 0.5, held inside the image.
 class CentreAxis {
   public:
-    /// `fused` rounds the position once. It moves a few weights by 1/256, and which images were made with it
-    /// is settled.
+    /// `fused` rounds a position once instead of twice, which moves a few weights by 1/256.
     CentreAxis(int source, int destination, bool fused)
         : source_(source),
           scale_(static_cast<float>(source) / static_cast<float>(destination)),

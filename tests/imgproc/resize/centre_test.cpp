@@ -1,8 +1,7 @@
+#include <algorithm>
 #include <cmath>
 
-#include "support/fail.h"
 #include "support/guarded_nv21.h"
-#include "support/pools.h"
 #include "tovalin/resize.h"
 
 namespace tov {
