@@ -43,6 +43,13 @@ class RegionTotals {
     Buf<Total> totals_;
 };
 
+void addRow(const Total* __restrict from, Total* __restrict to, int width) {
+    for (int x = 0; x < width; ++x) {
+        to[x].sum += from[x].sum;
+        to[x].pixels += from[x].pixels;
+    }
+}
+
 /// `along` takes the sums of the values left of each column.
 void RegionTotals::sumRow(const uint8_t* values, int y, Range span, uint32_t* along) const {
     Total* const out = row(y);
@@ -71,16 +78,17 @@ Status RegionTotals::prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<con
     forBands(pool, region.height, rows, [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) {
             sumRow(values.row(y), y, region.span(y), along.data() + band * perBand);
+            if (y > first) addRow(row(y - 1), row(y), width_);
         }
     });
-    forBands(pool, width_, bands(8), [&](int first, int end, int) {
-        for (int y = 0; y < region.height; ++y) {
-            const Total* const above = row(y - 1);
-            Total* const at = row(y);
-            for (int x = first; x < end; ++x) {
-                at[x] = {above[x].sum + at[x].sum, above[x].pixels + at[x].pixels};
-            }
-        }
+    // Each band began at 0. Its last row goes first: that is all the next band waits for.
+    for (int band = 1; band < rows.count; ++band) {
+        const int first = rows.cuts[band], end = rows.cuts[band + 1];
+        if (0 < first && first < end) addRow(row(first - 1), row(end - 1), width_);
+    }
+    forBands(pool, region.height, rows, [&](int first, int end, int) {
+        if (first == 0) return;
+        for (int y = first; y < end - 1; ++y) addRow(row(first - 1), row(y), width_);
     });
     return Status::ok;
 }
