@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/numeric.h"
 #include "engine/postproc/subpixel.h"
 
 namespace tov {
@@ -15,16 +16,24 @@ struct Winner {
     T runnerUp;  ///< the smallest of all but the best and its two neighbours; the type's largest without any
 };
 
+inline constexpr int kMostCosts = 256;
+
+/// At most kMostCosts of them.
 template <class T>
 Winner<T> pickWinner(const T* costs, int count) {
-    T best = costs[0];
-    for (int i = 1; i < count; ++i) best = std::min(best, costs[i]);
-    int index = count;
-    for (int i = 0; i < count; ++i) index = std::min(index, costs[i] == best ? i : count);
-    T runnerUp = std::numeric_limits<T>::max();
-    for (int i = 0; i < index - 1; ++i) runnerUp = std::min(runnerUp, costs[i]);
-    for (int i = index + 2; i < count; ++i) runnerUp = std::min(runnerUp, costs[i]);
-    return {index, best, runnerUp};
+    constexpr T kMost = std::numeric_limits<T>::max();
+    T all[kMostCosts + 2];
+    T* const copy = all + 1;  // with room for the neighbours of the first and the last
+    std::copy_n(costs, count, copy);
+    const auto smallest = [&] {
+        T least = kMost;
+        for (int i = 0; i < count; ++i) least = std::min(least, copy[i]);
+        return least;
+    };
+    const T best = smallest();
+    const auto index = static_cast<int>(std::find(copy, copy + count, best) - copy);
+    copy[index - 1] = copy[index] = copy[index + 1] = kMost;
+    return {index, best, smallest()};
 }
 
 /// Refines a winner by its neighbours, mirrored at the ends of the range.

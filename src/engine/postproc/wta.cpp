@@ -32,6 +32,7 @@ Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
+    if (dispCount > kMostCosts) return Status::invalid;
     const Buf<uint32_t> sums = Buf<uint32_t>::alloc(int64_t{region.height} * dispCount, mem);
     if (!sums) return Status::noMemory;
     TOV_TRY(crossAggregateHV(pool, mem, in, out, arms, region));

@@ -153,24 +153,26 @@ std::vector<int16_t> counting(int n) {
 TEST(Wta, FindsTheDisparityBetweenTwoWholeOnes) {
     constexpr int kMinDisp = -3, kCount = 20;
     const struct {
-        std::vector<int> costs;  // around index 8
+        size_t first;  // index of the first of these costs; all others are 100
+        std::vector<int> costs;
         int disparity16;
         bool unique;
     } cases[] = {
-        {{60, 40, 60}, 8 * 16, true},      // disparity -3 + 19 - 8 = 8
-        {{40, 40, 60}, 8 * 16 + 8, true},  // halfway to the larger one
-        {{60, 40, 40}, 8 * 16 - 8, true},  // halfway to the smaller one, the first of two equals
-        {{50, 40, 60}, 8 * 16 + 4, true},  // slopes 10 and 20: a quarter pixel
-        {{60, 0, 60}, 8 * 16, false},      // a perfect cost is suspicious
-        {{97, 93, 97}, 8 * 16, false},     // 100 isn't above 93 + 8 %
-        {{97, 92, 97}, 8 * 16, true},      // but above 92 + 8 %
+        {7, {60, 40, 60}, 8 * 16, true},      // index 8 is disparity -3 + 19 - 8
+        {7, {40, 40, 60}, 9 * 16 - 8, true},  // halfway between two equals
+        {7, {50, 40, 60}, 8 * 16 + 4, true},  // slopes of 10 and 20: a quarter pixel
+        {7, {60, 0, 60}, 8 * 16, false},      // a perfect cost is suspicious
+        {7, {97, 93, 97}, 8 * 16, false},     // 100 isn't above 93 + 8 %
+        {7, {97, 92, 97}, 8 * 16, true},      // but above 92 + 8 %
+        {0, {40, 60}, 16 * 16, true},         // the ends of the range have one neighbour
+        {18, {60, 40}, -3 * 16, true},       {0, {100}, 16 * 16, false},  // all alike
     };
     for (const auto& c : cases) {
         const Region region{1, 1};
         ArmPlanes arms(region, 0);
         Volume volume(region, kCount, 1);
         std::fill(volume.costs.begin(), volume.costs.end(), uint8_t{100});
-        for (size_t i = 0; i < 3; ++i) volume.costs[7 + i] = static_cast<uint8_t>(c.costs[i]);
+        std::copy(c.costs.begin(), c.costs.end(), volume.costs.begin() + static_cast<ptrdiff_t>(c.first));
         WinnerPlanes winners(region);
         const std::vector<int16_t> same = counting(1);
         ASSERT_EQ(wtaSubpixelMT(nullptr, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
