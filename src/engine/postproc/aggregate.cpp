@@ -1,7 +1,7 @@
 #include "engine/postproc/aggregate.h"
 
 #include "engine/postproc/arms.h"
-#include "engine/postproc/region_means.h"
+#include "engine/postproc/region_sums.h"
 
 namespace tov {
 namespace {

@@ -73,8 +73,8 @@ struct Region {
     int width = 0;
     int height = 0;  ///< output rows; with a row list, the number of its entries
 
-    /// One per source row, and one per column of the same region. Null: everything is valid. Passes that
-    /// look along rows alone don't need colSpans.
+    /// One per source row, and one per column of the same region. Null: everything is valid. Only support
+    /// arms need colSpans.
     const RowSpan* rowSpans = nullptr;
     const ColumnSpan* colSpans = nullptr;
 

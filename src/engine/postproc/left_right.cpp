@@ -5,6 +5,7 @@
 #include <limits>
 #include <type_traits>
 
+#include "base/buf.h"
 #include "engine/postproc/spans.h"
 
 namespace tov {
@@ -143,9 +144,38 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
     std::fill(right + end, right + width, outside);
 }
 
-#define INSTANTIATE(T)                                                                       \
-    template void rightDisparityWta<T>(const T*, int16_t*, int, int, int, const ColumnMap&); \
-    template void rightDisparityWtaSpan<T>(const T*, int16_t*, int, RowSpan, int, int, const ColumnMap&);
+template <class T>
+Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
+                        Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map) {
+    const int width = region.width, dispCount = costs.dispCount;
+    const int64_t rowSize = region.rowSpans ? int64_t{width} * dispCount : 0;
+    const WorkBands rows = rowBands(region);
+    const Buf<T> unpacked = Buf<T>::alloc(rows.count * rowSize, mem);
+    if (!unpacked) return Status::noMemory;
+    forBands(pool, region.height, rows, [&](int first, int end, int band) {
+        T* const row = unpacked.data() + band * rowSize;
+        for (int y = first; y < end; ++y) {
+            if (!region.rowSpans) {
+                rightDisparityWta(costs.at(0, y), right.row(y), width, minDisp, dispCount, map);
+                continue;
+            }
+            const RowSpan span = region.rowSpans[y];
+            std::fill_n(row, rowSize, std::numeric_limits<T>::max());
+            if (span.length() > 0) {
+                std::copy_n(costs.at(span.x_begin, y), int64_t{span.length()} * dispCount,
+                            row + int64_t{span.x_begin} * dispCount);
+            }
+            rightDisparityWtaSpan(row, right.row(y), width, span, minDisp, dispCount, map);
+        }
+    });
+    return Status::ok;
+}
+
+#define INSTANTIATE(T)                                                                                    \
+    template void rightDisparityWta<T>(const T*, int16_t*, int, int, int, const ColumnMap&);              \
+    template void rightDisparityWtaSpan<T>(const T*, int16_t*, int, RowSpan, int, int, const ColumnMap&); \
+    template Status rightDisparityMT<T>(QcvParallelPool*, PlatMemHandle, const CostVolume<const T>&,      \
+                                        Plane<int16_t>, const Region&, int, const ColumnMap&);
 INSTANTIATE(uint8_t)
 INSTANTIATE(int16_t)
 INSTANTIATE(uint32_t)

@@ -2,7 +2,9 @@
 // costs, and are compared with the left ones pixel by pixel.
 #pragma once
 
+#include "base/status.h"
 #include "engine/postproc/disparity.h"
+#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -32,5 +34,10 @@ void rightDisparityWta(const T* costs, int16_t* right, int width, int minDisp, i
 template <class T>
 void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan span, int minDisp,
                            int dispCount, const ColumnMap& map);
+
+/// The right view's winners of all rows, span-packed costs or not. `mem` gives the room to unpack them.
+template <class T>
+Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
+                        Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map);
 
 }  // namespace tov

@@ -36,6 +36,13 @@ Winner<T> pickWinner(const T* costs, int count) {
     return {index, best, smallest()};
 }
 
+/// (runnerUp - best) / best with 14 fraction bits, at most 1; 0 where either cost is 0.
+template <class T>
+uint16_t uniquenessQ14(const Winner<T>& w) {
+    if (w.best == 0 || w.runnerUp == 0) return 0;
+    return static_cast<uint16_t>(std::min<int64_t>((int64_t{w.runnerUp} - w.best) * 16384 / w.best, 16384));
+}
+
 /// Refines a winner by its neighbours, mirrored at the ends of the range.
 template <class T>
 int winnerOffset(const T* costs, int count, int index) {
@@ -44,5 +51,12 @@ int winnerOffset(const T* costs, int count, int index) {
     const T after = costs[index < count - 1 ? index + 1 : count - 2];
     return subpixelOffset(before, costs[index], after);
 }
+
+/// The whole disparity with the smallest cost, and its uniquenessQ14, for every pixel; Invalid::outsideRegion
+/// and 0 outside `region`. Where every cost has the type's largest value the disparity is minDisp +
+/// dispCount, one more than any that is searched. T is uint8_t, int16_t or uint32_t.
+template <class T>
+void wtaUniquenessMT(QcvParallelPool* pool, const CostVolume<const T>& costs, Plane<int16_t> disparity,
+                     Plane<uint16_t> uniqueness, const Region& region, int minDisp);
 
 }  // namespace tov

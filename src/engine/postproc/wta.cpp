@@ -1,6 +1,6 @@
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/left_right.h"
-#include "engine/postproc/region_means.h"
+#include "engine/postproc/region_sums.h"
 #include "engine/postproc/winner.h"
 
 namespace tov {

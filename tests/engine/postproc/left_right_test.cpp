@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engine/postproc/fill_runs.h"
+#include "engine/postproc/spans.h"
 #include "region_fixture.h"
 #include "support/pools.h"
 
@@ -132,6 +133,38 @@ TYPED_TEST(RightDisparity, IsSearchedWhereTheSpanCanBeSeen) {
     }
     rightDisparityWtaSpan<T>(costs.data(), right.data(), 40, {}, 0, 16, columns);
     EXPECT_EQ(right, std::vector<int16_t>(40, -256));
+}
+
+TYPED_TEST(RightDisparity, IsTheSameFromAPackedVolume) {
+    using T = TypeParam;
+    constexpr int kCount = 16;
+    const test::Oval oval(50, 30);
+    std::vector<int32_t> offsets(30);
+    std::vector<T> packed(static_cast<size_t>(packVolumeRows(30, oval.rows.data(), kCount, offsets.data())));
+    std::mt19937 random(1);
+    for (T& cost : packed) cost = static_cast<T>(random() % 50);
+    const CostVolume<const T> volume{packed.data(), kCount, 0, offsets.data(), oval.rows.data()};
+    std::vector<T> full(50 * 30 * kCount, std::numeric_limits<T>::max());
+    for (int y = 0; y < 30; ++y) {
+        for (int x = oval.region.span(y).begin; x < oval.region.span(y).end; ++x) {
+            std::copy_n(volume.at(x, y), kCount, full.begin() + (y * 50 + x) * kCount);
+        }
+    }
+    const Columns columns(50, 1);
+    GuardedPlane<int16_t> inSpans(50, 30, 1), everywhere(50, 30, 2);
+    test::Pool pool;
+    ASSERT_EQ(rightDisparityMT<T>(pool, nullptr, volume, inSpans, oval.region, -3, columns), Status::ok);
+    ASSERT_EQ(rightDisparityMT<T>(pool, nullptr, {full.data(), kCount, 50 * kCount}, everywhere, {50, 30}, -3,
+                                  columns),
+              Status::ok);
+    for (int y = 0; y < 30; ++y) {
+        for (int x = 0; x < 50; ++x) {
+            // Where nothing is seen, the one says that it didn't look and the other that it found nothing.
+            const int found = everywhere.plane().at(x, y), packedFound = inSpans.plane().at(x, y);
+            ASSERT_EQ(found == -4 * 16 ? packedFound < -3 * 16 : packedFound == found, true)
+                << x << ", " << y;
+        }
+    }
 }
 
 TEST(FillInvalidRuns, FillsRunsAsWideAsTheStepHides) {
