@@ -33,13 +33,11 @@ Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
     if (dispCount > kMostCosts) return Status::invalid;
-    const Buf<uint32_t> sums = Buf<uint32_t>::alloc(int64_t{region.height} * dispCount, mem);
-    if (!sums) return Status::noMemory;
     TOV_TRY(crossAggregateHV(pool, mem, in, out, arms, region));
 
     const int outside = invalidCode(minDisp, Invalid::outsideRegion);
     const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
-        uint32_t* const costs = sums.data() + int64_t{y} * dispCount;
+        uint32_t costs[kMostCosts];
         const WinnerRow row(winners, y);
         const Range span = region.span(y);
         for (int x = 0; x < span.begin; ++x) row.set(x, outside, 0);
