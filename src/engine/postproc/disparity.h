@@ -13,6 +13,7 @@
 #include <type_traits>
 
 #include "base/plane.h"
+#include "engine/mat/spans.h"
 
 namespace tov {
 
@@ -34,25 +35,6 @@ enum class Invalid : int {
 constexpr int16_t invalidCode(int minDisp, Invalid reason) {
     return static_cast<int16_t>((minDisp - static_cast<int>(reason)) * 16);
 }
-
-/// Valid columns x_begin <= x < x_end of a row; (-1, -1) marks a row without any.
-struct RowSpan {
-    int16_t x_begin = -1;
-    int16_t x_end = -1;
-
-    bool empty() const { return x_begin == -1 && x_end == -1; }
-    int length() const { return x_end - x_begin; }
-};
-
-/// Valid rows y_begin <= y < y_end of a column; (-1, -1) marks a column without any.
-struct ColumnSpan {
-    int16_t y_begin = -1;
-    int16_t y_end = -1;
-
-    bool empty() const { return y_begin == -1 && y_end == -1; }
-    int length() const { return y_end - y_begin; }
-};
-static_assert(sizeof(RowSpan) == 4 && sizeof(ColumnSpan) == 4);
 
 struct Range {
     int begin = 0;
