@@ -22,9 +22,9 @@ Status domainTransformSmooth(QcvParallelPool* pool, PlatMemHandle mem, Plane<uin
                              float sigmaS, float sigmaR);
 
 /// Smooths `target` in place, guided by `guide`. Both have one channel and one size. With an 8-bit guide, a
-/// target of 8 or 16 unsigned bits and a whole sigmaS / sigmaR all passes round to the target's type;
-/// otherwise they run in single precision on the calling thread, and the result is truncated. Fails without
-/// memory only, with the target untouched.
+/// target of 8 or 16 unsigned bits and a whole sigmaS / sigmaR every pass rounds to the target's type;
+/// otherwise all run in single precision, and the result is truncated. Invalid: a negative sigmaS / sigmaR. A
+/// failure leaves the target untouched.
 Status domainTransformSmoothEx(QcvParallelPool* pool, PlatMemHandle mem, const ImageMat& guide,
                                ImageMat& target, int iterations, float sigmaS, float sigmaR);
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/filters/tile.h"
 #include "engine/filters/unroll.h"
-#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
@@ -22,11 +22,6 @@ constexpr Rectangle kDisc5[] = {{2, 1}, {1, 2}};
 constexpr Rectangle kDisc7[] = {{3, 1}, {2, 2}, {0, 3}};
 constexpr Rectangle kDisc9[] = {{4, 1}, {3, 3}, {0, 4}};
 
-constexpr int kMaxReach = 4;
-
-/// Columns that are worked on at a time, so that their intermediate values stay on the stack.
-constexpr int kTile = 1024;
-
 struct Largest {
     template <class T>
     T operator()(T a, T b) const {
@@ -40,44 +35,38 @@ struct Smallest {
     }
 };
 
-/// dst(x, y) for the columns from `left` to `right`.
 template <class Pick, const auto& shape, class T>
-void pickRow(Plane<const T> src, Plane<T> dst, int y, int left, int right) {
+void pickRow(Plane<const T> src, Plane<T> dst, Tile tile, int y) {
     constexpr Pick pick;
     constexpr int parts = std::size(shape);
     constexpr int reach = shape[parts - 1].halfHeight;
-    T columns[parts][kTile + 2 * kMaxReach];  // from column left - kMaxReach on
 
-    // Repeating the edge pixels changes no largest or smallest value, as the windows hold them already.
+    // Repeating edge pixels changes no extreme, as the windows hold them already.
     const T* above[reach + 1];
     const T* below[reach + 1];
     for (int i = 0; i <= reach; ++i) {
         above[i] = src.row(std::max(y - i, 0));
         below[i] = src.row(std::min(y + i, src.height - 1));
     }
-    const int first = std::max(left - kMaxReach, 0), end = std::min(right + kMaxReach, src.width);
-    const int shift = kMaxReach - left;
-    for (int x = first; x < end; ++x) {
+    Tile::Row<T> columns[parts];
+    for (int x = tile.first; x < tile.end; ++x) {
         T value = above[0][x];
         unroll<reach + 1>([&](auto i) {
             value = pick(value, pick(above[i][x], below[i][x]));
             unroll<parts>([&](auto part) {
-                if constexpr (shape[part].halfHeight == i) columns[part][x + shift] = value;
+                if constexpr (shape[part].halfHeight == i) columns[part][tile.index(x)] = value;
             });
         });
     }
-    for (auto& column : columns) {
-        std::fill_n(column, first + shift, column[first + shift]);
-        std::fill(column + end + shift, column + right + kMaxReach + shift, column[end + shift - 1]);
-    }
+    for (auto& column : columns) tile.repeatEdges<T>(column);
 
-    T* __restrict const out = dst.row(y) + left;
-    for (int x = 0; x < right - left; ++x) {
-        T value = columns[0][x + kMaxReach];
+    T* __restrict const out = dst.row(y);
+    for (int x = tile.left; x < tile.right; ++x) {
+        T value = columns[0][tile.index(x)];
         unroll<parts>([&](auto part) {
-            unroll<2 * shape[part].halfWidth + 1>([&](auto i) {
-                value = pick(value, columns[part][x + kMaxReach - shape[part].halfWidth + i]);
-            });
+            constexpr int half = shape[part].halfWidth;
+            unroll<2 * half + 1>(
+                [&](auto i) { value = pick(value, columns[part][tile.index(x) + i - half]); });
         });
         out[x] = value;
     }
@@ -85,12 +74,7 @@ void pickRow(Plane<const T> src, Plane<T> dst, int y, int left, int right) {
 
 template <class Pick, const auto& shape, class T>
 void pickPlane(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
-    forBands(pool, src.height, bands(8), [&](int first, int end, int) {
-        for (int left = 0; left < src.width; left += kTile) {
-            const int right = std::min(left + kTile, src.width);
-            for (int y = first; y < end; ++y) pickRow<Pick, shape>(src, dst, y, left, right);
-        }
-    });
+    forTiles(pool, src.width, src.height, [&](Tile tile, int y) { pickRow<Pick, shape>(src, dst, tile, y); });
 }
 
 }  // namespace
