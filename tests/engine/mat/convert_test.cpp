@@ -5,9 +5,9 @@
 #include <cmath>
 #include <vector>
 
+#include "base/mat3.h"
 #include "engine/mat/draw.h"
 #include "engine/mat/image_desc.h"
-#include "engine/mat/mat3.h"
 #include "engine/mat/rotate.h"
 
 namespace tov {

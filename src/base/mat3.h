@@ -1,4 +1,4 @@
-// 3 x 3 matrices in double precision, row by row: homographies, rotations, corrections.
+// 3 x 3 matrices in double precision, row by row, and 3-vectors: homographies, rotations, corrections.
 #pragma once
 
 #include <array>
@@ -38,6 +38,25 @@ inline Mat3 inverse(const Mat3& x) {
         {(a[4] * a[8] - a[5] * a[7]) * f, (a[2] * a[7] - a[1] * a[8]) * f, (a[1] * a[5] - a[2] * a[4]) * f,
          (a[5] * a[6] - a[3] * a[8]) * f, (a[0] * a[8] - a[2] * a[6]) * f, (a[2] * a[3] - a[0] * a[5]) * f,
          (a[3] * a[7] - a[4] * a[6]) * f, (a[1] * a[6] - a[0] * a[7]) * f, (a[0] * a[4] - a[1] * a[3]) * f}};
+}
+
+using Vec3 = std::array<double, 3>;
+
+inline Vec3 operator*(const Mat3& a, const Vec3& v) {
+    return {a(0, 0) * v[0] + a(0, 1) * v[1] + a(0, 2) * v[2],
+            a(1, 0) * v[0] + a(1, 1) * v[1] + a(1, 2) * v[2],
+            a(2, 0) * v[0] + a(2, 1) * v[1] + a(2, 2) * v[2]};
+}
+
+inline Mat3 transposed(const Mat3& a) {
+    return {{a.m[0], a.m[3], a.m[6], a.m[1], a.m[4], a.m[7], a.m[2], a.m[5], a.m[8]}};
+}
+
+inline Vec3 scaled(const Vec3& v, double s) { return {v[0] * s, v[1] * s, v[2] * s}; }
+inline double dot(const Vec3& a, const Vec3& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+inline double length(const Vec3& v) { return std::sqrt(dot(v, v)); }
+inline Vec3 cross(const Vec3& a, const Vec3& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
 }  // namespace tov

@@ -1,0 +1,63 @@
+// A calibrated camera pair as the rectification sees it.
+//
+// A ray (x, y, 1) at radius r from the axis lands at (cx + fx x g, cy + fy y g) with
+// g = 1 + k1 r^2 + k2 r^4 + k3 r^6 + o1 r + o2 r^3 + o3 r^5.
+//
+// A second form of the same curve is a table of 11 values: 100 (g - 1) at 0, 0.1, ... 1.0 of the distance
+// from the principal point to the image corner.
+#pragma once
+
+#include <array>
+#include <cmath>
+
+#include "base/mat3.h"
+#include "tovalin/rectification.h"
+
+namespace tov {
+
+struct ImageSize {
+    int width = 0;
+    int height = 0;
+    bool operator==(const ImageSize&) const = default;
+};
+
+struct CameraModel {
+    double fx = 0, fy = 0, cx = 0, cy = 0;
+    double k1 = 0, k2 = 0, k3 = 0;
+    double p1 = 0, p2 = 0;  ///< tangential; only maps that undistort first use them
+    double o1 = 0, o2 = 0, o3 = 0;
+
+    double radial(double r2) const {
+        const double r = std::sqrt(r2);
+        return 1 + r2 * (k1 + r2 * (k2 + r2 * k3)) + r * (o1 + r2 * (o2 + r2 * o3));
+    }
+    /// The undistorted place of a pixel.
+    std::array<double, 2> undistorted(double u, double v) const;
+};
+
+/// The second camera sees X at R X + T. Translations up to 0.05 count as zero.
+struct CameraPair {
+    CameraModel camera[2];
+    ImageSize calibrated[2];  ///< the images that the principal points refer to; 0 x 0 when not known
+    Vec3 rotation{};          ///< as a vector
+    Vec3 translation{};
+
+    explicit CameraPair(const _tagRecCalibParam& record);
+
+    /// Moves the principal points to centred images of another size.
+    void centreOn(ImageSize first, ImageSize second);
+};
+
+using DistortionCurve = std::array<float, 11>;
+
+/// 100 (g - 1) at tenths of `radius` pixels.
+DistortionCurve curveOf(const CameraModel& camera, double radius);
+
+/// Splits a value that holds 100 size + coefficient.
+struct PackedSize {
+    int size;
+    float rest;
+    explicit PackedSize(float packed);
+};
+
+}  // namespace tov
