@@ -12,4 +12,8 @@ namespace tov {
 /// mean; beyond, a sum now and then comes out one lower. The planes have one size and don't overlap.
 Status boxFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int radius);
 
+/// The sums themselves, modulo 2^32, for three interleaved channels: both planes are three times as wide as
+/// the image.
+Status boxSumC3(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst, int radius);
+
 }  // namespace tov

@@ -1,7 +1,9 @@
 // The same small function for every pixel of one or more planes.
 //
-//     mapPixels(pool, mask, [](uint8_t a, uint8_t b) { return a & b; }, first, second);
+//     mapPixels(pool, mask, first, second, [](uint8_t a, uint8_t b) { return a & b; });
 #pragma once
+
+#include <algorithm>
 
 #include "base/plane.h"
 #include "imgproc/parallel/bands.h"
@@ -9,20 +11,36 @@
 namespace tov {
 
 namespace detail {
+
 template <class T, class F, class... S>
-inline void mapRow(T* out, int width, F f, const S*... in) {
-    // The output may be one of the inputs: each pixel is read before it is written.
+void mapRow(T* out, int width, F f, const S*... in) {
+    // The output may be one of the inputs, but only at the same pixel, which is read before it is written.
 #pragma GCC ivdep
     for (int x = 0; x < width; ++x) out[x] = static_cast<T>(f(in[x]...));
 }
+
+template <class T, class F, class... S>
+void mapPlanes(QcvParallelPool* pool, Plane<T> dst, F f, Plane<S>... srcs) {
+    const int width = std::min({dst.width, srcs.width...}), height = std::min({dst.height, srcs.height...});
+    forBands(pool, height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) mapRow(dst.row(y), width, f, srcs.row(y)...);
+    });
+}
+
 }  // namespace detail
 
-/// dst(x, y) = f(srcs(x, y)...). The sources are at least as large as `dst`, which may be one of them.
-template <class T, class F, class... S>
-void mapPixels(QcvParallelPool* pool, Plane<T> dst, F f, Plane<S>... srcs) {
-    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) detail::mapRow(dst.row(y), dst.width, f, srcs.row(y)...);
-    });
+/// dst(x, y) = f(a(x, y), ...) wherever all planes have a pixel. `dst` may be one of the sources.
+template <class T, class A, class F>
+void mapPixels(QcvParallelPool* pool, Plane<T> dst, Plane<A> a, F f) {
+    detail::mapPlanes(pool, dst, f, a);
+}
+template <class T, class A, class B, class F>
+void mapPixels(QcvParallelPool* pool, Plane<T> dst, Plane<A> a, Plane<B> b, F f) {
+    detail::mapPlanes(pool, dst, f, a, b);
+}
+template <class T, class A, class B, class C, class F>
+void mapPixels(QcvParallelPool* pool, Plane<T> dst, Plane<A> a, Plane<B> b, Plane<C> c, F f) {
+    detail::mapPlanes(pool, dst, f, a, b, c);
 }
 
 }  // namespace tov

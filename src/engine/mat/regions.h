@@ -26,15 +26,14 @@ struct FloodStats {
     int height() const { return maxY - minY + 1; }
 };
 
-/// A scan-line fill. Its queue is made once for an image size and serves any number of fills.
+/// Fills run by run. The queue of runs is made once for an image and serves any number of fills.
 class FloodFill {
   public:
-    /// Sides up to 65535.
-    explicit FloodFill(Plane<uint8_t> labels, PlatMemHandle memory = nullptr)
-        : labels_(labels),
-          capacity_(2 * std::max(labels.width, labels.height) + 2),
-          queue_(Buf<Segment>::alloc(capacity_, memory)) {}
-    explicit operator bool() const { return static_cast<bool>(queue_); }
+    explicit FloodFill(Plane<uint8_t> labels, PlatMemHandle memory = nullptr);
+
+    /// False without memory. A rare, finely branched region outgrows the queue; when there is no more memory
+    /// for it, the region is filled in part and the object false from then on.
+    explicit operator bool() const { return complete_; }
 
     /// Gives the region of the seed the label `value`. Connectivity 8 crosses corners; any other value
     /// doesn't. onPixel(x, y) is called once for every pixel, the seed first.
@@ -42,46 +41,25 @@ class FloodFill {
     FloodStats operator()(__tag_point seed, uint8_t value, int connectivity, OnPixel onPixel) {
         if (seed.x < 0 || seed.y < 0 || seed.x >= labels_.width || seed.y >= labels_.height) return {};
         old_ = labels_.at(seed.x, seed.y);
-        if (old_ == value) return {};
+        if (old_ == value || !complete_) return {};
         value_ = value;
+        reach_ = connectivity == 8 ? 1 : 0;
+
         FloodStats stats{0, seed.x, seed.y, seed.x, seed.y};
-        const int reach = connectivity == 8 ? 1 : 0;
-        const auto [left, right] = fillRun(seed.x, seed.y, onPixel);
-        int read = 0, write = 0;
-        const auto push = [&](int y, int l, int r, int parentLeft, int parentRight, int direction) {
-            queue_[write] = {static_cast<uint16_t>(y),
-                             static_cast<uint16_t>(l),
-                             static_cast<uint16_t>(r),
-                             parentLeft,
-                             parentRight,
-                             static_cast<int16_t>(direction)};
-            write = write + 1 == capacity_ ? 0 : write + 1;
-        };
-        push(seed.y, left, right, right + 1, right, 1);
-        do {
-            const Segment s = queue_[read];
-            read = read + 1 == capacity_ ? 0 : read + 1;
-            stats.area += static_cast<uint32_t>(s.right - s.left + 1);
-            stats.minX = std::min<int>(stats.minX, s.left);
-            stats.maxX = std::max<int>(stats.maxX, s.right);
-            stats.minY = std::min<int>(stats.minY, s.y);
-            stats.maxY = std::max<int>(stats.maxY, s.y);
-            const auto scan = [&](int direction, int from, int to) {
-                const int y = s.y + direction;
-                if (y < 0 || y >= labels_.height) return;
-                const uint8_t* const row = labels_.row(y);
-                for (int x = std::max(from, 0); x <= std::min(to, labels_.width - 1); ++x) {
-                    if (row[x] != old_) continue;
-                    const auto [l, r] = fillRun(x, y, onPixel);
-                    push(y, l, r, s.left, s.right, -direction);
-                    x = r + 1;
-                }
-            };
-            // On the row that this segment was found from, only what the parent doesn't cover is new.
-            scan(-s.direction, s.left - reach, s.right + reach);
-            scan(s.direction, s.left - reach, s.parentLeft - 1);
-            scan(s.direction, s.parentRight + 1, s.right + reach);
-        } while (read != write);
+        const Run first = fillRun(seed.x, seed.y, onPixel);
+        push({first, seed.y, {first.right + 1, first.right}, 1});  // an empty parent: both rows are new
+        while (pending_ > 0) {
+            const Segment s = pop();
+            stats.area += static_cast<uint32_t>(s.run.right - s.run.left + 1);
+            stats.minX = std::min(stats.minX, s.run.left);
+            stats.maxX = std::max(stats.maxX, s.run.right);
+            stats.minY = std::min(stats.minY, s.y);
+            stats.maxY = std::max(stats.maxY, s.y);
+            // On the parent's row, only what the parent doesn't cover is new.
+            scan(s, -s.toParent, {s.run.left - reach_, s.run.right + reach_}, onPixel);
+            scan(s, s.toParent, {s.run.left - reach_, s.parent.left - 1}, onPixel);
+            scan(s, s.toParent, {s.parent.right + 1, s.run.right + reach_}, onPixel);
+        }
         return stats;
     }
 
@@ -90,14 +68,31 @@ class FloodFill {
     }
 
   private:
-    struct Segment {
-        uint16_t y, left, right;
-        int32_t parentLeft, parentRight;
-        int16_t direction;  // toward the row that it was found from
-    };
     struct Run {
         int left, right;
     };
+    /// A filled run whose neighbours are still to be looked at, and the run on the next row that led to it.
+    struct Segment {
+        Run run;
+        int y;
+        Run parent;
+        int toParent;  // -1 or 1 row
+    };
+
+    /// Fills every run of the region that begins or goes on in `range` of a row next to the segment.
+    template <class OnPixel>
+    void scan(const Segment& s, int direction, Run range, OnPixel& onPixel) {
+        const int y = s.y + direction;
+        if (y < 0 || y >= labels_.height) return;
+        const uint8_t* const row = labels_.row(y);
+        const int end = std::min(range.right, labels_.width - 1);
+        for (int x = std::max(range.left, 0); x <= end; ++x) {
+            if (row[x] != old_) continue;
+            const Run run = fillRun(x, y, onPixel);
+            push({run, y, s.run, -direction});
+            x = run.right + 1;
+        }
+    }
 
     template <class OnPixel>
     Run fillRun(int x, int y, OnPixel& onPixel) {
@@ -113,10 +108,26 @@ class FloodFill {
         return {left, right};
     }
 
+    void push(const Segment& s) {
+        if (pending_ == queue_.size() && !grow()) return;
+        const int64_t at = read_ + pending_++;
+        queue_[at < queue_.size() ? at : at - queue_.size()] = s;
+    }
+    Segment pop() {
+        const Segment s = queue_[read_];
+        read_ = read_ + 1 == queue_.size() ? 0 : read_ + 1;
+        --pending_;
+        return s;
+    }
+    bool grow();
+
     Plane<uint8_t> labels_;
-    int capacity_;
-    Buf<Segment> queue_;
+    PlatMemHandle memory_;
+    Buf<Segment> queue_;  // a ring: `pending_` segments from `read_` on
+    int64_t read_ = 0, pending_ = 0;
+    bool complete_;
     uint8_t old_ = 0, value_ = 0;
+    int reach_ = 0;
 };
 
 /// The fill above, with the rounded mean of `values` over the region.
@@ -145,6 +156,17 @@ inline FloodStats floodFillMaxChroma(FloodFill& fill, __tag_point seed, uint8_t 
         if (strength(p) <= most) return;
         most = strength(p);
         best = p;
+    });
+}
+
+/// With the numbers of the region's pixels that are set in two masks.
+inline FloodStats floodFillCount2(FloodFill& fill, __tag_point seed, uint8_t value, int connectivity,
+                                  Plane<const uint8_t> mask1, Plane<const uint8_t> mask2, uint32_t& count1,
+                                  uint32_t& count2) {
+    count1 = count2 = 0;
+    return fill(seed, value, connectivity, [&](int x, int y) {
+        count1 += mask1.at(x, y) != 0;
+        count2 += mask2.at(x, y) != 0;
     });
 }
 

@@ -2,88 +2,159 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "base/buf.h"
+#include "base/numeric.h"
+#include "engine/mat/box_sums.h"
 #include "engine/mat/image_mat.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
 
-enum class Columns { replicate, centre, mirror };
+/// The weights of one direction; both directions have the same.
+template <int... W>
+struct Kernel {
+    static constexpr int taps = sizeof...(W), radius = taps / 2;
+    static constexpr int weight[] = {W...};
 
-/// Sums each column over the window's rows first, then each row of these sums: both run over whole rows.
-template <Columns border, size_t N, class Finish>
-Status smooth(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-              const std::array<int, N>& weights, Finish finish) {
-    constexpr int radius = static_cast<int>(N) / 2, taps = static_cast<int>(N);
-    constexpr int rowMode = border == Columns::mirror ? kBorderReflect101 : kBorderReplicate;
-    const auto weight = [&](int i) { return static_cast<uint32_t>(weights[static_cast<size_t>(i)]); };
-    const int width = src.width;
+    /// The weighted sum of value(0) to value(taps - 1).
+    template <class Sum, class Value>
+    static Sum sum(Value value) {
+        Sum s = 0;
+        for (int i = 0; i < taps; ++i) s = static_cast<Sum>(s + static_cast<Sum>(weight[i]) * value(i));
+        return s;
+    }
+};
+
+/// Calls row(y, sums) for y = 0 .. rows - 1, where sums[i] is the weighted sum of element i of the source
+/// rows around row `step` y. Before and behind the sums is room for the kernel to reach over the edges.
+template <class K, int C, class Sum, class T, class Row>
+Status forColumnSums(QcvParallelPool* pool, Plane<const T> src, BorderMode mode, int rows, int step,
+                     Row row) {
     const BandRule rule = bands(8);
-    const int64_t perBand = int64_t{width} + 2 * radius;
-    const Buf<uint16_t> sums = Buf<uint16_t>::alloc(rule.count * perBand);
-    if (!sums) return Status::noMemory;
-
-    forBands(pool, src.height, rule, [&](int first, int end, int band) {
-        uint16_t* const sum = sums.data() + band * perBand + radius;
+    const int64_t perBand = int64_t{src.width} + 2 * C * K::radius;
+    const Buf<Sum> scratch = Buf<Sum>::alloc(rule.count * perBand);
+    if (!scratch) return Status::noMemory;
+    forBands(pool, rows, rule, [&](int first, int end, int band) {
+        Sum* __restrict const sums = scratch.data() + band * perBand + C * K::radius;
         for (int y = first; y < end; ++y) {
-            const uint8_t* rows[N];
-            for (int j = 0; j < taps; ++j)
-                rows[j] = src.row(borderInterpolate(y + j - radius, src.height, rowMode));
-            for (int x = 0; x < width; ++x) {
-                int s = 0;
-                for (int j = 0; j < taps; ++j) s += static_cast<int>(weight(j)) * rows[j][x];
-                sum[x] = static_cast<uint16_t>(s);
-            }
-            for (int i = 1; i <= radius; ++i) {
-                sum[-i] = sum[borderInterpolate(-i, width, rowMode)];
-                sum[width - 1 + i] = sum[borderInterpolate(width - 1 + i, width, rowMode)];
-            }
-            uint8_t* const out = dst.row(y);
-            for (int x = 0; x < width; ++x) {
-                uint32_t s = 0;
-                for (int i = 0; i < taps; ++i) s += weight(i) * sum[x + i - radius];
-                out[x] = finish(s);
-            }
-            if (border == Columns::centre) {
-                const auto edge = [&](int x) {
-                    uint32_t s = 0;
-                    for (int i = 0; i < taps; ++i) {
-                        const int at = x + i - radius;
-                        s += weight(i) * sum[at < 0 || at >= width ? x : at];
-                    }
-                    out[x] = finish(s);
-                };
-                for (int x = 0; x < std::min(radius, width); ++x) edge(x);
-                for (int x = std::max(width - radius, 0); x < width; ++x) edge(x);
-            }
+            const T* in[K::taps];
+            for (int i = 0; i < K::taps; ++i)
+                in[i] = src.row(borderInterpolate(step * y + i - K::radius, src.height, mode));
+            for (int x = 0; x < src.width; ++x)
+                sums[x] = K::template sum<Sum>([&](int i) { return in[i][x]; });
+            row(y, sums);
         }
     });
     return Status::ok;
 }
 
+/// Continues a row of `width` pixels on both sides.
+template <class K, int C, class Sum>
+void extend(Sum* sums, int width, BorderMode mode) {
+    const auto copy = [&](int x) {
+        std::copy_n(sums + C * borderInterpolate(x, width, mode), C, sums + C * x);
+    };
+    for (int i = 1; i <= K::radius; ++i) copy(-i), copy(width - 1 + i);
+}
+
+/// dst = finish(weighted sum of the pixels around). `Sum` holds a column's sum, `Total` that of the window.
+template <class K, class Total, int C = 1, class Sum = uint16_t, class T, class Finish>
+Status smooth(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, BorderMode mode, Finish finish) {
+    return forColumnSums<K, C, Sum>(pool, src, mode, src.height, 1, [=](int y, Sum* sums) {
+        extend<K, C>(sums, src.width / C, mode);
+        T* __restrict const out = dst.row(y);
+        const Sum* const from = sums - C * K::radius;
+        for (int x = 0; x < src.width; ++x) {
+            out[x] = static_cast<T>(finish(K::template sum<Total>([&](int i) { return from[x + C * i]; })));
+        }
+    });
+}
+
+/// A division by 2^Shift; the sums leave room for the rounding in their own type.
+template <int Shift>
+constexpr auto rounded =
+    [](auto sum) { return static_cast<decltype(sum)>(sum + (1 << (Shift - 1))) >> Shift; };
+
 }  // namespace
 
 Status blur3Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    return smooth<Columns::replicate>(pool, src, dst, std::array{1, 2, 1},
-                                      [](uint32_t s) { return static_cast<uint8_t>((s + 8) >> 4); });
+    return smooth<Kernel<1, 2, 1>, uint16_t>(pool, src, dst, kBorderReplicate, rounded<4>);
 }
 
 Status blur5Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    return smooth<Columns::replicate>(pool, src, dst, std::array{1, 4, 6, 4, 1},
-                                      [](uint32_t s) { return static_cast<uint8_t>((s + 128) >> 8); });
+    return smooth<Kernel<1, 4, 6, 4, 1>, uint16_t>(pool, src, dst, kBorderReplicate, rounded<8>);
 }
 
 Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    return smooth<Columns::centre>(pool, src, dst, std::array{8, 28, 56, 72, 56, 28, 8},
-                                   [](uint32_t s) { return static_cast<uint8_t>((s + 32768) >> 16); });
+    using K = Kernel<8, 28, 56, 72, 56, 28, 8>;
+    const int width = src.width;
+    return forColumnSums<K, 1, uint16_t>(
+        pool, src, kBorderReplicate, src.height, 1, [=](int y, uint16_t* sums) {
+            uint8_t* __restrict const out = dst.row(y);
+            const auto pixel = [&](int x, auto column) {
+                const auto value = [&](int i) { return sums[column(x + i - K::radius)]; };
+                out[x] = static_cast<uint8_t>(rounded<16>(K::sum<uint32_t>(value)));
+            };
+            const int inner = std::min(K::radius, width), outer = std::max(width - K::radius, inner);
+            for (int x = inner; x < outer; ++x) pixel(x, [](int at) { return at; });
+            const auto edge = [&](int x) {
+                pixel(x, [=](int at) { return at < 0 || at >= width ? x : at; });
+            };
+            for (int x = 0; x < inner; ++x) edge(x);
+            for (int x = outer; x < width; ++x) edge(x);
+        });
+}
+
+Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
+    using K = Kernel<1, 4, 6, 4, 1>;
+    const int used = (src.width - 1) / 2 * 2 + 1;
+    const auto row = [=](int y, uint16_t* sums) {
+        extend<K, 3>(sums, used, kBorderReplicate);
+        uint8_t* const out = dst.as<uint8_t>().row(y);
+        for (int x = 0; x < dst.width; ++x) {
+            for (int c = 0; c < 3; ++c) {
+                const uint16_t* const from = sums + 3 * (2 * x - K::radius) + c;
+                out[3 * x + c] =
+                    static_cast<uint8_t>(rounded<8>(K::sum<uint32_t>([&](int i) { return from[3 * i]; })));
+            }
+        }
+    };
+    return forColumnSums<K, 3, uint16_t>(pool, src.as<const uint8_t>(), kBorderReplicate, dst.height, 2, row);
 }
 
 Status mean3x3Band(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    constexpr uint32_t ninth = (1u << 22) / 9;
-    return smooth<Columns::mirror>(pool, src, dst, std::array{1, 1, 1}, [](uint32_t s) {
-        return static_cast<uint8_t>((s * ninth + (1u << 21)) >> 22);
+    // Rounds to the nearest ninth's multiple exactly for every sum of nine bytes.
+    const auto ninth = [](uint16_t sum) { return (sum + 4u) * 7282u >> 16; };
+    return smooth<Kernel<1, 1, 1>, uint16_t>(pool, src, dst, kBorderReflect101, ninth);
+}
+
+Status boxSum3x3C3Band(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
+    const auto same = [](uint32_t sum) { return sum; };
+    return smooth<Kernel<1, 1, 1>, uint32_t, 3, uint32_t>(pool, src, dst, kBorderReflect101, same);
+}
+
+Status expWeightFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int scale,
+                       int radius, int sigma) {
+    // A difference's gain; the table is as long as differences can be, d + 255 = 0 .. 510.
+    std::array<int32_t, 511> gain;
+    const auto s = static_cast<float>(sigma);
+    for (int d = 0; d < 256; ++d) {
+        const float curve = 1 - std::exp(static_cast<float>(-d * d) / ((s + s) * s));
+        const auto value = truncSat<int32_t>(curve * static_cast<float>(scale) + 0.5f);
+        gain[static_cast<size_t>(255 + d)] = gain[static_cast<size_t>(255 - d)] = value;
+    }
+    const uint32_t reciprocal = boxReciprocal(radius);
+    return forBoxSums<1>(pool, src, radius, [=, &gain](int y, const uint32_t* low, const uint32_t* high) {
+        const uint8_t* const in = src.row(y);
+        uint8_t* const out = dst.row(y);
+        for (int x = 0; x < src.width; ++x) {
+            const int mean = static_cast<int>((high[x] - low[x]) * reciprocal >> 22);
+            const int d = std::max(in[x] - mean, -25);
+            out[x] = clampU8((in[x] * 128 + d * gain[static_cast<size_t>(255 + d)]) >> 7);
+        }
     });
 }
 

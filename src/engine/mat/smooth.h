@@ -1,4 +1,5 @@
-// Small separable smoothing filters for 8-bit planes. Source and destination have one size and don't overlap.
+// Small separable smoothing filters, and a filter that does the opposite. Source and destination have one
+// size unless stated, and don't overlap.
 #pragma once
 
 #include "base/plane.h"
@@ -7,13 +8,27 @@
 
 namespace tov {
 
-Status blur3Tap(QcvParallelPool* pool, Plane<const uint8_t> src,
-                Plane<uint8_t> dst);  ///< 1 2 1 in both directions
-Status blur5Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);  ///< 1 4 6 4 1
-/// 8 28 56 72 56 28 8. A column outside counts as the pixel in the middle; the other two repeat the edge.
+/// Weights 1 2 1 in both directions, rounded; edge pixels repeat outside.
+Status blur3Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+/// The same with 1 4 6 4 1.
+Status blur5Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+/// The same with 8 28 56 72 56 28 8, except that a column outside counts as the one in the window's middle.
 Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
-/// The rounded mean of 3 x 3 pixels; the pixel beyond an edge is the one inside it, mirrored.
+/// One level of a colour pyramid: 1 4 6 4 1 around every second pixel. `dst` has half the size, rounded
+/// either way. The last column of an even width isn't read.
+Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
+
+/// The rounded mean of 3 x 3 pixels. Edges are mirrored: the pixel outside is the one inside the edge pixel.
 Status mean3x3Band(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+/// The sum of the same window, modulo 2^32, for three interleaved channels: both planes are three times as
+/// wide as the image.
+Status boxSum3x3C3Band(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);
+
+/// Local contrast: moves every pixel away from the mean m of the (2 radius + 1)^2 pixels around it,
+///     dst = src + d G(d) / 128,  d = max(src - m, -25),  G(d) = scale (1 - exp(-d^2 / (2 sigma^2))),
+/// so that differences up to about sigma, which are noise, hardly grow. G is rounded, m and dst rounded down.
+Status expWeightFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int scale,
+                       int radius, int sigma);
 
 }  // namespace tov

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <numeric>
 
+#include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
 
 namespace tov {
@@ -43,16 +45,7 @@ Sample measure(const ImageMat& m) {
     return s;
 }
 
-uint8_t level(double x) { return static_cast<uint8_t>(std::min(static_cast<int>(x + 0.5), 255)); }
-
-ToneTable powerCurve(float g) {
-    ToneTable t;
-    for (int i = 0; i < 256; ++i) {
-        const float value = std::pow(static_cast<float>(i) / 255.0f, g) * 255.0f;
-        t[static_cast<size_t>(i)] = static_cast<uint8_t>(value + 0.5f);
-    }
-    return t;
-}
+uint8_t level(double x) { return truncSat<uint8_t>(x + 0.5); }
 
 ToneTable logCurve(double x, double white) {
     ToneTable t;
@@ -83,7 +76,7 @@ ToneTable toneCurveSearch(const Sample& reference, const Sample& target) {
     if (reference.mean() <= target.mean()) {
         float step = 0.1f;
         for (float g = 1.1f;; g += step) {
-            table = powerCurve(g);
+            table = gammaLut(g);
             const int64_t ratio = percent(table);
             if (ratio < 101) break;
             if (ratio < 110) step = 0.05f;
@@ -101,6 +94,17 @@ ToneTable toneCurveSearch(const Sample& reference, const Sample& target) {
     }
     smoothTable(table);
     return table;
+}
+
+/// Which share of every second pixel is at most i.
+std::array<double, 256> distribution(const ImageMat& m) {
+    Sample s;
+    for (int y = 0; y < m.rows; y += 2) s.addRow(m.row(y), 0, m.cols, 2);
+    std::array<double, 256> f;
+    double sum = 0;
+    for (size_t i = 0; i < 256; ++i)
+        f[i] = sum += static_cast<double>(s.histogram[i]) * (1.0 / static_cast<double>(s.count));
+    return f;
 }
 
 bool alike(const Sample& a, const Sample& b) { return 20 * std::abs(a.mean() - b.mean()) < a.mean(); }
@@ -148,16 +152,43 @@ void toneMatchApply(const ImageMat& reference, ImageMat& target, const RowSpan* 
     }
 }
 
+void histogramMatch(const ImageMat& reference, ImageMat& target) {
+    if (reference.empty() || target.empty()) return;
+    const auto from = distribution(reference), to = distribution(target);
+    ToneTable raw{};
+    for (size_t i = 0; i < 256; ++i) {
+        const auto fits = [&](double f) { return f >= to[i] && f - to[i] < 1; };
+        const auto j = std::find_if(from.begin(), from.end(), fits);
+        raw[i] = j != from.end() ? static_cast<uint8_t>(j - from.begin()) : raw[i - (i > 0)];
+    }
+    // Noise decides what the darkest values match; a ramp doesn't tear them apart.
+    for (size_t i = 0; i < 16; ++i) raw[i] = static_cast<uint8_t>((i * raw[16] + 8) >> 4);
+    ToneTable table;
+    for (size_t i = 1; i < 255; ++i)
+        table[i] = static_cast<uint8_t>((raw[i - 1] + 2 * raw[i] + raw[i + 1] + 2) >> 2);
+    table[0] = static_cast<uint8_t>((raw[0] + raw[1] + 1) >> 1);
+    table[255] = static_cast<uint8_t>((raw[254] + raw[255] + 1) >> 1);
+    applyTone(nullptr, table, target.plane());
+}
+
 ToneTable toneGammaLut(double x, double white) {
     if (x > 1) return logCurve(x, white);
     ToneTable t;
-    for (size_t i = 0; i < 256; ++i) t[i] = static_cast<uint8_t>(i);
+    std::iota(t.begin(), t.end(), uint8_t{0});
+    return t;
+}
+
+ToneTable gammaLut(float g) {
+    ToneTable t;
+    for (int i = 0; i < 256; ++i) {
+        const float value = std::pow(static_cast<float>(i) / 255.0f, g) * 255.0f;
+        t[static_cast<size_t>(i)] = static_cast<uint8_t>(value + 0.5f);
+    }
     return t;
 }
 
 void applyTone(QcvParallelPool* pool, const ToneTable& table, Plane<uint8_t> plane) {
-    mapPixels(
-        pool, plane, [&table](uint8_t p) { return table[p]; }, Plane<const uint8_t>(plane));
+    mapPixels(pool, plane, plane, [&table](uint8_t p) { return table[p]; });
 }
 
 }  // namespace tov

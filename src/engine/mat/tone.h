@@ -18,6 +18,11 @@ void toneMatchMatrices(const ImageMat& reference, ImageMat& target, MatRect wind
 void toneMatchApply(const ImageMat& reference, ImageMat& target, const RowSpan* referenceSpans,
                     const RowSpan* targetSpans);
 
+/// Gives `target` the distribution of the reference's values instead of its mean only.
+void histogramMatch(const ImageMat& reference, ImageMat& target);
+
+/// A power curve, 255 (i / 255)^g rounded: darkens for g above 1.
+ToneTable gammaLut(float g);
 /// A logarithmic curve that brightens, the more the larger `x` (above 1), and reaches 255 at `white`.
 ToneTable toneGammaLut(double x, double white);
 
