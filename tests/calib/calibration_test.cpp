@@ -1,0 +1,164 @@
+#include "tovalin/calibration.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "calib/container.h"
+#include "support/scene/scene.h"
+
+namespace tov {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+Bytes moduleContainer(bool mainFirst = true) {
+    const Bytes module = scene::moduleCalibration(scene::phoneRig());
+    Bytes out(kContainerSize);
+    EXPECT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, mainFirst, out.data(), kContainerSize), 0);
+    return out;
+}
+
+TEST(Calibration, ModuleDataComesBack) {
+    const scene::Rig rig = scene::phoneRig();
+    for (const bool mainFirst : {true, false}) {
+        CalibRecordD24 d{};
+        CalibRecordF24 f{};
+        const Bytes container = moduleContainer(mainFirst);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeD(container.data(), kContainerSize, &d), 0);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeF(container.data(), kContainerSize, &f), 0);
+        EXPECT_NEAR(d.v[mainFirst ? 16 : 20], rig.main.focal, 1e-3);
+        EXPECT_NEAR(d.v[mainFirst ? 18 : 22], rig.main.cx, 1e-6);
+        EXPECT_EQ(d.v[8], 400000);
+        EXPECT_NEAR(d.v[3], mainFirst ? -20 : 20, 1e-5);
+        EXPECT_NEAR(d.v[mainFirst ? 6 : 11], rig.main.k1, 1e-6);
+        for (int i = 0; i < 24; ++i) EXPECT_FLOAT_EQ(f.v[i], static_cast<float>(d.v[i])) << i;
+
+        CalibRecordD24 swapped{}, flipped{};
+        ASSERT_EQ(TOV_GEOMKIT_DecodeD_sc(container.data(), kContainerSize, &swapped), 0);
+        EXPECT_EQ(swapped.v[16], d.v[20]);
+        EXPECT_EQ(swapped.v[3], -d.v[3]);
+        EXPECT_NEAR(swapped.v[0], -d.v[0], 1e-4);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeDWithFlip(container.data(), kContainerSize, 1, &flipped), 0);
+        EXPECT_EQ(flipped.v[18], 4000 - d.v[18]);
+        EXPECT_EQ(flipped.v[2], d.v[2]);
+    }
+}
+
+TEST(Calibration, ContainersAreCheckedToTheLastByte) {
+    const Bytes good = moduleContainer();
+    ASSERT_TRUE(CalibContainer(good.data()).valid());
+    const Bytes before = good;
+    // The payload, its directory entry, the count and the trailer are covered; filler is free.
+    for (size_t i = 0; i < good.size(); ++i) {
+        const size_t logical = kContainerSize - 1 - i;
+        if ((logical >= 256 && logical < 2024) || (logical >= 2032 && logical < 2038)) continue;
+        Bytes bad = good;
+        bad[i] ^= 0x40;
+        EXPECT_FALSE(CalibContainer(bad.data()).valid()) << "byte " << logical;
+    }
+    EXPECT_EQ(good, before);
+
+    const Bytes payload(2024);
+    const Segment fits{kSameView, payload}, empty{kSameView, {}};
+    uint8_t out[kContainerSize];
+    EXPECT_EQ(composeContainer({&fits, 1}, out), Status::ok);
+    const Bytes larger(2025);
+    const Segment over{kSameView, larger};
+    EXPECT_EQ(composeContainer({&over, 1}, out), kSegmentsDontFit);
+    EXPECT_EQ(composeContainer({&empty, 1}, out), Status::invalid);
+    EXPECT_EQ(composeContainer({}, out), Status::invalid);
+}
+
+TEST(Calibration, AnyContentIsSafe) {
+    std::mt19937 random(3);
+    const Bytes good = moduleContainer();
+    const int32_t sizes[] = {0, 1, 199, 200, 388, 389, 512, 2047, 2048, 4112};
+    for (int round = 0; round < 400; ++round) {
+        for (const int32_t size : sizes) {
+            Bytes blob(static_cast<size_t>(size));  // exactly as large as said
+            for (uint8_t& b : blob) b = static_cast<uint8_t>(random());
+            if (size == 2048 && round % 2) {
+                blob = good;
+                for (int i = 0; i < 5; ++i) blob[random() % 2048] = static_cast<uint8_t>(random());
+            }
+            CalibRecordF24 f;
+            CalibRecordD24 d;
+            TOV_GEOMKIT_DecodeF(blob.data(), size, &f);
+            TOV_GEOMKIT_DecodeF_sc(blob.data(), size, &f);
+            TOV_GEOMKIT_DecodeDWithFlip(blob.data(), size, 1, &d);
+            if (size == 2048) {
+                _tagCALIBRATIONDATA all;
+                double raw[64];
+                TOV_GEOMKIT_DecodeF_RGBD(blob.data(), &all);
+                TOV_GEOMKIT_DecodeD_RGBD(blob.data(), &d);
+                TOV_GEOMKIT_Decode_EX(blob.data(), 0, raw, 8, 1);
+                TOV_GEOMKIT_Decode_sc(blob.data(), size, raw, 64);
+            }
+        }
+    }
+    CalibRecordF24 f;
+    for (const int32_t size : {199, 389, 513, 2047}) EXPECT_EQ(TOV_GEOMKIT_DecodeF(good.data(), size, &f), 2);
+}
+
+TEST(Calibration, EveryMakersLayoutEncodes) {
+    const struct {
+        uint32_t layout;
+        int32_t size;
+    } cases[] = {{0, 512},  {1, 528},  {2, 512},  {3, 512},  {4, 1675}, {4, 2450}, {4, 3102},
+                 {4, 3690}, {4, 3946}, {4, 4257}, {4, 7988}, {5, 2300}, {6, 512}};
+    for (const auto& c : cases) {
+        Bytes input(static_cast<size_t>(c.size)), out(kContainerSize);
+        for (size_t i = 0; i + 8 <= input.size(); i += 8) {
+            const double value = 100.0 + static_cast<double>(i);
+            std::memcpy(&input[i], &value, 8);
+        }
+        EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(c.layout, input.data(), c.size, out.data(), kContainerSize), 0)
+            << c.layout << ", " << c.size;
+        EXPECT_TRUE(CalibContainer(out.data()).valid());
+        EXPECT_EQ(CalibContainer(out.data()).count(), c.layout == 5 ? 3 : 1);
+        EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(c.layout, input.data(), c.size - 1, out.data(), kContainerSize), 2);
+        EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(c.layout, input.data(), c.size, out.data(), 2047), 2);
+    }
+    // Lengths on the sensor: 4.2 mm at 0.0014 mm a pixel.
+    std::vector<double> d(64);
+    d[0] = d[1] = 4.2, d[14] = 5.6, d[15] = 4000, d[16] = 3000, d[2] = 0.0014, d[42] = 5.6, d[43] = 4000;
+    Bytes out(kContainerSize);
+    double record[32];
+    ASSERT_EQ(TOV_GEOMKIT_Encode4OEM_Tesk(d.data(), 512, out.data(), kContainerSize), 0);
+    ASSERT_EQ(TOV_GEOMKIT_Decode(out.data(), kContainerSize, record, 32), 0);
+    EXPECT_NEAR(record[0], 3000, 1e-6);
+    EXPECT_NEAR(record[2], 2001, 1e-6);
+    // Turned by a quarter.
+    d = std::vector<double>(64);
+    d[0] = 3000, d[1] = 3100, d[2] = 1990, d[3] = 1500, d[15] = 4000, d[16] = 3000;
+    ASSERT_EQ(TOV_GEOMKIT_Encode4OEM_Quarro(d.data(), 512, out.data(), kContainerSize), 0);
+    ASSERT_EQ(TOV_GEOMKIT_Decode(out.data(), kContainerSize, record, 32), 0);
+    EXPECT_EQ(record[0], 3100);
+    EXPECT_EQ(record[2], 1500);
+    EXPECT_EQ(record[3], 2010);
+    EXPECT_EQ(record[8], 300000);
+}
+
+TEST(Calibration, DepthCameraModulesHaveMoreCoefficients) {
+    for (const int count : {32, 38, 40}) {
+        std::vector<double> values(static_cast<size_t>(count));
+        for (int i = 0; i < count; ++i) values[static_cast<size_t>(i)] = 100 + i;
+        const Segment s{kPair, {reinterpret_cast<const uint8_t*>(values.data()), values.size() * 8}};
+        uint8_t out[kContainerSize];
+        ASSERT_EQ(composeContainer({&s, 1}, out), Status::ok);
+        _tagCALIBRATIONDATA d;
+        std::memset(&d, 0xFF, sizeof d);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeF_RGBD(out, &d), 0);
+        EXPECT_EQ(d.v[0], 120);
+        EXPECT_EQ(d.v[10], 107);
+        EXPECT_EQ(d.v[29], 113);
+        EXPECT_EQ(d.v[11], count == 32 ? 0 : count == 38 ? 132 : 133);
+        EXPECT_EQ(d.v[21], count == 32 ? 0 : count == 38 ? 137 : 138);
+    }
+}
+
+}  // namespace
+}  // namespace tov
