@@ -15,6 +15,7 @@ enum class [[nodiscard]] Status : int32_t{
     unsupported = TOV_UNSUPPORTED,
     noMemory = TOV_NO_MEMORY,
     badDisparity = TOV_BAD_DISPARITY,
+    outOfRange = TOV_BAD_DISPARITY,  ///< geometry or measurements that can't be right
     overTime = TOV_OVER_TIME,
     flatDepth = TOV_FLAT_DEPTH,
 };

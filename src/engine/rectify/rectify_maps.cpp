@@ -1,0 +1,135 @@
+#include "engine/rectify/rectify_maps.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tov {
+namespace {
+
+/// The tables that the generators take: as measured, or the lens's own curve with the measured one outside.
+struct Tables {
+    DistortionTable main{}, aux{};
+    bool complete = false;
+};
+
+DistortionTable blended(const _tagRecCalibParam& p, int camera, ImageSize frame,
+                        const DistortionTable& measured, int from) {
+    const float* const c = p.v + 10 * camera;
+    const float* const odd = p.v + 32 + 3 * camera;
+    DistortionTable table;
+    KSSC_k2Table(frame.width, frame.height, table.data(), c[0], c[5], c[6], c[7], odd[0], odd[1], odd[2]);
+    std::copy(measured.begin() + std::clamp(from, 0, 11), measured.end(),
+              table.begin() + std::clamp(from, 0, 11));
+    return table;
+}
+
+Tables tablesOf(const DistortionSettings& d, FrameSizes frames, const _tagRecCalibParam& p) {
+    if (!d.fullDistortionCoef) return {*d.tableMain, *d.tableAux, false};
+    return {blended(p, 0, frames.main, *d.tableMain, d.fullCoefStartMain),
+            blended(p, 1, frames.aux, *d.tableAux, d.fullCoefStartAux), true};
+}
+
+Status allocate(RectifyMaps& m, bool masks) {
+    const int64_t main = int64_t{m.mainMapSize.width} * m.mainMapSize.height;
+    const int64_t aux = int64_t{m.auxCanvasSize.width} * m.auxCanvasSize.height;
+    if (m.mainMapSize.width < 1 || m.mainMapSize.height < 1 || m.auxCanvasSize.width < 1 ||
+        m.auxCanvasSize.height < 1) {
+        return Status::invalid;
+    }
+    for (Buf<float>* b : {&m.mainMapX, &m.mainMapY, &m.inverseMapX, &m.inverseMapY})
+        *b = Buf<float>::alloc(main);
+    for (Buf<float>* b : {&m.auxMapX, &m.auxMapY}) *b = Buf<float>::alloc(aux);
+    m.mainValidMask = masks ? Buf<uint8_t>::alloc(main) : Buf<uint8_t>{};
+    m.auxValidMask = masks ? Buf<uint8_t>::alloc(aux) : Buf<uint8_t>{};
+    const bool all = m.mainMapX && m.mainMapY && m.auxMapX && m.auxMapY && m.inverseMapX && m.inverseMapY &&
+                     (!masks || (m.mainValidMask && m.auxValidMask));
+    return all ? Status::ok : Status::noMemory;
+}
+
+Status statusOf(int32_t result) { return static_cast<Status>(result); }
+
+/// 0, 90, 180 or 270 within an eighth of a turn, or -1.
+int nearestQuarter(float degrees) {
+    if (degrees > 360) degrees -= 360;
+    const auto near = [&](float to) { return std::fabs(degrees - to) < 22.5f; };
+    if (near(0) || near(360)) return 0;
+    for (const int quarter : {90, 180, 270}) {
+        if (near(static_cast<float>(quarter))) return quarter;
+    }
+    return -1;
+}
+
+}  // namespace
+
+Status genRectifyMaps(TovZvkContext& context, FrameSizes f, const _tagRecCalibParam& p) {
+    RectifyMaps& m = context.maps;
+    const DistortionSettings& d = context.distortion;
+    m.mapsReady = false;
+    TOV_TRY(allocate(m, false));
+    const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
+    const bool measured = d.tableMain && d.tableAux;
+    _tagRecParameters found{};
+    if (d.undistortByTableFirst && measured) {
+        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(
+            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, m.mainMapX.data(),
+            m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v, &found, d.tableMain->data(),
+            d.tableAux->data())));
+        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(
+            map.width, map.height, m.inverseMapX.data(), m.inverseMapY.data(), d.tableMain->data(), &found)));
+    } else if (d.distortionCoefEnabled && measured) {
+        const Tables t = tablesOf(d, f, p);
+        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_LargeFOV_WUsingTable(
+            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
+            canvas.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v,
+            &found, t.complete, t.main.data(), t.aux.data())));
+        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_UsingTable(map.width, map.height, m.inverseMapX.data(),
+                                                            m.inverseMapY.data(), &found, t.main.data(),
+                                                            t.complete)));
+    } else {
+        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_LargeFOV_W(
+            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
+            canvas.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v,
+            &found)));
+        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap(map.width, map.height, m.inverseMapX.data(),
+                                                 m.inverseMapY.data(), &found)));
+    }
+    m.mapsReady = true;
+    return Status::ok;
+}
+
+Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes f, ImageSize out, const _tagRecCalibParam& p,
+                              int imageDegree) {
+    RectifyMaps& m = context.maps;
+    const DistortionSettings& d = context.distortion;
+    m.mapsReady = false;
+    TOV_TRY(allocate(m, true));
+    const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
+    _tagRecParameters found{};
+    if (d.distortionCoefEnabled && d.tableMain && d.tableAux) {
+        const Tables t = tablesOf(d, f, p);
+        TOV_TRY(statusOf(KSSC_Gen_WTRectification_diagonal_UsingTable(
+            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
+            canvas.height, p.v, out.width, out.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(),
+            m.auxMapY.data(), &found, m.mainValidMask.data(), m.auxValidMask.data(), t.complete,
+            t.main.data(), t.aux.data())));
+        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_UsingTable(map.width, map.height, m.inverseMapX.data(),
+                                                            m.inverseMapY.data(), &found, t.main.data(),
+                                                            t.complete)));
+    } else {
+        TOV_TRY(statusOf(KSSC_Gen_WTRectification_diagonal(
+            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
+            canvas.height, p.v, out.width, out.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(),
+            m.auxMapY.data(), &found, m.mainValidMask.data(), m.auxValidMask.data())));
+        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap(map.width, map.height, m.inverseMapX.data(),
+                                                 m.inverseMapY.data(), &found)));
+    }
+    const int quarter = nearestQuarter(static_cast<float>(imageDegree) - found.rollDegrees);
+    if (quarter < 0) return Status::outOfRange;
+    m.rectifiedRotation = quarter;
+    // Turned by a quarter, a baseline along the rows has become one along the columns.
+    if ((quarter % 180 != 0) != (found.verticalBaseline != 0)) return Status::outOfRange;
+    m.mapsReady = true;
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,158 @@
+#include "engine/rectify/rectify_pair.h"
+
+#include <algorithm>
+
+#include "engine/mat/colour.h"
+#include "engine/mat/image_desc.h"
+#include "engine/mat/smooth.h"
+#include "engine/mat/tone.h"
+#include "engine/rectify/remap.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+/// Whether a frame's planes can be read as it describes them.
+bool readable(const __tag_PXFR_OFFSCREEN* image, bool withChroma) {
+    return image && image->planes[0] && image->width >= 2 && image->height >= 2 &&
+           image->pitches[0] >= image->width &&
+           (!withChroma || (image->planes[1] && image->pitches[1] >= (image->width & ~1)));
+}
+
+/// The caller's luma, or a smoothed copy of it.
+Status smoothedLuma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, int size, ImageMat& copy,
+                    Plane<const uint8_t>& luma) {
+    luma = lumaPlane(image);
+    if (size < 1 || size > 3) return Status::ok;
+    if (!matTryCreate(copy, image.height, image.width, kU8)) return Status::noMemory;
+    constexpr Status (*blurs[])(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>) = {blur3Tap, blur5Tap,
+                                                                                           blur7Tap};
+    const Status status = blurs[size - 1](pool, luma, copy.plane());
+    luma = copy.plane();
+    return status;
+}
+
+/// Carries a map into the corrected frame: its value where the inverse correction leads. The stored map keeps
+/// the caller's orientation, the new one has the request's.
+class TurnedMap {
+  public:
+    TurnedMap(const MapPair& stored, const Mat3& correction, int degree, MatSize size)
+        : stored_(stored), back_(inverse(correction)), degree_(degree), size_(size) {}
+
+    void fill(QcvParallelPool* pool, Plane<float> x, Plane<float> y) const {
+        forBands(pool, size_.height, bands(8), [&](int first, int end, int) {
+            for (int row = first; row < end; ++row) {
+                const Vec3 start = back_ * Vec3{0, static_cast<double>(row), 1};
+                for (int column = 0; column < size_.width; ++column) {
+                    const double r = 1 / (start[2] + back_(2, 0) * column);
+                    sample((start[0] + back_(0, 0) * column) * r, (start[1] + back_(1, 0) * column) * r,
+                           x.at(column, row), y.at(column, row));
+                }
+            }
+        });
+    }
+
+  private:
+    void sample(double u, double v, float& outX, float& outY) const {
+        const double right = size_.width - 1, bottom = size_.height - 1;
+        const auto [s, t] = degree_ == 90    ? std::pair{v, right - u}
+                            : degree_ == 180 ? std::pair{right - u, bottom - v}
+                            : degree_ == 270 ? std::pair{bottom - v, u}
+                                             : std::pair{u, v};
+        // Positions outside take the edge's value; the comparison also catches what isn't a number.
+        const auto inside = [](double p, int last) {
+            return p > 0 ? std::min(p, static_cast<double>(last)) : 0.0;
+        };
+        const double at = inside(s, stored_.x.width - 1), down = inside(t, stored_.x.height - 1);
+        const int i = std::min(static_cast<int>(at), std::max(stored_.x.width - 2, 0));
+        const int j = std::min(static_cast<int>(down), std::max(stored_.x.height - 2, 0));
+        const int i1 = std::min(i + 1, stored_.x.width - 1), j1 = std::min(j + 1, stored_.x.height - 1);
+        const auto ws = static_cast<float>(at - i), wt = static_cast<float>(down - j);
+        const auto blend = [&](const Plane<const float>& m) {
+            const float top = m.at(i, j) + ws * (m.at(i1, j) - m.at(i, j));
+            const float bottomRow = m.at(i, j1) + ws * (m.at(i1, j1) - m.at(i, j1));
+            return top + wt * (bottomRow - top);
+        };
+        outX = blend(stored_.x);
+        outY = blend(stored_.y);
+    }
+
+    MapPair stored_;
+    Mat3 back_;
+    int degree_;
+    MatSize size_;
+};
+
+struct NewMap {
+    Buf<float> x, y;
+    MatSize size;
+
+    explicit NewMap(const ImageMat& like) : size{like.cols, like.rows} {
+        x = Buf<float>::alloc(like.total());
+        y = Buf<float>::alloc(like.total());
+    }
+    explicit operator bool() const { return x && y; }
+    MapPair pair() const { return mapPair(x, y, size); }
+};
+
+}  // namespace
+
+Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
+    const RectifyMaps& m = c.maps;
+    if (!c.calibration || !m.mapsReady || !readable(c.requestMainImage, true) ||
+        !readable(c.requestAuxImage, false)) {
+        return Status::invalid;
+    }
+    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
+    const MapPair mainMap = mapPair(m.mainMapX, m.mainMapY, m.mainMapSize);
+    const MapPair auxMap = mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize);
+    TOV_TRY(checkReach(mainMap, main.width, main.height));
+    TOV_TRY(checkReach(auxMap, aux.width, aux.height));
+
+    const int rows = m.mainMapSize.height, cols = m.mainMapSize.width;
+    if (!matTryCreate(out.mainLuma, rows, cols, kU8) || !matTryCreate(out.mainChroma, rows, cols, kU8C2) ||
+        !matTryCreate(out.auxLuma, m.auxCanvasSize.height, m.auxCanvasSize.width, kU8)) {
+        return Status::noMemory;
+    }
+    remapLuma(c.bandPool, lumaPlane(main), out.mainLuma.plane(), mainMap, Sampling::mean);
+    remapChroma(c.bandPool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
+    remapLuma(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, Sampling::mean);
+    if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, out.mainChroma.plane<ChromaPair>());
+    toneMatchMatrices(out.mainLuma, out.auxLuma, {m.auxCanvasOffset.x, m.auxCanvasOffset.y, cols, rows});
+    return Status::ok;
+}
+
+Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, const Mat3& mainCorrection,
+                               const Mat3& auxCorrection, int degree, RectifiedPair& out) {
+    const RectifyMaps& m = c.maps;
+    if (!m.mapsReady || !readable(c.requestMainImage, true) || !readable(c.requestAuxImage, false))
+        return Status::invalid;
+    if (degree < 0 || degree > 270 || degree % 90 != 0 || out.mainLuma.empty() || out.mainChroma.empty() ||
+        out.auxLuma.empty()) {
+        return Status::invalid;
+    }
+    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
+    const NewMap mainMap(out.mainLuma), auxMap(out.auxLuma);
+    if (!mainMap || !auxMap) return Status::noMemory;
+    TurnedMap(mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), mainCorrection, degree, mainMap.size)
+        .fill(pool, mainMap.x.plane(mainMap.size.width, mainMap.size.height),
+              mainMap.y.plane(mainMap.size.width, mainMap.size.height));
+    TurnedMap(mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), auxCorrection, degree, auxMap.size)
+        .fill(pool, auxMap.x.plane(auxMap.size.width, auxMap.size.height),
+              auxMap.y.plane(auxMap.size.width, auxMap.size.height));
+    TOV_TRY(checkReach(mainMap.pair(), main.width, main.height));
+    TOV_TRY(checkReach(auxMap.pair(), aux.width, aux.height));
+
+    ImageMat copy;
+    Plane<const uint8_t> luma;
+    TOV_TRY(smoothedLuma(pool, main, c.recPreBlurSizeMain, copy, luma));
+    remapLuma(pool, luma, out.mainLuma.plane(), mainMap.pair(), Sampling::bilinear);
+    remapChroma(pool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap.pair());
+    if (main.format == TOV_NV12) swapChromaPairs(pool, out.mainChroma.plane<ChromaPair>());
+    TOV_TRY(smoothedLuma(pool, aux, c.recPreBlurSizeAux, copy, luma));
+    remapLuma(pool, luma, out.auxLuma.plane(), auxMap.pair(), Sampling::bilinear);
+    toneMatchLut(out.mainLuma, out.auxLuma);
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,26 @@
+// Brings the two frames of a request onto equal rows, at the working size.
+#pragma once
+
+#include "base/mat3.h"
+#include "engine/context/context.h"
+
+namespace tov {
+
+/// What the matcher compares. All three are created; chroma has one V, U pair for every pixel.
+struct RectifiedPair {
+    ImageMat mainLuma;
+    ImageMat mainChroma;
+    ImageMat auxLuma;  ///< as large as the auxiliary canvas, its brightness matched to the main luma
+};
+
+/// From the request's frames, in their own orientation. Invalid without maps; outOfRange when the maps belong
+/// to other frames.
+Status rectifyImagePair(const TovZvkContext& context, RectifiedPair& pair);
+
+/// Once more from the request's frames, with a correction for each camera folded into the maps: `main` and
+/// `aux` lead a point of the rectified frame, turned by `degree`, to its corrected place. The outputs keep
+/// the sizes that they come with.
+Status applyEpipolarCorrection(const TovZvkContext& context, QcvParallelPool* pool, const Mat3& main,
+                               const Mat3& aux, int degree, RectifiedPair& pair);
+
+}  // namespace tov

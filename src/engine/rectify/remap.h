@@ -1,0 +1,38 @@
+// Resamples frames through maps that say, for every output pixel, where in the frame to look.
+//
+// Positions outside the frame read it mirrored about its edges, so that no padded copy is needed; positions
+// that aren't numbers read the first pixel.
+#pragma once
+
+#include "base/plane.h"
+#include "engine/context/context.h"
+
+namespace tov {
+
+struct MapPair {
+    Plane<const float> x, y;
+};
+inline MapPair mapPair(const Buf<float>& x, const Buf<float>& y, MatSize s) {
+    return {x.plane(s.width, s.height), y.plane(s.width, s.height)};
+}
+
+enum class Sampling {
+    mean,      ///< of the 2 x 2 pixels at the position
+    bilinear,  ///< between them
+};
+
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
+               Sampling how);
+
+/// One pair for every output pixel, the mean of the 2 x 2 pairs at the luma position, from half-size chroma.
+void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
+                 const MapPair& map);
+
+/// How far the map's outermost values lie outside a frame, at least 0.
+int mapReach(const MapPair& map, int width, int height);
+
+/// Whether a map belongs to this frame at all: outOfRange when it reaches further out than half its longer
+/// side.
+Status checkReach(const MapPair& map, int width, int height);
+
+}  // namespace tov

@@ -1,0 +1,116 @@
+#include "engine/rectify/warp.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "base/numeric.h"
+#include "engine/mat/image_mat.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+/// A corner's distance from where it started, or nothing when it lies behind the camera.
+bool staysInPlace(const Mat3& m, int width, int height) {
+    for (const auto& [x, y] : {std::pair{0, 0}, {width, 0}, {0, height}, {width, height}}) {
+        const Vec3 p = m * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
+        if (p[2] > 0 && !(std::fabs(p[0] / p[2] - x) < 0.5 && std::fabs(p[1] / p[2] - y) < 0.5)) return false;
+    }
+    return true;
+}
+
+template <class T>
+void copyPlane(Plane<const T> src, Plane<T> dst) {
+    for (int y = 0; y < dst.height; ++y)
+        std::memcpy(dst.row(y), src.row(y), sizeof(T) * static_cast<size_t>(dst.width));
+}
+
+/// Between four pixels, positions in 1/16.
+uint8_t blend(int a, int b, int c, int d, int fx, int fy) {
+    const int left = 16 * a + (c - a) * fy, right = 16 * b + (d - b) * fy;
+    return static_cast<uint8_t>((16 * left + (right - left) * fx + 128) >> 8);
+}
+
+/// Calls put(x, y, position in 1/16 of a source pixel) for every pixel that has one.
+template <class Put>
+void forSources(QcvParallelPool* pool, int width, int height, const Mat3& m, Put put) {
+    forBands(pool, height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};
+            for (int x = 0; x < width; ++x) {
+                const double d = start[2] + m(2, 0) * x;
+                if (!(d > 0)) continue;
+                put(x, y, truncSat<int>(std::floor(16 * (start[0] + m(0, 0) * x) / d)),
+                    truncSat<int>(std::floor(16 * (start[1] + m(1, 0) * x) / d)));
+            }
+        }
+    });
+}
+
+template <class T>
+void warpNearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, const Mat3& m) {
+    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
+        u >>= 4, v >>= 4;
+        if (u >= 0 && v >= 0 && u < src.width && v < src.height) dst.at(x, y) = src.at(u, v);
+    });
+}
+
+template <class T>
+void clear(Plane<T> plane) {
+    for (int y = 0; y < plane.height; ++y) std::fill_n(plane.row(y), plane.width, T{});
+}
+
+}  // namespace
+
+void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const Mat3& m,
+                         Filter filter) {
+    if (staysInPlace(m, src.width, src.height)) return copyPlane(src, dst);
+    clear(dst);
+    if (filter == Filter::nearest) return warpNearest(pool, src, dst, m);
+    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
+        const int i = u >> 4, j = v >> 4;
+        if (i < 0 || j < 0 || i >= src.width - 1 || j >= src.height - 1) return;
+        dst.at(x, y) =
+            blend(src.at(i, j), src.at(i + 1, j), src.at(i, j + 1), src.at(i + 1, j + 1), u & 15, v & 15);
+    });
+}
+
+void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst,
+                          const Mat3& m) {
+    if (staysInPlace(m, src.width, src.height)) return copyPlane(src, dst);
+    clear(dst);
+    warpNearest(pool, src, dst, m);
+}
+
+Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                     const Mat3& correction) {
+    const Mat3 m = inverse(correction);
+    const int reach = std::max(src.width, src.height);
+    for (const auto& [x, y] : {std::pair{0, 0}, {src.width, 0}, {0, src.height}, {src.width, src.height}}) {
+        const Vec3 p = m * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
+        if (!(p[2] > 0)) continue;
+        const double u = p[0] / p[2], v = p[1] / p[2];
+        if (!(u >= -reach && v >= -reach && u <= src.width + reach && v <= src.height + reach))
+            return Status::outOfRange;
+    }
+    if (staysInPlace(m, src.width, src.height)) {
+        copyPlane(src, dst);
+        return Status::ok;
+    }
+    const auto column = [&](int i) { return borderInterpolate(i, src.width, kBorderReflect101); };
+    const auto row = [&](int i) { return src.row(borderInterpolate(i, src.height, kBorderReflect101)); };
+    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
+        const int i = column(u >> 4), next = column((u >> 4) + 1);
+        const uint8_t* const a = row(v >> 4);
+        const uint8_t* const b = row((v >> 4) + 1);
+        dst.at(x, y) = blend(a[i], a[next], b[i], b[next], u & 15, v & 15);
+    });
+    return Status::ok;
+}
+
+Mat3 scaleHomography(const Mat3& h, double scaleX, double scaleY) {
+    return Mat3::scale(scaleX, scaleY) * h * Mat3::scale(1 / scaleX, 1 / scaleY);
+}
+
+}  // namespace tov

@@ -1,0 +1,198 @@
+#include "engine/rectify/rectify_pair.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/mat/rotate.h"
+#include "engine/rectify/derectify.h"
+#include "engine/rectify/rectify_maps.h"
+#include "engine/rectify/warp.h"
+#include "support/guarded_plane.h"
+#include "support/pools.h"
+#include "support/scene/scene.h"
+#include "tovalin/calibration.h"
+
+namespace tov {
+namespace {
+
+/// The photographed room at a small size, with a baseline along the rows.
+class RoomTest : public testing::Test {
+  protected:
+    static constexpr int kWidth = 800, kHeight = 600, kWorkWidth = 400, kWorkHeight = 300;
+
+    static void SetUpTestSuite() {
+        scene::Rig rig = scene::phoneRig(kWidth, kHeight);
+        rig.translation = {-20, 0, 0};
+        rig.drift = {};
+        shot_ = new scene::Shot(photograph(scene::livingRoom(), rig));
+        rig_ = new scene::Rig(rig);
+    }
+    static void TearDownTestSuite() {
+        delete shot_;
+        delete rig_;
+    }
+
+    void SetUp() override {
+        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
+        uint8_t container[2048];
+        CalibRecordD24 d;
+        ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeD(container, 2048, &d), 0);
+        const int from[] = {16, 17, 18, 19, -1, 6, 7, 10, 8,  9,  20, 21, 22, 23, -1,
+                            11, 12, 15, 13, 14, 0, 1, 2,  -1, -1, -1, 3,  4,  5};
+        for (size_t i = 0; i < std::size(from); ++i)
+            cameras_.v[i] = from[i] < 0 ? 0 : static_cast<float>(d.v[from[i]]);
+        context_.calibration.emplace();
+        context_.bandPool = pool_;
+        context_.requestMainImage = &shot_->main.image;
+        context_.requestAuxImage = &shot_->aux.image;
+        context_.maps.mainMapSize = context_.maps.auxCanvasSize = {kWorkWidth, kWorkHeight};
+        ASSERT_EQ(genRectifyMaps(context_, {{kWidth, kHeight}, {kWidth, kHeight}}, cameras_), Status::ok);
+    }
+
+    /// The mean difference between the main image and the auxiliary one at the true disparity.
+    double mismatch(const RectifiedPair& pair, double shiftRows) const {
+        double sum = 0;
+        int count = 0;
+        const double focalTimesBaseline = rig_->main.focal / 2 * 20;
+        for (int y = 20; y < kWorkHeight - 20; ++y) {
+            for (int x = 60; x < kWorkWidth - 20; ++x) {
+                const size_t at = static_cast<size_t>(2 * y) * kWidth + static_cast<size_t>(2 * x);
+                if (!shot_->visible[at]) continue;
+                const double u = x - focalTimesBaseline / shot_->depth[at];
+                const int i = static_cast<int>(u), j = y + static_cast<int>(shiftRows);
+                const double f = u - i,
+                             other = pair.auxLuma.row(j)[i] * (1 - f) + pair.auxLuma.row(j)[i + 1] * f;
+                sum += std::fabs(pair.mainLuma.row(y)[x] - other);
+                ++count;
+            }
+        }
+        return sum / count;
+    }
+
+    static inline scene::Shot* shot_;
+    static inline scene::Rig* rig_;
+    test::Pool pool_;
+    TovZvkContext context_;
+    _tagRecCalibParam cameras_{};
+};
+
+TEST_F(RoomTest, TheViewsAgreeAtTheTrueDisparity) {
+    RectifiedPair pair;
+    ASSERT_EQ(rectifyImagePair(context_, pair), Status::ok);
+    const double aligned = mismatch(pair, 0);
+    EXPECT_LT(aligned, 0.75 * mismatch(pair, 1));
+    EXPECT_LT(aligned, 0.75 * mismatch(pair, -1));
+
+    RectifiedPair again = pair;
+    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, again), Status::ok);
+    EXPECT_LT(mismatch(again, 0), 0.75 * mismatch(again, 1));
+}
+
+TEST_F(RoomTest, CorrectionsTurnWithTheRequest) {
+    RectifiedPair upright;
+    ASSERT_EQ(rectifyImagePair(context_, upright), Status::ok);
+    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, upright), Status::ok);
+    for (const int degree : {90, 180, 270}) {
+        RectifiedPair turned;
+        const bool quarter = degree != 180;
+        const int rows = quarter ? kWorkWidth : kWorkHeight, cols = quarter ? kWorkHeight : kWorkWidth;
+        matCreate(turned.mainLuma, rows, cols, kU8);
+        matCreate(turned.mainChroma, rows, cols, kU8C2);
+        matCreate(turned.auxLuma, rows, cols, kU8);
+        ASSERT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, degree, turned), Status::ok);
+        ImageMat expected;
+        ASSERT_EQ(rotateMat(pool_, degree, upright.mainLuma, expected), Status::ok);
+        EXPECT_TRUE(std::equal(expected.data, expected.data + expected.total(), turned.mainLuma.data))
+            << degree;
+    }
+    // A correction by whole pixels moves the picture by as much.
+    RectifiedPair moved = upright;
+    moved.mainLuma = {};
+    matCreate(moved.mainLuma, kWorkHeight, kWorkWidth, kU8);
+    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, Mat3::translation(7, -3), {}, 0, moved), Status::ok);
+    int differing = 0;
+    for (int y = 50; y < 250; ++y) {
+        for (int x = 50; x < 350; ++x)
+            differing += std::abs(moved.mainLuma.row(y - 3)[x + 7] - upright.mainLuma.row(y)[x]) > 1;
+    }
+    EXPECT_LT(differing, 60);
+    EXPECT_EQ(applyEpipolarCorrection(context_, pool_, Mat3::translation(700, 0), {}, 0, moved),
+              Status::ok);  // clamped maps
+    EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 45, moved), Status::invalid);
+}
+
+TEST_F(RoomTest, ResultsComeBackToTheirPlace) {
+    for (const int degree : {0, 90, 180, 270}) {
+        // With the main camera's orientation kept, only its lens moves pixels: a value and its target stay
+        // near.
+        ImageMat map[4], turned[4];
+        for (int i = 0; i < 4; ++i) {
+            matCreate(map[i], kWorkHeight, kWorkWidth, i == 1 ? kS32 : kU8);
+            for (int y = 0; y < kWorkHeight; ++y) {
+                for (int x = 0; x < kWorkWidth; ++x) {
+                    const int value = 1 + x / 4 + y / 4;
+                    if (i == 1) {
+                        map[i].row<int32_t>(y)[x] = value;
+                    } else {
+                        map[i].row(y)[x] = static_cast<uint8_t>(value);
+                    }
+                }
+            }
+            ASSERT_EQ(rotateMat(pool_, degree, map[i], turned[i]), Status::ok);
+        }
+        ASSERT_EQ(derectifyResult(context_, turned[0], turned[1], turned[2], turned[3], degree), Status::ok);
+        ImageMat back;
+        ASSERT_EQ(rotateMat(pool_, (360 - degree) % 360, turned[0], back), Status::ok);
+        for (int y = 10; y < kWorkHeight - 10; ++y) {
+            for (int x = 10; x < kWorkWidth - 10; ++x)
+                ASSERT_NEAR(back.row(y)[x], 1 + x / 4 + y / 4, 3) << degree << ": " << x << ", " << y;
+        }
+    }
+}
+
+TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
+    RectifiedPair pair;
+    __tag_PXFR_OFFSCREEN small = shot_->main.image;
+    small.width = small.height = 100;
+    context_.requestMainImage = &small;
+    EXPECT_EQ(rectifyImagePair(context_, pair), Status::outOfRange);
+    context_.requestMainImage = &shot_->main.image;
+    std::fill(context_.maps.auxMapX.begin(), context_.maps.auxMapX.end(), NAN);
+    EXPECT_EQ(rectifyImagePair(context_, pair), Status::ok);  // whatever it shows, it stays in the frame
+    context_.maps.mapsReady = false;
+    EXPECT_EQ(rectifyImagePair(context_, pair), Status::invalid);
+}
+
+TEST(Warp, FollowsTheHomography) {
+    test::Pool pool;
+    test::GuardedPlane<uint8_t> src(120, 90), dst(120, 90, 2);
+    for (int y = 0; y < 90; ++y) {
+        for (int x = 0; x < 120; ++x) src.plane().at(x, y) = static_cast<uint8_t>(x + y);
+    }
+    const double c = std::cos(0.09), s = std::sin(0.09);
+    const Mat3 turn{{c, -s, 6, s, c, -4, 0.0002, -0.0001, 1}};
+    warpDisparityToView(pool, src, dst, turn, Filter::bilinear);
+    int inside = 0;
+    for (int y = 0; y < 90; ++y) {
+        for (int x = 0; x < 120; ++x) {
+            const Vec3 p = turn * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
+            const double u = p[0] / p[2], v = p[1] / p[2];
+            if (u < 0 || v < 0 || u >= 119 || v >= 89) {
+                ASSERT_EQ(dst.plane().at(x, y), 0);
+            } else {
+                ASSERT_NEAR(dst.plane().at(x, y), u + v, 1);
+                ++inside;
+            }
+        }
+    }
+    EXPECT_GT(inside, 7000);
+    warpDisparityToView(pool, src, dst, {}, Filter::nearest);
+    EXPECT_EQ(dst.pixels(), src.pixels());
+    EXPECT_EQ(warpGrayPlane(pool, src, dst, Mat3::translation(-10, 0)), Status::ok);
+    EXPECT_EQ(dst.plane().at(5, 5), 20);
+    EXPECT_EQ(warpGrayPlane(pool, src, dst, Mat3::translation(500, 0)), Status::outOfRange);
+}
+
+}  // namespace
+}  // namespace tov
