@@ -17,6 +17,7 @@ namespace {
 struct Rows {
     const uint8_t *above, *here, *below;
 
+    Rows(const uint8_t* a, const uint8_t* h, const uint8_t* b) : above(a), here(h), below(b) {}
     Rows(Plane<const uint8_t> src, int y)
         : above(src.row(borderInterpolate(y - 1, src.height, kBorderReflect101))),
           here(src.row(y)),
@@ -51,145 +52,147 @@ void derive(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst,
     });
 }
 
-/// The gradient magnitude of 256 columns at a time, so that the derivatives stay in the cache.
+void capRow(const int16_t* __restrict gradient, int width, int16_t threshold, int16_t cap,
+            uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x) {
+        const int16_t g = gradient[x];
+        const int16_t size = std::min(std::max(g, static_cast<int16_t>(-g)), cap);
+        out[x] = static_cast<uint8_t>(size >= threshold ? size : 0);
+    }
+}
+
+/// Works on a few hundred columns at a time, so that no memory is needed for the derivatives.
 void capGradient(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int threshold, int cap,
-                 bool alongRows) {
-    const auto t = static_cast<int16_t>(threshold), most = static_cast<int16_t>(cap);
+                 RowFunction derivative) {
+    constexpr int kBlock = 512;
     forBands(pool, src.height, bands(8), [&](int first, int end, int) {
-        constexpr int kBlock = 256;
         int16_t gradient[kBlock + 2];
         for (int y = first; y < end; ++y) {
             const Rows rows(src, y);
-            uint8_t* const out = dst.row(y);
-            // Blocks overlap by a column on each side, whose own result is thrown away.
             for (int x = 0; x < src.width; x += kBlock) {
+                // A column more on either side: what comes out for these counts at the image's edges only.
                 const int from = std::max(x - 1, 0), to = std::min(x + kBlock + 1, src.width);
-                Rows part = rows;
-                part.above += from, part.here += from, part.below += from;
-                (alongRows ? rowDx<1, 2> : rowDy<1, 2>)(part, to - from, gradient);
-                const int16_t* const g = gradient + (x - from);
-                const int count = std::min(kBlock, src.width - x);
-                for (int i = 0; i < count; ++i) {
-                    const auto size = static_cast<int16_t>(g[i] < 0 ? -g[i] : g[i]);
-                    const int16_t capped = std::min(size, most);
-                    out[x + i] = static_cast<uint8_t>(capped >= t ? capped : 0);
-                }
+                derivative({rows.above + from, rows.here + from, rows.below + from}, to - from, gradient);
+                capRow(gradient + (x - from), std::min(kBlock, src.width - x),
+                       static_cast<int16_t>(threshold), static_cast<int16_t>(cap), dst.row(y) + x);
             }
-            if (alongRows) out[0] = out[src.width - 1] = static_cast<uint8_t>(cap);
         }
     });
 }
 
-/// One band of the edge search, with its own memory.
-class EdgeBand {
-  public:
-    /// A map pixel: not yet decided, no edge, edge. The frame around the band holds kNone.
-    enum : uint8_t { kMaybe = 0, kNone = 1, kEdge = 2 };
+/// A pixel of the edge map: above the low threshold and perhaps connected to an edge, no edge, edge.
+enum : uint8_t { kMaybe = 0, kNone = 1, kEdge = 2 };
 
-    EdgeBand(Plane<const int16_t> dx, Plane<const int16_t> dy, bool squared, int low, int high,
-             int32_t* magnitudes, uint8_t* map, int32_t* stack)
-        : dx_(dx),
-          dy_(dy),
-          squared_(squared),
-          low_(low),
-          high_(high),
-          pitch_(dx.width + 2),
-          map_(map),
-          stack_(stack) {
-        for (int i = 0; i < 3; ++i) rows_[i] = magnitudes + i * pitch_ + 1;
-        std::fill_n(magnitudes, 3 * pitch_, 0);
-        std::memset(map, kNone, static_cast<size_t>(pitch_));
-        std::memset(map + static_cast<ptrdiff_t>(dx.height + 1) * pitch_, kNone, static_cast<size_t>(pitch_));
+/// A row of the search. The magnitudes have a 0 before and behind them.
+struct GradientRow {
+    int32_t* magnitude;
+    int16_t *dx, *dy;
+};
+
+void magnitudes(const GradientRow& r, int width, bool squared) {
+    const int16_t* __restrict const dx = r.dx;
+    const int16_t* __restrict const dy = r.dy;
+    int32_t* __restrict const out = r.magnitude;
+    if (squared) {
+        for (int x = 0; x < width; ++x) out[x] = dx[x] * dx[x] + dy[x] * dy[x];
+    } else {
+        for (int x = 0; x < width; ++x) out[x] = std::abs(int{dx[x]}) + std::abs(int{dy[x]});
+    }
+}
+
+/// Keeps the pixels whose gradient is a local maximum along its own direction, in steps of 45 degrees. All
+/// directions are looked at, which lets whole vectors go through without a branch.
+void suppress(const int32_t* __restrict above, const GradientRow& row, const int32_t* __restrict below,
+              int width, int low, int high, uint8_t* __restrict map) {
+    const int32_t* __restrict const here = row.magnitude;
+    const int16_t* __restrict const dx = row.dx;
+    const int16_t* __restrict const dy = row.dy;
+    for (int x = 0; x < width; ++x) {
+        const int32_t m = here[x];
+        const int ax = std::abs(int{dx[x]}), ay = std::abs(int{dy[x]}) << 15;
+        const int across = (m > here[x - 1]) & (m >= here[x + 1]);
+        const int down = (m > above[x]) & (m >= below[x]);
+        const int falling = (m > above[x - 1]) & (m > below[x + 1]);
+        const int rising = (m > above[x + 1]) & (m > below[x - 1]);
+        const int diagonal = (dx[x] ^ dy[x]) < 0 ? rising : falling;
+        const int steep = ay > 79109 * ax ? down : diagonal;  // tan 67.5 degrees
+        const int peak = ay < 13573 * ax ? across : steep;    // tan 22.5 degrees
+        map[x] = !(peak & (m > low)) ? kNone : m > high ? kEdge : kMaybe;
+    }
+}
+
+/// The edge map of one band, with a frame of kNone around it.
+class EdgeMap {
+  public:
+    /// `map` has room for the frame, `stack` for every pixel and one more.
+    EdgeMap(uint8_t* map, int32_t* stack, int width, int height)
+        : map_(map), stack_(stack), width_(width), height_(height), pitch_(width + 2) {
+        std::memset(row(-1) - 1, kNone, static_cast<size_t>(pitch_));
+        std::memset(row(height) - 1, kNone, static_cast<size_t>(pitch_));
+        for (int y = 0; y < height; ++y) row(y)[-1] = row(y)[width] = kNone;
     }
 
-    void run(Plane<uint8_t> dst) {
-        magnitudes(0, rows_[1]);
-        for (int y = 0; y < dx_.height; ++y) {
-            if (y + 1 < dx_.height) {
-                magnitudes(y + 1, rows_[2]);
-            } else {
-                std::fill_n(rows_[2], dx_.width, 0);
+    uint8_t* row(int y) const { return map_ + static_cast<ptrdiff_t>(y + 1) * pitch_ + 1; }
+
+    /// Makes an edge of every pixel that can be reached from one over pixels that may be.
+    void connect() {
+        int64_t depth = 0;
+        for (int y = 0; y < height_; ++y) {
+            const uint8_t* const p = row(y);
+            const auto at = static_cast<int32_t>(p - map_);
+            for (int x = 0; x < width_; ++x) {
+                stack_[depth] = at + x;
+                depth += p[x] == kEdge;
             }
-            suppress(y);
-            std::rotate(rows_, rows_ + 1, rows_ + 3);
         }
-        connect();
-        for (int y = 0; y < dst.height; ++y) {
-            const uint8_t* const from = mapRow(y);
-            uint8_t* const to = dst.row(y);
-            for (int x = 0; x < dst.width; ++x) to[x] = from[x] == kEdge ? 255 : 0;
+        const int32_t around[] = {-1, 1, -pitch_ - 1, -pitch_, -pitch_ + 1, pitch_ - 1, pitch_, pitch_ + 1};
+        while (depth > 0) {
+            const int32_t at = stack_[--depth];
+            for (const int32_t step : around) {
+                if (map_[at + step] != kMaybe) continue;
+                map_[at + step] = kEdge;
+                stack_[depth++] = at + step;
+            }
         }
     }
 
   private:
-    uint8_t* mapRow(int y) const { return map_ + static_cast<ptrdiff_t>(y + 1) * pitch_ + 1; }
-
-    void magnitudes(int y, int32_t* out) const {
-        const int16_t* const dx = dx_.row(y);
-        const int16_t* const dy = dy_.row(y);
-        if (squared_) {
-            for (int x = 0; x < dx_.width; ++x) out[x] = dx[x] * dx[x] + dy[x] * dy[x];
-        } else {
-            for (int x = 0; x < dx_.width; ++x) out[x] = std::abs(int{dx[x]}) + std::abs(int{dy[x]});
-        }
-    }
-
-    /// Whether the gradient at x is a local maximum along its direction.
-    bool isPeak(int x, int dx, int dy) const {
-        const int32_t* const above = rows_[0];
-        const int32_t* const here = rows_[1];
-        const int32_t* const below = rows_[2];
-        const int32_t m = here[x];
-        const int ax = std::abs(dx), ay = std::abs(dy) << 15;
-        if (ay < 13573 * ax) return m > here[x - 1] && m >= here[x + 1];  // tan 22.5 degrees
-        if (ay > 79109 * ax) return m > above[x] && m >= below[x];        // tan 67.5 degrees
-        const int side = (dx ^ dy) < 0 ? -1 : 1;
-        return m > above[x - side] && m > below[x + side];
-    }
-
-    void suppress(int y) {
-        const int16_t* const dx = dx_.row(y);
-        const int16_t* const dy = dy_.row(y);
-        uint8_t* const map = mapRow(y);
-        map[-1] = map[dx_.width] = kNone;
-        bool seeded = false;  // a run of strong peaks needs one seed only
-        for (int x = 0; x < dx_.width; ++x) {
-            const int32_t m = rows_[1][x];
-            if (m <= low_ || !isPeak(x, dx[x], dy[x])) {
-                map[x] = kNone;
-                seeded = false;
-            } else if (!seeded && m > high_ && map[x - pitch_] != kEdge) {
-                map[x] = kEdge;
-                stack_[depth_++] = static_cast<int32_t>(map + x - map_);
-                seeded = true;
-            } else {
-                map[x] = kMaybe;
-            }
-        }
-    }
-
-    void connect() {
-        const int32_t around[] = {-1, 1, -pitch_ - 1, -pitch_, -pitch_ + 1, pitch_ - 1, pitch_, pitch_ + 1};
-        while (depth_ > 0) {
-            const int32_t at = stack_[--depth_];
-            for (const int32_t step : around) {
-                uint8_t& p = map_[at + step];
-                if (p != kMaybe) continue;
-                p = kEdge;
-                stack_[depth_++] = at + step;
-            }
-        }
-    }
-
-    Plane<const int16_t> dx_, dy_;
-    bool squared_;
-    int32_t low_, high_;
-    int pitch_;
-    int32_t* rows_[3];
     uint8_t* map_;
-    int32_t* stack_;  // room for every pixel: none enters twice
-    int64_t depth_ = 0;
+    int32_t* stack_;
+    int width_, height_, pitch_;
 };
+
+struct Thresholds {
+    bool squared;
+    int low, high;
+};
+
+/// Rows `first` to `end`, as if the image had no others: only the derivatives see the rows around.
+void detectBand(Plane<const uint8_t> src, Plane<uint8_t> dst, int first, int end, Thresholds t,
+                GradientRow (&ring)[3], EdgeMap map) {
+    const int width = src.width;
+    const auto fill = [&](int y, const GradientRow& row) {
+        if (y == end) {
+            std::fill_n(row.magnitude, width, 0);
+            return;
+        }
+        rowDx<1, 2>(Rows(src, y), width, row.dx);
+        rowDy<1, 2>(Rows(src, y), width, row.dy);
+        magnitudes(row, width, t.squared);
+    };
+    fill(first, ring[1]);
+    for (int y = first; y < end; ++y) {
+        fill(y + 1, ring[2]);
+        suppress(ring[0].magnitude, ring[1], ring[2].magnitude, width, t.low, t.high, map.row(y - first));
+        std::rotate(ring, ring + 1, ring + 3);
+    }
+    map.connect();
+    for (int y = first; y < end; ++y) {
+        const uint8_t* const from = map.row(y - first);
+        uint8_t* __restrict const to = dst.row(y);
+        for (int x = 0; x < width; ++x) to[x] = from[x] == kEdge ? 255 : 0;
+    }
+}
 
 int wholeThreshold(double t, bool squared) {
     if (squared) {
@@ -216,33 +219,37 @@ void scharrDy(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> ds
 
 void edgeGradientThreshold(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int threshold,
                            int cap) {
-    capGradient(pool, src, dst, threshold, cap, true);
+    capGradient(pool, src, dst, threshold, cap, rowDx<1, 2>);
+    for (int y = 0; y < dst.height; ++y) dst.at(0, y) = dst.at(dst.width - 1, y) = static_cast<uint8_t>(cap);
 }
 
 void edgeGradientThreshold2(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                             int threshold, int cap) {
-    capGradient(pool, src, dst, threshold, cap, false);
+    capGradient(pool, src, dst, threshold, cap, rowDy<1, 2>);
 }
 
 Status edgeDetect(QcvParallelPool* pool, int bandCount, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   bool squared, double low, double high, PlatMemHandle memory) {
     const int width = src.width, height = src.height;
     const BandRule rule = bands(std::max(bandCount, 1), 4);
-    const int64_t pixels = int64_t{width} * height, pitch = width + 2;
-    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(2 * pixels, memory);
-    const Buf<int32_t> magnitudes = Buf<int32_t>::alloc(3 * pitch * rule.count, memory);
+    const int64_t pitch = int64_t{width} + 2;
+    const Buf<int32_t> magnitudes = Buf<int32_t>::zeroed(3 * pitch * rule.count, memory);
+    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(6 * pitch * rule.count, memory);
     const Buf<uint8_t> maps = Buf<uint8_t>::alloc(pitch * (height + 2 * rule.count), memory);
-    const Buf<int32_t> stack = Buf<int32_t>::alloc(pixels, memory);
-    if (!derivatives || !magnitudes || !maps || !stack) return Status::noMemory;
+    const Buf<int32_t> stacks = Buf<int32_t>::alloc(int64_t{width} * height + rule.count, memory);
+    if (!magnitudes || !derivatives || !maps || !stacks) return Status::noMemory;
 
-    const Plane<int16_t> dx = derivatives.plane(width, height), dy{dx.row(height), width, height, dx.pitch};
-    sobelDx(pool, src, dx);
-    sobelDy(pool, src, dy);
+    const Thresholds thresholds{squared, wholeThreshold(low, squared), wholeThreshold(high, squared)};
     forBands(pool, height, rule, [&](int first, int end, int band) {
-        EdgeBand(dx.rows(first, end), dy.rows(first, end), squared, wholeThreshold(low, squared),
-                 wholeThreshold(high, squared), magnitudes.data() + 3 * pitch * band,
-                 maps.data() + pitch * (first + 2 * band), stack.data() + int64_t{first} * width)
-            .run(dst.rows(first, end));
+        GradientRow ring[3];
+        for (int i = 0; i < 3; ++i) {
+            const int64_t at = pitch * (3 * band + i);
+            ring[i] = {magnitudes.data() + at + 1, derivatives.data() + 2 * at,
+                       derivatives.data() + 2 * at + width};
+        }
+        const EdgeMap map(maps.data() + pitch * (first + 2 * band),
+                          stacks.data() + int64_t{width} * first + band, width, end - first);
+        detectBand(src, dst, first, end, thresholds, ring, map);
     });
     return Status::ok;
 }

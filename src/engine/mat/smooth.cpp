@@ -28,6 +28,20 @@ struct Kernel {
     }
 };
 
+template <class K, class Sum, class T>
+void sumColumns(const T* const (&rows)[K::taps], int width, Sum* __restrict sums) {
+    std::array<const T*, K::taps> in;  // out of reach of the writes below
+    std::copy_n(rows, K::taps, in.begin());
+    for (int x = 0; x < width; ++x) sums[x] = K::template sum<Sum>([&](int i) { return in[i][x]; });
+}
+
+/// Element x of `out` from the elements x, x + C, x + 2 C ... of `in`.
+template <class K, int C, class Total, class Sum, class T, class Finish>
+void sumAlongRow(const Sum* __restrict in, int width, T* __restrict out, Finish finish) {
+    for (int x = 0; x < width; ++x)
+        out[x] = static_cast<T>(finish(K::template sum<Total>([&](int i) { return in[x + C * i]; })));
+}
+
 /// Calls row(y, sums) for y = 0 .. rows - 1, where sums[i] is the weighted sum of element i of the source
 /// rows around row `step` y. Before and behind the sums is room for the kernel to reach over the edges.
 template <class K, int C, class Sum, class T, class Row>
@@ -38,13 +52,12 @@ Status forColumnSums(QcvParallelPool* pool, Plane<const T> src, BorderMode mode,
     const Buf<Sum> scratch = Buf<Sum>::alloc(rule.count * perBand);
     if (!scratch) return Status::noMemory;
     forBands(pool, rows, rule, [&](int first, int end, int band) {
-        Sum* __restrict const sums = scratch.data() + band * perBand + C * K::radius;
+        Sum* const sums = scratch.data() + band * perBand + C * K::radius;
         for (int y = first; y < end; ++y) {
             const T* in[K::taps];
             for (int i = 0; i < K::taps; ++i)
                 in[i] = src.row(borderInterpolate(step * y + i - K::radius, src.height, mode));
-            for (int x = 0; x < src.width; ++x)
-                sums[x] = K::template sum<Sum>([&](int i) { return in[i][x]; });
+            sumColumns<K>(in, src.width, sums);
             row(y, sums);
         }
     });
@@ -65,11 +78,7 @@ template <class K, class Total, int C = 1, class Sum = uint16_t, class T, class 
 Status smooth(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, BorderMode mode, Finish finish) {
     return forColumnSums<K, C, Sum>(pool, src, mode, src.height, 1, [=](int y, Sum* sums) {
         extend<K, C>(sums, src.width / C, mode);
-        T* __restrict const out = dst.row(y);
-        const Sum* const from = sums - C * K::radius;
-        for (int x = 0; x < src.width; ++x) {
-            out[x] = static_cast<T>(finish(K::template sum<Total>([&](int i) { return from[x + C * i]; })));
-        }
+        sumAlongRow<K, C, Total>(sums - C * K::radius, src.width, dst.row(y), finish);
     });
 }
 
@@ -90,22 +99,22 @@ Status blur5Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
 
 Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     using K = Kernel<8, 28, 56, 72, 56, 28, 8>;
-    const int width = src.width;
-    return forColumnSums<K, 1, uint16_t>(
-        pool, src, kBorderReplicate, src.height, 1, [=](int y, uint16_t* sums) {
-            uint8_t* __restrict const out = dst.row(y);
-            const auto pixel = [&](int x, auto column) {
-                const auto value = [&](int i) { return sums[column(x + i - K::radius)]; };
-                out[x] = static_cast<uint8_t>(rounded<16>(K::sum<uint32_t>(value)));
+    const int width = src.width, inner = std::min(K::radius, width),
+              outer = std::max(width - K::radius, inner);
+    const auto row = [=](int y, uint16_t* sums) {
+        uint8_t* const out = dst.row(y);
+        sumAlongRow<K, 1, uint32_t>(sums, outer - inner, out + inner, rounded<16>);
+        const auto edge = [=](int x) {
+            const auto column = [=](int i) {
+                const int at = x + i - K::radius;
+                return sums[at < 0 || at >= width ? x : at];
             };
-            const int inner = std::min(K::radius, width), outer = std::max(width - K::radius, inner);
-            for (int x = inner; x < outer; ++x) pixel(x, [](int at) { return at; });
-            const auto edge = [&](int x) {
-                pixel(x, [=](int at) { return at < 0 || at >= width ? x : at; });
-            };
-            for (int x = 0; x < inner; ++x) edge(x);
-            for (int x = outer; x < width; ++x) edge(x);
-        });
+            out[x] = static_cast<uint8_t>(rounded<16>(K::sum<uint32_t>(column)));
+        };
+        for (int x = 0; x < inner; ++x) edge(x);
+        for (int x = outer; x < width; ++x) edge(x);
+    };
+    return forColumnSums<K, 1, uint16_t>(pool, src, kBorderReplicate, src.height, 1, row);
 }
 
 Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {

@@ -41,6 +41,26 @@ TEST(BoxFilter, EqualsTheWindowMeanAtEverySizeAndRadius) {
     }
 }
 
+TEST(BoxFilter, SumsOfThreeChannelsStayApart) {
+    test::Pool pool;
+    for (const int radius : {0, 1, 6}) {
+        GuardedPlane<uint32_t> src(3 * 5, 17), dst(3 * 5, 17, 2);
+        ASSERT_EQ(boxSumC3(pool, src, dst, radius), Status::ok);
+        for (int y = 0; y < 17; ++y) {
+            for (int x = 0; x < 15; ++x) {
+                uint32_t sum = 0;
+                for (int j = -radius; j <= radius; ++j) {
+                    for (int i = -radius; i <= radius; ++i) {
+                        sum +=
+                            src.plane().at(3 * std::clamp(x / 3 + i, 0, 4) + x % 3, std::clamp(y + j, 0, 16));
+                    }
+                }
+                ASSERT_EQ(dst.plane().at(x, y), sum) << "radius " << radius << " at " << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST(BoxFilter, LeavesTheOutputAloneWithoutMemory) {
     GuardedPlane<uint8_t> src(9, 9), dst(9, 9, 2);
     const auto before = dst.pixels();

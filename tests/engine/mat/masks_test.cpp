@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "engine/mat/percentiles.h"
+#include "engine/mat/map_pixels.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -62,6 +62,25 @@ TEST(Masks, FollowTheirRules) {
     check(
         "xor", [](QcvParallelPool* p, auto a, auto b, auto d) { maskXor(p, a, b, d); },
         [](int a, int b) { return a ^ b; });
+    const auto copy = [](QcvParallelPool* p, auto from, auto to) {
+        mapPixels(p, to, from, [](uint8_t v) { return v; });
+    };
+    check(
+        "maximum", [&](QcvParallelPool* p, auto a, auto b, auto d) { copy(p, a, d), maxInPlace8(p, d, b); },
+        [](int a, int b) { return std::max(a, b); });
+    check(
+        "minimum", [&](QcvParallelPool* p, auto a, auto b, auto d) { copy(p, a, d), minInPlace8(p, d, b); },
+        [](int a, int b) { return std::min(a, b); });
+    check(
+        "non-zero", [&](QcvParallelPool* p, auto a, auto, auto d) { copy(p, a, d), binarizeNonZero(p, d); },
+        [&](int a, int) { return mask(a); });
+    GuardedPlane<uint8_t> other(67, 23, 9);
+    check(
+        "both", [&](QcvParallelPool* p, auto a, auto b, auto d) { splitMaskByMask(p, a, b, d, other); },
+        [&](int a, int b) { return mask(a && b); });
+    check(
+        "only a", [&](QcvParallelPool* p, auto a, auto b, auto d) { splitMaskByMask(p, a, b, other, d); },
+        [&](int a, int b) { return mask(a && !b); });
     check(
         "minus", [](QcvParallelPool* p, auto a, auto b, auto d) { subtractClampU8(p, a, b, d); },
         [](int a, int b) { return a > b ? a - b : 0; });
@@ -75,39 +94,43 @@ TEST(Masks, FollowTheirRules) {
         [](int a, int b) { return (a * (255 - b) + b * b + 128) >> 8; });
 }
 
-TEST(Masks, ChromaTakesTheUpperLeftWeight) {
-    GuardedPlane<ChromaPair> a(9, 5, 1), b(9, 5, 2), dst(9, 5, 3);
-    GuardedPlane<uint8_t> weight(18, 10, 4);
-    alphaBlendChroma(nullptr, a, b, dst, weight);
-    for (int y = 0; y < 5; ++y) {
-        for (int x = 0; x < 9; ++x) {
-            const int w = weight.plane().at(2 * x, 2 * y);
-            ASSERT_EQ(dst.plane().at(x, y).u,
-                      (b.plane().at(x, y).u * w + a.plane().at(x, y).u * (256 - w) + 128) >> 8);
+TEST(Masks, SevenBitWeightsKeepBothEnds) {
+    test::Pool pool;
+    GuardedPlane<uint8_t> a(129, 3), b(129, 3, 2), dst(129, 3, 3), weight(129, 3, 4);
+    for (int y = 0; y < 3; ++y) {
+        for (int x = 0; x <= 128; ++x) weight.plane().at(x, y) = static_cast<uint8_t>(x);
+    }
+    alphaBlend7Bit(pool, a, b, dst, weight);
+    for (int y = 0; y < 3; ++y) {
+        for (int w = 0; w <= 128; ++w) {
+            const int p = a.plane().at(w, y), q = b.plane().at(w, y);
+            ASSERT_EQ(dst.plane().at(w, y), (p * (128 - w) + q * w + 64) >> 7) << w;
         }
+        EXPECT_EQ(dst.plane().at(0, y), a.plane().at(0, y));
+        EXPECT_EQ(dst.plane().at(128, y), b.plane().at(128, y));
     }
 }
 
-TEST(Percentiles, CutBothEnds) {
-    GuardedPlane<uint8_t> map(10, 10);
-    for (int i = 0; i < 100; ++i) map.plane().at(i % 10, i / 10) = static_cast<uint8_t>(i);
+TEST(Masks, ChromaTakesTheUpperLeftWeight) {
     const struct {
-        int perMille, low, high;
-    } cases[] = {{0, 0, 99}, {10, 1, 98}, {500, 50, 50}, {900, 50, 50}};
+        decltype(alphaBlendChroma)* blend;
+        int full;
+    } cases[] = {{alphaBlendChroma, 256}, {alphaBlendChroma255, 255}};
+    test::Pool pool;
     for (const auto& c : cases) {
-        const Percentiles p = imagePercentileRange(map, c.perMille);
-        EXPECT_EQ(p.low, c.low) << c.perMille;
-        EXPECT_EQ(p.high, c.high) << c.perMille;
+        GuardedPlane<ChromaPair> a(37, 9, 1), b(37, 9, 2), dst(37, 9, 3);
+        GuardedPlane<uint8_t> weight(74, 18, 4);
+        c.blend(pool, a, b, dst, weight);
+        for (int y = 0; y < 9; ++y) {
+            for (int x = 0; x < 37; ++x) {
+                const int w = weight.plane().at(2 * x, 2 * y);
+                const auto expected = [&](int p, int q) { return (q * w + p * (c.full - w) + 128) >> 8; };
+                const ChromaPair p = a.plane().at(x, y), q = b.plane().at(x, y), out = dst.plane().at(x, y);
+                ASSERT_EQ(out.u, expected(p.u, q.u)) << x << ", " << y;
+                ASSERT_EQ(out.v, expected(p.v, q.v)) << x << ", " << y;
+            }
+        }
     }
-    // Every second row and column: 2 to 88 without the zero.
-    EXPECT_EQ(mapPercentileRange(map, 0).low, 2);
-    EXPECT_EQ(mapPercentileRange(map, 0).high, 88);
-    GuardedPlane<uint8_t> guide(10, 10, 2);
-    guide.fill(0);
-    EXPECT_EQ(mapPercentileRangeMasked(map, guide, 0, 0).low, 255);
-    guide.plane().at(0, 0) = guide.plane().at(4, 4) = 200;
-    EXPECT_EQ(mapPercentileRangeMasked(map, guide, 0, 100).low, 44);
-    EXPECT_EQ(mapPercentileRange3(map, guide, 0, 100).low, 0);
 }
 
 }  // namespace

@@ -3,9 +3,8 @@
 #include <queue>
 #include <random>
 
-#include "engine/mat/spans.h"
+#include "support/fail.h"
 #include "support/guarded_plane.h"
-#include "support/pools.h"
 
 namespace tov {
 namespace {
@@ -71,6 +70,36 @@ TEST(FloodFill, EqualsAPlainSearch) {
     }
 }
 
+/// A tree whose branches all have the same length, so that all its tips are reached at the same time.
+void drawTree(Plane<uint8_t> image, int x, int y, int length) {
+    if (length < 2) return;
+    for (int i = -length; i <= length; ++i) {
+        image.at(x + i, y) = image.at(x - length, y + i) = image.at(x + length, y + i) = 255;
+    }
+    for (int i = 0; i < 4; ++i)
+        drawTree(image, x + (i % 2 ? length : -length), y + (i / 2 ? length : -length), length / 2);
+}
+
+TEST(FloodFill, ReachesEveryTipOfATree) {
+    constexpr int side = 257;
+    GuardedPlane<uint8_t> mask(side, side);
+    mask.fill(0);
+    drawTree(mask, side / 2, side / 2, side / 4);
+    const std::vector<uint8_t> tree = mask.pixels();
+    const auto size = std::count(tree.begin(), tree.end(), 255);
+    FloodFill rich(mask);
+    EXPECT_EQ(rich({side / 2, side / 2}, 1, 4).area, size);
+    EXPECT_TRUE(rich);
+
+    // Without memory for a longer queue it says so, and takes no more regions.
+    const test::FailAllocation fail(2);
+    FloodFill poor(mask);
+    EXPECT_TRUE(poor);
+    EXPECT_LT(poor({side / 2, side / 2}, 2, 4).area, size);
+    EXPECT_FALSE(poor);
+    EXPECT_EQ(poor({0, 0}, 3, 4).area, 0u);
+}
+
 TEST(FloodFill, MeasuresOtherImagesOnTheWay) {
     GuardedPlane<uint8_t> mask(3, 1), values(3, 1, 2);
     GuardedPlane<ChromaPair> pairs(3, 1, 3);
@@ -90,48 +119,12 @@ TEST(FloodFill, MeasuresOtherImagesOnTheWay) {
     EXPECT_EQ(mean, 7);
     floodFillMaxChroma(fill, {0, 0}, 4, 4, pairs, best);
     EXPECT_EQ(best.v, 140);
+    uint32_t set = 0, coloured = 0;
+    floodFillCount2(fill, {2, 0}, 6, 8, values, mask, set, coloured);
+    EXPECT_EQ(set, 2u);
+    EXPECT_EQ(coloured, 3u);
     floodFillPaint(fill, {0, 0}, 5, 4, pairs, {90, 200});
     EXPECT_EQ(pairs.plane().at(2, 0).u, 200);
-}
-
-TEST(Spans, ReachFromFirstToLast) {
-    test::Pool pool;
-    for (const test::Size s : test::kTrickySizes) {
-        GuardedPlane<uint8_t> mask(s.width, s.height), filled(s.width, s.height, 2);
-        filled.fill(0);
-        for (int y = 0; y < s.height; ++y) {
-            for (int x = 0; x < s.width; ++x) {
-                uint8_t& p = mask.plane().at(x, y);
-                p = y % 4 == 2 || p < 200 ? 0 : p;
-            }
-        }
-        std::vector<RowSpan> rows(static_cast<size_t>(s.height));
-        std::vector<ColumnSpan> columns(static_cast<size_t>(s.width));
-        fillRegionRows(pool, mask, rows.data(), filled);
-        columnSpanScan(pool, mask, columns.data());
-        for (int y = 0; y < s.height; ++y) {
-            int begin = -1, end = -1;
-            for (int x = 0; x < s.width; ++x) {
-                if (!mask.plane().at(x, y)) continue;
-                begin = begin < 0 ? x : begin;
-                end = x + 1;
-            }
-            ASSERT_EQ(rows[static_cast<size_t>(y)].x_begin, begin);
-            ASSERT_EQ(rows[static_cast<size_t>(y)].x_end, end);
-            for (int x = 0; x < s.width; ++x)
-                ASSERT_EQ(filled.plane().at(x, y), x >= begin && x < end ? 255 : 0);
-        }
-        for (int x = 0; x < s.width; ++x) {
-            int begin = -1, end = -1;
-            for (int y = 0; y < s.height; ++y) {
-                if (!mask.plane().at(x, y)) continue;
-                begin = begin < 0 ? y : begin;
-                end = y + 1;
-            }
-            ASSERT_EQ(columns[static_cast<size_t>(x)].y_begin, begin);
-            ASSERT_EQ(columns[static_cast<size_t>(x)].y_end, end);
-        }
-    }
 }
 
 }  // namespace

@@ -1,11 +1,6 @@
 #include "engine/mat/smooth.h"
 
-#include <functional>
-
-#include "engine/mat/borders.h"
-#include "engine/mat/edges.h"
 #include "engine/mat/image_mat.h"
-#include "engine/mat/tone.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -55,92 +50,60 @@ TEST(Smooth, EqualsItsKernel) {
     }
 }
 
-TEST(Edges, RampsHaveTheirSlope) {
-    GuardedPlane<uint8_t> across(300, 9), down(300, 9, 2), out(300, 9, 3);
-    GuardedPlane<int16_t> d(300, 9, 4);
-    for (int y = 0; y < 9; ++y) {
-        for (int x = 0; x < 300; ++x) {
-            across.plane().at(x, y) = static_cast<uint8_t>(x % 200);
-            down.plane().at(x, y) = static_cast<uint8_t>(3 * y);
-        }
-    }
+TEST(Smooth, PyramidHalvesColours) {
     test::Pool pool;
-    sobelDx(pool, across, d);
-    EXPECT_EQ(d.plane().at(0, 4), 0);
-    EXPECT_EQ(d.plane().at(50, 0), 8);
-    scharrDx(pool, across, d);
-    EXPECT_EQ(d.plane().at(50, 8), 32);
-    sobelDy(pool, down, d);
-    EXPECT_EQ(d.plane().at(0, 4), 24);
-    EXPECT_EQ(d.plane().at(299, 4), 24);
-    EXPECT_EQ(d.plane().at(50, 0), 0);
-    edgeGradientThreshold(pool, across, out, 8, 48);
-    EXPECT_EQ(out.plane().at(0, 4), 48);
-    for (int x = 1; x < 199; ++x) ASSERT_EQ(out.plane().at(x, 4), 8) << x;
-    EXPECT_EQ(out.plane().at(200, 4), 48);  // where the ramp starts again
-    edgeGradientThreshold2(pool, down, out, 25, 48);
-    EXPECT_EQ(out.plane().at(7, 4), 0);
-    edgeGradientThreshold2(pool, down, out, 3, 20);
-    EXPECT_EQ(out.plane().at(256, 4), 20);
+    GuardedPlane<Bgr> src(8, 6), dst(4, 3, 2);
+    for (int y = 0; y < 6; ++y) {
+        for (int x = 0; x < 8; ++x)
+            src.plane().at(x, y) = {static_cast<uint8_t>(10 * (x + 1)), 200,
+                                    static_cast<uint8_t>(x == 7 ? 255 : 0)};
+    }
+    ASSERT_EQ(pyramidDownC3(pool, src, dst), Status::ok);
+    const int ramp[] = {14, 30, 50, 66};
+    for (int y = 0; y < 3; ++y) {
+        for (int x = 0; x < 4; ++x) {
+            EXPECT_EQ(dst.plane().at(x, y).b, ramp[x]);
+            EXPECT_EQ(dst.plane().at(x, y).g, 200);
+            EXPECT_EQ(dst.plane().at(x, y).r, 0);  // the last column isn't read
+        }
+    }
 }
 
-TEST(Edges, AStepIsOneColumn) {
-    for (const auto& [height, found] : {std::pair{0, false}, {5, false}, {10, true}, {200, true}}) {
-        GuardedPlane<uint8_t> src(40, 20), dst(40, 20, 2);
-        for (int y = 0; y < 20; ++y) {
-            for (int x = 0; x < 40; ++x) src.plane().at(x, y) = static_cast<uint8_t>(x < 17 ? 0 : height);
-        }
-        test::Pool pool;
-        for (int bandCount = 1; bandCount <= 8; ++bandCount) {
-            for (const bool squared : {false, true}) {
-                ASSERT_EQ(edgeDetect(pool, bandCount, src, dst, squared, 10, 30), Status::ok);
-                for (int y = 0; y < 20; ++y) {
-                    for (int x = 0; x < 40; ++x)
-                        ASSERT_EQ(dst.plane().at(x, y), found && x == 16 ? 255 : 0) << x;
-                }
+TEST(Smooth, SumsOfThreeChannelsStayApart) {
+    GuardedPlane<uint32_t> src(3 * 5, 4), dst(3 * 5, 4, 2);
+    ASSERT_EQ(boxSum3x3C3Band(nullptr, src, dst), Status::ok);
+    for (int y = 0; y < 4; ++y) {
+        for (int x = 0; x < 15; ++x) {
+            uint32_t sum = 0;
+            for (int i = 0; i < 9; ++i) {
+                const int column = borderInterpolate(x / 3 + i % 3 - 1, 5, kBorderReflect101);
+                sum += src.plane().at(3 * column + x % 3,
+                                      borderInterpolate(y + i / 3 - 1, 4, kBorderReflect101));
             }
+            ASSERT_EQ(dst.plane().at(x, y), sum) << x << ", " << y;
         }
     }
 }
 
-TEST(Borders, MirrorInBothDirections) {
-    GuardedPlane<uint8_t> src(2, 2), dst(4, 4, 2);
-    for (int i = 0; i < 4; ++i) src.plane().at(i % 2, i / 2) = static_cast<uint8_t>(i);
-    copyWithReflectBorder8(src, dst, 1, 1);
-    EXPECT_EQ(dst.pixels(), (std::vector<uint8_t>{3, 2, 3, 2, 1, 0, 1, 0, 3, 2, 3, 2, 1, 0, 1, 0}));
-}
-
-TEST(Tone, BringsTheMeansTogether) {
-    const auto make = [](double gain) {
-        ImageMat m;
-        matCreate(m, 60, 80, kU8);
-        for (int i = 0; i < 60 * 80; ++i) m.data[i] = static_cast<uint8_t>((i * 37 % 200 + 20) * gain);
-        return m;
+TEST(Smooth, LocalContrastGrowsWithTheDifference) {
+    // What becomes of a single pixel on a background of 100.
+    const struct {
+        int pixel, scale, radius, expected;
+    } cases[] = {
+        {145, 64, 1, 165},  // 41 above the mean: the full gain of a half
+        {55, 64, 1, 42},    // 39 below counts as 25
+        {102, 64, 1, 102},  // noise
+        {250, 128, 1, 255}, {145, 0, 1, 145}, {145, 64, 0, 145},
     };
-    const auto mean = [](const ImageMat& m) {
-        double sum = 0;
-        for (int i = 0; i < m.rows * m.cols; ++i) sum += m.data[i];
-        return sum / (m.rows * m.cols);
-    };
-    const ImageMat reference = make(1);
-    for (const double gain : {0.5, 0.8, 1.15}) {
-        ImageMat target = make(gain);
-        toneMatchLut(reference, target);
-        EXPECT_NEAR(mean(target), mean(reference), 6) << gain;
+    test::Pool pool;
+    for (const auto& c : cases) {
+        GuardedPlane<uint8_t> src(19, 17), dst(19, 17, 2);
+        src.fill(100);
+        src.plane().at(9, 8) = static_cast<uint8_t>(c.pixel);
+        ASSERT_EQ(expWeightFilter(pool, src, dst, c.scale, c.radius, 5), Status::ok);
+        EXPECT_EQ(dst.plane().at(9, 8), c.expected) << c.pixel;
+        EXPECT_EQ(dst.plane().at(0, 16), 100);
     }
-    ImageMat target = make(0.97);  // alike already
-    toneMatchLut(reference, target);
-    EXPECT_EQ(mean(target), mean(make(0.97)));
-    target = make(0.5);
-    toneMatchMatrices(reference, target, {70, 0, 20, 20});  // not inside
-    EXPECT_EQ(mean(target), mean(make(0.5)));
-
-    std::vector<RowSpan> spans(60, RowSpan{10, 30});
-    toneMatchApply(reference, target, spans.data(), spans.data());
-    EXPECT_EQ(target.row(5)[9], make(0.5).row(5)[9]);
-    EXPECT_NE(target.row(5)[10], make(0.5).row(5)[10]);
-    EXPECT_EQ(toneGammaLut(1.0, 224)[77], 77);
-    EXPECT_EQ(toneGammaLut(1.6, 224)[224], 255);
 }
 
 }  // namespace

@@ -1,0 +1,25 @@
+#include "engine/mat/borders.h"
+
+#include "support/guarded_plane.h"
+
+namespace tov {
+namespace {
+
+using test::GuardedPlane;
+
+TEST(Borders, MirrorInBothDirections) {
+    GuardedPlane<uint8_t> src(2, 2), dst(4, 4, 2);
+    for (int i = 0; i < 4; ++i) src.plane().at(i % 2, i / 2) = static_cast<uint8_t>(i);
+    copyWithReflectBorder8(src, dst, 1, 1);
+    EXPECT_EQ(dst.pixels(), (std::vector<uint8_t>{3, 2, 3, 2, 1, 0, 1, 0, 3, 2, 3, 2, 1, 0, 1, 0}));
+}
+
+TEST(Borders, MarginsMirrorInPlace) {
+    uint32_t row[] = {0, 0, 10, 20, 30, 40, 0, 0, 7};
+    reflectRowMargins(Plane<uint32_t>{row + 2, 4, 1, sizeof row}, 2, 2);
+    EXPECT_EQ(std::vector<uint32_t>(row, row + 9),
+              (std::vector<uint32_t>{30, 20, 10, 20, 30, 40, 30, 20, 7}));
+}
+
+}  // namespace
+}  // namespace tov
