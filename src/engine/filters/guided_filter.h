@@ -40,7 +40,8 @@ struct GuidedFilterHandle {
     int width = 0, height = 0;  ///< of the guide; 0 until guidedFilterInit succeeds
     int channels = 0;           ///< of the guide
     Buf<uint8_t> guide;         ///< one plane per channel
-    Buf<float> statistics;      ///< means and inverse covariances at the working size
+    Buf<uint8_t> reducedGuide;  ///< the same at the reduced size, in mode 2
+    Buf<float> statistics;      ///< planes of means and inverse covariances, at the reduced size in mode 2
 };
 
 /// Takes a copy of what it needs of the guide; a second call replaces the first guide. Invalid: a parameter
