@@ -29,10 +29,9 @@ struct Kernel {
 };
 
 template <class K, class Sum, class T>
-void sumColumns(const T* const (&rows)[K::taps], int width, Sum* __restrict sums) {
-    std::array<const T*, K::taps> in;  // out of reach of the writes below
-    std::copy_n(rows, K::taps, in.begin());
-    for (int x = 0; x < width; ++x) sums[x] = K::template sum<Sum>([&](int i) { return in[i][x]; });
+void sumColumns(std::array<const T*, K::taps> in, int width, Sum* __restrict sums) {
+    for (int x = 0; x < width; ++x)
+        sums[x] = K::template sum<Sum>([&](int i) { return in[static_cast<size_t>(i)][x]; });
 }
 
 /// Element x of `out` from the elements x, x + C, x + 2 C ... of `in`.
@@ -54,9 +53,10 @@ Status forColumnSums(QcvParallelPool* pool, Plane<const T> src, BorderMode mode,
     forBands(pool, rows, rule, [&](int first, int end, int band) {
         Sum* const sums = scratch.data() + band * perBand + C * K::radius;
         for (int y = first; y < end; ++y) {
-            const T* in[K::taps];
+            std::array<const T*, K::taps> in;
             for (int i = 0; i < K::taps; ++i)
-                in[i] = src.row(borderInterpolate(step * y + i - K::radius, src.height, mode));
+                in[static_cast<size_t>(i)] =
+                    src.row(borderInterpolate(step * y + i - K::radius, src.height, mode));
             sumColumns<K>(in, src.width, sums);
             row(y, sums);
         }
@@ -135,7 +135,7 @@ Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst
 }
 
 Status mean3x3Band(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    // Rounds to the nearest ninth's multiple exactly for every sum of nine bytes.
+    // A rounded division by 9 in 16 bits, exact for every sum of nine bytes.
     const auto ninth = [](uint16_t sum) { return (sum + 4u) * 7282u >> 16; };
     return smooth<Kernel<1, 1, 1>, uint16_t>(pool, src, dst, kBorderReflect101, ninth);
 }
