@@ -1,0 +1,45 @@
+// Blur kernels as lists of rectangles, so that a mean over a kernel of any size costs a few reads of an
+// integral image; and as small pictures, for painting highlights.
+#pragma once
+
+#include "base/buf.h"
+#include "base/plane.h"
+
+namespace tov {
+
+/// Relative to the kernel's centre; bottom and right lie outside.
+struct KernelRect {
+    int32_t top, bottom, left, right;
+};
+
+struct KernelShape {
+    int32_t radius = 0;  ///< it lies in a square of 2 radius + 1
+    int32_t area = 0;    ///< pixels
+    int32_t firstRect = 0;
+    int32_t rectCount = 0;
+};
+
+/// Kernels of the radii 1, 2, 3, ... of one rendering; they don't overlap themselves.
+struct KernelShapes {
+    Buf<KernelShape> shapes;  ///< entry i has the radius i + 1
+    Buf<KernelRect> rects;
+
+    int count() const { return static_cast<int>(shapes.size()); }
+    const KernelRect* begin(const KernelShape& s) const { return rects.data() + s.firstRect; }
+    const KernelRect* end(const KernelShape& s) const { return begin(s) + s.rectCount; }
+};
+
+/// Square pictures of a kernel with the sides 3, 5, 7, ...
+struct KernelImages {
+    Buf<uint8_t> pixels;
+    int32_t count = 0;
+
+    Plane<uint8_t> operator[](int i) const {
+        const int side = 2 * i + 3;
+        return {pixels.data() + offset(i), side, side, side};
+    }
+    /// Bytes of the images before the i-th: 9 + 25 + 49 + ...
+    static constexpr int64_t offset(int64_t i) { return i * (4 * i * i + 12 * i + 11) / 3; }
+};
+
+}  // namespace tov

@@ -1,0 +1,99 @@
+// The state of refocus rendering: the picture at its working size, what is known about its depth, and the
+// maps and kernels that the stages hand on. TOVZVK_DoRefocus keeps it, so that one pair can be rendered again
+// and again with another focus or blur. The stages run in this order, each filling what the next ones read:
+//
+//     runRefocusInit      work images, guides, depth edges                 once for each picture
+//     setupScaleMaps...   the kernels and their integral images
+//     shine stage         shineMap
+//     level-map stage     blurLevelMap, radiusMap, the blur levels
+//     defocus stage       blurLuma, blurChroma, and from them the destination
+#pragma once
+
+#include "engine/context/context.h"
+#include "engine/mat/image_mat.h"
+#include "engine/refocus/kernels.h"
+#include "tovalin/parallel.h"
+#include "tovalin/types.h"
+
+namespace tov {
+
+struct RefocusObject {
+    QcvParallelPool* pool = nullptr;
+
+    // What the caller set. Values that a rendering may change are copied for each call, the others at
+    // creation.
+    RefocusSettings settings;
+    float bokehCurve = 1.8f;   ///< of this rendering: the setting, weakened or strengthened by the scene
+    float dofRangeChange = 0;  ///< 0: leave the range of sharp depths as it is
+    int32_t largeShineLevel = 200;
+    float largeShineAreaRatio = 0;
+
+    // The pictures. Both are semi-planar; a 24-bit picture has an NV21 image of our own in its place.
+    const __tag_PXFR_OFFSCREEN* srcImage = nullptr;
+    const __tag_PXFR_OFFSCREEN* dstImage = nullptr;
+    uint32_t srcFormat = 0;  ///< 0x801 or 0x802: which of the two chroma bytes comes first
+
+    // The source at working size W x H, and the guides at the depth map's size.
+    ImageMat workLuma;
+    ImageMat workChroma;  ///< W/2 x H/2 pairs, in the source's byte order
+    ImageMat guideBgr;
+    ImageMat guideLuma;
+
+    // What is known about the scene.
+    RectListView faces;
+    const ImageMat* segMask = nullptr;  ///< the subject, at the network's resolution
+    __tag_rect segMaskRect{};           ///< the part of the picture that it covers
+    bool largeRegionFlag = false;
+    uint8_t depthLow = 0;  ///< the depth map's range without 2 % at each end
+    uint8_t depthHigh = 255;
+    ImageMat depthNorm;  ///< the depth stretched to that range
+    float depthStretchGain = 1.0f;
+    float depthToLevelGain = 0;
+    ImageMat depthEdgeMap;  ///< W x H: a soft band around depth edges
+
+    // Kernels of this rendering.
+    int32_t lumaKernelSize = 0;  ///< odd diameter of the largest one
+    int32_t chromaKernelSize = 0;
+    int32_t tpLumaKernelSizeA = 0, tpLumaKernelSizeB = 0;  ///< method 2 blurs twice
+    int32_t tpChromaKernelSizeA = 0, tpChromaKernelSizeB = 0;
+    KernelShapes lumaShapes;
+    KernelShapes chromaShapes;
+    KernelImages kernelImages;
+    int32_t kernelImageLevels = 0;  ///< the level count they were made for
+    ImageMat vyrBokehMask;          ///< the shape of highlights: the caller's, or a disc
+    ImageMat lumaIntegral, chromaIntegral;
+    ImageMat lumaWeightIntegral, chromaWeightIntegral;
+    ImageMat tpRadiusMap16;
+
+    // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.
+    ImageMat shineMap;          ///< bright spots
+    ImageMat blurLevelMap;      ///< how strongly each pixel is blurred
+    ImageMat radiusMap;         ///< where it isn't 0, the gather blur blends two levels
+    ImageMat depthBlurMap;      ///< how much a pixel belongs to a sharp face or subject
+    ImageMat edgeBlendMap;      ///< the same at working size
+    ImageMat dsMaskA, dsMaskB;  ///< highlights, methods 1 and 2 only
+    int32_t blurLevelMin = 0, blurLevelMax = 0;
+    int32_t blurLevelNear = 0, blurLevelFar = 0;
+    uint8_t maxBlurLevelByte = 255;
+    bool levelMapFlags = false;  ///< the defocus stages heed edgeBlendMap
+    bool faceRefinedFlag = false;
+    int32_t highlightParam = 16;
+
+    // The area test that decides whether highlights take the shape of the mask.
+    int32_t vyrBokehState = 0;
+    int32_t vyrBokehAreaParam = 0, vyrBokehCountParam = 0;
+    int32_t vyrBokehAreaValue = 0, vyrBokehCountValue = 0;
+
+    ImageMat blurLuma;  ///< the rendered picture at working size
+    ImageMat blurChroma;
+
+    // The images of our own behind srcImage and dstImage.
+    __tag_PXFR_OFFSCREEN ownedSrc{}, ownedDst{};
+
+    RefocusObject() = default;
+    RefocusObject(const RefocusObject&) = delete;
+    RefocusObject& operator=(const RefocusObject&) = delete;
+    ~RefocusObject();
+};
+
+}  // namespace tov
