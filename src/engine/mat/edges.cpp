@@ -46,9 +46,18 @@ void rowDy(const Rows& r, int width, int16_t* __restrict out) {
 
 using RowFunction = void (*)(const Rows&, int, int16_t*);
 
+/// A single column has no derivative in any direction.
+void deriveRow(Plane<const uint8_t> src, int y, int16_t* out, RowFunction row) {
+    if (src.width < 2) {
+        out[0] = 0;
+        return;
+    }
+    row(Rows(src, y), src.width, out);
+}
+
 void derive(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst, RowFunction row) {
     forBands(pool, src.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(Rows(src, y), src.width, dst.row(y));
+        for (int y = first; y < end; ++y) deriveRow(src, y, dst.row(y), row);
     });
 }
 
@@ -176,8 +185,8 @@ void detectBand(Plane<const uint8_t> src, Plane<uint8_t> dst, int first, int end
             std::fill_n(row.magnitude, width, 0);
             return;
         }
-        rowDx<1, 2>(Rows(src, y), width, row.dx);
-        rowDy<1, 2>(Rows(src, y), width, row.dy);
+        deriveRow(src, y, row.dx, rowDx<1, 2>);
+        deriveRow(src, y, row.dy, rowDy<1, 2>);
         magnitudes(row, width, t.squared);
     };
     fill(first, ring[1]);
@@ -231,12 +240,13 @@ void edgeGradientThreshold2(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
 Status edgeDetect(QcvParallelPool* pool, int bandCount, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   bool squared, double low, double high, PlatMemHandle memory) {
     const int width = src.width, height = src.height;
-    const BandRule rule = bands(std::max(bandCount, 1), 4);
+    const BandRule rule = bands(bandCount, 4);
+    const int areas = std::max(rule.count, 1);
     const int64_t pitch = int64_t{width} + 2;
-    const Buf<int32_t> magnitudes = Buf<int32_t>::zeroed(3 * pitch * rule.count, memory);
-    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(6 * pitch * rule.count, memory);
-    const Buf<uint8_t> maps = Buf<uint8_t>::alloc(pitch * (height + 2 * rule.count), memory);
-    const Buf<int32_t> stacks = Buf<int32_t>::alloc(int64_t{width} * height + rule.count, memory);
+    const Buf<int32_t> magnitudes = Buf<int32_t>::zeroed(3 * pitch * areas, memory);
+    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(6 * pitch * areas, memory);
+    const Buf<uint8_t> maps = Buf<uint8_t>::alloc(pitch * (height + 2 * areas), memory);
+    const Buf<int32_t> stacks = Buf<int32_t>::alloc(int64_t{width} * height + areas, memory);
     if (!magnitudes || !derivatives || !maps || !stacks) return Status::noMemory;
 
     const Thresholds thresholds{squared, wholeThreshold(low, squared), wholeThreshold(high, squared)};

@@ -9,7 +9,8 @@
 namespace tov {
 
 /// Derivatives over 3 x 3 pixels, smoothed across with 1 2 1 (Sobel) or 3 10 3 (Scharr). Dx is 0 in the first
-/// and last column, dy in the first and last row; the other two edges are mirrored.
+/// and last column, dy in the first and last row; the other two edges are mirrored. Planes of a single column
+/// give 0.
 void sobelDx(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst);
 void sobelDy(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst);
 void scharrDx(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst);
@@ -24,7 +25,7 @@ void edgeGradientThreshold2(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
 
 /// Thin edges (255, else 0): local maxima of the gradient above `low` that connect to one above `high`.
 /// `squared` measures the gradient by its length instead of |dx| + |dy|. Each of up to four bands is searched
-/// by itself, so the result depends on `bandCount`.
+/// by itself, so the result depends on `bandCount`; with a pool and a count below 1 nothing is written.
 Status edgeDetect(QcvParallelPool* pool, int bandCount, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   bool squared, double low, double high, PlatMemHandle memory = nullptr);
 

@@ -7,7 +7,7 @@
 
 namespace tov {
 
-/// An empty sample gives low 255 and high 0.
+/// An empty sample gives low 255 and high 0, and 255 for its median.
 struct Percentiles {
     int low = 255;
     int high = 0;

@@ -46,7 +46,7 @@ class FloodFill {
         reach_ = connectivity == 8 ? 1 : 0;
 
         FloodStats stats{0, seed.x, seed.y, seed.x, seed.y};
-        const Run first = fillRun(seed.x, seed.y, onPixel);
+        const Run first = fillRun(seed.x, seed.y, true, onPixel);
         push({first, seed.y, {first.right + 1, first.right}, 1});  // an empty parent: both rows are new
         while (pending_ > 0) {
             const Segment s = pop();
@@ -88,24 +88,29 @@ class FloodFill {
         const int end = std::min(range.right, labels_.width - 1);
         for (int x = std::max(range.left, 0); x <= end; ++x) {
             if (row[x] != old_) continue;
-            const Run run = fillRun(x, y, onPixel);
+            const Run run = fillRun(x, y, false, onPixel);
             push({run, y, s.run, -direction});
             x = run.right + 1;
         }
     }
 
+    /// Which side is filled first decides between equals in floodFillMaxChroma.
     template <class OnPixel>
-    Run fillRun(int x, int y, OnPixel& onPixel) {
+    Run fillRun(int x, int y, bool rightFirst, OnPixel& onPixel) {
         uint8_t* const row = labels_.row(y);
         const auto fill = [&](int at) {
             row[at] = value_;
             onPixel(at, y);
         };
+        Run run{x, x};
+        const auto growRight = [&] {
+            while (run.right + 1 < labels_.width && row[run.right + 1] == old_) fill(++run.right);
+        };
         fill(x);
-        int left = x, right = x;
-        while (right + 1 < labels_.width && row[right + 1] == old_) fill(++right);
-        while (left > 0 && row[left - 1] == old_) fill(--left);
-        return {left, right};
+        if (rightFirst) growRight();
+        while (run.left > 0 && row[run.left - 1] == old_) fill(--run.left);
+        if (!rightFirst) growRight();
+        return run;
     }
 
     void push(const Segment& s) {

@@ -16,7 +16,7 @@ using test::GuardedPlane;
 /// The derivative at one pixel, from its definition. `side` and `middle` smooth across.
 int plainDerivative(Plane<const uint8_t> src, int x, int y, bool alongRows, int side, int middle) {
     const int last = alongRows ? src.width - 1 : src.height - 1, at = alongRows ? x : y;
-    if (at == 0 || at == last) return 0;
+    if (at == 0 || at == last || src.width == 1) return 0;
     int sum = 0;
     for (int i = -1; i <= 1; ++i) {
         const int weight = i == 0 ? middle : side;
@@ -126,7 +126,7 @@ void plainEdges(Plane<const uint8_t> src, Plane<uint8_t> dst, int first, int end
 TEST(Edges, EqualAPlainSearchInEveryBand) {
     test::Pool pool;
     int64_t found = 0;
-    for (const test::Size s : {test::Size{1, 1}, {2, 2}, {9, 3}, {67, 41}, {90, 30}}) {
+    for (const test::Size s : {test::Size{1, 1}, {1, 9}, {2, 2}, {9, 3}, {67, 41}, {90, 30}}) {
         GuardedPlane<uint8_t> src(s.width, s.height), dst(s.width, s.height, 2), plain(s.width, s.height, 3);
         for (int y = 0; y < s.height; ++y) {  // noisy patches
             for (int x = 0; x < s.width; ++x) {
@@ -172,9 +172,11 @@ TEST(Edges, AStepIsOneColumn) {
     }
 }
 
-TEST(Edges, LeaveTheOutputAloneWithoutMemory) {
+TEST(Edges, LeaveTheOutputAloneWithoutBandsOrMemory) {
     GuardedPlane<uint8_t> src(20, 20), dst(20, 20, 2);
     const auto before = dst.pixels();
+    EXPECT_EQ(edgeDetect(test::Pool(), 0, src, dst, false, 10, 30), Status::ok);
+    EXPECT_EQ(dst.pixels(), before);
     for (int n = 1;; ++n) {
         const test::FailAllocation fail(n);
         const Status status = edgeDetect(nullptr, 4, src, dst, false, 10, 30);

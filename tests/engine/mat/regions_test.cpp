@@ -127,5 +127,25 @@ TEST(FloodFill, MeasuresOtherImagesOnTheWay) {
     EXPECT_EQ(pairs.plane().at(2, 0).u, 200);
 }
 
+TEST(FloodFill, MeetsEqualColoursInAFixedOrder) {
+    // . . # # . .
+    // a # # # # b   a and b are equally colourful
+    const auto bestFrom = [](__tag_point seed) {
+        GuardedPlane<uint8_t> mask(6, 2);
+        GuardedPlane<ChromaPair> pairs(6, 2, 2);
+        mask.fill(1);
+        for (const int x : {0, 1, 4, 5}) mask.plane().at(x, 0) = 0;
+        pairs.fill({128, 128});
+        pairs.plane().at(0, 1) = {140, 120};
+        pairs.plane().at(5, 1) = {120, 140};
+        FloodFill fill(mask);
+        ChromaPair best{};
+        floodFillMaxChroma(fill, seed, 2, 4, pairs, best);
+        return best.v;
+    };
+    EXPECT_EQ(bestFrom({2, 1}), 120);  // the seed's run grows to the right first
+    EXPECT_EQ(bestFrom({2, 0}), 140);  // every other run to the left
+}
+
 }  // namespace
 }  // namespace tov
