@@ -22,7 +22,7 @@ void run(Operation op, benchmark::State& state) {
         Status status = Status::ok;
         switch (op) {
             case kArea:
-                status = resizeArea(pool(), full.plane(), odd.plane());
+                status = resizeArea8(pool(), full.plane(), odd.plane());
                 break;
             case kBilinearUp:
                 status = resizeBilinear(pool(), work.plane(), full.plane());

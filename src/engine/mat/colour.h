@@ -3,6 +3,7 @@
 
 #include "base/numeric.h"
 #include "base/plane.h"
+#include "base/status.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -33,6 +34,17 @@ void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane
 /// 4:2:0 from colour, with the mean chroma of each 2 x 2 block.
 void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                          Plane<ChromaPair> vu);
+
+/// The same between whole images, in the picture library's coarser arithmetic: packed colour (TOV_BGR888 or
+/// TOV_RGB888, as the name says) and TOV_NV21 of one size. Invalid, with nothing written, for other images.
+Status convertBgrToNv21Banded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
+                              const __tag_PXFR_OFFSCREEN& dst);
+Status convertRgbToNv21Banded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
+                              const __tag_PXFR_OFFSCREEN& dst);
+Status convertNv21ToBgrBanded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
+                              const __tag_PXFR_OFFSCREEN& dst);
+Status convertNv21ToRgbBanded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
+                              const __tag_PXFR_OFFSCREEN& dst);
 
 void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst);
 void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,

@@ -53,12 +53,18 @@ __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> p) {
     return {TOV_GRAY8, p.width, p.height, {p.data}, {static_cast<int32_t>(p.pitch)}};
 }
 
-__tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    return {TOV_NV21,
+static __tag_PXFR_OFFSCREEN twoPlanes(uint32_t format, Plane<uint8_t> luma, Plane<ChromaPair> vu) {
+    return {format,
             luma.width,
             luma.height,
             {luma.data, reinterpret_cast<uint8_t*>(vu.data)},
             {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
+}
+__tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
+    return twoPlanes(TOV_NV21, luma, vu);
+}
+__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
+    return twoPlanes(kNv21FullChroma, luma, vu);
 }
 
 Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t format,

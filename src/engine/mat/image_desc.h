@@ -13,6 +13,8 @@ __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN matAsColorImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> plane);
 __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu);
+/// The same for planes of one size.
+__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu);
 
 /// The planes of a two-plane 4:2:0 image.
 inline Plane<uint8_t> lumaPlane(const __tag_PXFR_OFFSCREEN& i) {

@@ -216,18 +216,21 @@ Status resizeBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uin
 Status resizeBilinear(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     return bilinear(pool, src, dst);
 }
-
-void resizeNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    nearest(pool, src, dst);
-}
-void resizeNearest(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
-    nearest(pool, src, dst);
+Status resizeBilinear(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
+    return bilinear(pool, src, dst);
 }
 
-Status resizeArea(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+void resizeNearest8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    nearest(pool, src, dst);
+}
+void resizeNearest32(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
+    nearest(pool, src, dst);
+}
+
+Status resizeArea8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     return area(pool, src, dst);
 }
-Status resizeArea(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+Status resizeAreaC2(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     return area(pool, src, dst);
 }
 

@@ -13,13 +13,14 @@ namespace tov {
 /// Interpolates between the four nearest pixels, with weights in 1/128. Equal sizes copy.
 Status resizeBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 Status resizeBilinear(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
+Status resizeBilinear(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
 
 /// Takes the nearest pixel, the right or lower one of two that are equally near: for masks and labels.
-void resizeNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
-void resizeNearest(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);
+void resizeNearest8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+void resizeNearest32(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);
 
 /// The mean of everything that a destination pixel covers. Where either side grows, resizeBilinear.
-Status resizeArea(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
-Status resizeArea(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
+Status resizeArea8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+Status resizeAreaC2(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 
 }  // namespace tov

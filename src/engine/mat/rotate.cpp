@@ -1,5 +1,7 @@
 #include "engine/mat/rotate.h"
 
+#include <algorithm>
+
 #include "imgproc/geometry/rotate_pixels.h"
 
 namespace tov {
@@ -21,6 +23,10 @@ Status rotatePlane16(QcvParallelPool* pool, int angle, Plane<const ChromaPair> s
     return rotate<2>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());
 }
 Status rotatePlane24(QcvParallelPool* pool, int angle, Plane<const Bgr> src, Plane<Bgr> dst) {
+    if (angle == 0) {
+        for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
+        return Status::ok;
+    }
     return rotate<3>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());
 }
 Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src, Plane<uint32_t> dst) {

@@ -11,6 +11,7 @@ namespace tov {
 
 Status rotatePlane8(QcvParallelPool* pool, int angle, Plane<const uint8_t> src, Plane<uint8_t> dst);
 Status rotatePlane16(QcvParallelPool* pool, int angle, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
+/// Also takes 0 degrees, and copies.
 Status rotatePlane24(QcvParallelPool* pool, int angle, Plane<const Bgr> src, Plane<Bgr> dst);
 Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src, Plane<uint32_t> dst);
 

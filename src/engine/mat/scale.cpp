@@ -115,7 +115,7 @@ void doubleByCopy(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
 void downscale2xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     halve(pool, src, dst);
 }
-void downscale2xAverage(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
+void downscale2x16(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
     halve(pool, src, dst);
 }
 
@@ -139,8 +139,8 @@ void downscale4xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane
     reducePairs<4, 1>(pool, src, dst);
 }
 
-void decimate2x(Plane<const uint8_t> src, Plane<uint8_t> dst) { decimate(src, dst); }
-void decimate2x(Plane<const uint16_t> src, Plane<uint16_t> dst) { decimate(src, dst); }
+void decimate2x8(Plane<const uint8_t> src, Plane<uint8_t> dst) { decimate(src, dst); }
+void decimate2x16(Plane<const uint16_t> src, Plane<uint16_t> dst) { decimate(src, dst); }
 
 void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     const int rows = 2 * src.height;
@@ -153,7 +153,7 @@ void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
     repeatLast(dst, 2 * src.width, rows);
 }
 
-void upscale2xCopy(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+void upscale2xCopyPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     doubleByCopy(pool, src, dst);
 }
 void upscale2xCopy(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {

@@ -7,9 +7,9 @@
 
 namespace tov {
 
-/// Rounded means of 2 x 2 and 4 x 4 pixels.
+/// Rounded means of 2 x 2 and 4 x 4 pixels; halves round up, also below 0.
 void downscale2xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
-void downscale2xAverage(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst);
+void downscale2x16(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst);
 void downscale4xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
 /// The same for chroma; the quarter takes the mean of only the middle 2 x 2 pairs.
@@ -17,8 +17,8 @@ void downscale2xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane
 void downscale4xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 
 /// Every other pixel of every other row.
-void decimate2x(Plane<const uint8_t> src, Plane<uint8_t> dst);
-void decimate2x(Plane<const uint16_t> src, Plane<uint16_t> dst);
+void decimate2x8(Plane<const uint8_t> src, Plane<uint8_t> dst);
+void decimate2x16(Plane<const uint16_t> src, Plane<uint16_t> dst);
 
 /// Doubles with pixel centres in line: each new pixel takes 9/16 of the nearest, 3/16 of the next two and
 /// 1/16 of the fourth. For maps whose position matters.
@@ -26,7 +26,7 @@ void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
 
 /// Doubles with corners in line: even pixels are copies, the others means of their neighbours. As chroma is
 /// sited in 4:2:0 images.
-void upscale2xCopy(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+void upscale2xCopyPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 void upscale2xCopy(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 
 }  // namespace tov

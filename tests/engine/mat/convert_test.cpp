@@ -8,6 +8,7 @@
 #include "base/mat3.h"
 #include "engine/mat/draw.h"
 #include "engine/mat/image_desc.h"
+#include "engine/mat/multiply.h"
 #include "engine/mat/rotate.h"
 
 namespace tov {
@@ -75,6 +76,15 @@ TEST(Mat3, InverseUndoes) {
     const Mat3 a{{2, 0, 5, 0, 4, -3, 0, 0, 8}};
     EXPECT_EQ(a * inverse(a), Mat3{});
     EXPECT_EQ(inverse(Mat3{{1, 2, 3, 4, 5, 6, 7, 8, 9}}), (Mat3{{-3, 6, -3, 6, -12, 6, -3, 6, -3}}));
+}
+
+TEST(Multiply, IntegersWrapAndShapesMustFit) {
+    const ImageMat a = matrix(2, {200, 1, 0, 3, 4, 5}), b = matrix(3, {2, 0, 1, 7, 0, 1});
+    ImageMat product = matrix(1, {9});
+    EXPECT_EQ(matMultiply(a, a, product), Status::invalid);
+    EXPECT_EQ(bytes(product), Bytes{9});
+    ASSERT_EQ(matMultiply(a, b, product), Status::ok);
+    EXPECT_EQ(bytes(product), (Bytes{145, 7, 10, 33}));
 }
 
 int64_t drawn(const ImageMat& m) { return std::count(m.data, m.data + m.rows * m.step, 7); }

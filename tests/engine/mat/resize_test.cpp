@@ -19,7 +19,7 @@ std::vector<uint8_t> resized(std::vector<uint8_t> row, int width, Resize resize)
 
 TEST(Resize, PixelCentresLineUp) {
     const auto bilinear = [](auto s, auto d) { ASSERT_EQ(resizeBilinear(nullptr, s, d), Status::ok); };
-    const auto nearest = [](auto s, auto d) { resizeNearest(nullptr, s, d); };
+    const auto nearest = [](auto s, auto d) { resizeNearest8(nullptr, s, d); };
     using Row = std::vector<uint8_t>;
     EXPECT_EQ(resized({0, 100, 200, 40}, 8, bilinear), (Row{0, 25, 75, 125, 175, 160, 80, 40}));
     EXPECT_EQ(resized({0, 10, 20, 30, 40, 50, 60, 70}, 4, bilinear), (Row{5, 25, 45, 65}));
@@ -47,7 +47,7 @@ TEST(Resize, AreaIsTheCoveredMean) {
     for (const auto& [w, h, dw, dh] :
          {std::array{8, 8, 4, 2}, {7, 5, 3, 5}, {33, 17, 10, 16}, {50, 40, 49, 39}}) {
         GuardedPlane<uint8_t> src(w, h, 1), dst(dw, dh, 2);
-        ASSERT_EQ(resizeArea(nullptr, src, dst), Status::ok);
+        ASSERT_EQ(resizeArea8(nullptr, src, dst), Status::ok);
         for (int y = 0; y < dh; ++y) {
             for (int x = 0; x < dw; ++x) {
                 const double mean = plainArea(src, x, y, double{1} * w / dw, double{1} * h / dh);
@@ -71,8 +71,8 @@ TEST(Resize, ChannelsAndBandsDontMatter) {
                 GuardedPlane<ChromaPair> pairsOut(dw, dh, 5);
                 GuardedPlane<uint8_t> out(dw, dh, 6);
                 const Status a =
-                    area ? resizeArea(pool, pairs, pairsOut) : resizeBilinear(pool, pairs, pairsOut);
-                const Status b = area ? resizeArea(pool, single, out) : resizeBilinear(pool, single, out);
+                    area ? resizeAreaC2(pool, pairs, pairsOut) : resizeBilinear(pool, pairs, pairsOut);
+                const Status b = area ? resizeArea8(pool, single, out) : resizeBilinear(pool, single, out);
                 EXPECT_EQ(a, Status::ok);
                 EXPECT_EQ(b, Status::ok);
                 for (int y = 0; y < dh; ++y) {

@@ -41,7 +41,7 @@ TEST(Scale, ReducesByBlockMeans) {
          {std::array{-3, -2, -3}, {32767, 32767, 32767}, {-32768, -32768, -32768}}) {
         four.fill(static_cast<int16_t>(a));
         four.plane().at(1, 1) = static_cast<int16_t>(b);
-        downscale2xAverage(nullptr, four.view(), one.plane());
+        downscale2x16(nullptr, four.view(), one.plane());
         EXPECT_EQ(one.plane().at(0, 0), expected);
     }
 }
@@ -50,7 +50,7 @@ TEST(Scale, DoublesWithCentresOrCornersInLine) {
     GuardedPlane<uint8_t> src(2, 2), centred(5, 5, 2), corner(4, 4, 3);
     const uint8_t pixels[] = {10, 20, 30, 40};
     for (int i = 0; i < 4; ++i) src.plane().at(i % 2, i / 2) = pixels[i];
-    upscale2xCopy(nullptr, src.view(), corner.plane());
+    upscale2xCopyPlane(nullptr, src.view(), corner.plane());
     EXPECT_EQ(corner.pixels(),
               (std::vector<uint8_t>{10, 15, 20, 20, 20, 25, 30, 30, 30, 35, 40, 40, 30, 35, 40, 40}));
     upscale2xBilinear(nullptr, src, centred);
