@@ -22,7 +22,13 @@ void mapRow(T* out, int width, F f, const S*... in) {
 template <class T, class F, class... S>
 void mapPlanes(QcvParallelPool* pool, Plane<T> dst, F f, Plane<S>... srcs) {
     const int width = std::min({dst.width, srcs.width...}), height = std::min({dst.height, srcs.height...});
+    // Rows without gaps are one long row: no ends of rows that don't fill a vector.
+    const auto packed = [=](const auto& p) {
+        return p.pitch == ptrdiff_t{width} * ptrdiff_t{sizeof *p.data};
+    };
+    const bool oneRow = packed(dst) && (packed(srcs) && ...);
     forBands(pool, height, bands(8), [&](int first, int end, int) {
+        if (oneRow) return mapRow(dst.row(first), (end - first) * width, f, srcs.row(first)...);
         for (int y = first; y < end; ++y) mapRow(dst.row(y), width, f, srcs.row(y)...);
     });
 }

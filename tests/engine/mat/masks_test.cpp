@@ -14,22 +14,30 @@ using test::GuardedPlane;
 /// Runs op(dst) on a destination of its own and on one of the inputs, with a pool, and compares each pixel
 /// with expected(a, b).
 template <class Op, class Expected>
-void check(const char* name, Op op, Expected expected) {
+void checkAt(int width, int gap, const char* name, Op op, Expected expected) {
     test::Pool pool;
-    GuardedPlane<uint8_t> a(67, 23, 1), b(67, 23, 2), dst(67, 23, 3), inPlace(67, 23, 1);
+    GuardedPlane<uint8_t> a(width, 23, 1, gap), b(width, 23, 2, gap), dst(width, 23, 3, gap),
+        inPlace(width, 23, 1, gap);
     for (int y = 0; y < 23; ++y) {  // extremes and equal values occur
-        for (int x = 0; x < 67; x += 5) a.plane().at(x, y) = inPlace.plane().at(x, y) = x % 2 ? 255 : 0;
-        for (int x = 0; x < 67; x += 7) b.plane().at(x, y) = a.plane().at(x, y);
+        for (int x = 0; x < width; x += 5) a.plane().at(x, y) = inPlace.plane().at(x, y) = x % 2 ? 255 : 0;
+        for (int x = 0; x < width; x += 7) b.plane().at(x, y) = a.plane().at(x, y);
     }
     op(pool, a.view(), b.view(), dst.plane());
     op(nullptr, inPlace.view(), b.view(), inPlace.plane());
     EXPECT_EQ(dst.pixels(), inPlace.pixels()) << name;
     for (int y = 0; y < 23; ++y) {
-        for (int x = 0; x < 67; ++x) {
+        for (int x = 0; x < width; ++x) {
             const int p = a.plane().at(x, y), q = b.plane().at(x, y);
             ASSERT_EQ(dst.plane().at(x, y), expected(p, q)) << name << " of " << p << ", " << q;
         }
     }
+}
+
+/// Rows with and without gaps between them.
+template <class Op, class Expected>
+void check(const char* name, Op op, Expected expected) {
+    checkAt(67, 13, name, op, expected);
+    checkAt(56, 0, name, op, expected);
 }
 
 TEST(Masks, FollowTheirRules) {
