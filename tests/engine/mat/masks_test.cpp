@@ -82,12 +82,15 @@ TEST(Masks, FollowTheirRules) {
     check(
         "non-zero", [&](QcvParallelPool* p, auto a, auto, auto d) { copy(p, a, d), binarizeNonZero(p, d); },
         [&](int a, int) { return mask(a); });
-    GuardedPlane<uint8_t> other(67, 23, 9);
+    const auto split = [](QcvParallelPool* p, auto a, auto b, auto d, bool wantBoth) {
+        GuardedPlane<uint8_t> other(d.width, d.height);
+        splitMaskByMask(p, a, b, wantBoth ? d : other.plane(), wantBoth ? other.plane() : d);
+    };
     check(
-        "both", [&](QcvParallelPool* p, auto a, auto b, auto d) { splitMaskByMask(p, a, b, d, other); },
+        "both", [&](QcvParallelPool* p, auto a, auto b, auto d) { split(p, a, b, d, true); },
         [&](int a, int b) { return mask(a && b); });
     check(
-        "only a", [&](QcvParallelPool* p, auto a, auto b, auto d) { splitMaskByMask(p, a, b, other, d); },
+        "only a", [&](QcvParallelPool* p, auto a, auto b, auto d) { split(p, a, b, d, false); },
         [&](int a, int b) { return mask(a && !b); });
     check(
         "minus", [](QcvParallelPool* p, auto a, auto b, auto d) { subtractClampU8(p, a, b, d); },
