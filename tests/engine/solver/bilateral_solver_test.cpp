@@ -1,0 +1,179 @@
+#include "engine/solver/bilateral_solver.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+struct Picture {
+    int width, height;
+    std::vector<uint8_t> luma;
+    std::vector<ChromaPair> chroma;
+    Plane<const uint8_t> lumaPlane() const { return {luma.data(), width, height, width}; }
+};
+
+/// Two surfaces with a slanted edge between them, and some noise.
+Picture makePicture(int width, int height, int chromaWidth, int chromaHeight) {
+    Picture p{width, height, std::vector<uint8_t>(width * height),
+              std::vector<ChromaPair>(chromaWidth * chromaHeight)};
+    std::mt19937 random(7);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            p.luma[y * width + x] = static_cast<uint8_t>((2 * x + y < width ? 60 : 180) + random() % 9);
+    for (auto& c : p.chroma) c = {static_cast<uint8_t>(120 + random() % 6), 130};
+    return p;
+}
+
+/// The same problem written down with a dense matrix and solved by elimination.
+std::vector<double> solvePlainly(const Picture& p, int chromaWidth, int chromaHeight,
+                                 const GridSigmas& sigmas, double lambda,
+                                 const std::vector<uint32_t>& weights, const std::vector<uint8_t>& map) {
+    using Key = std::array<int, 5>;
+    std::map<Key, int> vertices;
+    std::vector<int> of(p.luma.size());
+    const int shift = chromaWidth == p.width ? 0 : 1, cell = sigmas.spatial & ~1;
+    for (int y = 0; y < p.height; ++y)
+        for (int x = 0; x < p.width; ++x) {
+            const int cx = std::min(x >> shift, chromaWidth - 1), cy = std::min(y >> shift, chromaHeight - 1);
+            const ChromaPair c = p.chroma[cy * chromaWidth + cx];
+            const Key key = {x / cell, y / cell, p.luma[y * p.width + x] / sigmas.luma, c.v / sigmas.chroma,
+                             c.u / sigmas.chroma};
+            of[y * p.width + x] = vertices.emplace(key, static_cast<int>(vertices.size())).first->second;
+        }
+    const size_t n = vertices.size();
+    std::vector<std::vector<double>> blur(n, std::vector<double>(n));
+    for (const auto& [key, v] : vertices) {
+        blur[v][v] = 10;
+        for (int d = 0; d < 5; ++d)
+            for (const int step : {-1, 1}) {
+                Key other = key;
+                other[d] += step;
+                if (const auto it = vertices.find(other); it != vertices.end()) blur[v][it->second] = 1;
+            }
+    }
+    std::vector<double> count(n), scale(n, 1);
+    for (const int v : of) count[v] += 1;
+    const auto blurred = [&](size_t v) {
+        double sum = 0;
+        for (size_t w = 0; w < n; ++w) sum += blur[v][w] * scale[w];
+        return sum;
+    };
+    std::vector<double> balanced(n);
+    for (size_t v = 0; v < n; ++v) balanced[v] = std::sqrt((count[v] + 1e-5) / (blurred(v) + 1e-5));
+    scale = balanced;
+
+    std::vector<std::vector<double>> a(n, std::vector<double>(n + 1));
+    for (size_t v = 0; v < n; ++v) {
+        a[v][v] = lambda * 16384 * scale[v] * blurred(v);
+        for (size_t w = 0; w < n; ++w) a[v][w] -= lambda * 16384 * scale[v] * blur[v][w] * scale[w];
+    }
+    for (size_t i = 0; i < of.size(); ++i) {
+        a[of[i]][of[i]] += weights[i];
+        a[of[i]][n] += static_cast<double>(weights[i]) * map[i];
+    }
+    for (size_t k = 0; k < n; ++k)
+        for (size_t v = 0; v < n; ++v) {
+            if (v == k) continue;
+            const double f = a[v][k] / a[k][k];
+            for (size_t w = k; w <= n; ++w) a[v][w] -= f * a[k][w];
+        }
+    std::vector<double> out(of.size());
+    for (size_t i = 0; i < of.size(); ++i) out[i] = a[of[i]][n] / a[of[i]][of[i]];
+    return out;
+}
+
+TEST(BilateralSolver, AgreesWithThePlainSystem) {
+    const struct {
+        int width, height, chromaWidth, chromaHeight;
+        GridSigmas sigmas;
+        float lambda;
+    } cases[] = {
+        {64, 50, 64, 50, {12, 6, 4}, 0.01f},
+        {51, 37, 26, 19, {9, 12, 6}, 0.05f},  // odd sides, half-size chroma
+        {51, 37, 25, 18, {8, 5, 3}, 0.05f},   // whose levels divide 255
+        {13, 6, 13, 6, {24, 6, 4}, 1},        // a single row of cells
+    };
+    test::Pool workers;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.width << " x " << c.height);
+        const Picture p = makePicture(c.width, c.height, c.chromaWidth, c.chromaHeight);
+        std::mt19937 random(3);
+        std::vector<uint8_t> map(p.luma.size());
+        std::vector<uint32_t> weights(p.luma.size());
+        for (size_t i = 0; i < map.size(); ++i) {
+            map[i] = static_cast<uint8_t>((p.luma[i] > 120 ? 200 : 40) + random() % 30);
+            weights[i] = 1 + random() % 16384;
+        }
+        const auto expected =
+            solvePlainly(p, c.chromaWidth, c.chromaHeight, c.sigmas, c.lambda, weights, map);
+
+        std::vector<uint8_t> first;
+        for (QcvParallelPool* pool :
+             {static_cast<QcvParallelPool*>(nullptr), static_cast<QcvParallelPool*>(workers)}) {
+            BilateralSolver* const solver = createBilateralSolver(
+                pool, p.lumaPlane(), {p.chroma.data(), c.chromaWidth, c.chromaHeight, 2 * c.chromaWidth},
+                c.sigmas, c.lambda);
+            ASSERT_TRUE(solver);
+            std::vector<uint8_t> out = map;
+            ASSERT_EQ(bilateralSolve(pool, *solver, {weights.data(), c.width, c.height, 4 * c.width},
+                                     {out.data(), c.width, c.height, c.width}),
+                      Status::ok);
+            destroyBilateralSolver(solver);
+            // The solver stops early, which a vertex of one doubtful pixel may show.
+            double off = 0;
+            for (size_t i = 0; i < out.size(); ++i) {
+                ASSERT_NEAR(out[i] + 0.5, expected[i], 4) << i;
+                off += std::abs(out[i] + 0.5 - expected[i]);
+            }
+            EXPECT_LT(off / static_cast<double>(out.size()), 0.35);
+            if (first.empty()) first = out;
+            EXPECT_EQ(out, first);
+        }
+    }
+}
+
+TEST(BilateralSolver, FillsHolesFromTheFarSide) {
+    const int width = 120, height = 100;
+    Picture p = makePicture(width, height, 1, 1);
+    std::fill(p.luma.begin(), p.luma.end(), 100);
+    std::vector<ChromaPair> chroma(width * height, {128, 128});
+    BilateralSolver* const solver = createBilateralSolver(
+        nullptr, p.lumaPlane(), {chroma.data(), width, height, 2 * width}, {2, 6, 4}, 0);
+
+    std::vector<uint8_t> map(width * height, 50);
+    const auto at = [&](int x, int y) -> uint8_t& { return map[y * width + x]; };
+    for (int y = 0; y < height; ++y)
+        for (int x = 60; x < width; ++x) at(x, y) = 90;
+    for (int y = 30; y < 40; ++y)
+        for (int x = 50; x < 70; ++x) at(x, y) = 0;  // between both surfaces
+    at(0, 10) = at(1, 10) = 0;
+    at(2, 10) = 70;  // the border takes this value, not those around
+    const std::vector<uint32_t> weights(width * height, 1);
+    ASSERT_EQ(bilateralRefineImage(nullptr, solver, {weights.data(), width, height, 4 * width},
+                                   {map.data(), width, height, width}),
+              Status::ok);
+    EXPECT_EQ(at(55, 35), 90);
+    EXPECT_EQ(at(45, 35), 50);
+    EXPECT_EQ(at(0, 10), (70 + 50) / 2);  // 2 x 2 pixels share a vertex
+    destroyBilateralSolver(solver);
+}
+
+TEST(BilateralSolver, RefusesWhatDoesNotFit) {
+    const Picture p = makePicture(40, 30, 13, 30);
+    EXPECT_EQ(createBilateralSolver(nullptr, p.lumaPlane(), {p.chroma.data(), 13, 30, 26}, {}, 16), nullptr);
+    std::vector<uint8_t> map(40 * 30);
+    const std::vector<uint32_t> weights(40 * 30, 1);
+    EXPECT_EQ(bilateralRefineImage(nullptr, nullptr, {weights.data(), 40, 30, 160}, {map.data(), 40, 30, 40}),
+              Status::invalid);
+}
+
+}  // namespace
+}  // namespace tov
