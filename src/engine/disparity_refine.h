@@ -1,0 +1,30 @@
+// The "DBF" stage: lays the edges of the depth map onto those of the picture, removes specks and corrects the
+// surroundings of a single face.
+#pragma once
+
+#include "engine/context/context.h"
+#include "engine/solver/bilateral_solver.h"
+
+namespace tov {
+
+/// What the stage reads besides the map. All images have the map's size.
+struct DisparityRefineInput {
+    const BilateralSolver* solver = nullptr;  ///< of the main picture; without one the edges stay as they are
+    Plane<const uint32_t> weights;            ///< how sure the matcher is of each pixel, at least 1
+    Plane<const uint8_t> texture;             ///< how much structure the matcher had to go by
+    int32_t disparityRange = 128;             ///< matching levels that the map's 255 levels stand for
+    RectListView faces;
+    ImageMat rawSegMask;  ///< the subject as the network found it, and along the picture's edges; or empty
+    ImageMat segMask;
+    bool largeRegion = false;  ///< what the region analysis found
+    bool faceRegion = false;
+};
+
+Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
+                                   const DisparityRefineInput& in, ImageMat& map);
+
+/// Removes islands of at most 64 pixels whose level is on the other side of the map's lower third than what
+/// surrounds them: far specks on near surfaces.
+Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map);
+
+}  // namespace tov
