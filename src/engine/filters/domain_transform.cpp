@@ -4,10 +4,12 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <numeric>
 #include <type_traits>
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "base/vec.h"
 #include "engine/mat/convert.h"
 #include "imgproc/parallel/bands.h"
 
@@ -16,20 +18,87 @@ namespace {
 
 constexpr float kSqrt3 = 1.7320508f;
 
-struct Reciprocals {
-    uint32_t q15[101] = {};
-    constexpr Reciprocals() {
-        for (uint32_t n = 1; n <= 100; ++n) q15[n] = 32768 / n;
+/// Up to 100 samples a multiplication by 32768 / count, rounded down, which single precision gives exactly;
+/// very bright means of a few counts come out one lower.
+uint32_t meanOf(uint32_t sum, int count) {
+    const auto n = static_cast<uint32_t>(count);
+    if (n > 100) return (sum + n / 2) / n;
+    return (static_cast<uint32_t>(static_cast<int>(32768.0f / static_cast<float>(count))) * sum + 16384) >>
+           15;
+}
+float meanOf(float sum, int count) { return sum * (1.0f / static_cast<float>(count)); }
+
+/// Windows of up to this radius, as usual, hold no more than 100 samples, and 16 bits hold the sum of 8-bit
+/// ones.
+constexpr int kNarrow = 50;
+
+/// Sums the windows of neighbouring samples side by side: whether a neighbour belongs to a window is a mask,
+/// where following the windows' ends would take a jump that no processor foresees.
+struct NarrowWindows {
+    static constexpr int kTile = 1024;
+    using Row = int16_t[kNarrow + kTile + kNarrow];
+
+    Row position = {}, sample = {};  // of the samples from kNarrow before the tile on
+    int16_t count[kTile], sum[kTile];
+
+    /// Takes `size` samples from `first` on, and `radius` more on both sides, out of a line of `length`.
+    /// Positions outside the line are out of reach; only differences matter, so that the low 16 bits are
+    /// enough.
+    void take(const uint8_t* samples, const int32_t* positions, int length, int first, int size, int radius) {
+        for (int i = std::max(first - radius, 0); i < std::min(first + size + radius, length); ++i) {
+            position[i - first + kNarrow] = static_cast<int16_t>(positions[i]);
+            sample[i - first + kNarrow] = samples[i];
+        }
+        for (int i = first - radius; i < 0; ++i) {
+            position[i - first + kNarrow] = static_cast<int16_t>(positions[0] - radius - 1);
+        }
+        for (int i = length; i < first + size + radius; ++i) {
+            position[i - first + kNarrow] = static_cast<int16_t>(positions[length - 1] + radius);
+        }
+    }
+
+    void add(int size, int radius) {
+        const auto reach = splat<i16x16>(radius), past = splat<i16x16>(radius + 1);
+        for (int x = 0; x < size; x += 16) {
+            const int16_t *const p = position + kNarrow + x, *const s = sample + kNarrow + x;
+            const auto at = load<u16x16>(p);
+            i16x16 counts{}, sums{};
+            for (int i = 0; i < radius; ++i) {
+                const i16x16 inside = (i16x16)(load<u16x16>(p + i) - at) < reach;
+                counts -= inside;
+                sums += inside & load<i16x16>(s + i);
+            }
+            for (int i = 1; i <= radius; ++i) {
+                const i16x16 inside = (i16x16)(at - load<u16x16>(p - i)) < past;
+                counts -= inside;
+                sums += inside & load<i16x16>(s - i);
+            }
+            store(count + x, counts);
+            store(sum + x, sums);
+        }
+    }
+
+    void writeMeans(int size, uint8_t* __restrict out) const {
+        for (int i = 0; i < size; ++i) {
+            const int q15 = static_cast<int>(32768.0f / static_cast<float>(count[i]));  // as in meanOf
+            out[i] = static_cast<uint8_t>((q15 * sum[i] + 16384) >> 15);
+        }
     }
 };
 
-/// Multiplies where windows usually are; there, very bright means of a few counts come out one lower.
-uint32_t meanOf(uint32_t sum, int count) {
-    static constexpr Reciprocals reciprocals;
-    const auto n = static_cast<uint32_t>(count);
-    return n <= 100 ? (reciprocals.q15[n] * sum + 16384) >> 15 : (sum + n / 2) / n;
+/// Writes up to kTurned rows into as many columns of `out`, from `column` on.
+constexpr int kTurned = 32;
+template <class T>
+void turnRows(Plane<const T> rows, Plane<T> out, int column) {
+    for (int x = 0; x < rows.width; ++x) {
+        T* __restrict const to = out.row(x) + column;
+        if (rows.height == kTurned) {  // the compiler makes wide stores of a known count
+            for (int i = 0; i < kTurned; ++i) to[i] = rows.at(x, i);
+        } else {
+            for (int i = 0; i < rows.height; ++i) to[i] = rows.at(x, i);
+        }
+    }
 }
-float meanOf(float sum, int count) { return sum * (1.0f / static_cast<float>(count)); }
 
 /// One pass along the rows of an image, in whole numbers or in single precision throughout.
 template <class Guide, class Sample>
@@ -50,13 +119,11 @@ struct Pass {
             const auto step = static_cast<Position>(std::abs(guide[i] - guide[i - 1]));
             positions[i] = std::min(step * slope + 1, longest);
         }
-        for (int i = 1; i < count; ++i) positions[i] += positions[i - 1];
+        std::partial_sum(positions, positions + count, positions);
     }
 
-    /// Every sample becomes the mean of its window [left, right), which always holds the sample itself. The
-    /// results go down a column, so that the next pass finds its lines in rows again.
-    void smooth(const Sample* samples, const Position* positions, Plane<Sample> out, int column) const {
-        const int count = out.height;
+    /// Every sample becomes the mean of its window [left, right), which always holds the sample itself.
+    void smooth(const Sample* samples, const Position* positions, int count, Sample* out) const {
         int left = 0, right = 0;
         Sum sum = 0;
         for (int i = 0; i < count; ++i) {
@@ -64,28 +131,63 @@ struct Pass {
             for (; right <= i || (right < count && positions[right] < positions[i] + radius); ++right) {
                 sum += samples[right];
             }
-            out.at(column, i) = static_cast<Sample>(meanOf(sum, right - left));
+            out[i] = static_cast<Sample>(meanOf(sum, right - left));
         }
     }
 
-    /// `out` has the rows and columns of `in` exchanged; `positions` has room for a row of each band.
+    /// The same for 8-bit samples and a radius from 1 to kNarrow.
+    void smoothNarrow(const uint8_t* samples, const int32_t* positions, int count, uint8_t* out) const {
+        NarrowWindows windows;
+        for (int first = 0; first < count; first += NarrowWindows::kTile) {
+            const int size = std::min(count - first, NarrowWindows::kTile);
+            windows.take(samples, positions, count, first, size, radius);
+            windows.add(size, radius);
+            windows.writeMeans(size, out + first);
+        }
+    }
+
+    struct Scratch {
+        Buf<Position> positions;
+        Buf<Sample> rows;
+
+        Scratch(PlatMemHandle mem, int longest)
+            : positions(Buf<Position>::alloc(int64_t{8} * longest, mem)),
+              rows(Buf<Sample>::alloc(int64_t{8} * kTurned * longest, mem)) {}
+        explicit operator bool() const { return positions && rows; }
+    };
+
+    /// `out` has the rows and columns of `in` exchanged, so that the next pass finds its lines in rows again.
     void run(QcvParallelPool* pool, Plane<const Guide> guide, Plane<const Sample> in, Plane<Sample> out,
-             Position* positions) const {
+             const Scratch& scratch) const {
+        const int count = in.width;
         forBands(pool, in.height, bands(8), [&](int first, int end, int band) {
-            Position* const mine = positions + int64_t{band} * in.width;
-            for (int y = first; y < end; ++y) {
-                place(guide.row(y), in.width, mine);
-                smooth(in.row(y), mine, out, y);
+            Position* const positions = scratch.positions.data() + int64_t{band} * count;
+            Plane<Sample> rows{scratch.rows.data() + int64_t{band} * kTurned * count, count, 0,
+                               static_cast<ptrdiff_t>(sizeof(Sample)) * count};
+            for (int top = first; top < end; top += kTurned) {
+                rows.height = std::min(end - top, kTurned);
+                for (int i = 0; i < rows.height; ++i) {
+                    place(guide.row(top + i), count, positions);
+                    smoothRow(in.row(top + i), positions, count, rows.row(i));
+                }
+                turnRows<Sample>(rows, out, top);
             }
         });
+    }
+
+    void smoothRow(const Sample* samples, const Position* positions, int count, Sample* out) const {
+        if constexpr (std::is_same_v<Sample, uint8_t>) {
+            if (radius >= 1 && radius <= kNarrow) return smoothNarrow(samples, positions, count, out);
+        }
+        smooth(samples, positions, count, out);
     }
 };
 
 template <class T>
 void transpose(QcvParallelPool* pool, Plane<const T> in, Plane<T> out) {
     forBands(pool, in.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            for (int x = 0; x < in.width; ++x) out.at(y, x) = in.at(x, y);
+        for (int y = first; y < end; y += kTurned) {
+            turnRows<T>(in.rows(y, std::min(y + kTurned, end)), out, y);
         }
     });
 }
@@ -103,8 +205,8 @@ Status smoothPlane(QcvParallelPool* pool, PlatMemHandle mem, Plane<const Guide> 
     const int width = image.width, height = image.height, longer = std::max(width, height);
     const auto guideTurned = Buf<Guide>::alloc(int64_t{width} * height, mem);
     const auto imageTurned = Buf<Sample>::alloc(int64_t{width} * height, mem);
-    const auto positions = Buf<typename P::Position>::alloc(int64_t{8} * longer, mem);
-    if (!guideTurned || !imageTurned || !positions) return Status::noMemory;
+    const typename P::Scratch scratch(mem, longer);
+    if (!guideTurned || !imageTurned || !scratch) return Status::noMemory;
 
     const Plane<Guide> turnedGuide = guideTurned.plane(height, width);
     const Plane<Sample> turned = imageTurned.plane(height, width);
@@ -117,8 +219,8 @@ Status smoothPlane(QcvParallelPool* pool, PlatMemHandle mem, Plane<const Guide> 
         } else {
             pass.radius = iterationRadius(sigmaS, i, iterations);
         }
-        pass.run(pool, guide, image, turned, positions.data());
-        pass.run(pool, turnedGuide, turned, image, positions.data());
+        pass.run(pool, guide, image, turned, scratch);
+        pass.run(pool, turnedGuide, turned, image, scratch);
     }
     return Status::ok;
 }

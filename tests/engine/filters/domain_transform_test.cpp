@@ -82,9 +82,11 @@ const Case kCases[] = {{12, 6, 2, {21}}, {16, 8, 2, {28}}, {80, 80, 1, {139}}, {
 
 TEST(DomainTransform, EqualsTheDefinitionAtEverySize) {
     Pool pool;
+    std::vector<test::Size> sizes(std::begin(test::kTrickySizes), std::end(test::kTrickySizes));
+    sizes.push_back({1060, 3});  // longer than what is worked on at a time
     for (const Case& c : kCases) {
         const int iterations = static_cast<int>(c.radii.size());
-        for (const test::Size s : test::kTrickySizes) {
+        for (const test::Size s : sizes) {
             GuardedPlane<uint8_t> guide(s.width, s.height, 1);
             soften(guide);
             GuardedPlane<uint8_t> u8(s.width, s.height, 2), u8Plain(s.width, s.height, 2);
