@@ -12,14 +12,12 @@
 namespace tov {
 
 /// Where `mask`, a plane of the image's size, isn't 0: the median of the (2 radius + 1)^2 values around the
-/// pixel. Pixels whose window doesn't lie wholly inside the image count as not selected. The radius is from
-/// 1 to 127.
+/// pixel. Pixels whose window doesn't lie wholly inside the image keep their value.
 void maskedMedian(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   Plane<const uint8_t> mask, int radius);
 
-/// The same with a mask of half the image's size, rounded up, whose pixels stand for 2 x 2 image pixels.
-/// Pairs of columns are selected as a whole: the first one starts at the even one of radius and radius + 1,
-/// and the last one ends that many columns before the right edge.
+/// The same with a mask of half the image's size, rounded up, whose pixels stand for 2 x 2 image pixels. With
+/// an odd radius, one column more keeps its value on the left, and on the right if the width is even.
 ///
 /// On a pool the mask value m is also the median's weight: dst = ((255 - m) dst + m median + 128) >> 8, which
 /// takes one level from bright pixels even at m = 255. Without a pool the median is written as it is.

@@ -18,15 +18,14 @@ class StrongestFirst {
     void sort(T* first, T* last) {
         struct Range {
             T *first, *last;
-        } pending[64];  // halves at least each time, as the larger side waits
+        } pending[64];  // enough for any count: the larger side waits, so what is left halves at least
         int count = 0;
         for (;;) {
             const Range range{first, last};
             if (last - first < 7 || !partition(first, last)) {
                 insertionSort(range.first, range.last);
             } else {
-                // partition() left the stronger side in [range.first, last] and the weaker in [first,
-                // range.last].
+                // `last` now ends the stronger side, and `first` begins the weaker one.
                 Range next{range.first, last}, later{first, range.last};
                 if (next.last - next.first > later.last - later.first) std::swap(next, later);
                 if (later.last > later.first) pending[count++] = later;
