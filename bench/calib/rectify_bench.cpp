@@ -1,4 +1,4 @@
-#include "calib/rectify.h"
+#include "calib/api.h"
 
 #include "images.h"
 
@@ -9,21 +9,27 @@
 
 namespace tov::bench {
 
+enum Lens { polynomial, tables, both };
+
 /// Both maps of a 12-megapixel pair at the working size.
 static void rectifyMaps(benchmark::State& state) {
     Image<float> x1(kWorkWidth, kWorkHeight), y1(kWorkWidth, kWorkHeight), x2(kWorkWidth, kWorkHeight),
         y2(kWorkWidth, kWorkHeight);
-    _tagRecCalibParam record{{3000, 3000, 2010,  1490,   0,     0.03f, -0.02f, 0.01f, 0,
-                              0,    2900, 2900,  1990,   1505,  0,     -0.02f, 0.01f, 0,
-                              0,    0,    0.01f, -0.01f, 0.02f, 0,     0,      0,     -20}};
+    const _tagRecCalibParam record{{3000, 3000, 2010,  1490,   0,     0.03f, -0.02f, 0.01f, 0,
+                                    0,    2900, 2900,  1990,   1505,  0,     -0.02f, 0.01f, 0,
+                                    0,    0,    0.01f, -0.01f, 0.02f, 0,     0,      0,     -20}};
+    const float table[11] = {0, 0, 0.1f, 0.2f, 0.3f, 0.5f, 0.7f, 0.9f, 1.1f, 1.3f, 1.5f};
+    RectifyOptions o{RectifyOptions::Mode::mainStays,
+                     {{kFullWidth, kFullHeight}, {kFullWidth, kFullHeight}},
+                     {{kWorkWidth, kWorkHeight}, {kWorkWidth, kWorkHeight}}};
+    if (state.range(0) == tables) o.useTables(true, table, table);
+    if (state.range(0) == both) o.correctByTables(table, table);
     _tagRecParameters found;
     for (auto _ : state) {
-        KSSC_Gen_WTRectificationMap_W(kFullWidth, kFullHeight, kFullWidth, kFullHeight, kWorkWidth,
-                                      kWorkHeight, x1.plane().data, y1.plane().data, x2.plane().data,
-                                      y2.plane().data, record.v, &found);
+        buildMaps(o, x1.plane().data, y1.plane().data, x2.plane().data, y2.plane().data, record.v, &found);
     }
 }
-BENCHMARK(rectifyMaps)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(rectifyMaps)->Arg(polynomial)->Arg(tables)->Arg(both)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 #ifdef TOV_HAVE_OPENCV
 static void rectifyMapsOpenCV(benchmark::State& state) {

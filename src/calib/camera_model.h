@@ -24,25 +24,32 @@ struct ImageSize {
 struct CameraModel {
     double fx = 0, fy = 0, cx = 0, cy = 0;
     double k1 = 0, k2 = 0, k3 = 0;
-    double p1 = 0, p2 = 0;  ///< tangential; only maps that undistort first use them
+    double p1 = 0, p2 = 0;  ///< tangential; few users of the model apply them
     double o1 = 0, o2 = 0, o3 = 0;
+    double skew = 0;
 
     double radial(double r2) const {
         const double r = std::sqrt(r2);
         return 1 + r2 * (k1 + r2 * (k2 + r2 * k3)) + r * (o1 + r2 * (o2 + r2 * o3));
     }
-    /// The undistorted place of a pixel.
-    std::array<double, 2> undistorted(double u, double v) const;
+
+    /// The same lens without its skew and tangential part.
+    CameraModel radialOnly() const;
+
+    /// The undistorted ray (x, y, 1) of a pixel. Where the polynomial folds back, so that no ray lands there,
+    /// the one that comes nearest.
+    Vec3 rayOf(double u, double v) const;
 };
 
-/// The second camera sees X at R X + T. Translations up to 0.05 count as zero.
+/// The second camera sees X at R X + T.
 struct CameraPair {
     CameraModel camera[2];
     ImageSize calibrated[2];  ///< the images that the principal points refer to; 0 x 0 when not known
     Vec3 rotation{};          ///< as a vector
     Vec3 translation{};
 
-    explicit CameraPair(const _tagRecCalibParam& record);
+    /// From the 38 values of a _tagRecCalibParam.
+    explicit CameraPair(const float* record);
 
     /// Moves the principal points to centred images of another size.
     void centreOn(ImageSize first, ImageSize second);

@@ -1,100 +1,58 @@
-// The loops that fill a rectification map: every output pixel becomes a ray, the ray a place in the camera's
-// image.
+// The loops that fill a rectification map: every output pixel becomes a ray, and the ray a place in the
+// camera's image.
 #pragma once
 
-#include <algorithm>
-#include <array>
-#include <cmath>
-
+#include "base/plane.h"
 #include "calib/camera_model.h"
-#include "calib/rectify.h"
-#include "imgproc/parallel/bands.h"
+#include "tovalin/parallel.h"
 
 namespace tov {
 
-/// The distortion curve over squared pixel radii, in steps of 1024. Beyond the last tenth the curve goes on
-/// in a straight line for another tenth or two, and then ends at 1.
-class CurveLookup {
+/// Workers for one call, for builders that nobody gives a pool. When none can be started, work runs on the
+/// calling thread.
+class OwnPool {
   public:
-    CurveLookup(const DistortionCurve& curve, const CameraModel& camera)
-        : curve_(curve), perPixel_(1 / std::hypot(camera.cx, camera.cy)) {}
-
-    /// The factor at a squared radius in pixels.
-    double operator()(double r2) const {
-        const double at = std::sqrt(std::floor((r2 + 0.5) / 1024) * 1024) * perPixel_ * 10;
-        if (!(at < 12)) return 1;
-        const int i = std::min(static_cast<int>(at), 9);
-        const float low = curve_[static_cast<size_t>(i)], high = curve_[static_cast<size_t>(i) + 1];
-        return (low + (high - low) * (at - i)) * 0.01 + 1;
-    }
+    OwnPool() = default;
+    ~OwnPool() { qcvParallelUninit(pool_); }
+    OwnPool(const OwnPool&) = delete;
+    OwnPool& operator=(const OwnPool&) = delete;
+    operator QcvParallelPool*() const { return pool_; }
 
   private:
-    DistortionCurve curve_;
-    double perPixel_;
+    QcvParallelPool* pool_ = qcvParallelInit(nullptr, 3);  ///< the caller is the fourth
 };
 
-namespace detail {
+/// For every output pixel a column and a row of the camera's image. `mask` may be empty; it is 255 where that
+/// place lies between the centres of the image's outermost pixels, else 0. All have one size.
+struct MapPlanes {
+    Plane<float> x, y;
+    Plane<uint8_t> mask;
+};
 
-/// Runs row(y) on a pool of its own, or on the calling thread when there can be none.
-template <class Row>
-void forMapRows(int rows, Row row) {
-    QcvParallelPool* const pool = qcvParallelInit(nullptr, 4);
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y);
-    });
-    qcvParallelUninit(pool);
-}
+/// (X, Y, Z) = toRay (x, y, 1) is the ray of an output pixel, and (X / Z, Y / Z, 1) the one that `camera`
+/// sees in an image of size `source`.
+struct MapView {
+    Mat3 toRay;
+    CameraModel camera;
+    ImageSize source;
+};
 
-inline void maskRow(const MapPlanes& map, ImageSize source, int y) {
-    if (!map.mask) return;
-    const float right = static_cast<float>(source.width - 1), bottom = static_cast<float>(source.height - 1);
-    for (int x = 0; x < map.x.width; ++x) {
-        const float u = map.x.at(x, y), v = map.y.at(x, y);
-        map.mask.at(x, y) = u >= 0 && u <= right && v >= 0 && v <= bottom ? 255 : 0;
-    }
-}
+/// Distorts by the lens's polynomial, without its tangential part.
+void mapByPolynomial(QcvParallelPool* pool, const MapView& view, const MapPlanes& map);
 
-}  // namespace detail
+/// Distorts by a curve whose first entry is 0 and whose last one belongs to the distance of the principal
+/// point from the image's origin. The last piece goes on for two more tenths; further out nothing is
+/// distorted.
+void mapByCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                const MapPlanes& map);
 
-/// `factor` turns the squared radius of an undistorted ray into the factor that the lens applies.
-template <class Factor>
-void fillMap(const Mat3& toRay, const CameraModel& c, ImageSize source, const MapPlanes& map, Factor factor) {
-    detail::forMapRows(map.x.height, [&](int y) {
-        const Vec3 start = toRay * Vec3{0, static_cast<double>(y), 1};
-        const Vec3 step{toRay(0, 0), toRay(1, 0), toRay(2, 0)};
-        const double fx = c.fx, fy = c.fy, cx = c.cx, cy = c.cy;
-        const Factor f = factor;  // a copy of its own, which the stores below can't change
-        float* const mx = map.x.row(y);
-        float* const my = map.y.row(y);
-#pragma GCC ivdep
-        for (int x = 0; x < map.x.width; ++x) {
-            const double w = 1 / (start[2] + step[2] * x);
-            const double u = (start[0] + step[0] * x) * w, v = (start[1] + step[1] * x) * w;
-            const double g = f(u * u + v * v);
-            mx[x] = static_cast<float>(cx + fx * u * g);
-            my[x] = static_cast<float>(cy + fy * v * g);
-        }
-        detail::maskRow(map, source, y);
-    });
-}
+/// The polynomial with its tangential part, then the curve at the radius that the polynomial gives.
+void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                             const MapPlanes& map);
 
-/// The polynomial with its tangential part, then the measured curve at the radius that the polynomial gives.
-inline void fillMapPolynomialFirst(const Mat3& toRay, const CameraModel& c, ImageSize source,
-                                   const MapPlanes& map, const CurveLookup& lookup) {
-    detail::forMapRows(map.x.height, [&](int y) {
-        const Vec3 start = toRay * Vec3{0, static_cast<double>(y), 1};
-        for (int x = 0; x < map.x.width; ++x) {
-            const double w = 1 / (start[2] + toRay(2, 0) * x);
-            const double u = (start[0] + toRay(0, 0) * x) * w, v = (start[1] + toRay(1, 0) * x) * w;
-            const double r2 = u * u + v * v, g = c.radial(r2);
-            const double px = c.fx * u * g, py = c.fy * v * g, again = lookup(px * px + py * py);
-            map.x.at(x, y) =
-                static_cast<float>(c.cx + c.fx * (c.p1 * 2 * u * v + c.p2 * (r2 + 2 * u * u)) + again * px);
-            map.y.at(x, y) =
-                static_cast<float>(c.cy + c.fy * (c.p2 * 2 * u * v + c.p1 * (r2 + 2 * v * v)) + again * py);
-        }
-        detail::maskRow(map, source, y);
-    });
-}
+/// Distorts by another map, such as one that a lens maker measured: what the ideal camera sees at (x, y) is
+/// found in `through` at (x scaleX, y scaleY), between its entries. Beyond its edges, the edge counts.
+void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through, float scaleX,
+                   float scaleY, const MapPlanes& map);
 
 }  // namespace tov

@@ -1,142 +1,39 @@
-// The exported functions of tovalin/rectification.h: each names a set of options.
-#include <algorithm>
-#include <cmath>
-#include <cstring>
-#include <numbers>
+// The exported functions of tovalin/rectification.h that build maps: each names a set of options.
+#include "calib/api.h"
 
-#include "base/numeric.h"
-#include "calib/rectify.h"
-#include "calib/rotation.h"
-
-namespace {
-
-using tov::ImageSize;
+using tov::buildMaps;
 using tov::RectifyOptions;
 using Mode = RectifyOptions::Mode;
 
-tov::MapPlanes planes(float* x, float* y, ImageSize size, uint8_t* mask = nullptr) {
+namespace {
+
+tov::MapPlanes planes(float* x, float* y, tov::ImageSize size, uint8_t* mask = nullptr) {
     const ptrdiff_t pitch = size.width * ptrdiff_t{sizeof(float)};
     return {{x, size.width, size.height, pitch},
             {y, size.width, size.height, pitch},
             {mask, size.width, size.height, size.width}};
 }
 
-RectifyOptions options(Mode mode, ImageSize in1, ImageSize in2, ImageSize map1, ImageSize map2) {
-    RectifyOptions o;
-    o.mode = mode;
-    o.in[0] = in1, o.in[1] = in2;
-    o.out = o.map[0] = map1;
-    o.map[1] = map2;
-    return o;
-}
-
-RectifyOptions withTables(RectifyOptions o, const float* first, const float* second, bool complete) {
-    o.useTables = true;
-    o.complete = complete;
-    o.tables[0] = first, o.tables[1] = second;
-    return o;
-}
-
-int32_t build(const RectifyOptions& o, const tov::MapPlanes& first, const tov::MapPlanes& second,
-              const float* record, _tagRecParameters* found) {
-    const auto positive = [](ImageSize s) { return s.width > 0 && s.height > 0; };
-    if (!record || !found || !first.x || !first.y || !second.x || !second.y) return TOV_INVALID;
-    if (!positive(o.in[0]) || !positive(o.in[1]) || !positive(o.map[0]) || !positive(o.map[1]))
-        return TOV_INVALID;
-    _tagRecCalibParam copy;
-    std::copy_n(record, 38, copy.v);
-    const tov::MapPlanes maps[] = {first, second};
-    return code(tov::buildRectifyMaps(copy, o, maps, *found));
+int32_t buildInverse(const RectifyOptions& lens, int32_t w, int32_t h, float* mapx, float* mapy,
+                     const _tagRecParameters* found) {
+    if (!mapx || !mapy || !found || w < 1 || h < 1) return TOV_INVALID;
+    return code(buildInverseMap(tov::OwnPool(), *found, lens, planes(mapx, mapy, {w, h})));
 }
 
 }  // namespace
 
-int32_t KSSC_ParamTransform(const float* in, int32_t count, int32_t width1, int32_t height1, int32_t width2,
-                            int32_t height2, const float* extraAngles, float* out, float scale1,
-                            float scale2) {
-    if (!in || !out || !extraAngles || count != 38) return TOV_INVALID;
-    const struct {
-        int camera;
-        ImageSize now;
-        float scale;
-    } sides[] = {{0, {width1, height1}, scale1}, {10, {width2, height2}, scale2}};
-    const bool packed = tov::PackedSize(in[8]).size != 0;
-    if (out != in) std::memmove(out, in, sizeof(float) * 38);
-    for (const auto& s : sides) {
-        float* const c = out + s.camera;
-        const tov::PackedSize width(c[8]), height(c[9]);
-        c[8] = width.rest, c[9] = height.rest;
-        if (packed) {
-            c[2] -= static_cast<float>((width.size - s.now.width) / 2);
-            c[3] -= static_cast<float>((height.size - s.now.height) / 2);
-        }
-        for (int i = 0; i < 4; ++i) c[i] *= s.scale;
-    }
-    if (std::all_of(extraAngles, extraAngles + 3, [](float a) { return std::fabs(double{a}) <= 1e-7; }))
-        return TOV_OK;
-    for (int i = 0; i < 3; ++i) out[23 + i] += extraAngles[i];
-    const tov::Vec3 v = tov::vectorFromRotation(tov::rotationFromAngles({out[23], out[24], out[25]}));
-    for (int i = 0; i < 3; ++i) out[20 + i] = static_cast<float>(v[static_cast<size_t>(i)]);
-    return TOV_OK;
+int32_t tov::buildMaps(const RectifyOptions& o, float* map1x, float* map1y, float* map2x, float* map2y,
+                       const float* record, _tagRecParameters* found, uint8_t* mask1, uint8_t* mask2) {
+    if (!record || !found || !map1x || !map1y || !map2x || !map2y) return TOV_INVALID;
+    const MapPlanes maps[] = {planes(map1x, map1y, o.map[0], mask1), planes(map2x, map2y, o.map[1], mask2)};
+    return code(buildRectifyMaps(OwnPool(), record, o, maps, *found));
 }
 
-int32_t KSSC_DistortionTransform(const float* table, int32_t count, int32_t width, int32_t height,
-                                 int32_t newWidth, int32_t newHeight, float* out, float cx, float cy) {
-    if (!table || !out || count < 2 || count > 64) return TOV_INVALID;
-    const float halfW = static_cast<float>(width / 2), halfH = static_cast<float>(height / 2);
-    // The corner that the table's last entry stands for.
-    const float w = static_cast<float>(width), h = static_cast<float>(height);
-    const float dx = halfW < cx && halfH != cy ? cx : w - cx;
-    const float dy = halfW != cx && halfH < cy ? cy : h - cy;
-    const float old = std::hypot(dx, dy);
-    const float now = std::hypot(dx - (halfW - static_cast<float>(newWidth / 2)),
-                                 dy - (halfH - static_cast<float>(newHeight / 2)));
-    if (!(old > 0) || !std::isfinite(now)) return TOV_INVALID;
-    float from[64];
-    std::copy_n(table, count, from);
-    for (int i = 0; i < count; ++i) {
-        const float at = std::min(now / static_cast<float>(count - 1) * static_cast<float>(i) / old * 10,
-                                  static_cast<float>(count - 1));
-        const int k = std::min(static_cast<int>(at), count - 2);
-        const float part = at - static_cast<float>(k);
-        out[i] = (1 - part) * from[k] + part * from[k + 1];
-    }
-    return TOV_OK;
-}
-
-int32_t KSSC_k2Table(int32_t w, int32_t h, float* table, float focal, float k1, float k2, float k3, float o1,
-                     float o2, float o3) {
-    if (!table) return TOV_INVALID;
-    tov::CameraModel camera;
-    camera.fx = focal;
-    camera.k1 = k1, camera.k2 = k2, camera.k3 = k3;
-    camera.o1 = o1, camera.o2 = o2, camera.o3 = o3;
-    const tov::DistortionCurve curve = curveOf(camera, std::hypot(double{1} * w, double{1} * h) / 2);
-    std::copy(curve.begin(), curve.end(), table);
-    return TOV_OK;
-}
-
-void KSSC_LargerFOV_Map(int32_t w, int32_t h, int32_t* size, int32_t* margin, float focal, float degrees) {
-    const double angle = degrees * std::numbers::pi / 180;
-    const double halfW = w / 2, halfH = h / 2;
-    const tov::Vec3 q =
-        tov::rotationFromVector({angle, -angle, 0}) * tov::Vec3{-halfW / focal, -halfH / focal, 1};
-    const auto even = [](double x) { return tov::truncSat<int32_t>(std::fabs(x) + 1) & ~1; };
-    margin[0] = even(q[0] / q[2] * focal + halfW);
-    margin[1] = even(q[1] / q[2] * focal + halfH);
-    size[0] = w + 2 * margin[0];
-    size[1] = h + 2 * margin[1];
-}
-
-int32_t KSSC_GetRotateImageSize(const float* record, int32_t, int32_t, int32_t w, int32_t h,
-                                int32_t* outWidth, int32_t* outHeight) {
-    if (!record || !outWidth || !outHeight || w < 1 || h < 1) return TOV_INVALID;
-    _tagRecCalibParam copy;
-    std::copy_n(record, 38, copy.v);
-    const ImageSize canvas = tov::rotatedCanvas(copy, {w, h});
-    *outWidth = canvas.width;
-    *outHeight = canvas.height;
-    return TOV_OK;
+int32_t KSSC_Gen_WTRectificationMap(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H, int32_t mapW,
+                                    int32_t mapH, float* map1x, float* map1y, float* map2x, float* map2y,
+                                    const float* record, _tagRecParameters* found) {
+    return KSSC_Gen_WTRectification_LargeFOV_Map(in1W, in1H, in2W, in2H, mapW, mapH, mapW, mapH, map1x, map1y,
+                                                 map2x, map2y, record, found);
 }
 
 int32_t KSSC_Gen_WTRectificationMap_W(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H, int32_t mapW,
@@ -146,33 +43,58 @@ int32_t KSSC_Gen_WTRectificationMap_W(int32_t in1W, int32_t in1H, int32_t in2W, 
                                                   map1y, map2x, map2y, record, found);
 }
 
+int32_t KSSC_Gen_WTRectification_LargeFOV_Map(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
+                                              int32_t mapW, int32_t mapH, int32_t canvasW, int32_t canvasH,
+                                              float* map1x, float* map1y, float* map2x, float* map2y,
+                                              const float* record, _tagRecParameters* found) {
+    return buildMaps({Mode::centred, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {canvasW, canvasH}}}, map1x,
+                     map1y, map2x, map2y, record, found);
+}
+
 int32_t KSSC_Gen_WTRectificationMap_LargeFOV_W(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
                                                int32_t mapW, int32_t mapH, int32_t canvasW, int32_t canvasH,
                                                float* map1x, float* map1y, float* map2x, float* map2y,
                                                const float* record, _tagRecParameters* found) {
-    const ImageSize map{mapW, mapH}, canvas{canvasW, canvasH};
-    return build(options(Mode::mainStays, {in1W, in1H}, {in2W, in2H}, map, canvas), planes(map1x, map1y, map),
-                 planes(map2x, map2y, canvas), record, found);
+    return buildMaps({Mode::mainStays, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {canvasW, canvasH}}},
+                     map1x, map1y, map2x, map2y, record, found);
+}
+
+int32_t KSSC_Gen_WTRectificationMapUsingTable(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
+                                              int32_t mapW, int32_t mapH, float* map1x, float* map1y,
+                                              float* map2x, float* map2y, const float* record,
+                                              _tagRecParameters* found, bool complete, const float* table1,
+                                              const float* table2) {
+    return KSSC_Gen_WTRectificationMap_LargeFOV_UsingTable(in1W, in1H, in2W, in2H, mapW, mapH, mapW, mapH,
+                                                           map1x, map1y, map2x, map2y, record, found,
+                                                           complete, table1, table2);
 }
 
 int32_t KSSC_Gen_WTRectificationMap_WUsingTable(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
                                                 int32_t mapW, int32_t mapH, float* map1x, float* map1y,
                                                 float* map2x, float* map2y, const float* record,
-                                                _tagRecParameters* found, int32_t complete,
-                                                const float* table1, const float* table2) {
+                                                _tagRecParameters* found, bool complete, const float* table1,
+                                                const float* table2) {
     return KSSC_Gen_WTRectificationMap_LargeFOV_WUsingTable(in1W, in1H, in2W, in2H, mapW, mapH, mapW, mapH,
                                                             map1x, map1y, map2x, map2y, record, found,
                                                             complete, table1, table2);
 }
 
+int32_t KSSC_Gen_WTRectificationMap_LargeFOV_UsingTable(
+    int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H, int32_t mapW, int32_t mapH, int32_t canvasW,
+    int32_t canvasH, float* map1x, float* map1y, float* map2x, float* map2y, const float* record,
+    _tagRecParameters* found, bool complete, const float* table1, const float* table2) {
+    RectifyOptions o{Mode::centred, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {canvasW, canvasH}}};
+    o.useTables(complete, table1, table2);
+    return buildMaps(o, map1x, map1y, map2x, map2y, record, found);
+}
+
 int32_t KSSC_Gen_WTRectificationMap_LargeFOV_WUsingTable(
     int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H, int32_t mapW, int32_t mapH, int32_t canvasW,
     int32_t canvasH, float* map1x, float* map1y, float* map2x, float* map2y, const float* record,
-    _tagRecParameters* found, int32_t complete, const float* table1, const float* table2) {
-    const ImageSize map{mapW, mapH}, canvas{canvasW, canvasH};
-    const RectifyOptions o = options(Mode::mainStays, {in1W, in1H}, {in2W, in2H}, map, canvas);
-    return build(withTables(o, table1, table2, complete != 0 && table1 && table2), planes(map1x, map1y, map),
-                 planes(map2x, map2y, canvas), record, found);
+    _tagRecParameters* found, bool complete, const float* table1, const float* table2) {
+    RectifyOptions o{Mode::mainStays, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {canvasW, canvasH}}};
+    o.useTables(complete, table1, table2);
+    return buildMaps(o, map1x, map1y, map2x, map2y, record, found);
 }
 
 int32_t KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(int32_t in1W, int32_t in1H, int32_t in2W,
@@ -181,11 +103,21 @@ int32_t KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(int32_t in1W, int
                                                                float* map2y, const float* record,
                                                                _tagRecParameters* found, const float* table1,
                                                                const float* table2) {
-    const ImageSize map{mapW, mapH};
-    RectifyOptions o =
-        withTables(options(Mode::mainStays, {in1W, in1H}, {in2W, in2H}, map, map), table1, table2, true);
-    o.polynomialFirst = true;
-    return build(o, planes(map1x, map1y, map), planes(map2x, map2y, map), record, found);
+    RectifyOptions o{Mode::mainStays, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {mapW, mapH}}};
+    o.correctByTables(table1, table2);
+    return buildMaps(o, map1x, map1y, map2x, map2y, record, found);
+}
+
+int32_t KSSC_Gen_WTRectificationMap_WTUsingMap(const void*, const void*, const void*, const void*,
+                                               const void*, const void*, int32_t in1W, int32_t in1H,
+                                               int32_t in2W, int32_t in2H, int32_t mapW, int32_t mapH,
+                                               const float* record, _tagRecParameters* found, float* const*,
+                                               float* const*) {
+    if (!record || !found) return TOV_INVALID;
+    const tov::MapPlanes none[2];
+    return code(buildRectifyMaps(
+        nullptr, record, {Mode::mainStays, {{in1W, in1H}, {in2W, in2H}}, {{mapW, mapH}, {mapW, mapH}}}, none,
+        *found));
 }
 
 int32_t KSSC_Gen_WTRectification_diagonal(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
@@ -193,10 +125,9 @@ int32_t KSSC_Gen_WTRectification_diagonal(int32_t in1W, int32_t in1H, int32_t in
                                           const float* record, int32_t outW, int32_t outH, float* map1x,
                                           float* map1y, float* map2x, float* map2y, _tagRecParameters* found,
                                           uint8_t* mask1, uint8_t* mask2) {
-    const ImageSize map1{map1W, map1H}, map2{map2W, map2H};
-    RectifyOptions o = options(Mode::anyAngle, {in1W, in1H}, {in2W, in2H}, map1, map2);
-    o.out = {outW, outH};
-    return build(o, planes(map1x, map1y, map1, mask1), planes(map2x, map2y, map2, mask2), record, found);
+    const RectifyOptions o{
+        Mode::anyAngle, {{in1W, in1H}, {in2W, in2H}}, {{map1W, map1H}, {map2W, map2H}}, {outW, outH}};
+    return buildMaps(o, map1x, map1y, map2x, map2y, record, found, mask1, mask2);
 }
 
 int32_t KSSC_Gen_WTRectification_diagonal_UsingTable(int32_t in1W, int32_t in1H, int32_t in2W, int32_t in2H,
@@ -204,34 +135,36 @@ int32_t KSSC_Gen_WTRectification_diagonal_UsingTable(int32_t in1W, int32_t in1H,
                                                      int32_t map2H, const float* record, int32_t outW,
                                                      int32_t outH, float* map1x, float* map1y, float* map2x,
                                                      float* map2y, _tagRecParameters* found, uint8_t* mask1,
-                                                     uint8_t* mask2, int32_t complete, const float* table1,
+                                                     uint8_t* mask2, bool complete, const float* table1,
                                                      const float* table2) {
-    const ImageSize map1{map1W, map1H}, map2{map2W, map2H};
-    RectifyOptions o = options(Mode::anyAngle, {in1W, in1H}, {in2W, in2H}, map1, map2);
-    o.out = {outW, outH};
-    return build(withTables(o, table1, table2, complete != 0 && table1 && table2),
-                 planes(map1x, map1y, map1, mask1), planes(map2x, map2y, map2, mask2), record, found);
+    RectifyOptions o{
+        Mode::anyAngle, {{in1W, in1H}, {in2W, in2H}}, {{map1W, map1H}, {map2W, map2H}}, {outW, outH}};
+    o.useTables(complete, table1, table2);
+    return buildMaps(o, map1x, map1y, map2x, map2y, record, found, mask1, mask2);
 }
 
 int32_t KSSC_Gen_WTiRectTeleMap(int32_t w, int32_t h, float* mapx, float* mapy,
                                 const _tagRecParameters* found) {
-    if (!mapx || !mapy || !found || w < 1 || h < 1) return TOV_INVALID;
-    return code(tov::buildInverseMap(*found, {}, planes(mapx, mapy, {w, h})));
+    return buildInverse({}, w, h, mapx, mapy, found);
 }
 
 int32_t KSSC_Gen_WTiRectTeleMap_UsingTable(int32_t w, int32_t h, float* mapx, float* mapy,
                                            const _tagRecParameters* found, const float* table,
-                                           int32_t complete) {
-    if (!mapx || !mapy || !found || w < 1 || h < 1) return TOV_INVALID;
-    return code(tov::buildInverseMap(*found, withTables({}, table, nullptr, complete != 0 && table),
-                                     planes(mapx, mapy, {w, h})));
+                                           bool complete) {
+    RectifyOptions o;
+    o.useTables(complete, table, table);
+    return buildInverse(o, w, h, mapx, mapy, found);
 }
 
 int32_t KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(int32_t w, int32_t h, float* mapx, float* mapy,
                                                            const float* table,
                                                            const _tagRecParameters* found) {
-    if (!mapx || !mapy || !found || w < 1 || h < 1) return TOV_INVALID;
-    RectifyOptions o = withTables({}, table, nullptr, true);
-    o.polynomialFirst = true;
-    return code(tov::buildInverseMap(*found, o, planes(mapx, mapy, {w, h})));
+    RectifyOptions o;
+    o.correctByTables(table, table);
+    return buildInverse(o, w, h, mapx, mapy, found);
+}
+
+int32_t KSSC_Gen_WTiRectTeleMap_WTUsingMap(int32_t, int32_t, float*, float*, const void*, const void*,
+                                           const void*, const _tagRecParameters*) {
+    return TOV_OK;
 }

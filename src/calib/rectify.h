@@ -2,11 +2,9 @@
 // and the maps that follow from them. The exported functions in tovalin/rectification.h choose the options.
 #pragma once
 
-#include <optional>
-
-#include "base/plane.h"
 #include "base/status.h"
 #include "calib/camera_model.h"
+#include "calib/maps.h"
 
 namespace tov {
 
@@ -16,17 +14,37 @@ struct RectifyOptions {
         mainStays,  ///< the second camera turns to the main one
         anyAngle,   ///< as centred, in the middle of a canvas that holds a turned image
     };
+    enum class Lens {
+        polynomial,
+        measured,                ///< the tables as they are
+        measuredOutside,         ///< the polynomial, and towards the corners the tables
+        polynomialThenMeasured,  ///< both, one after the other
+    };
     Mode mode = Mode::mainStays;
-    ImageSize in[2];  ///< the cameras' images
-    ImageSize out;    ///< gives the scale
-    ImageSize map[2];
+    ImageSize in[2] = {};  ///< the cameras' images
+    ImageSize map[2] = {};
+    ImageSize out = {};  ///< gives the scale; without it, the first map does
 
-    /// Distortion from tables instead of the polynomial; `complete` takes them as they are, else only their
-    /// outer entries count.
-    const float* tables[2] = {nullptr, nullptr};
-    bool useTables = false;
-    bool complete = false;
-    bool polynomialFirst = false;  ///< both, one after the other
+    Lens lens = Lens::polynomial;
+    const float* tables[2] = {nullptr, nullptr};  ///< 11 values each; the first one counts as 0
+
+    /// How earlier versions rectified: both images take the longer focal length, the camera that has it
+    /// centres them, and the margins of a larger second image shrink with the scale.
+    bool olderRules = false;
+
+    ImageSize scaledSize() const { return out.width ? out : map[0]; }
+
+    /// Lenses by their tables: all of them, or, unless `complete` is set and both are there, the outer
+    /// entries.
+    void useTables(bool complete, const float* first, const float* second) {
+        lens = complete && first && second ? Lens::measured : Lens::measuredOutside;
+        tables[0] = first, tables[1] = second;
+    }
+    /// The polynomial corrected by the tables, or left as it is when one is missing.
+    void correctByTables(const float* first, const float* second) {
+        lens = Lens::polynomialThenMeasured;
+        if (first && second) tables[0] = first, tables[1] = second;
+    }
 };
 
 struct RectifiedCamera {
@@ -43,22 +61,16 @@ struct Rectification {
 /// `pair` already refers to the images of `options.in`.
 Rectification rectify(const CameraPair& pair, const RectifyOptions& options);
 
-/// Where the rectified image's pixels lie in the camera's image. `mask` may be empty; it is 255 where that is
-/// inside `source`.
-struct MapPlanes {
-    Plane<float> x, y;
-    Plane<uint8_t> mask;
-};
-
-/// Both cameras' maps, and what the inverse map needs to know.
-Status buildRectifyMaps(const _tagRecCalibParam& record, const RectifyOptions& options,
+/// Both cameras' maps, and what the inverse map needs to know. A map without planes is left out. `record` as
+/// in tovalin/rectification.h; invalid when it has no focal length or a size isn't positive.
+Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const RectifyOptions& options,
                         const MapPlanes maps[2], _tagRecParameters& found);
 
-/// The main camera's map at the scale of the map itself. `table` as in RectifyOptions.
-Status buildInverseMap(const _tagRecParameters& found, const RectifyOptions& distortion,
+/// The main camera's map at the scale of the map itself. Of the options, only the lens and its table count.
+Status buildInverseMap(QcvParallelPool* pool, const _tagRecParameters& found, const RectifyOptions& options,
                        const MapPlanes& map);
 
 /// The size of the main image after its rectifying rotation, from its undistorted corners.
-ImageSize rotatedCanvas(const _tagRecCalibParam& record, ImageSize image);
+ImageSize rotatedCanvas(const float* record, ImageSize image);
 
 }  // namespace tov

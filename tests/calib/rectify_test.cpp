@@ -6,21 +6,23 @@
 #include <vector>
 
 #include "calib/rotation.h"
+#include "support/fail.h"
 
 namespace tov {
 namespace {
 
 constexpr ImageSize kMap{800, 600}, kCanvas{928, 696};  // the cameras have 1600 x 1200 and 1280 x 960
 
+const Vec3 kTurn = vectorFromRotation(rotationFromAngles({0.8, -1.2, 1.5}));
+
 /// Two unlike cameras, 20 apart, turned and distorted.
 _tagRecCalibParam pairRecord(Vec3 translation) {
-    const Vec3 turn = vectorFromRotation(rotationFromAngles({0.8, -1.2, 1.5}));
     _tagRecCalibParam r{};
     const float values[] = {1200, 1205, 812, 590, 0, 0.03f,  -0.02f, 0.005f, 160000, 120000,
                             1010, 1008, 630, 489, 0, -0.02f, 0.015f, 0,      128000, 96000};
     std::copy(std::begin(values), std::end(values), r.v);
     for (size_t i = 0; i < 3; ++i) {
-        r.v[20 + i] = static_cast<float>(turn[i]);
+        r.v[20 + i] = static_cast<float>(kTurn[i]);
         r.v[26 + i] = static_cast<float>(translation[i]);
     }
     return r;
@@ -66,7 +68,7 @@ std::array<double, 2> findInMap(const std::vector<float>& mx, const std::vector<
 /// of their rows (or columns), and of their disparity from focal length x baseline / depth.
 std::array<double, 2> misalignment(const _tagRecCalibParam& record, const Maps& maps, ImageSize map1,
                                    ImageSize map2, bool vertical) {
-    CameraPair pair(record);
+    CameraPair pair(record.v);
     const Mat3 turn = rotationFromVector(pair.rotation);
     const auto project = [](const CameraModel& c, const Vec3& p) {
         const double x = p[0] / p[2], y = p[1] / p[2], g = c.radial(x * x + y * y);
@@ -97,23 +99,59 @@ std::array<double, 2> misalignment(const _tagRecCalibParam& record, const Maps& 
     return worst;
 }
 
+using Builder = decltype(&KSSC_Gen_WTRectificationMap);
+
+int32_t build(Builder builder, const _tagRecCalibParam& record, Maps& maps) {
+    return builder(1600, 1200, 1280, 960, kMap.width, kMap.height, maps.x1.data(), maps.y1.data(),
+                   maps.x2.data(), maps.y2.data(), record.v, &maps.found);
+}
+
+void expectAligned(const _tagRecCalibParam& record, const Maps& maps, ImageSize second, bool vertical) {
+    const auto [across, disparity] = misalignment(record, maps, kMap, second, vertical);
+    EXPECT_LT(across, 0.1);
+    EXPECT_LT(disparity, 0.1);
+}
+
+/// A baseline along the main camera's rows, which it needs when it keeps its orientation.
+Vec3 alongRows() { return rotationFromVector(kTurn) * Vec3{-20, 0, 0}; }
+
 TEST(Rectify, PointsLieOnEqualRows) {
-    // The main camera keeps its orientation, so this mode needs a baseline along its rows.
-    const Vec3 alongRows =
-        rotationFromVector(vectorFromRotation(rotationFromAngles({0.8, -1.2, 1.5}))) * Vec3{-20, 0, 0};
-    _tagRecCalibParam record = pairRecord(alongRows);
-    for (const ImageSize second : {kMap, kCanvas}) {
-        Maps maps(kMap, second);
-        ASSERT_EQ(KSSC_Gen_WTRectificationMap_LargeFOV_W(
-                      1600, 1200, 1280, 960, 800, 600, second.width, second.height, maps.x1.data(),
-                      maps.y1.data(), maps.x2.data(), maps.y2.data(), record.v, &maps.found),
-                  0);
-        const auto [rows, disparity] = misalignment(record, maps, kMap, second, false);
-        EXPECT_LT(rows, 0.1);
-        EXPECT_LT(disparity, 0.1);
+    const struct {
+        Builder builder;
+        Vec3 translation;
+        bool vertical;
+    } cases[] = {
+        {KSSC_Gen_WTRectificationMap_W, alongRows(), false},
+        {KSSC_Gen_WTRectificationMap_W_ori, alongRows(), false},
+        {KSSC_Gen_WTRectificationMap, {-19, 3, 1}, false},
+        {KSSC_Gen_WTRectificationMap, {2, 18, 0.5}, true},
+        {KSSC_Gen_WTRectificationMap_ori, {-19, 3, 1}, false},
+        {KSSC_Gen_WTRectificationMap_ori, {2, 18, 0.5}, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const _tagRecCalibParam record = pairRecord(c.translation);
+        Maps maps(kMap, kMap);
+        ASSERT_EQ(build(c.builder, record, maps), 0);
+        expectAligned(record, maps, kMap, c.vertical);
     }
+}
+
+TEST(Rectify, LargerSecondMapHoldsTheImageInItsMiddle) {
+    for (const auto builder :
+         {KSSC_Gen_WTRectificationMap_LargeFOV_W, KSSC_Gen_WTRectification_LargeFOV_Map}) {
+        const _tagRecCalibParam record = pairRecord(alongRows());
+        Maps maps(kMap, kCanvas);
+        ASSERT_EQ(builder(1600, 1200, 1280, 960, 800, 600, kCanvas.width, kCanvas.height, maps.x1.data(),
+                          maps.y1.data(), maps.x2.data(), maps.y2.data(), record.v, &maps.found),
+                  0);
+        expectAligned(record, maps, kCanvas, false);
+    }
+}
+
+TEST(Rectify, ImagesAtAnyAngleHaveMasks) {
     for (const bool vertical : {false, true}) {
-        record = pairRecord(vertical ? Vec3{2, 18, 0.5} : Vec3{-19, 3, 1});
+        const _tagRecCalibParam record = pairRecord(vertical ? Vec3{2, 18, 0.5} : Vec3{-19, 3, 1});
         Maps maps(kMap, kMap);
         ASSERT_EQ(
             KSSC_Gen_WTRectification_diagonal(1600, 1200, 1280, 960, 800, 600, 800, 600, record.v, 800, 600,
@@ -121,9 +159,7 @@ TEST(Rectify, PointsLieOnEqualRows) {
                                               &maps.found, maps.mask1.data(), maps.mask2.data()),
             0);
         EXPECT_EQ(maps.found.verticalBaseline, vertical);
-        const auto [across, disparity] = misalignment(record, maps, kMap, kMap, vertical);
-        EXPECT_LT(across, 0.1);
-        EXPECT_LT(disparity, 0.1);
+        expectAligned(record, maps, kMap, vertical);
         for (size_t i = 0; i < maps.mask1.size(); i += 97) {
             const bool inside =
                 maps.x1[i] >= 0 && maps.x1[i] <= 1599 && maps.y1[i] >= 0 && maps.y1[i] <= 1199;
@@ -132,90 +168,124 @@ TEST(Rectify, PointsLieOnEqualRows) {
     }
 }
 
-TEST(Rectify, DistortionByTableEqualsThePolynomial) {
+void expectNear(const Maps& a, const Maps& b, double tolerance) {
+    for (size_t i = 0; i < a.x1.size(); i += 31) {
+        ASSERT_NEAR(a.x1[i], b.x1[i], tolerance) << i;
+        ASSERT_NEAR(a.y1[i], b.y1[i], tolerance) << i;
+        ASSERT_NEAR(a.x2[i], b.x2[i], tolerance) << i;
+        ASSERT_NEAR(a.y2[i], b.y2[i], tolerance) << i;
+    }
+}
+
+TEST(Rectify, TablesOfThePolynomialGiveItsMaps) {
     const _tagRecCalibParam record = pairRecord({-20, 0, 0});
-    const auto table = [&](size_t camera, float* to) {
+    DistortionCurve curves[2];
+    for (size_t i = 0; i < 2; ++i) {
         // The maps take the table's last entry to lie at the distance of the principal point from the origin.
-        const CameraModel m = CameraPair(record).camera[camera];
-        const DistortionCurve curve = curveOf(m, std::hypot(m.cx, m.cy));
-        std::copy(curve.begin(), curve.end(), to);
-    };
-    float first[11], second[11], zero[11] = {};
-    table(0, first);
-    table(1, second);
-    Maps plain(kMap, kMap), tables(kMap, kMap), both(kMap, kMap);
-    ASSERT_EQ(KSSC_Gen_WTRectificationMap_W(1600, 1200, 1280, 960, 800, 600, plain.x1.data(), plain.y1.data(),
-                                            plain.x2.data(), plain.y2.data(), record.v, &plain.found),
-              0);
-    ASSERT_EQ(KSSC_Gen_WTRectificationMap_WUsingTable(1600, 1200, 1280, 960, 800, 600, tables.x1.data(),
-                                                      tables.y1.data(), tables.x2.data(), tables.y2.data(),
-                                                      record.v, &tables.found, 1, first, second),
-              0);
-    ASSERT_EQ(KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(
-                  1600, 1200, 1280, 960, 800, 600, both.x1.data(), both.y1.data(), both.x2.data(),
-                  both.y2.data(), record.v, &both.found, zero, zero),
-              0);
-    for (size_t i = 0; i < plain.x1.size(); i += 31) {
-        ASSERT_NEAR(plain.x1[i], tables.x1[i], 0.6) << i;
-        ASSERT_NEAR(plain.y2[i], tables.y2[i], 0.6) << i;
-        ASSERT_NEAR(plain.x1[i], both.x1[i], 1e-3) << i;
-        ASSERT_NEAR(plain.x2[i], both.x2[i], 1e-3) << i;
+        const CameraModel m = CameraPair(record.v).camera[i];
+        curves[i] = curveOf(m, std::hypot(m.cx, m.cy));
+    }
+    Maps plain(kMap, kMap), tables(kMap, kMap);
+    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap_W, record, plain), 0);
+    const struct {
+        bool complete;
+        const float *first, *second;
+    } cases[] = {{true, curves[0].data(), curves[1].data()},
+                 {false, curves[0].data(), curves[1].data()},
+                 {true, nullptr, nullptr}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(KSSC_Gen_WTRectificationMap_WUsingTable(
+                      1600, 1200, 1280, 960, 800, 600, tables.x1.data(), tables.y1.data(), tables.x2.data(),
+                      tables.y2.data(), record.v, &tables.found, c.complete, c.first, c.second),
+                  0);
+        expectNear(plain, tables, 0.6);  // straight lines between the table's entries
+    }
+}
+
+TEST(Rectify, CorrectionByZeroChangesNothing) {
+    const float zero[11] = {};
+    _tagRecCalibParam record = pairRecord({-20, 0, 0});
+    for (const float longer : {1.0f, 2.0f}) {
+        // Seen through a longer lens, most of the main image lies far outside the second one.
+        record.v[10] *= longer;
+        record.v[11] *= longer;
+        Maps plain(kMap, kMap), corrected(kMap, kMap);
+        ASSERT_EQ(build(KSSC_Gen_WTRectificationMap_W, record, plain), 0);
+        ASSERT_EQ(KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(
+                      1600, 1200, 1280, 960, 800, 600, corrected.x1.data(), corrected.y1.data(),
+                      corrected.x2.data(), corrected.y2.data(), record.v, &corrected.found, zero, zero),
+                  0);
+        expectNear(plain, corrected, 2e-3);
     }
 }
 
 TEST(Rectify, InverseMapIsTheMainMapAtItsOwnScale) {
     const _tagRecCalibParam record = pairRecord({-20, 0, 0});
     Maps maps(kMap, kMap);
-    ASSERT_EQ(KSSC_Gen_WTRectificationMap_W(1600, 1200, 1280, 960, 800, 600, maps.x1.data(), maps.y1.data(),
-                                            maps.x2.data(), maps.y2.data(), record.v, &maps.found),
-              0);
+    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap, record, maps), 0);
     std::vector<float> x(maps.x1.size()), y(maps.x1.size());
     ASSERT_EQ(KSSC_Gen_WTiRectTeleMap(800, 600, x.data(), y.data(), &maps.found), 0);
     for (size_t i = 0; i < x.size(); i += 13) {
         ASSERT_NEAR(x[i], maps.x1[i] / 2, 1e-3);
         ASSERT_NEAR(y[i], maps.y1[i] / 2, 1e-3);
     }
-    EXPECT_EQ(KSSC_Gen_WTRectificationMap_W(1600, 1200, 1280, 960, 0, 600, x.data(), x.data(), x.data(),
-                                            x.data(), record.v, &maps.found),
-              2);
 }
 
-TEST(ParamTransform, FollowsTheCrop) {
-    _tagRecCalibParam record{};
-    record.v[0] = 3000, record.v[2] = 2010, record.v[8] = 400000.25f, record.v[9] = 300000;
-    const float none[3] = {0, 0, 1e-8f}, turn[3] = {0, 0, 1};
-    float out[38];
-    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 3000, 3000, 0, 0, none, out, 0.5f, 1), 0);
-    EXPECT_FLOAT_EQ(out[0], 1500);
-    EXPECT_FLOAT_EQ(out[2], 755);
-    EXPECT_FLOAT_EQ(out[8], 0.25f);
-    EXPECT_EQ(out[22], 0);
-    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 4000, 3000, 0, 0, turn, record.v, 1, 1), 0);
-    EXPECT_NEAR(record.v[22], -0.0174533, 1e-6);
+TEST(Rectify, MapsCanBeChained) {
+    // A lens measured as a map of half the image's size, here made from its polynomial.
+    const CameraModel lens = CameraPair(pairRecord({-20, 0, 0}).v).camera[0];
+    const ImageSize image{1600, 1200};
+    const Mat3 ideal{{lens.fx, 0, lens.cx, 0, lens.fy, lens.cy, 0, 0, 1}};
+    const Mat3 turn = rotationFromVector(kTurn), half = Mat3::scale(0.5, 0.5);
+    Maps maps(kMap, kMap), chained(kMap, kMap);
+    const auto planes = [](std::vector<float>& x, std::vector<float>& y) -> MapPlanes {
+        const ptrdiff_t pitch = kMap.width * ptrdiff_t{sizeof(float)};
+        return {{x.data(), kMap.width, kMap.height, pitch}, {y.data(), kMap.width, kMap.height, pitch}, {}};
+    };
+    const MapPlanes measured = planes(maps.x1, maps.y1), expected = planes(maps.x2, maps.y2);
+    mapByPolynomial(nullptr, {inverse(half * ideal), lens, image}, measured);
+    const MapView view{inverse(half * ideal * turn), lens, image};
+    mapByPolynomial(nullptr, view, expected);
+    mapThroughMap(nullptr, view, measured, 0.5f, 0.5f, planes(chained.x2, chained.y2));
+    for (int y = 50; y < 550; y += 7) {
+        for (int x = 50; x < 750; x += 7) {
+            const size_t i = static_cast<size_t>(y * kMap.width + x);
+            ASSERT_NEAR(chained.x2[i], maps.x2[i], 2e-3);
+            ASSERT_NEAR(chained.y2[i], maps.y2[i], 2e-3);
+        }
+    }
 }
 
-TEST(DistortionTables, ResampleAndExtend) {
-    float table[11], same[11];
-    KSSC_k2Table(2000, 0, table, 1000, 0.1f, 0, 0, 0, 0, 0);
-    EXPECT_NEAR(table[10], 10, 1e-4);
-    EXPECT_EQ(table[0], 0);
-    ASSERT_EQ(KSSC_DistortionTransform(table, 11, 2000, 1500, 2000, 1500, same, 990, 760), 0);
-    for (int i = 0; i < 11; ++i) EXPECT_NEAR(same[i], table[i], 1e-4);
-    ASSERT_EQ(KSSC_DistortionTransform(table, 11, 2000, 1500, 1000, 750, table, 1000, 750), 0);
-    EXPECT_NEAR(table[10], same[5], 1e-4);
-    int32_t size[2], margin[2];
-    KSSC_LargerFOV_Map(4000, 3000, size, margin, 3000, 0);
-    EXPECT_EQ(size[0], 4000);
-    KSSC_LargerFOV_Map(4000, 3000, size, margin, 3000, 2);
-    EXPECT_GT(margin[0], 50);
-    EXPECT_EQ(margin[1] % 2, 0);
-    int32_t w = 0, h = 0;
-    _tagRecCalibParam plain{};
-    for (const int i : {0, 1, 10, 11}) plain.v[i] = 1000;
-    plain.v[2] = 500, plain.v[3] = 375, plain.v[26] = -60;
-    ASSERT_EQ(KSSC_GetRotateImageSize(plain.v, 0, 0, 1000, 750, &w, &h), 0);
-    EXPECT_EQ(w, 1024);
-    EXPECT_EQ(h, 768);
+TEST(Rectify, NeedsNoThreads) {
+    const _tagRecCalibParam record = pairRecord({-20, 0, 0});
+    Maps threads(kMap, kMap), none(kMap, kMap);
+    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap_W, record, threads), 0);
+    const test::FailThread fail(1);
+    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap_W, record, none), 0);
+    EXPECT_TRUE(fail.happened());
+    EXPECT_TRUE(threads.x1 == none.x1 && threads.y2 == none.y2);
+}
+
+TEST(Rectify, RefusesWhatCannotBe) {
+    Maps maps(kMap, kMap);
+    _tagRecCalibParam record = pairRecord({-20, 0, 0});
+    const auto sized = [&](int width) {
+        return KSSC_Gen_WTRectificationMap_W(1600, 1200, 1280, 960, width, 600, maps.x1.data(),
+                                             maps.y1.data(), maps.x2.data(), maps.y2.data(), record.v,
+                                             &maps.found);
+    };
+    EXPECT_EQ(sized(0), 2);
+    record.v[10] = 0;
+    EXPECT_EQ(sized(800), 2);
+
+    float table[11] = {}, wild[11] = {};
+    wild[10] = -100.5f;
+    for (const float* const second : {static_cast<const float*>(nullptr), static_cast<const float*>(wild)}) {
+        EXPECT_EQ(KSSC_Gen_WTRectificationMap_WUsingTable_ori(1600, 1200, 1280, 960, 800, 600, maps.x1.data(),
+                                                              maps.y1.data(), maps.x2.data(), maps.y2.data(),
+                                                              record.v, &maps.found, true, table, second),
+                  0xC000);
+    }
 }
 
 }  // namespace

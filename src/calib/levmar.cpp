@@ -1,0 +1,289 @@
+// Nonlinear least squares after Levenberg and Marquardt: the model's derivatives come from differences, and
+// between two rounds of those the Jacobian is corrected from the last step alone (Broyden's update).
+#include <algorithm>
+#include <cfloat>
+#include <climits>
+#include <cmath>
+#include <cstdio>
+#include <iterator>
+#include <utility>
+
+#include "base/buf.h"
+#include "tovalin/rectification.h"
+
+namespace {
+
+enum Stop { running, flatGradient, smallStep, enoughIterations, singular, dampingOverflow, exact, notFinite };
+
+/// Errors from here on count as infinite.
+constexpr double kInfinite = 1e15;
+
+struct Options {
+    double tau = 1e-3f, gradient = 1e-17f, step = 1e-17f, error = 1e-17f, delta = 1e-6f;
+};
+
+/// Jacobi's rotations: the symmetric `a` becomes its eigenvalues on the diagonal, the columns of `v` the
+/// vectors that belong to them.
+void diagonalise(double* a, double* v, int m) {
+    for (int i = 0; i < m * m; ++i) v[i] = i % (m + 1) == 0;
+    const auto rotate = [](double& x, double& y, double c, double s) {
+        const double before = x;
+        x = c * before - s * y;
+        y = s * before + c * y;
+    };
+    for (int sweep = 0; sweep < 50; ++sweep) {
+        bool done = true;
+        for (int p = 0; p < m; ++p) {
+            for (int q = p + 1; q < m; ++q) {
+                const double pp = a[p * m + p], qq = a[q * m + q], pq = a[p * m + q];
+                if (!(std::fabs(pq) > DBL_EPSILON * std::sqrt(std::fabs(pp * qq)))) continue;
+                done = false;
+                const double theta = (qq - pp) / (2 * pq);
+                const double t = std::copysign(1 / (std::fabs(theta) + std::hypot(theta, 1)), theta);
+                const double c = 1 / std::hypot(t, 1), s = t * c;
+                for (int k = 0; k < m; ++k) rotate(a[k * m + p], a[k * m + q], c, s);
+                for (int k = 0; k < m; ++k) rotate(a[p * m + k], a[q * m + k], c, s);
+                for (int k = 0; k < m; ++k) rotate(v[k * m + p], v[k * m + q], c, s);
+            }
+        }
+        if (done) return;
+    }
+}
+
+class Solver {
+  public:
+    Solver(int m, int n, TovModelFunction model, const double* x, void* data, const Options& o, double* work)
+        : m_(m), n_(n), model_(model), x_(x), data_(data), o_(o) {
+        for (double** part : {&e_, &hx_, &nextE_, &nextHx_}) *part = std::exchange(work, work + n);
+        for (double** part : {&gradient_, &step_, &pivots_, &next_}) *part = std::exchange(work, work + m);
+        normal_ = std::exchange(work, work + int64_t{m} * m);
+        jacobian_ = work;
+    }
+
+    static int64_t workSize(int64_t m, int64_t n) { return 4 * n + 4 * m + n * m + m * m; }
+
+    /// Returns the number of iterations, or -1 when the problem is singular or its error isn't finite.
+    int run(double* p, int most);
+
+    void report(double info[10]) const;
+
+    /// s^2 (J^T J)^-1 at p, s^2 being the squared error per degree of freedom. Directions that the
+    /// measurements say nothing about get 0.
+    bool covariance(double* p, double* out);
+
+  private:
+    double evaluate(double* p, double* hx, double* e) {
+        model_(p, hx, m_, n_, data_);
+        ++evaluations_;
+        double sum = 0;
+        for (int i = 0; i < n_; ++i) {
+            e[i] = x_[i] - hx[i];
+            sum += e[i] * e[i];
+        }
+        return sum;
+    }
+    void differentiate(double* p);
+    void formNormalEquations(const double* p);
+    void solve(double mu);
+    void correctJacobian();
+    Stop iterate(double* p, int k);
+
+    const int m_, n_;
+    const TovModelFunction model_;
+    const double* const x_;
+    void* const data_;
+    const Options o_;
+
+    double *e_, *hx_, *nextE_, *nextHx_;          ///< errors and values at p and behind the step
+    double *gradient_, *step_, *pivots_, *next_;  ///< J^T e; p + step
+    double *normal_, *jacobian_;                  ///< J^T J and J
+
+    double firstError_ = 0, error_ = 0, mu_ = 0, largestDiagonal_ = 0;
+    double pSquared_ = 0, gradientMax_ = 0, stepSquared_ = 0;
+    int nu_ = 20, corrections_ = 0;
+    bool moved_ = true, jacobianChanged_ = false;
+    int iterations_ = 0, evaluations_ = 0, differentiations_ = 0, systems_ = 0;
+    Stop stop_ = running;
+};
+
+void Solver::differentiate(double* p) {
+    for (int j = 0; j < m_; ++j) {
+        const double d = std::max(std::fabs(double{1e-4f} * p[j]), std::fabs(o_.delta)), before = p[j];
+        p[j] += d;
+        model_(p, nextHx_, m_, n_, data_);
+        ++evaluations_;
+        p[j] = before;
+        for (int i = 0; i < n_; ++i) jacobian_[int64_t{i} * m_ + j] = (nextHx_[i] - hx_[i]) / d;
+    }
+    ++differentiations_;
+}
+
+void Solver::formNormalEquations(const double* p) {
+    std::fill_n(normal_, int64_t{m_} * m_, 0.0);
+    std::fill_n(gradient_, m_, 0.0);
+    for (int i = 0; i < n_; ++i) {
+        const double* const row = jacobian_ + int64_t{i} * m_;
+        for (int j = 0; j < m_; ++j) {
+            gradient_[j] += row[j] * e_[i];
+            for (int k = 0; k < m_; ++k) normal_[int64_t{j} * m_ + k] += row[j] * row[k];
+        }
+    }
+    pSquared_ = gradientMax_ = largestDiagonal_ = 0;
+    for (int j = 0; j < m_; ++j) {
+        pSquared_ += p[j] * p[j];
+        gradientMax_ = std::max(gradientMax_, std::fabs(gradient_[j]));
+        largestDiagonal_ = std::max(largestDiagonal_, normal_[int64_t{j} * m_ + j]);
+    }
+}
+
+/// (J^T J + mu I) step = J^T e by L D L^T. L takes the place below the diagonal, where the matrix only
+/// repeats itself; diagonal and upper half stay for the next mu.
+void Solver::solve(double mu) {
+    const auto a = [&](int i, int j) -> double& { return normal_[int64_t{i} * m_ + j]; };
+    for (int i = 0; i < m_; ++i) {
+        for (int j = 0; j < i; ++j) {
+            double sum = a(j, i);
+            for (int k = 0; k < j; ++k) sum -= a(i, k) * pivots_[k] * a(j, k);
+            a(i, j) = sum / pivots_[j];
+        }
+        pivots_[i] = a(i, i) + mu;
+        for (int k = 0; k < i; ++k) pivots_[i] -= a(i, k) * a(i, k) * pivots_[k];
+        step_[i] = gradient_[i];
+        for (int k = 0; k < i; ++k) step_[i] -= a(i, k) * step_[k];
+    }
+    for (int i = m_ - 1; i >= 0; --i) {
+        step_[i] /= pivots_[i];
+        for (int k = i + 1; k < m_; ++k) step_[i] -= a(k, i) * step_[k];
+    }
+    ++systems_;
+}
+
+void Solver::correctJacobian() {
+    for (int i = 0; i < n_; ++i) {
+        double* const row = jacobian_ + int64_t{i} * m_;
+        double surprise = nextHx_[i] - hx_[i];
+        for (int j = 0; j < m_; ++j) surprise -= row[j] * step_[j];
+        for (int j = 0; j < m_; ++j) row[j] += surprise / stepSquared_ * step_[j];
+    }
+    ++corrections_;
+    jacobianChanged_ = true;
+}
+
+Stop Solver::iterate(double* p, int k) {
+    if (error_ <= o_.error) return exact;
+    if (corrections_ == std::max(m_, 10) || (moved_ && nu_ > 16)) {
+        differentiate(p);
+        corrections_ = 0;
+        moved_ = false;
+        nu_ = 2;
+        jacobianChanged_ = true;
+    }
+    if (std::exchange(jacobianChanged_, false)) formNormalEquations(p);
+    if (gradientMax_ <= o_.gradient) return flatGradient;
+    if (k == 0) mu_ = o_.tau * largestDiagonal_;
+
+    solve(mu_);
+    stepSquared_ = 0;
+    for (int j = 0; j < m_; ++j) {
+        next_[j] = p[j] + step_[j];
+        stepSquared_ += step_[j] * step_[j];
+    }
+    if (stepSquared_ >= (pSquared_ + o_.step) / 1e-24) return singular;
+    if (stepSquared_ <= o_.step * o_.step * pSquared_) return smallStep;
+
+    const double nextError = evaluate(next_, nextHx_, nextE_);
+    if (!(nextError < kInfinite)) return notFinite;
+    if (moved_ || nextError < error_) correctJacobian();
+
+    double expected = 0;
+    for (int j = 0; j < m_; ++j) expected += step_[j] * (mu_ * step_[j] + gradient_[j]);
+    const double gained = error_ - nextError;
+    if (expected > 0 && gained > 0) {
+        const double t = 2 * gained / expected - 1;
+        mu_ *= std::max(1 - t * t * t, double{1 / 3.0f});
+        nu_ = 2;
+        std::copy_n(next_, m_, p);
+        std::swap(e_, nextE_);
+        std::swap(hx_, nextHx_);
+        error_ = nextError;
+        moved_ = true;
+        return running;
+    }
+    mu_ *= nu_;
+    if (nu_ > INT_MAX / 2) return dampingOverflow;
+    nu_ *= 2;
+    return running;
+}
+
+int Solver::run(double* p, int most) {
+    firstError_ = error_ = evaluate(p, hx_, e_);
+    if (most >= 1 && !(error_ < kInfinite)) stop_ = notFinite;
+    while (stop_ == running && iterations_ < most) {
+        stop_ = iterate(p, iterations_);
+        if (stop_ == running) ++iterations_;
+    }
+    if (stop_ == running) stop_ = enoughIterations;
+    return stop_ == singular || stop_ == notFinite ? -1 : iterations_;
+}
+
+void Solver::report(double info[10]) const {
+    const double values[] = {firstError_,
+                             error_,
+                             gradientMax_,
+                             stepSquared_,
+                             largestDiagonal_ > 0 ? mu_ / largestDiagonal_ : 0,
+                             static_cast<double>(iterations_),
+                             static_cast<double>(stop_),
+                             static_cast<double>(evaluations_),
+                             static_cast<double>(differentiations_),
+                             static_cast<double>(systems_)};
+    std::copy(std::begin(values), std::end(values), info);
+}
+
+bool Solver::covariance(double* p, double* out) {
+    const tov::Buf<double> vectors = tov::Buf<double>::alloc(int64_t{m_} * m_);
+    if (!vectors) return false;
+    differentiate(p);
+    formNormalEquations(p);
+    diagonalise(normal_, vectors.data(), m_);
+    double largest = 0;
+    for (int i = 0; i < m_; ++i) largest = std::max(largest, normal_[i * m_ + i]);
+    std::fill_n(out, m_ * m_, 0.0);
+    int rank = 0;
+    for (int i = 0; i < m_; ++i) {
+        const double value = normal_[i * m_ + i];
+        if (!(value > DBL_EPSILON * largest)) continue;
+        ++rank;
+        for (int j = 0; j < m_ * m_; ++j)
+            out[j] += vectors[j / m_ * m_ + i] * vectors[j % m_ * m_ + i] / value;
+    }
+    const double variance = n_ > rank ? error_ / (n_ - rank) : 0;
+    std::for_each(out, out + m_ * m_, [&](double& v) { v *= variance; });
+    return true;
+}
+
+}  // namespace
+
+int32_t KSSCmy_LEVMAR_DIF(int32_t m, int32_t n, int32_t itmax, TovModelFunction model, double* p,
+                          const double* x, const double* options, double* info, double* work,
+                          double* covariance, void* data) {
+    if (m < 1 || !model || !p || !x) return -1;
+    if (n < m) {
+        std::fprintf(stderr,
+                     "LEVMAR_DIF(): cannot solve a problem with fewer measurements [%d] than unknowns [%d]\n",
+                     n, m);
+        return -1;
+    }
+    const tov::Buf<double> own = tov::Buf<double>::alloc(work ? 0 : Solver::workSize(m, n));
+    Options o;
+    if (options) o = {options[0], options[1], options[2], options[3], options[4]};
+    if (!own) {
+        std::fprintf(stderr, "LEVMAR_DIF(): memory allocation request failed\n");
+        return -1;
+    }
+    Solver solver(m, n, model, x, data, o, work ? work : own.data());
+    const int iterations = solver.run(p, itmax);
+    if (info) solver.report(info);
+    if (covariance && !solver.covariance(p, covariance)) return -1;
+    return iterations;
+}

@@ -1,0 +1,161 @@
+#include "calib/maps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/numeric.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+struct Place {
+    float x, y;  ///< in the camera's image
+};
+
+/// The pinhole part of a camera, in single precision for the loops.
+struct Pinhole {
+    float fx, fy, cx, cy;
+
+    explicit Pinhole(const CameraModel& c)
+        : fx(static_cast<float>(c.fx)),
+          fy(static_cast<float>(c.fy)),
+          cx(static_cast<float>(c.cx)),
+          cy(static_cast<float>(c.cy)) {}
+};
+
+/// The radial factor as a function of the squared radius.
+struct Polynomial {
+    float k1, k2, k3, o1, o2, o3;
+
+    explicit Polynomial(const CameraModel& c)
+        : k1(static_cast<float>(c.k1)),
+          k2(static_cast<float>(c.k2)),
+          k3(static_cast<float>(c.k3)),
+          o1(static_cast<float>(c.o1)),
+          o2(static_cast<float>(c.o2)),
+          o3(static_cast<float>(c.o3)) {}
+
+    float operator()(float r2) const {
+        return 1 + r2 * (k1 + r2 * (k2 + r2 * k3)) + std::sqrt(r2) * (o1 + r2 * (o2 + r2 * o3));
+    }
+};
+
+/// The factor that a distortion curve gives at a squared radius in pixels. The curve starts at 0 and bends at
+/// every tenth; as a sum of those bends it needs no look-up, and the compiler can vectorise it.
+class Curve {
+  public:
+    Curve(const DistortionCurve& curve, const CameraModel& c)
+        : tenths_(static_cast<float>(10 / std::hypot(c.cx, c.cy))) {
+        float slope = 0;
+        for (size_t i = 0; i < 10; ++i) {
+            const float next = (curve[i + 1] - curve[i]) * 0.01f;
+            bends_[i] = next - slope;
+            slope = next;
+        }
+    }
+
+    float operator()(float r2) const {
+        const float at = std::sqrt(r2) * tenths_;
+        const float described = at < 12 ? 1.0f : 0.0f;  // a factor, since a branch would stop the vectoriser
+        return 1 + described * sum(at, std::make_index_sequence<10>());
+    }
+
+  private:
+    static float positive(float x) { return x > 0 ? x : 0; }
+    template <size_t... i>
+    float sum(float at, std::index_sequence<i...>) const {
+        return (0 + ... + (bends_[i] * positive(at - i)));
+    }
+
+    float tenths_;  ///< of the curve's reach, in one pixel
+    float bends_[10];
+};
+
+/// distort(u, v) says where the camera sees a ray (u, v, 1).
+template <class Distort>
+void mapRow(const MapView& view, int y, Distort distort, int width, float* mx, float* my) {
+    const Mat3& m = view.toRay;
+    const auto start = [&](int i) { return static_cast<float>(m(i, 1) * y + m(i, 2)); };
+    const auto step = [&](int i) { return static_cast<float>(m(i, 0)); };
+    const float x0 = start(0), y0 = start(1), z0 = start(2), dx = step(0), dy = step(1), dz = step(2);
+#pragma GCC ivdep
+    for (int x = 0; x < width; ++x) {
+        const float at = static_cast<float>(x), w = 1 / (z0 + dz * at);
+        const Place seen = distort((x0 + dx * at) * w, (y0 + dy * at) * w);
+        mx[x] = seen.x;
+        my[x] = seen.y;
+    }
+}
+
+void maskRow(const float* mx, const float* my, ImageSize source, int width, uint8_t* mask) {
+    const float right = static_cast<float>(source.width - 1), bottom = static_cast<float>(source.height - 1);
+    for (int x = 0; x < width; ++x)
+        mask[x] = (mx[x] >= 0) & (mx[x] <= right) & (my[x] >= 0) & (my[x] <= bottom) ? 255 : 0;
+}
+
+template <class Distort>
+void buildMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, Distort distort) {
+    forBands(pool, map.x.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            float* const mx = map.x.row(y);
+            float* const my = map.y.row(y);
+            mapRow(view, y, distort, map.x.width, mx, my);
+            if (map.mask) maskRow(mx, my, view.source, map.x.width, map.mask.row(y));
+        }
+    });
+}
+
+}  // namespace
+
+void mapByPolynomial(QcvParallelPool* pool, const MapView& view, const MapPlanes& map) {
+    buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Polynomial(view.camera)](float u, float v) {
+        const float g = lens(u * u + v * v);
+        return Place{c.cx + c.fx * u * g, c.cy + c.fy * v * g};
+    });
+}
+
+void mapByCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                const MapPlanes& map) {
+    buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Curve(curve, view.camera)](float u, float v) {
+        const float x = c.fx * u, y = c.fy * v, g = lens(x * x + y * y);
+        return Place{c.cx + x * g, c.cy + y * g};
+    });
+}
+
+void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                             const MapPlanes& map) {
+    const Pinhole c(view.camera);
+    const float p1 = static_cast<float>(view.camera.p1), p2 = static_cast<float>(view.camera.p2);
+    const Polynomial lens(view.camera);
+    const Curve measured(curve, view.camera);
+    buildMap(pool, view, map, [=](float u, float v) {
+        const float r2 = u * u + v * v, g = lens(r2), x = c.fx * u * g, y = c.fy * v * g;
+        const float again = measured(x * x + y * y);
+        return Place{c.cx + (c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again),
+                     c.cy + (c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again)};
+    });
+}
+
+void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through, float scaleX,
+                   float scaleY, const MapPlanes& map) {
+    const Pinhole c(view.camera);
+    const float right = static_cast<float>(through.x.width - 1);
+    const float bottom = static_cast<float>(through.x.height - 1);
+    buildMap(pool, view, map, [=](float u, float v) {
+        const float x = clampTo((c.cx + c.fx * u) * scaleX, 0.0f, right);
+        const float y = clampTo((c.cy + c.fy * v) * scaleY, 0.0f, bottom);
+        const int i = truncSat<int>(x), j = truncSat<int>(y);
+        const int next = std::min(i + 1, through.x.width - 1), below = std::min(j + 1, through.x.height - 1);
+        const float fx = x - static_cast<float>(i), fy = y - static_cast<float>(j);
+        const auto between = [&](const Plane<float>& p) {
+            const float top = p.at(i, j) + (p.at(next, j) - p.at(i, j)) * fx;
+            const float low = p.at(i, below) + (p.at(next, below) - p.at(i, below)) * fx;
+            return top + (low - top) * fy;
+        };
+        return Place{between(through.x), between(through.y)};
+    });
+}
+
+}  // namespace tov
