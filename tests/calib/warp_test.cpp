@@ -5,6 +5,7 @@
 #include <numeric>
 #include <vector>
 
+#include "support/fail.h"
 #include "support/guarded_plane.h"
 
 namespace tov {
@@ -170,6 +171,24 @@ TEST(RectifyImages, GrayImagesGoBackWhereTheyCameFrom) {
         {60, 60, 31.5f, 23.5f}, 0, {60, 60, 31.5f, 23.5f}, 0, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1}, 64, 48, 0, 0};
     ASSERT_EQ(KSSC_WTiRectTele(&rectified, &original, &found), 0);
     for (int x = 1; x < 64; ++x) EXPECT_NEAR(b.at(x, 20), r.at(x, 20), 4);
+}
+
+TEST(RectifyImages, ReportMissingMemory) {
+    GuardedPlane<uint8_t> src(40, 30), dst(40, 30);
+    const Image from = gray(src);
+    Image to = gray(dst);
+    const _tagRecCalibParam record = straightPair(19.5f, 14.5f);
+    int refused = 0;
+    for (int n = 1;; ++n) {
+        const test::FailAllocation fail(n);
+        _tagRecParameters found;
+        const int32_t result = KSSC_WTRectification_W(&from, &from, record.v, &to, &to, &found);
+        if (!fail.happened()) break;
+        // Without memory for the workers, the calling thread does it all.
+        EXPECT_TRUE(result == 0 || result == 4);
+        refused += result == 4;
+    }
+    EXPECT_EQ(refused, 2);  // the two maps
 }
 
 TEST(RectifyImages, RefusesWhatItCannotDraw) {
