@@ -1,0 +1,34 @@
+// From depth and focus to the blur level of every pixel, and to the weights with which the blur gathers them.
+// One of the three stages runs for each rendering, by the refocus method; all read depthNorm.
+#pragma once
+
+#include "engine/refocus/refocus_object.h"
+
+namespace tov {
+
+/// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels and
+/// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The kernels must stand.
+/// `focus` is a value of depthNorm. Fails without memory; the maps are then partly written.
+
+/// Refocus methods other than 1 and 2. Also fills radiusMap and the four integral images.
+Status buildBlurMapDefault(RefocusObject& refocus, int focus);
+/// Method 1. Also fills dsMaskA, radiusMap and the four integral images.
+Status buildBlurMapDS(RefocusObject& refocus, int focus);
+/// Method 2. Also fills dsMaskA, radiusMap and, lumaKernelSize / 2 pixels from its edges, the gather weights
+/// in tpRadiusMap16.
+Status buildBlurMapTP(RefocusObject& refocus, int focus);
+
+/// The part that all share, which needs no kernels but lumaKernelSize. `focusWeights` (127 at and before the
+/// focus, 0 far behind it; smoothed) and `sharpness` (127 minus the level, at least 1) have the size of
+/// blurLevelMap.
+Status buildBlurLevelMap(RefocusObject& refocus, int focus, Plane<uint8_t> focusWeights,
+                         Plane<uint8_t> sharpness);
+
+/// Kernels of the luma and thus steps of blur: radii 1, 2, 3, ...
+inline int blurLevelCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
+
+/// Whether a mask has more than `minPixels` set pixels in more than `minRegions` regions of at least 10.
+/// Gives every region of 255 the value 128. Without memory no region is found.
+bool maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions);
+
+}  // namespace tov
