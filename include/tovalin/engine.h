@@ -59,6 +59,43 @@ TOV_API int32_t TOVZVK_Reset(TovZvkContext* context);
  * the rectification maps anew. */
 TOV_API int32_t TOVZVK_FreeMemAfterCalDepth(TovZvkContext* context);
 
+/* ---- calibration ----
+ * Set what is known, in any order, then let TOVZVK_CalCaliData build the maps; a depth request does it when
+ * they are missing. */
+
+/* The camera pair as TOV_GEOMKIT_DecodeF gives it: 120 bytes, or 96 in the older form. */
+TOV_API int32_t TOVZVK_SetCaliData(TovZvkContext* context, const void* record, int32_t size);
+/* How requests' images are cut from the calibrated ones; the values of KSSC_ParamTransform in its order. */
+TOV_API int32_t TOVZVK_SetCaliTransParam(TovZvkContext* context, int32_t count, int32_t width1,
+                                         int32_t height1, int32_t width2, int32_t height2,
+                                         const double* extraAngles, float scale1, float scale2);
+/* 11 values for each camera: percent of distortion from the centre to the corner. */
+TOV_API int32_t TOVZVK_SetDistortionCoef(TovZvkContext* context, const float* mainTable,
+                                         const float* auxTable);
+/* The size that each table is for, the size of the crop in use, and the centre; 0 lets the centre follow from
+ * the calibration. */
+TOV_API int32_t TOVZVK_SetDistortionTabTransParam(TovZvkContext* context, int32_t mainWidth,
+                                                  int32_t mainHeight, int32_t mainNewWidth,
+                                                  int32_t mainNewHeight, int32_t auxWidth, int32_t auxHeight,
+                                                  int32_t auxNewWidth, int32_t auxNewHeight, float mainCx,
+                                                  float mainCy, float auxCx, float auxCy);
+TOV_API int32_t TOVZVK_SetEnableDistortionCoef(TovZvkContext* context, int64_t on);
+TOV_API int32_t TOVZVK_SetbEnableUnDisByTabFirst(TovZvkContext* context, int64_t on);
+/* Uses the tables from these entries (0 to 11) on, and the lens polynomial before them. */
+TOV_API int32_t TOVZVK_SetUseFullDistortionCoefParam(TovZvkContext* context, int64_t on, uint32_t mainFrom,
+                                                     uint32_t auxFrom);
+/* Distortion maps are accepted, but nothing uses them yet. Enabling them only switches the enlarged auxiliary
+ * view off. */
+TOV_API int32_t TOVZVK_SetDistortionMap(TovZvkContext* context, const float* mainX, const float* mainY,
+                                        int32_t mainWidth, int32_t mainHeight, const float* auxX,
+                                        const float* auxY, int32_t auxWidth, int32_t auxHeight);
+TOV_API int32_t TOVZVK_SetEnableDistortionMap(TovZvkContext* context, int64_t on);
+/* The 64 values of a depth camera's calibration. */
+TOV_API int32_t TOVZVK_SetDepthCamCaliData(TovZvkContext* context, const double* values, int32_t count);
+/* Builds the rectification maps for images of these sizes. */
+TOV_API int32_t TOVZVK_CalCaliData(TovZvkContext* context, int32_t mainWidth, int32_t mainHeight,
+                                   int32_t auxWidth, int32_t auxHeight);
+
 /* ---- depth ---- */
 
 /* Rectangles in pixels of the main image, each with a value. */
