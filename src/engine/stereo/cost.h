@@ -1,0 +1,57 @@
+// Matching costs: how unlike each pixel of the main view is to every candidate in the auxiliary view.
+#pragma once
+
+#include "base/status.h"
+#include "engine/postproc/disparity.h"
+#include "tovalin/parallel.h"
+#include "tovalin/types.h"
+
+namespace tov {
+
+/// What a cost compares.
+enum class CostKind : int {
+    census = 1,          ///< 24 comparisons with the 5 x 5 neighbours
+    dualCensus = 2,      ///< 62 comparisons with the 9 x 7 neighbours
+    gradient = 3,        ///< clipped horizontal gradients
+    gradientCensus = 7,  ///< gradients and, four times as important, the census
+    signCensus = 8,      ///< 48 comparisons, half of them of gradients
+};
+
+constexpr bool isCostKind(int kind) { return (kind >= 1 && kind <= 3) || kind == 7 || kind == 8; }
+
+/// What semi-global matching adds for a step of one disparity, and for a larger one. No cost is above `most`.
+struct CostScale {
+    int p1, p2, most;
+};
+constexpr CostScale costScale(CostKind kind) {
+    switch (kind) {
+        case CostKind::census:
+            return {4, 12, 24};
+        case CostKind::dualCensus:
+            return {10, 40, 62};
+        case CostKind::gradient:
+            return {8, 36, 62};
+        case CostKind::gradientCensus:
+            return {20, 80, 158};
+        case CostKind::signCensus:
+            return {8, 24, 48};
+    }
+    return {};
+}
+
+struct CostInput {
+    Plane<const uint8_t> main;
+    Plane<const uint8_t> aux;
+    __tag_rect placement;            ///< of the main frame in `aux`
+    const int16_t* rows;             ///< frame row of each working row
+    const int16_t* columns;          ///< frame column of each working column
+    const RowSpan* spans = nullptr;  ///< valid columns of the frame's rows; null: all
+};
+
+/// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns. Candidates
+/// beyond the auxiliary view are mirrored back into it; with spans and a purely census kind they count as
+/// flat.
+Status matchCosts(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, const Region& work,
+                  const CostVolume<uint8_t>& costs);
+
+}  // namespace tov

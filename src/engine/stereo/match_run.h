@@ -1,0 +1,61 @@
+// What the matching methods share: the prepared pair, the planes that every method fills, and the steps
+// before and after the matching itself.
+#pragma once
+
+#include "base/buf.h"
+#include "engine/stereo/cost.h"
+#include "engine/stereo/matcher.h"
+
+namespace tov {
+
+/// Nearest positions between the frame and the working size, both ways.
+struct IndexTables {
+    Buf<int16_t> workRow, workColumn;    ///< of each row and column of the frame
+    Buf<int16_t> frameRow, frameColumn;  ///< of each working row and column
+
+    Status build(MatSize frame, MatSize work);
+};
+
+struct MatchRun {
+    QcvParallelPool* pool;
+    PlatMemHandle memory;
+    const MatcherInput& in;
+    const MatcherParams& params;
+
+    MatSize frame, work;
+    IndexTables tables{};
+    Buf<RowSpan> workRowSpans{};  // when the working size differs from the frame's
+    Buf<ColumnSpan> workColumnSpans{};
+    Region region{};  ///< of the working size
+
+    // The pair as the costs see it, and the main view at the working size.
+    ImageMat mainSmooth{}, auxSmooth{};
+    ImageMat colour{}, gray{};
+
+    // What the methods find, at the working size.
+    ImageMat checked{};     ///< final disparities
+    ImageMat raw{};         ///< before the left-right check
+    ImageMat right{};       ///< of the right view
+    ImageMat uniqueness{};  ///< 16 bits
+    ImageMat texture{};
+
+    Status prepare();
+    /// Costs of all working pixels; the volume is made here.
+    Status costs(Buf<uint8_t>& memory, Buf<int32_t>& rowOffsets, CostVolume<uint8_t>& volume);
+    /// The support regions and the texture map.
+    Status support(Buf<uint8_t>& memory, CrossArms& arms);
+    /// Removes what feature matches and neighbours contradict, and writes the result.
+    Status finish(MatchResult& result);
+
+    ColumnMap columns() const { return {tables.frameColumn.data(), tables.workColumn.data(), frame.width}; }
+    /// The layout of a second volume beside `like`.
+    template <class T>
+    static CostVolume<T> volumeLike(const CostVolume<uint8_t>& like, T* data) {
+        return {data, like.dispCount, like.pitch, like.rowOffsets, like.rowSpans};
+    }
+    int64_t volumeSize() const;
+};
+
+Status matchSemiGlobal(MatchRun& run);
+
+}  // namespace tov

@@ -1,0 +1,65 @@
+#include "engine/stereo/matcher.h"
+
+#include <algorithm>
+
+#include "engine/stereo/match_run.h"
+
+namespace tov {
+namespace {
+
+bool fits(const MatcherInput& in) {
+    const auto [width, height] = std::pair(in.mainLuma.width, in.mainLuma.height);
+    const __tag_rect& at = in.placement;
+    const bool sameChroma = in.mainChroma.width == width && in.mainChroma.height == height;
+    const bool halfChroma = in.mainChroma.width == width / 2 && in.mainChroma.height == height / 2;
+    return in.mainLuma && in.mainChroma && in.auxLuma && width > 1 && height > 1 &&
+           (sameChroma || halfChroma) && at.right - at.left == width && at.bottom - at.top == height &&
+           at.left >= 0 && at.top >= 0 && at.right <= in.auxLuma.width && at.bottom <= in.auxLuma.height &&
+           width <= INT16_MAX && height <= INT16_MAX && (in.pointCount == 0 || in.points);
+}
+
+bool valid(const MatcherParams& p) {
+    const auto isScale = [](float s) { return s > 0 && s <= 1; };
+    return p.method >= 1 && p.method <= 5 && isCostKind(p.costKind) && p.numD >= 1 && p.numD <= 128 &&
+           p.minD >= -128 && p.minD <= 128 && isScale(p.scaleRows) && isScale(p.scaleCols) &&
+           (p.method != 1 || p.costKind == static_cast<int>(CostKind::gradient));
+}
+
+}  // namespace
+
+Status stereoMatchParamsInit(MatcherParams& params, int method) {
+    if (method < 1 || method > 5) return Status::unsupported;
+    params = {};
+    params.method = method;
+    if (method == 1) params.costKind = static_cast<int>(CostKind::gradient);
+    if (method == 2 || method == 4) params.scaleRows = 0.5f;
+    if (method == 2) params.scaleCols = 0.5f;
+    return Status::ok;
+}
+
+void setDisparityRange(MatcherParams& params, int smallest, int largest) {
+    const int below = smallest >= 15 ? 0 : std::min(15 - smallest, 60);
+    const int range = below + largest;
+    params.minD = -below;
+    params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, 128);
+}
+
+Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatcherInput& input,
+                        const MatcherParams& params, MatchResult& result) {
+    if (!fits(input) || !valid(params)) return Status::invalid;
+    const auto scaled = [](int side, float scale) {
+        return std::max(static_cast<int>(scale * static_cast<float>(side) + 0.5f), 2);
+    };
+    const MatSize frame{input.mainLuma.width, input.mainLuma.height};
+    MatchRun run{.pool = pool,
+                 .memory = memory,
+                 .in = input,
+                 .params = params,
+                 .frame = frame,
+                 .work = {scaled(frame.width, params.scaleCols), scaled(frame.height, params.scaleRows)}};
+    TOV_TRY(run.prepare());
+    TOV_TRY(matchSemiGlobal(run));
+    return run.finish(result);
+}
+
+}  // namespace tov

@@ -1,0 +1,72 @@
+// Finds the disparity of every pixel of a rectified pair. A request goes through four steps: costs, their
+// aggregation, the choice of winners, and the removal of what can't be right. The methods differ in the
+// second:
+//
+//     1  blocks        fast, for simple devices
+//     2  support regions only
+//     3  support regions, then semi-global matching (default)
+//     4  the same, guided by a depth camera
+//     5  semi-global matching over a pyramid
+//
+//     MatcherParams params;
+//     stereoMatchParamsInit(params, 3);
+//     MatchResult result;
+//     TOV_TRY(stereoMatcherRun(pool, memory, input, params, result));
+#pragma once
+
+#include "base/status.h"
+#include "engine/mat/image_mat.h"
+#include "engine/postproc/chain.h"
+#include "engine/postproc/disparity.h"
+#include "tovalin/memory.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+struct MatcherParams {
+    int method = 3;
+    int costKind = 1;  ///< a CostKind; method 1 takes 3 only
+    int minD = 0;      ///< the smallest disparity that is searched, and how many: 1 to 128
+    int numD = 128;
+    float scaleRows = 1;  ///< working size / frame size
+    float scaleCols = 1;
+};
+
+/// The defaults of a method. unsupported: there is no such method.
+Status stereoMatchParamsInit(MatcherParams& params, int method);
+
+struct MatcherInput {
+    Plane<const uint8_t> mainLuma;
+    Plane<const ChromaPair> mainChroma;  ///< V, U; as large as the luma or half of it
+    Plane<const uint8_t> auxLuma;
+    __tag_rect placement{};  ///< of the main frame in the auxiliary one, in its size
+
+    /// Valid parts of the main frame, both or neither.
+    const RowSpan* rowSpans = nullptr;
+    const ColumnSpan* columnSpans = nullptr;
+
+    bool lowLight = false;
+    /// Features found in both views, and the disparities that they suggest.
+    const PointMatch* points = nullptr;
+    int pointCount = 0;
+    int limitMin = 0, limitMax = 128;
+};
+
+/// All in the main frame's size. 8-bit disparities run from 255 (minD) down to 1; 0 is no value.
+struct MatchResult {
+    ImageMat disparity;
+    ImageMat second;      ///< before the views were compared and gaps filled
+    ImageMat confidence;  ///< 32 bits; 16384 is certain, 0 without disparity
+    ImageMat texture;     ///< horizontal structure around each pixel, 0 to 31
+    int minD = 0;         ///< what the 8-bit disparities refer to
+    int numD = 0;
+};
+
+/// Invalid: sizes that don't fit together, or parameters out of range.
+Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatcherInput& input,
+                        const MatcherParams& params, MatchResult& result);
+
+/// Chooses the range to search from the disparities that feature matches suggest, in whole pixels.
+void setDisparityRange(MatcherParams& params, int smallest, int largest);
+
+}  // namespace tov

@@ -1,0 +1,144 @@
+#include "engine/stereo/sgm.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "base/buf.h"
+#include "base/numeric.h"
+#include "engine/stereo/lanes.h"
+
+namespace tov {
+namespace {
+
+constexpr int kMost = 255;
+
+/// Adds path costs to sums, or starts the sums with them.
+template <bool Add, class V, class Sum>
+void writeSum(V costs, Sum* sum) {
+    using Wide = Vec<Sum, sizeof(V)>;
+    Wide wide = __builtin_convertvector(costs, Wide);
+    if constexpr (Add) wide += load<Wide>(sum);
+    store(sum, wide);
+}
+
+}  // namespace
+
+SgmPaths::SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide, const Region& region,
+                   const CostScale& scale)
+    : costs_(costs),
+      guide_(guide),
+      region_(region),
+      p1_(scale.p1),
+      cellSize_(roundUp(costs.dispCount, 32) + 2 * kGuard) {
+    const int more = scale.p2 - scale.p1;
+    for (int step = 0; step < 256; ++step) {
+        const int penalty = step < 3 ? more : step < 8 ? 3 * more / 4 : step < 20 ? more / 2 : more / 4;
+        largeStep_[step] = static_cast<uint8_t>(scale.p1 + penalty);
+    }
+}
+
+/// No costs yet, and none on either side of them that a path could come from.
+void SgmPaths::resetCell(uint8_t* cell) const {
+    std::memset(cell, 0, costs_.dispCount);
+    cell[-1] = cell[costs_.dispCount] = kMost;
+}
+
+/// One pixel of a path. Returns the smallest of its costs. `from` and `to` are different cells.
+template <bool Add, class Sum>
+inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least, int guideStep, const uint8_t* cost,
+                              Sum* sum) const {
+    const auto anywhere = static_cast<uint8_t>(std::min(largeStep_[guideStep] + least, kMost));
+    const auto before = static_cast<uint8_t>(least), p1 = static_cast<uint8_t>(p1_);
+    Vec<uint8_t, 32> lowest = splat<Vec<uint8_t, 32>>(kMost);
+    uint8_t lowestOfRest = kMost;
+    forLanes(costs_.dispCount, [&](auto v, int i) {
+        using V = decltype(v);
+        const V beside = vmin(load<V>(from + i - 1), load<V>(from + i + 1));
+        const V oneAway = vmin(beside, splat<V>(kMost - p1)) + p1;
+        const V best = vmin(vmin(load<V>(from + i), oneAway), splat<V>(anywhere));
+        const V path = best - before + load<V>(cost + i);
+        store(to + i, path);
+        writeSum<Add>(path, sum + i);
+        if constexpr (sizeof(V) == 32) {
+            lowest = vmin(lowest, path);
+        } else {
+            for (size_t k = 0; k < sizeof(V); ++k) lowestOfRest = std::min<uint8_t>(lowestOfRest, path[k]);
+        }
+    });
+    uint8_t halves[32];
+    store(halves, lowest);
+    for (int width = 16; width > 0; width /= 2)
+        for (int k = 0; k < width; ++k) halves[k] = std::min(halves[k], halves[k + width]);
+    return std::min(halves[0], lowestOfRest);
+}
+
+template <class Sum>
+Status SgmPaths::vertical(QcvParallelPool* pool, const CostVolume<Sum>& sums) const {
+    // Strips of columns that a path's state of fits a first-level cache.
+    constexpr int kStrip = 64;
+    const int strips = (region_.width + kStrip - 1) / kStrip;
+    const int64_t cells = kStrip + 1;  // one spare, so that a pixel can be written beside its predecessor
+    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(strips * cells * cellSize_);
+    if (!memory) return Status::noMemory;
+
+    forBands(pool, strips, {strips}, [&](int strip, int, int) {
+        const int left = strip * kStrip, right = std::min(left + kStrip, region_.width);
+        uint8_t* const base = memory.data() + strip * cells * cellSize_;
+        uint8_t* column[kStrip];
+        uint8_t least[kStrip];
+
+        const auto run = [&](int begin, int end, int direction, auto add) {
+            uint8_t* spare = cell(base, kStrip);
+            resetCell(spare);
+            for (int i = 0; i < kStrip; ++i) {
+                column[i] = cell(base, i);
+                resetCell(column[i]);
+                least[i] = 0;
+            }
+            for (int y = begin; y != end; y += direction) {
+                const Range span = region_.span(y);
+                const uint8_t* const here = guide_.row(y);
+                const uint8_t* const there = guide_.row(y == begin ? y : y - direction);
+                for (int x = std::max(span.begin, left); x < std::min(span.end, right); ++x) {
+                    const int i = x - left;
+                    least[i] = step<add.value>(column[i], spare, least[i], std::abs(here[x] - there[x]),
+                                               costs_.at(x, y), sums.at(x, y));
+                    std::swap(column[i], spare);
+                }
+            }
+        };
+        run(0, region_.height, 1, std::false_type{});
+        run(region_.height - 1, -1, -1, std::true_type{});
+    });
+    return Status::ok;
+}
+
+template <class Sum>
+void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const {
+    const Range span = region_.span(y);
+    const uint8_t* const guide = guide_.row(y);
+    const auto run = [&](int begin, int end, int direction) {
+        uint8_t *from = cell(memory, 0), *to = cell(memory, 1);
+        resetCell(from);
+        resetCell(to);
+        uint8_t least = 0;
+        for (int x = begin; x != end; x += direction) {
+            const int before = x == begin ? x : x - direction;
+            least = step<true>(from, to, least, std::abs(guide[x] - guide[before]), costs_.at(x, y),
+                               sums.at(x, y));
+            std::swap(from, to);
+        }
+    };
+    if (span.empty()) return;
+    run(span.begin, span.end, 1);
+    run(span.end - 1, span.begin - 1, -1);
+}
+
+template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<uint8_t>&) const;
+template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<int16_t>&) const;
+template void SgmPaths::addHorizontal(int, const CostVolume<uint8_t>&, uint8_t*) const;
+template void SgmPaths::addHorizontal(int, const CostVolume<int16_t>&, uint8_t*) const;
+
+}  // namespace tov

@@ -1,0 +1,129 @@
+#include "engine/stereo/matcher.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 320, kHeight = 200;
+
+/// Two textured planes, the nearer one a rectangle in the middle.
+struct Pair {
+    static constexpr int kFar = 12, kNear = 40;
+    static constexpr __tag_rect kFront{130, 60, 230, 150};
+
+    std::vector<uint8_t> main = std::vector<uint8_t>(kWidth * kHeight);
+    std::vector<uint8_t> aux = std::vector<uint8_t>(kWidth * kHeight);
+    std::vector<ChromaPair> chroma = std::vector<ChromaPair>(kWidth * kHeight / 4, {128, 128});
+
+    Pair() {
+        std::mt19937 random(5);
+        const auto texture = [&](int low) {
+            std::vector<uint8_t> t(kWidth * 2 * kHeight);
+            for (auto& p : t) p = static_cast<uint8_t>(low + random() % 100);
+            return t;
+        };
+        const auto far = texture(20), near = texture(140);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const auto at = [&](const std::vector<uint8_t>& t, int column) {
+                    return t[y * kWidth * 2 + column];
+                };
+                main[y * kWidth + x] = inFront(x, y) ? at(near, x) : at(far, x);
+                aux[y * kWidth + x] = inFront(x + kNear, y) ? at(near, x + kNear) : at(far, x + kFar);
+            }
+    }
+    static bool inFront(int x, int y) {
+        return x >= kFront.left && x < kFront.right && y >= kFront.top && y < kFront.bottom;
+    }
+    static bool hidden(int x, int y) { return !inFront(x, y) && (inFront(x - kFar + kNear, y) || x < kFar); }
+
+    MatcherInput input() const {
+        MatcherInput in;
+        in.mainLuma = {main.data(), kWidth, kHeight, kWidth};
+        in.auxLuma = {aux.data(), kWidth, kHeight, kWidth};
+        in.mainChroma = {chroma.data(), kWidth / 2, kHeight / 2, kWidth};
+        in.placement = {0, 0, kWidth, kHeight};
+        return in;
+    }
+};
+
+/// The fraction of visible pixels whose 8-bit disparity decodes to within a pixel of the truth.
+double rightPixels(const MatchResult& result) {
+    int right = 0, all = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            if (Pair::hidden(x, y)) continue;
+            ++all;
+            const int level = result.disparity.row(y)[x];
+            const double disparity = result.minD + (255 - level) / 255.0 * result.numD;
+            right += level && std::abs(disparity - (Pair::inFront(x, y) ? Pair::kNear : Pair::kFar)) <= 1;
+        }
+    return static_cast<double>(right) / all;
+}
+
+TEST(Matcher, FindsTwoPlanes) {
+    const Pair pair;
+    test::Pool workers;
+    const struct { int method, costKind; } cases[] = {{3, 1}, {3, 2}, {3, 3}, {3, 7}, {3, 8}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "method " << c.method << ", cost " << c.costKind);
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, c.method), Status::ok);
+        params.costKind = c.costKind;
+        setDisparityRange(params, 0, 60);
+        MatchResult alone, shared;
+        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, pair.input(), params, alone), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(workers, nullptr, pair.input(), params, shared), Status::ok);
+        EXPECT_GT(rightPixels(alone), 0.95);
+        EXPECT_GT(rightPixels(shared), 0.95);
+    }
+}
+
+TEST(Matcher, SpansOfWholeRowsChangeNothing) {
+    const Pair pair;
+    MatcherParams params;
+    setDisparityRange(params, 0, 60);
+    std::vector<RowSpan> rows(kHeight, {0, kWidth});
+    std::vector<ColumnSpan> columns(kWidth, {0, kHeight});
+    MatcherInput in = pair.input();
+    MatchResult whole, spans;
+    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, whole), Status::ok);
+    in.rowSpans = rows.data();
+    in.columnSpans = columns.data();
+    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, spans), Status::ok);
+    EXPECT_GT(rightPixels(spans), 0.95);
+
+    rows[50] = {};
+    rows[51] = {100, 200};
+    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, spans), Status::ok);
+    EXPECT_EQ(spans.disparity.row(50)[150], 0);
+    EXPECT_EQ(spans.disparity.row(51)[99], 0);
+    EXPECT_NE(spans.disparity.row(51)[150], 0);
+}
+
+TEST(Matcher, RefusesWhatDoesNotFit) {
+    const Pair pair;
+    MatchResult result;
+    const auto run = [&](auto change) {
+        MatcherInput in = pair.input();
+        MatcherParams params;
+        change(in, params);
+        return stereoMatcherRun(nullptr, nullptr, in, params, result);
+    };
+    EXPECT_EQ(run([](auto& in, auto&) { in.placement.right += 1; }), Status::invalid);
+    EXPECT_EQ(run([](auto& in, auto&) { in.mainChroma.width -= 1; }), Status::invalid);
+    EXPECT_EQ(run([](auto&, auto& p) { p.numD = 129; }), Status::invalid);
+    EXPECT_EQ(run([](auto&, auto& p) { p.costKind = 4; }), Status::invalid);
+    MatcherParams params;
+    EXPECT_EQ(stereoMatchParamsInit(params, 6), Status::unsupported);
+}
+
+}  // namespace
+}  // namespace tov
