@@ -1,5 +1,5 @@
-// The "RSR" stage: brings a request's frames to the working size and the orientation in which all later stages
-// run, and with a calibration also onto equal rows.
+// The "RSR" stage: brings a request's frames to the working size and the orientation in which all later
+// stages run, and with a calibration also onto equal rows.
 #pragma once
 
 #include "engine/context/context.h"
