@@ -73,14 +73,11 @@ struct LevelRefineInput {
 /// Moves level edges to where the picture has its edges. `edgeMask` receives the pixels that were looked at:
 /// those near depth edges that are neither in a face nor deep in a blurred area.
 Status refineLevelMapOutputSize(QcvParallelPool* pool, const LevelRefineInput& input, LevelRange range,
-                                Plane<uint8_t> levels, Plane<uint8_t> edgeMask);
+                                Plane<const uint8_t> levels, Plane<uint8_t> refined, Plane<uint8_t> edgeMask);
 
-/// By how much a pixel's weight grows with its brightness b (0 to 255), at focus weight a (0 to 127): 1 for
-/// all but bright pixels well behind the focus, at most 90.
-int highlightGain(int a, int b);
-
-/// Focus weight, brightness (of shine spots) and sharpness of every pixel. Blurred pixels weigh more, so that
-/// sharp ones don't bleed into their surroundings: w = 127 - sharpness.
+/// What a pixel's weight in the blur comes from. Blurred pixels weigh more, so that sharp ones don't bleed
+/// into their surroundings: w = 127 - sharpness. Shine spots well behind the focus gain up to 90 times that,
+/// the more the brighter and the farther they are.
 struct GatherInput {
     Plane<const uint8_t> focusWeights;
     Plane<const uint8_t> brightness;

@@ -18,7 +18,7 @@ Status normalizeDepthRangeForFocus(RefocusObject& refocus, const ImageMat& depth
 
 /// Fills blurLevelMap after prepareDepthMaskInput and normalizeDepthRange. `kernelSize` says how finely the
 /// levels are told apart; an even one counts as the next odd one, and the least is 3.
-Status buildDepthMask(RefocusObject& refocus, int focus, int kernelSize);
+Status buildDepthMask(RefocusObject& refocus, uint8_t focus, int kernelSize);
 
 /// Brings blurLevelMap to the size of `mask`. Pixels up to `threshold` are in focus.
 Status resampleDepthMask(const RefocusObject& refocus, QcvParallelPool* pool, Plane<uint8_t> mask,
@@ -26,7 +26,7 @@ Status resampleDepthMask(const RefocusObject& refocus, QcvParallelPool* pool, Pl
 
 /// A simpler mask for low light, straight from depthNorm: one pixel of the mask for each of the depth, as far
 /// as both reach.
-void buildDepthMaskForNlx(RefocusObject& refocus, Plane<uint8_t> mask, int focus);
+void buildDepthMaskForNlx(RefocusObject& refocus, Plane<uint8_t> mask, uint8_t focus);
 
 /// Whether the depth map is flat, that is without edges; looks at every second row and column.
 bool depthMaskIsEmpty(const RefocusObject& refocus);

@@ -11,17 +11,17 @@ namespace tov {
 /// `focus` is a value of depthNorm. Fails without memory; the maps are then partly written.
 
 /// Refocus methods other than 1 and 2. Also fills radiusMap and the four integral images.
-Status buildBlurMapDefault(RefocusObject& refocus, int focus);
+Status buildBlurMapDefault(RefocusObject& refocus, uint8_t focus);
 /// Method 1. Also fills dsMaskA, radiusMap and the four integral images.
-Status buildBlurMapDS(RefocusObject& refocus, int focus);
+Status buildBlurMapDS(RefocusObject& refocus, uint8_t focus);
 /// Method 2. Also fills dsMaskA, radiusMap and, lumaKernelSize / 2 pixels from its edges, the gather weights
 /// in tpRadiusMap16.
-Status buildBlurMapTP(RefocusObject& refocus, int focus);
+Status buildBlurMapTP(RefocusObject& refocus, uint8_t focus);
 
 /// The part that all share, which needs no kernels but lumaKernelSize. `focusWeights` (127 at and before the
 /// focus, 0 far behind it; smoothed) and `sharpness` (127 minus the level, at least 1) have the size of
 /// blurLevelMap.
-Status buildBlurLevelMap(RefocusObject& refocus, int focus, Plane<uint8_t> focusWeights,
+Status buildBlurLevelMap(RefocusObject& refocus, uint8_t focus, Plane<uint8_t> focusWeights,
                          Plane<uint8_t> sharpness);
 
 /// Kernels of the luma and thus steps of blur: radii 1, 2, 3, ...

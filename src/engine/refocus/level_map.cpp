@@ -1,0 +1,176 @@
+#include "engine/refocus/level_map.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/numeric.h"
+#include "engine/filters/masked_median.h"
+#include "engine/mat/box_filter.h"
+#include "engine/mat/image_desc.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/percentiles.h"
+#include "engine/mat/regions.h"
+#include "engine/refocus/blur_levels.h"
+#include "engine/refocus/scale_map.h"
+#include "engine/refocus/scratch_maps.h"
+#include "engine/refocus/subject_weight.h"
+
+namespace tov {
+namespace {
+
+/// How distances from the focus become blur.
+struct FocusRamp {
+    BokehCurve curve;
+    BlurRadiusParams radius;
+    int sharpDepth;  ///< distance up to which pixels are sharp
+};
+
+/// Lays the curve over the depth range and notes the levels that it reaches. Distances before the focus are
+/// shortened so that the foreground isn't blurred more than the background, as long as 11/32 suffice.
+FocusRamp rampAround(RefocusObject& r, Plane<const uint8_t> depth, int focus) {
+    const Percentiles range = imagePercentileRange(depth, 20);
+    int near = std::max(focus - range.low, 0);
+    const int far = std::max(range.high - focus, 0);
+    int nearScale = 32;
+    if (near > far) {
+        const int compressed = near * 11 >> 5;
+        nearScale = compressed > far ? 11 : far * 32 / near;
+        near = std::max(compressed, far);
+    }
+
+    FocusRamp f{};
+    f.curve = bokehCurve(std::min(std::max(near, far) + 1, 256),
+                         (r.bokehCurve - 0.8f) * (1.0f - r.dofRangeChange) + 0.8f);
+    const auto levelAt = [&](int distance) { return int{f.curve[static_cast<size_t>(distance)]}; };
+    r.blurLevelNear = levelAt(near);
+    r.blurLevelFar = levelAt(far);
+    r.blurLevelMax = std::max(r.blurLevelNear, r.blurLevelFar);
+    r.maxBlurLevelByte = static_cast<uint8_t>(r.blurLevelMax);
+
+    // A step between two disparities must not show as blur.
+    const int halfDisparity = truncSat<int>(double{r.depthToLevelGain} * 0.5 + 0.5);
+    f.sharpDepth = clampTo(std::max(truncSat<int>(r.blurLevelMax * 2.5 / 10.0), halfDisparity), 1, 255);
+    r.blurLevelMin = levelAt(f.sharpDepth);
+
+    f.radius = {.focus = focus,
+                .falloff = std::max(232 - std::max(focus, 120), 1),
+                .nearScale = nearScale,
+                .nearGain = r.settings.foregroundBlurScale,
+                .nearCap = r.settings.maxForegroundBlurScale * r.blurLevelMax / 10};
+    return f;
+}
+
+/// Brings the levels from the depth map's size to the working size and their edges to those of the picture.
+Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange range) {
+    const Plane<uint8_t> out = r.blurLevelMap.plane();
+    const Plane<const uint8_t> edges = r.depthEdgeMap.plane();
+    const bool sameSize = levels.width == out.width && levels.height == out.height;
+    if (sameSize) {
+        TOV_TRY(scaleMap(r.pool, levels, out));
+        maskedMedian(r.pool, levels, out, edges, 3);
+        return Status::ok;
+    }
+    const ScratchMaps<2> scratch(out.width, out.height);
+    if (!scratch) return Status::noMemory;
+    const auto [scaled, edgeMask] = scratch.planes;
+    TOV_TRY(scaleMap(r.pool, levels, scaled));
+    // The source's chroma is the picture's colour at working size only when that is half the source's.
+    if (!r.levelMapFlags || r.srcImage->width != 2 * out.width || r.srcImage->height != 2 * out.height) {
+        TOV_TRY(scaleMap(r.pool, scaled, out));
+        maskedMedian(r.pool, scaled, out, edges, 2);
+        return Status::ok;
+    }
+    const LevelRefineInput guides{edges, r.workLuma.plane(), chromaPlane(*r.srcImage).as<const uint8_t>(),
+                                  levels, r.depthBlurMap.plane()};
+    TOV_TRY(refineLevelMapOutputSize(r.pool, guides, range, scaled, out, edgeMask));
+    TOV_TRY(scaleMap(r.pool, out, scaled));
+    maskedMedian(r.pool, scaled, out, edgeMask, 1);
+    return Status::ok;
+}
+
+/// Whether the picture has enough bright spots for them to take a shape of their own.
+void judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
+    r.vyrBokehState = maskAreaExtent(mask, r.vyrBokehAreaParam, r.vyrBokehCountParam, r.vyrBokehAreaValue,
+                                     r.vyrBokehCountValue);
+}
+
+int largestKernelArea(const RefocusObject& r) {
+    return r.lumaShapes.count() ? r.lumaShapes.shapes[r.lumaShapes.count() - 1].area : 0;
+}
+
+}  // namespace
+
+Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWeights,
+                         Plane<uint8_t> sharpness) {
+    if (r.depthNorm.empty() || r.blurLevelMap.empty() || r.depthEdgeMap.empty()) return Status::invalid;
+    const Plane<const uint8_t> depth = r.depthNorm.plane();
+    const ScratchMaps<6> scratch(depth.width, depth.height);
+    if (!scratch) return Status::noMemory;
+    const auto [levels, rawLevels, weights, smoothWeights, sharp, cleaned] = scratch.planes;
+
+    const FocusRamp ramp = rampAround(r, depth, focus);
+    const LevelRange range{r.blurLevelMin, r.blurLevelMax, blurLevelCount(r)};
+    blurRadiusMapMT(r.pool, depth, ramp.curve, ramp.radius, rawLevels, weights, sharp);
+    TOV_TRY(boxFilter(r.pool, weights, smoothWeights, range.count * depth.width / focusWeights.width));
+    blurMapPostStep(r.pool, sharp, cleaned, levels);
+    TOV_TRY(smoothLevelTransitions(r.pool, depth, rawLevels, cleaned, ramp.curve,
+                                   {range, focus, ramp.sharpDepth, r.settings.shineMode, r.settings.bigBokeh},
+                                   levels, sharp));
+
+    // Depth masks have no picture to refine by.
+    r.faceRefinedFlag = false;
+    r.levelMapFlags = r.settings.shineMode != 1 && !r.guideBgr.empty();
+    if (r.levelMapFlags) {
+        TOV_TRY(refineBlurMap(r, levels));
+        logToneCurve(r.pool, sharp, r.depthBlurMap.plane());
+    }
+    TOV_TRY(scaleMap(r.pool, smoothWeights, focusWeights));
+    TOV_TRY(scaleMap(r.pool, sharp, sharpness));
+    return finishLevels(r, levels, range);
+}
+
+Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
+    const Plane<uint8_t> levels = r.blurLevelMap.plane();
+    const ScratchMaps<2> scratch(levels.width, levels.height);
+    if (!scratch || r.dsMaskA.empty()) return Status::noMemory;
+    ImageMat inner;
+    const int border = r.lumaKernelSize / 2;
+    matWrapRoi(inner, r.tpRadiusMap16, {border, border, levels.width, levels.height});
+    if (inner.empty()) return Status::noMemory;
+    const auto weights = inner.plane<int16_t>();
+    const auto [focusWeights, sharpness] = scratch.planes;
+    TOV_TRY(buildBlurLevelMap(r, focus, focusWeights, sharpness));
+
+    const GatherInput in{focusWeights, r.shineMap.plane(), sharpness};
+    if (r.settings.removeLargeShineArea) {
+        gatherWeightGainMapMT(r.pool, in, weights, r.dsMaskA.plane());
+    } else {
+        gatherWeightCappedMapMT(r.pool, in, r.dsMaskB.plane(), weights, r.dsMaskA.plane(),
+                                r.radiusMap.plane(), largestKernelArea(r));
+    }
+    maskAboveThreshold(r.pool, r.dsMaskA.plane(), focusWeights, 1);
+    judgeHighlights(r, focusWeights);
+    return Status::ok;
+}
+
+bool maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions) {
+    constexpr uint8_t kUnseen = 255, kSeen = 128;
+    constexpr uint32_t kSmallest = 10;
+    pixels = regions = 0;
+    for (int y = 0; y < mask.height; ++y) {
+        const uint8_t* const row = mask.row(y);
+        pixels += mask.width - static_cast<int>(std::count(row, row + mask.width, 0));
+    }
+    FloodFill fill(mask);
+    for (int y = 0; y < mask.height && fill; ++y) {
+        uint8_t* const row = mask.row(y);
+        uint8_t* const end = row + mask.width;
+        for (uint8_t* p = row;
+             (p = static_cast<uint8_t*>(std::memchr(p, kUnseen, static_cast<size_t>(end - p)))) != nullptr;) {
+            regions += fill({static_cast<int>(p - row), y}, kSeen, 4).area >= kSmallest;
+        }
+    }
+    return pixels > minPixels && regions > minRegions;
+}
+
+}  // namespace tov

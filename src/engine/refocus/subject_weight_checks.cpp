@@ -1,0 +1,117 @@
+#include "engine/refocus/subject_weight_checks.h"
+
+#include <algorithm>
+
+#include "engine/filters/morphology.h"
+#include "engine/mat/box_filter.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/percentiles.h"
+#include "engine/mat/regions.h"
+#include "engine/mat/resize.h"
+#include "engine/refocus/scratch_maps.h"
+
+namespace tov {
+namespace {
+
+/// Calls onRegion(stats) for every region of 255. False without memory.
+template <class OnRegion>
+bool forEachRegion(Plane<uint8_t> mask, OnRegion onRegion) {
+    FloodFill fill(mask);
+    for (int y = 0; y < mask.height && fill; ++y)
+        for (int x = 0; x < mask.width; ++x)
+            if (mask.at(x, y) == 255) onRegion(fill({x, y}, 128, 8));
+    return static_cast<bool>(fill);
+}
+
+/// The number of regions with more than `minArea` pixels; many without memory.
+int countLargeBlobs(Plane<uint8_t> mask, uint32_t minArea) {
+    int count = 0;
+    const bool complete = forEachRegion(mask, [&](const FloodStats& s) { count += s.area > minArea; });
+    return complete ? count : 1000;
+}
+
+/// Removes what is thinner than 7 pixels.
+void open7x7(QcvParallelPool* pool, Plane<uint8_t> mask, Plane<uint8_t> scratch) {
+    erode7x7(pool, mask, scratch);
+    dilate7x7(pool, scratch, mask);
+}
+
+}  // namespace
+
+bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int sharpest, float dofRange) {
+    const int width = face.right - face.left, height = face.bottom - face.top;
+    const int x = face.left + width / 4, y = face.top + height / 4;
+    const int w = width - width / 2, h = height - height / 2;
+    if (x < 0 || y < 0 || w < 1 || h < 1 || x + w > levels.width || y + h > levels.height) return false;
+    const Plane<const uint8_t> centre = levels.window(x, y, w, h);
+    if (dofRange > 0.0001)
+        return imagePercentileRange(centre, 300).low <= sharpest && imagePercentileRange(centre, 20).low < 2;
+    return imagePercentileRange(centre, 100).low <= sharpest;
+}
+
+bool focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold) {
+    constexpr uint32_t kSmallest = 150;
+    const ScratchMaps<1> scratch(levels.width, levels.height);
+    if (!scratch) return false;
+    const Plane<uint8_t> mask = scratch.planes[0];
+    if (boxFilter(pool, levels, mask, 2) != Status::ok) return false;
+    maskBelowThreshold(pool, mask, mask, threshold);
+
+    const int wide = static_cast<int>(mask.width * 0.9), high = static_cast<int>(mask.height * 0.9);
+    const auto large = static_cast<uint32_t>(double{1} * mask.width * mask.height * 0.7);
+    int count = 0;
+    bool fillsWindow = false;
+    const bool complete = forEachRegion(mask, [&](const FloodStats& s) {
+        count += s.area >= kSmallest;
+        fillsWindow |= s.area > large && s.width() - 1 > wide && s.height() - 1 > high;
+    });
+    return complete && count <= 1 && !fillsWindow;
+}
+
+bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold) {
+    // The sizes below fit faces in windows of up to 350 pixels.
+    const int longer = std::max(levels.width, levels.height);
+    const float scale = longer > 350 ? 280.0f / static_cast<float>(longer) : 1.0f;
+    const auto scaled = [&](int size) {
+        return std::max(static_cast<int>(static_cast<float>(size) * scale), 1);
+    };
+    const ScratchMaps<3> scratch(scaled(levels.width), scaled(levels.height));
+    if (!scratch) return false;
+    const auto [mask, opened, other] = scratch.planes;
+    if (resizeBilinear(pool, levels, mask) != Status::ok) return false;
+    maskBelowThreshold(pool, mask, mask, threshold);
+
+    erodeDisc9x9(pool, mask, opened);
+    erodeDisc9x9(pool, opened, other);
+    erodeDisc9x9(pool, other, opened);
+    dilateDisc9x9(pool, opened, other);
+    dilateDisc9x9(pool, other, opened);
+    dilateDisc9x9(pool, opened, other);
+    maskXor(pool, mask, other, mask);
+    return countLargeBlobs(mask, 300) < 4;
+}
+
+FocusConflicts findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask,
+                                      Plane<const uint8_t> levels, int threshold) {
+    const ScratchMaps<4> scratch(levels.width, levels.height);
+    if (!scratch) return {};
+    const auto [focus, subject, conflict, other] = scratch.planes;
+    const auto minArea = static_cast<uint32_t>(double{1} * levels.width * levels.height * 0.005);
+    const auto without = [](uint8_t a, uint8_t b) { return b ? 0 : a; };
+    maskBelowThreshold(pool, levels, focus, threshold);
+    maskAboveThreshold(pool, mask, subject, 48);
+
+    FocusConflicts found;
+    mapPixels(pool, conflict, focus, subject, without);
+    open7x7(pool, conflict, other);
+    found.focusOutsideMask = countLargeBlobs(conflict, minArea) > 0;
+
+    dilateDisc7x7(pool, focus, other);
+    mapPixels(pool, conflict, subject, other, without);
+    open7x7(pool, conflict, other);
+    found.maskAwayFromFocus = countLargeBlobs(conflict, minArea) > 0;
+    return found;
+}
+
+}  // namespace tov

@@ -1,0 +1,31 @@
+// Whether a face is in focus, and whether the depth map knows its outline well enough to be refined by the
+// picture. `threshold` is the level below which a pixel counts as in focus. Without memory the answer is no:
+// the face is then left as the depth map has it.
+#pragma once
+
+#include "engine/mat/image_mat.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// Whether the middle half of a face holds enough sharp levels, up to `sharpest`. With a `dofRange` above 0
+/// more of it has to be sharp.
+bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int sharpest, float dofRange);
+
+/// Whether what is in focus is one piece that doesn't fill the whole window.
+bool focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold);
+
+/// Whether its outline has few thin parts.
+bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold);
+
+/// Where depth and silhouette contradict each other over more than 0.5 % of the window.
+struct FocusConflicts {
+    bool focusOutsideMask = true;
+    bool maskAwayFromFocus = true;
+
+    bool any() const { return focusOutsideMask || maskAwayFromFocus; }
+};
+FocusConflicts findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask,
+                                      Plane<const uint8_t> levels, int threshold);
+
+}  // namespace tov

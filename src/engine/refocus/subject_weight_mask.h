@@ -1,0 +1,34 @@
+// The image operations of subject_weight: how the subject's silhouette joins the levels around a face.
+#pragma once
+
+#include "engine/mat/image_mat.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// Spreads the faint parts of a silhouette, such as hair, over their surroundings. `fringe` says where that
+/// was done; all three have one size. The faces are those of an image of size `image`.
+Status softenMaskFringe(QcvParallelPool* pool, Plane<const uint8_t> mask, int largestFace, MatSize image,
+                        Plane<uint8_t> softened, Plane<uint8_t> fringe);
+
+/// Scales `src` into a rectangle of `dst` and clears the rest. A rectangle that isn't inside takes nothing.
+Status resizeIntoRect(QcvParallelPool* pool, Plane<const uint8_t> src, const __tag_rect& rect,
+                      Plane<uint8_t> dst);
+
+/// 255 within two pixels of the silhouette.
+Status maskPresence(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t> presence);
+
+/// Lowers `weight` where the levels of a window say that it is out of focus: 1 up to an eighth of its
+/// strongest blur, 0 from half of it on.
+Status attenuateByFocusRamp(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uint8_t> weight);
+
+/// What is known in a window about the subject.
+struct SubjectView {
+    Plane<const uint8_t> softened, fringe;
+};
+
+/// The same, but keeps the weight also where the silhouette or its fringe lies over smooth surroundings.
+Status attenuateRefinedWindow(QcvParallelPool* pool, Plane<const uint8_t> levels, const SubjectView& subject,
+                              Plane<const uint8_t> luma, Plane<uint8_t> weight);
+
+}  // namespace tov
