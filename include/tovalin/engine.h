@@ -120,6 +120,14 @@ typedef struct DisparityInputInfo {
 TOV_API int32_t TOVZVK_GetDefaultParam(DisparityInputInfo* info);
 
 /*
+ * Computes the depth of a pair, both TOV_NV12 or both TOV_NV21, for the calls below and for refocusing.
+ * Without a calibration the pair must be rectified already, with the auxiliary camera to the right. After a
+ * failure the depth is flat. TOV_OVER_TIME when the time budget runs out.
+ */
+TOV_API int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                                        const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info);
+
+/*
  * The depth of the last request with all that a later refocus needs, as one block to store. Ask for the size
  * first; the block must not be written while a request runs.
  */

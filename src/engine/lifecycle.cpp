@@ -1,7 +1,9 @@
 // Making, emptying and freeing an engine context.
 #include <new>
+#include <utility>
 
 #include "engine/context/context.h"
+#include "engine/solver/bilateral_solver.h"
 #include "segmentation/portrait_segmentation.h"
 
 static_assert(sizeof(DisparityInputInfo) == 136);
@@ -9,11 +11,16 @@ static_assert(sizeof(DisparityInputInfo) == 136);
 namespace {
 
 void releaseImages(TovZvkContext& c) {
-    for (tov::ImageMat* m :
-         {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.auxLumaPlane, &c.rectifiedMainLuma,
-          &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.auxResultMap}) {
+    for (tov::ImageMat* m : {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.rectifiedMainLuma,
+                             &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.auxResultMap}) {
         tov::matRelease(*m);
     }
+}
+
+/// What was made for one picture only.
+void releasePicture(TovZvkContext& c) {
+    releaseImages(c);
+    tov::destroyBilateralSolver(std::exchange(c.solver, nullptr));
 }
 
 }  // namespace
@@ -47,6 +54,7 @@ int32_t TOVZVK_Uninit(TovZvkContext** context) {
     TovZvkContext& c = **context;
     for (QcvParallelPool* pool : {c.bandPool, c.auxPoolA, c.auxPoolB, c.stagePool}) qcvParallelUninit(pool);
     tov::KSEG_Uninit(&c.segEngine);
+    releasePicture(c);
     delete *context;
     *context = nullptr;
     return TOV_OK;
@@ -54,7 +62,7 @@ int32_t TOVZVK_Uninit(TovZvkContext** context) {
 
 int32_t TOVZVK_Reset(TovZvkContext* c) {
     if (!c) return TOV_INVALID;
-    releaseImages(*c);
+    releasePicture(*c);
     tov::matRelease(c->disparityMap8);
     tov::matRelease(c->segNetMask);
     c->segMaskRect = {};
@@ -68,7 +76,7 @@ int32_t TOVZVK_Reset(TovZvkContext* c) {
 
 int32_t TOVZVK_FreeMemAfterCalDepth(TovZvkContext* c) {
     if (!c) return TOV_INVALID;
-    releaseImages(*c);
+    releasePicture(*c);
     c->maps = {};
     return TOV_OK;
 }

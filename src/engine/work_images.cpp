@@ -1,5 +1,7 @@
 #include "engine/work_images.h"
 
+#include <cmath>
+
 #include "engine/mat/colour.h"
 #include "engine/mat/resize.h"
 #include "engine/mat/rotate.h"
@@ -43,31 +45,40 @@ Status scaleChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, Mat
 
 }  // namespace
 
-Status prepareWorkImages(TovZvkContext& c, int degree) {
+int matchingDegree(const TovZvkContext& c) {
+    if (!c.calibration) return 0;
+    // A camera to the right sees everything further left.
+    const float x = (*c.calibration)[3], y = (*c.calibration)[4];
+    if (std::fabs(x) >= std::fabs(y)) return x <= 0 ? 0 : 180;
+    return y <= 0 ? 270 : 90;
+}
+
+Status prepareWorkImages(TovZvkContext& c, int imageDegree) {
     QcvParallelPool* const pool = c.bandPool;
     const MatSize work{c.workWidth, c.workHeight};
-    const auto turn = [&](const ImageMat& src, ImageMat& dst) { return rotateMat(pool, degree, src, dst); };
 
     ImageMat luma, chroma, colour;
     TOV_TRY(scaleLuma(pool, *c.requestMainImage, work, luma));
     TOV_TRY(scaleChroma(pool, *c.requestMainImage, work, chroma));
     if (!matTryCreate(colour, work.height, work.width, kU8C3)) return Status::noMemory;
     convertYuvToBgr(pool, luma.plane(), chroma.plane<ChromaPair>(), colour.plane<Bgr>());
-    TOV_TRY(turn(luma, c.mainLumaPlane));
-    TOV_TRY(turn(chroma, c.mainChromaPlane));
-    TOV_TRY(turn(colour, c.mainColorImage));
+    TOV_TRY(rotateMat(pool, imageDegree, luma, c.mainLumaPlane));
+    TOV_TRY(rotateMat(pool, imageDegree, chroma, c.mainChromaPlane));
+    TOV_TRY(rotateMat(pool, imageDegree, colour, c.mainColorImage));
 
+    RectifiedPair pair;
     if (c.calibration) {
-        RectifiedPair pair;
         TOV_TRY(rectifyImagePair(c, pair));
-        TOV_TRY(turn(pair.mainLuma, c.rectifiedMainLuma));
-        TOV_TRY(turn(pair.mainChroma, c.rectifiedMainChroma));
-        return turn(pair.auxLuma, c.rectifiedAuxLuma);
+    } else {
+        TOV_TRY(scaleLuma(pool, *c.requestAuxImage, work, pair.auxLuma));
+        toneMatchLut(luma, pair.auxLuma);
+        pair.mainLuma = luma;
+        pair.mainChroma = chroma;
     }
-    ImageMat aux;
-    TOV_TRY(scaleLuma(pool, *c.requestAuxImage, work, aux));
-    toneMatchLut(luma, aux);
-    return turn(aux, c.auxLumaPlane);
+    const int degree = matchingDegree(c);
+    TOV_TRY(rotateMat(pool, degree, pair.mainLuma, c.rectifiedMainLuma));
+    TOV_TRY(rotateMat(pool, degree, pair.mainChroma, c.rectifiedMainChroma));
+    return rotateMat(pool, degree, pair.auxLuma, c.rectifiedAuxLuma);
 }
 
 }  // namespace tov

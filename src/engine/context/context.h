@@ -157,7 +157,6 @@ struct TovZvkContext {
     QcvParallelPool* stagePool = nullptr;  ///< 1
 
     // The running call.
-    PlatMemHandle requestMemory = nullptr;  ///< freed as a whole at the end of the call
     const __tag_PXFR_OFFSCREEN* requestMainImage = nullptr;
     const __tag_PXFR_OFFSCREEN* requestAuxImage = nullptr;
     tov::TimeBudget timeBudget;
@@ -176,8 +175,9 @@ struct TovZvkContext {
     tov::ImageMat mainColorImage;  ///< B, G, R
     tov::ImageMat mainLumaPlane;
     tov::ImageMat mainChromaPlane;    ///< V, U pairs, one for every pixel
-    tov::ImageMat auxLumaPlane;       ///< without calibration
-    tov::ImageMat rectifiedMainLuma;  ///< the next three with calibration
+    /// The pair as it is matched: on equal rows, the auxiliary camera to the right. These three aren't turned
+    /// by the image degree, but by matchingDegree.
+    tov::ImageMat rectifiedMainLuma;
     tov::ImageMat rectifiedMainChroma;
     tov::ImageMat rectifiedAuxLuma;
     tov::ImageMat disparityMap8;  ///< smaller is nearer, 0 no value

@@ -1,0 +1,177 @@
+// From a camera pair to the depth map of its main picture.
+#include <algorithm>
+
+#include "engine/context/log.h"
+#include "engine/disparity_refine.h"
+#include "engine/mat/rotate.h"
+#include "engine/mat/tone.h"
+#include "engine/match_stage.h"
+#include "engine/solver/bilateral_solver.h"
+#include "engine/subject/face_list.h"
+#include "engine/work_images.h"
+#include "engine/working_size.h"
+
+namespace tov {
+namespace {
+
+/// The "ICF" stage: makes the solver for the request's picture while the pair is being matched.
+class SolverTask {
+  public:
+    explicit SolverTask(TovZvkContext& context) : context_(context) {}
+    ~SolverTask() { (void)join(); }
+    SolverTask(const SolverTask&) = delete;
+    SolverTask& operator=(const SolverTask&) = delete;
+
+    void start() {
+        id_ = qcvAddTask(context_.stagePool, run, this);
+        if (id_ < 0) run(this);
+    }
+    /// Waits, and hands the solver to the context.
+    Status join() {
+        if (id_ >= 0) qcvWaitTask(context_.stagePool, id_);
+        id_ = -1;
+        if (made_) {
+            destroyBilateralSolver(context_.solver);
+            context_.solver = std::exchange(made_, nullptr);
+        }
+        return status_;
+    }
+
+  private:
+    static void* run(void* self) {
+        auto& task = *static_cast<SolverTask*>(self);
+        task.status_ = task.make();
+        return nullptr;
+    }
+    Status make() {
+        // Dark regions matter as much as bright ones: their steps are smaller.
+        ImageMat guide;
+        matCopyTo(context_.mainLumaPlane, guide);
+        if (!guide.data) return Status::noMemory;
+        QcvParallelPool* const pool = context_.auxPoolA;
+        applyTone(pool, toneGammaLut(1.6, 224.0), guide.plane());
+        made_ = createBilateralSolver(pool, guide.plane(), context_.mainChromaPlane.plane<ChromaPair>(),
+                                      {24, 6, 4}, 16.0f);
+        if (!made_) return Status::noMemory;
+        zvkLogPrintf("ICF end \n");
+        return Status::ok;
+    }
+
+    TovZvkContext& context_;
+    int32_t id_ = -1;
+    BilateralSolver* made_ = nullptr;
+    Status status_ = Status::ok;
+};
+
+Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
+    const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
+    const bool valid = c.mode == 1 && main && aux && (main->format == TOV_NV12 || main->format == TOV_NV21) &&
+                       aux->format == main->format && info.fieldOfView > 0 && info.imageDegree >= 0 &&
+                       info.imageDegree <= 270 && info.imageDegree % 90 == 0 && main->width >= 2 &&
+                       main->height >= 2 && aux->width >= 2 && aux->height >= 2;
+    return valid ? Status::ok : Status::invalid;
+}
+
+/// Sees to the working size and, with a calibration, to its maps.
+Status chooseWorkingSize(TovZvkContext& c) {
+    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
+    if (!c.calibration) {
+        const MatSize size = workingSizeFor(main.width, main.height, c.performanceLevel);
+        c.workWidth = size.width;
+        c.workHeight = size.height;
+        c.auxMargin = {};
+    } else if (!c.maps.mapsReady) {
+        TOV_TRY(static_cast<Status>(TOVZVK_CalCaliData(&c, main.width, main.height, aux.width, aux.height)));
+    }
+    return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
+}
+
+/// All stages up to the finished map, in the orientation given by the image degree.
+Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info) {
+    const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
+    TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
+    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(prepareWorkImages(c, info.imageDegree));
+    zvkLogPrintf("RSR end \n");
+    const SubjectLists people = rotateFaceList(c, info.imageDegree);
+    TOV_TRY(c.timeBudget.check());
+
+    SolverTask solver(c);
+    solver.start();
+    MatchResult matched;
+    TOV_TRY(zvkCorrectAndMatch(c, info.imageDegree, matched));
+    zvkLogPrintf("CSD end \n");
+    TOV_TRY(solver.join());
+    TOV_TRY(c.timeBudget.check());
+
+    c.disparityMap8 = matched.disparity;
+    replaceZeroLabels(matched.confidence.plane<uint32_t>());
+    zvkLogPrintf("SDRF end \n");
+    TOV_TRY(c.timeBudget.check());
+
+    DisparityRefineInput in;
+    in.solver = c.solver;
+    in.weights = matched.confidence.plane<uint32_t>();
+    in.texture = matched.texture.plane();
+    in.disparityRange = matched.numD;
+    in.faces = people.faces;
+    in.largeRegion = c.largeRegionFlag;
+    in.faceRegion = c.faceRegionFlag;
+    TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, c.disparityMap8));
+    zvkLogPrintf("DBF end \n");
+    TOV_TRY(c.timeBudget.check());
+
+    const auto map = c.disparityMap8.plane();
+    c.mapLevelMin = 255;
+    c.mapLevelMax = 0;
+    for (int y = 0; y < map.height; ++y) {
+        const auto [low, high] = std::minmax_element(map.row(y), map.row(y) + map.width);
+        c.mapLevelMin = std::min<int>(c.mapLevelMin, *low);
+        c.mapLevelMax = std::max<int>(c.mapLevelMax, *high);
+    }
+    c.disparityOffset = -matched.minD;
+    c.disparityRange = matched.numD;
+    zvkLogPrintf("DDRF end \n");
+    return Status::ok;
+}
+
+/// Turns the results back into the caller's orientation.
+Status turnBack(TovZvkContext& c, int degree) {
+    const int back = (360 - degree) % 360;
+    rotateFaceListBack(c.faces, {c.disparityMap8.cols, c.disparityMap8.rows}, degree);
+    ImageMat turned;
+    TOV_TRY(rotateMat(c.bandPool, back, c.disparityMap8, turned));
+    c.disparityMap8 = turned;
+    // Nobody outlines people yet.
+    if (!matTryCreate(c.auxResultMap, turned.rows, turned.cols, kU8)) return Status::noMemory;
+    matSetTo(c.auxResultMap, {});
+    return Status::ok;
+}
+
+}  // namespace
+}  // namespace tov
+
+int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                                const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info) {
+    using namespace tov;
+    if (!context || !info) return TOV_INVALID;
+    TovZvkContext& c = *context;
+    c.requestMainImage = main;
+    c.requestAuxImage = aux;
+    Status status = checkRequest(c, *info);
+    if (status == Status::ok) {
+        c.timeBudget.start();
+        status = chooseWorkingSize(c);
+    }
+    if (status == Status::ok) status = computeDepth(c, *info);
+    if (status == Status::ok) status = turnBack(c, info->imageDegree);
+    if (status != Status::ok && c.workWidth > 0 && c.workHeight > 0) {
+        // A flat map lets the caller go on: nothing is blurred.
+        matCreate(c.disparityMap8, c.workHeight, c.workWidth, kU8);
+        matSetTo(c.disparityMap8, {});
+    }
+    c.disparityReady = !c.disparityMap8.empty();
+    c.requestMainImage = c.requestAuxImage = nullptr;
+    zvkLogPrintf("CD all end \n");
+    return code(status);
+}

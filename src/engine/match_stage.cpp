@@ -1,0 +1,91 @@
+#include "engine/match_stage.h"
+
+#include "engine/context/log.h"
+#include "engine/mat/rotate.h"
+#include "engine/rectify/derectify.h"
+#include "engine/rectify/rectify_pair.h"
+#include "engine/rectify/warp.h"
+#include "engine/selfcalib/self_calibration.h"
+#include "engine/work_images.h"
+
+namespace tov {
+namespace {
+
+/// Where the main frame lies in the auxiliary canvas after turning it.
+__tag_rect placementOf(const ImageMat& main, const ImageMat& aux) {
+    const int left = (aux.cols - main.cols) / 2, top = (aux.rows - main.rows) / 2;
+    return {left, top, left + main.cols, top + main.rows};
+}
+
+Status match(TovZvkContext& c, const SelfCalibration& calibration, MatchResult& result) {
+    MatcherParams params;
+    const int method = c.stereoMethod == 4 && !c.depthCam.priorUsable ? 3 : c.stereoMethod;
+    TOV_TRY(stereoMatchParamsInit(params, method));
+    params.costKind = c.costKind;
+    setDisparityRange(params, calibration.smallest, calibration.largest);
+
+    MatcherInput in;
+    in.mainLuma = c.rectifiedMainLuma.plane();
+    in.mainChroma = c.rectifiedMainChroma.plane<ChromaPair>();
+    in.auxLuma = c.rectifiedAuxLuma.plane();
+    in.placement = placementOf(c.rectifiedMainLuma, c.rectifiedAuxLuma);
+    in.lowLight = c.nlxMode;
+    in.points = calibration.points;
+    in.pointCount = calibration.pointCount;
+    in.limitMin = calibration.smallest;
+    in.limitMax = calibration.largest;
+    return stereoMatcherRun(c.bandPool, nullptr, in, params, result);
+}
+
+/// Takes the correction of the main frame back.
+Status warpBack(QcvParallelPool* pool, const Mat3& correction, MatchResult& result) {
+    for (ImageMat* m : {&result.disparity, &result.second, &result.texture}) {
+        ImageMat warped;
+        if (!matTryCreate(warped, m->rows, m->cols, kU8)) return Status::noMemory;
+        warpDisparityToView(pool, m->plane(), warped.plane(), correction, Filter::nearest);
+        *m = warped;
+    }
+    ImageMat warped;
+    if (!matTryCreate(warped, result.confidence.rows, result.confidence.cols, kS32)) return Status::noMemory;
+    warpConfidenceToView(pool, result.confidence.plane<uint32_t>(), warped.plane<uint32_t>(), correction);
+    result.confidence = warped;
+    return Status::ok;
+}
+
+}  // namespace
+
+Status zvkCorrectAndMatch(TovZvkContext& c, int imageDegree, MatchResult& result) {
+    const int degree = matchingDegree(c);
+    SelfCalibration calibration;
+    const __tag_rect main = placementOf(c.rectifiedMainLuma, c.rectifiedAuxLuma);
+    ImageMat view;
+    matWrapRoi(view, c.rectifiedAuxLuma,
+               {main.left, main.top, main.right - main.left, main.bottom - main.top});
+    TOV_TRY(runSelfCalibration(c.rectifiedMainLuma.plane(), view.plane(), calibration));
+    if (calibration.corrects() && c.calibration) {
+        // The correction refers to the main frame's part of the auxiliary canvas.
+        const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.aux *
+                         Mat3::translation(-main.left, -main.top);
+        RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma};
+        TOV_TRY(applyEpipolarCorrection(c, c.bandPool, calibration.main, aux, degree, pair));
+    }
+    zvkLogPrintf("EPRT end \n");
+    TOV_TRY(c.timeBudget.check());
+
+    TOV_TRY(match(c, calibration, result));
+    zvkLogPrintf("CDM end \n");
+    TOV_TRY(c.timeBudget.check());
+
+    if (calibration.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.main, result));
+    if (c.calibration)
+        TOV_TRY(
+            derectifyResult(c, result.disparity, result.confidence, result.second, result.texture, degree));
+    for (ImageMat* m : {&result.disparity, &result.confidence, &result.second, &result.texture}) {
+        ImageMat turned;
+        TOV_TRY(rotateMat(c.bandPool, (imageDegree - degree + 360) % 360, *m, turned));
+        *m = turned;
+    }
+    return Status::ok;
+}
+
+}  // namespace tov

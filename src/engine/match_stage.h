@@ -1,0 +1,14 @@
+// The "CSD" stage: corrects a calibration that drifted, matches the pair, and carries the results back to the
+// main frame.
+#pragma once
+
+#include "engine/context/context.h"
+#include "engine/stereo/matcher.h"
+
+namespace tov {
+
+/// The result's maps have the geometry and the orientation of the context's main image. overTime when the
+/// request's time has run out.
+Status zvkCorrectAndMatch(TovZvkContext& context, int imageDegree, MatchResult& result);
+
+}  // namespace tov

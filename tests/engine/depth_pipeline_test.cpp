@@ -1,0 +1,80 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "engine/context/context.h"
+#include "engine/mat/rotate.h"
+#include "support/scene/scene.h"
+#include "tovalin/calibration.h"
+
+namespace tov {
+namespace {
+
+/// The photographed room at a small size.
+class DepthPipeline : public testing::Test {
+  protected:
+    static constexpr int kWidth = 1600, kHeight = 1200;
+
+    static void SetUpTestSuite() {
+        rig_ = new scene::Rig(scene::phoneRig(kWidth, kHeight));
+        rig_->translation = {-20, 0, 0};
+        rig_->drift = {};
+        shot_ = new scene::Shot(photograph(scene::livingRoom(), *rig_));
+    }
+    static void TearDownTestSuite() {
+        delete shot_;
+        delete rig_;
+    }
+
+    void SetUp() override {
+        ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
+        ASSERT_EQ(TOVZVK_GetDefaultParam(&info_), 0);
+    }
+    void TearDown() override { TOVZVK_Uninit(&context_); }
+
+    void calibrate() {
+        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
+        uint8_t container[2048];
+        CalibRecordF24 record;
+        ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeF(container, 2048, &record), 0);
+        ASSERT_EQ(TOVZVK_SetCaliData(context_, &record, sizeof record), 0);
+    }
+
+    /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
+    double rightPixels(double tolerance) const {
+        const ImageMat& map = context_->disparityMap8;
+        const double step = static_cast<double>(kWidth) / map.cols;
+        const double baseline = rig_->main.focal / step * 20;
+        int right = 0, all = 0;
+        for (int y = 0; y < map.rows; ++y)
+            for (int x = 0; x < map.cols; ++x) {
+                const auto at =
+                    static_cast<size_t>((y + 0.5) * step) * kWidth + static_cast<size_t>((x + 0.5) * step);
+                if (!shot_->visible[at]) continue;
+                ++all;
+                const double found =
+                    (255 - map.row(y)[x]) / 255.0 * context_->disparityRange - context_->disparityOffset;
+                right += std::fabs(found - baseline / shot_->depth[at]) <= tolerance;
+            }
+        return static_cast<double>(right) / all;
+    }
+
+    static inline scene::Shot* shot_;
+    static inline scene::Rig* rig_;
+    TovZvkContext* context_ = nullptr;
+    DisparityInputInfo info_;
+};
+
+TEST_F(DepthPipeline, MeasuresTheRoom) {
+    calibrate();
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
+    EXPECT_EQ(context_->disparityMap8.cols, 800);
+    EXPECT_EQ(context_->disparityMap8.rows, 600);
+    EXPECT_GT(rightPixels(1.5), 0.95);
+}
+
+}  // namespace
+}  // namespace tov
