@@ -174,7 +174,7 @@ struct TovZvkContext {
     // Images of the last call, at the working size. During a call they are turned by the image degree.
     tov::ImageMat mainColorImage;  ///< B, G, R
     tov::ImageMat mainLumaPlane;
-    tov::ImageMat mainChromaPlane;    ///< V, U pairs, one for every pixel
+    tov::ImageMat mainChromaPlane;  ///< V, U pairs, one for every pixel
     /// The pair as it is matched: on equal rows, the auxiliary camera to the right. These three aren't turned
     /// by the image degree, but by matchingDegree.
     tov::ImageMat rectifiedMainLuma;
