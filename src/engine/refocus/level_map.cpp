@@ -7,6 +7,7 @@
 #include "engine/filters/masked_median.h"
 #include "engine/mat/box_filter.h"
 #include "engine/mat/image_desc.h"
+#include "engine/mat/map_pixels.h"
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
 #include "engine/mat/regions.h"
@@ -88,14 +89,43 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     return Status::ok;
 }
 
+/// What the gather weights of a rendering come from, and where they go.
+struct GatherMaps {
+    explicit GatherMaps(const RefocusObject& r) : scratch(r.blurLevelMap.cols, r.blurLevelMap.rows) {}
+
+    Status build(RefocusObject& r, uint8_t focus) {
+        const int border = r.lumaKernelSize / 2, width = r.blurLevelMap.cols, height = r.blurLevelMap.rows;
+        if (!scratch || !matTryCreate(r.tpRadiusMap16, height + 2 * border, width + 2 * border, kS16))
+            return Status::noMemory;
+        weights = r.tpRadiusMap16.plane<int16_t>().window(border, border, width, height);
+        input = {scratch.planes[0], r.shineMap.plane(), scratch.planes[1]};
+        return buildBlurLevelMap(r, focus, scratch.planes[0], scratch.planes[1]);
+    }
+
+    ScratchMaps<2> scratch;
+    GatherInput input;
+    Plane<int16_t> weights;
+};
+
 /// Whether the picture has enough bright spots for them to take a shape of their own.
 void judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
     r.vyrBokehState = maskAreaExtent(mask, r.vyrBokehAreaParam, r.vyrBokehCountParam, r.vyrBokehAreaValue,
                                      r.vyrBokehCountValue);
 }
 
+void judgeGains(RefocusObject& r, const GatherMaps& maps) {
+    const Plane<uint8_t> mask = maps.scratch.planes[0];
+    maskAboveThreshold(r.pool, r.dsMaskA.plane(), mask, 1);
+    judgeHighlights(r, mask);
+}
+
 int largestKernelArea(const RefocusObject& r) {
     return r.lumaShapes.count() ? r.lumaShapes.shapes[r.lumaShapes.count() - 1].area : 0;
+}
+
+/// Otherwise the blur blends two kernels everywhere and doesn't look at radiusMap.
+bool blendsOnlyHighlights(const RefocusObject& r) {
+    return r.settings.shineMode == 1 || !r.settings.removeBokehStairArtifact;
 }
 
 }  // namespace
@@ -129,27 +159,48 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
     return finishLevels(r, levels, range);
 }
 
-Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
-    const Plane<uint8_t> levels = r.blurLevelMap.plane();
-    const ScratchMaps<2> scratch(levels.width, levels.height);
-    if (!scratch || r.dsMaskA.empty()) return Status::noMemory;
-    ImageMat inner;
-    const int border = r.lumaKernelSize / 2;
-    matWrapRoi(inner, r.tpRadiusMap16, {border, border, levels.width, levels.height});
-    if (inner.empty()) return Status::noMemory;
-    const auto weights = inner.plane<int16_t>();
-    const auto [focusWeights, sharpness] = scratch.planes;
-    TOV_TRY(buildBlurLevelMap(r, focus, focusWeights, sharpness));
+Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {
+    GatherMaps maps(r);
+    const ScratchMaps<1> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> highlights = scratch.planes[0];
+    TOV_TRY(maps.build(r, focus));
+    gatherWeightMapMT(r.pool, maps.input, maps.weights, highlights, largestKernelArea(r));
+    judgeHighlights(r, highlights);
+    return blendsOnlyHighlights(r) ? boxFilter(r.pool, highlights, r.radiusMap.plane(), r.lumaKernelSize / 2)
+                                   : Status::ok;
+}
 
-    const GatherInput in{focusWeights, r.shineMap.plane(), sharpness};
+Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
+    GatherMaps maps(r);
+    TOV_TRY(maps.build(r, focus));
+    const Plane<uint8_t> blend = r.radiusMap.plane(), gains = r.dsMaskA.plane();
     if (r.settings.removeLargeShineArea) {
-        gatherWeightGainMapMT(r.pool, in, weights, r.dsMaskA.plane());
+        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains);
+        if (blendsOnlyHighlights(r)) mapPixels(r.pool, blend, blend, [](uint8_t) { return 0; });
     } else {
-        gatherWeightCappedMapMT(r.pool, in, r.dsMaskB.plane(), weights, r.dsMaskA.plane(),
+        const ScratchMaps<1> scratch(blend.width, blend.height);
+        if (!scratch) return Status::noMemory;
+        const Plane<uint8_t> highlights = scratch.planes[0];
+        gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains, highlights,
+                                largestKernelArea(r));
+        if (blendsOnlyHighlights(r)) TOV_TRY(boxFilter(r.pool, highlights, blend, r.lumaKernelSize / 2));
+    }
+    judgeGains(r, maps);
+    return Status::ok;
+}
+
+Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
+    GatherMaps maps(r);
+    TOV_TRY(maps.build(r, focus));
+    const Plane<uint8_t> gains = r.dsMaskA.plane();
+    if (r.settings.removeLargeShineArea) {
+        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains);
+    } else {
+        gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains,
                                 r.radiusMap.plane(), largestKernelArea(r));
     }
-    maskAboveThreshold(r.pool, r.dsMaskA.plane(), focusWeights, 1);
-    judgeHighlights(r, focusWeights);
+    judgeGains(r, maps);
     return Status::ok;
 }
 

@@ -7,15 +7,18 @@
 namespace tov {
 
 /// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels and
-/// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The kernels must stand.
-/// `focus` is a value of depthNorm. Fails without memory; the maps are then partly written.
+/// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The gather weights come to
+/// lie lumaKernelSize / 2 pixels from the edges of tpRadiusMap16, whose border isn't written: the defocus
+/// stages build the integral images from them, whatever the method.
+///
+/// The kernels must stand. `focus` is a value of depthNorm. Fails without memory; the maps are then partly
+/// written.
 
-/// Refocus methods other than 1 and 2. Also fills radiusMap and the four integral images.
+/// Refocus methods other than 1 and 2. Also fills radiusMap where the blur reads it.
 Status buildBlurMapDefault(RefocusObject& refocus, uint8_t focus);
-/// Method 1. Also fills dsMaskA, radiusMap and the four integral images.
+/// Method 1. The same, and dsMaskA.
 Status buildBlurMapDS(RefocusObject& refocus, uint8_t focus);
-/// Method 2. Also fills dsMaskA, radiusMap and, lumaKernelSize / 2 pixels from its edges, the gather weights
-/// in tpRadiusMap16.
+/// Method 2. Also fills dsMaskA.
 Status buildBlurMapTP(RefocusObject& refocus, uint8_t focus);
 
 /// The part that all share, which needs no kernels but lumaKernelSize. `focusWeights` (127 at and before the

@@ -5,7 +5,7 @@
 //     runRefocusInit      work images, guides, depth edges                 once for each picture
 //     setupScaleMaps...   the kernels and their integral images
 //     shine stage         shineMap
-//     level-map stage     blurLevelMap, radiusMap, the blur levels
+//     level-map stage     blurLevelMap, radiusMap, the blur levels, the weights in tpRadiusMap16
 //     defocus stage       blurLuma, blurChroma, and from them the destination
 #pragma once
 
@@ -63,7 +63,7 @@ struct RefocusObject {
     ImageMat vyrBokehMask;          ///< the shape of highlights: the caller's, or a disc
     ImageMat lumaIntegral, chromaIntegral;
     ImageMat lumaWeightIntegral, chromaWeightIntegral;
-    ImageMat tpRadiusMap16;
+    ImageMat tpRadiusMap16;  ///< gather weights of all methods, (W + L - 1) x (H + L - 1), L = lumaKernelSize
 
     // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.
     ImageMat shineMap;          ///< bright spots
