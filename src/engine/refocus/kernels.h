@@ -4,6 +4,7 @@
 
 #include "base/buf.h"
 #include "base/plane.h"
+#include "base/status.h"
 
 namespace tov {
 
@@ -19,7 +20,7 @@ struct KernelShape {
     int32_t rectCount = 0;
 };
 
-/// Kernels of the radii 1, 2, 3, ... of one rendering; they don't overlap themselves.
+/// Kernels of the radii 1, 2, 3, ... of one rendering; their rectangles don't overlap.
 struct KernelShapes {
     Buf<KernelShape> shapes;  ///< entry i has the radius i + 1
     Buf<KernelRect> rects;
@@ -28,6 +29,14 @@ struct KernelShapes {
     const KernelRect* begin(const KernelShape& s) const { return rects.data() + s.firstRect; }
     const KernelRect* end(const KernelShape& s) const { return begin(s) + s.rectCount; }
 };
+
+enum class LineDirection { across, down };
+
+/// The shapes of all odd diameters from 3 to `diameter`. A mask is scaled to each of them; what is above 128
+/// belongs to the kernel, and if nothing is, the centre alone.
+Status buildDiscShapes(KernelShapes& shapes, int diameter);
+Status buildMaskShapes(KernelShapes& shapes, int diameter, Plane<const uint8_t> mask);
+Status buildLineShapes(KernelShapes& shapes, int diameter, LineDirection direction);
 
 /// Square pictures of a kernel with the sides 3, 5, 7, ...
 struct KernelImages {
@@ -41,5 +50,8 @@ struct KernelImages {
     /// Bytes of the images before the i-th: 9 + 25 + 49 + ...
     static constexpr int64_t offset(int64_t i) { return i * (4 * i * i + 12 * i + 11) / 3; }
 };
+
+Status buildMaskImages(KernelImages& images, int count, Plane<const uint8_t> mask);
+Status buildLineImages(KernelImages& images, int count, LineDirection direction);
 
 }  // namespace tov

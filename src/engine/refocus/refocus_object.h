@@ -61,8 +61,6 @@ struct RefocusObject {
     KernelImages kernelImages;
     int32_t kernelImageLevels = 0;  ///< the level count they were made for
     ImageMat vyrBokehMask;          ///< the shape of highlights: the caller's, or a disc
-    ImageMat lumaIntegral, chromaIntegral;
-    ImageMat lumaWeightIntegral, chromaWeightIntegral;
     ImageMat tpRadiusMap16;  ///< gather weights of all methods, (W + L - 1) x (H + L - 1), L = lumaKernelSize
 
     // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.

@@ -1,7 +1,6 @@
 #include "engine/stereo/cost.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/buf.h"
 #include "engine/mat/image_mat.h"
@@ -70,14 +69,6 @@ Status describe(QcvParallelPool* pool, Plane<const uint8_t> view, const Region& 
     return Status::ok;
 }
 
-/// Folds an index into [0, count) by mirroring about the first and last one as often as it takes.
-int folded(int i, int count) {
-    if (count == 1) return 0;
-    const int period = 2 * (count - 1);
-    i = std::abs(i) % period;
-    return i < count ? i : period - i;
-}
-
 /// The number of set bits of every byte.
 template <class V>
 V bitCounts(V x) {
@@ -109,7 +100,7 @@ class CandidateRow {
         for (int x = 0; x < width_; ++x) {
             const int from = x - offset;
             const bool inside = 0 <= from && from < real;
-            const int column = inside ? from : folded(from, real);
+            const int column = inside ? from : borderInterpolate(from, real, kBorderReflect101);
             for (int b = 0; b < Bytes; ++b)
                 plane(b)[x] = inside || mirror ? codeByte(f, column, y, b) : uint8_t{0};
             if constexpr (Intensity) plane(Bytes)[x] = f.intensity.at(column, y);
