@@ -1,18 +1,18 @@
 // From depth and focus to the blur level of every pixel, and to the weights with which the blur gathers them.
 // One of the three stages runs for each rendering, by the refocus method; all read depthNorm.
+//
+// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels and
+// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The gather weights come to
+// lie lumaKernelSize / 2 pixels from the edges of tpRadiusMap16, whose border isn't written: the defocus
+// stages build the integral images from them, whatever the method.
+//
+// The kernels must stand. `focus` is a value of depthNorm. Fails without memory; the maps are then partly
+// written.
 #pragma once
 
 #include "engine/refocus/refocus_object.h"
 
 namespace tov {
-
-/// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels and
-/// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The gather weights come to
-/// lie lumaKernelSize / 2 pixels from the edges of tpRadiusMap16, whose border isn't written: the defocus
-/// stages build the integral images from them, whatever the method.
-///
-/// The kernels must stand. `focus` is a value of depthNorm. Fails without memory; the maps are then partly
-/// written.
 
 /// Refocus methods other than 1 and 2. Also fills radiusMap where the blur reads it.
 Status buildBlurMapDefault(RefocusObject& refocus, uint8_t focus);

@@ -1,0 +1,97 @@
+#include "engine/refocus/subject_weight.h"
+
+#include "engine/refocus/level_map.h"
+#include "engine/refocus/portrait_fixture.h"
+
+namespace tov {
+namespace {
+
+using test::filled;
+using test::paint;
+using test::Portrait;
+
+/// What the refinement made of a portrait.
+struct Refined {
+    int head, besideHead, farAway;  // in-focus weights
+    int blend;                      // edgeBlendMap at the head
+    bool flag;
+};
+
+Refined refine(Portrait& p, RefocusObject& r, bool focusOnPerson = true) {
+    r.faces = {&p.face, &p.headUp, 1};
+    EXPECT_EQ(p.prepare(r), Status::ok);
+    const uint8_t focus = focusOnPerson ? r.depthNorm.row(200)[160] : r.depthNorm.row(20)[20];
+    EXPECT_EQ((r.settings.refocusMethod == 2 ? buildBlurMapTP : buildBlurMapDefault)(r, focus), Status::ok);
+    const auto weight = [&](int x, int y) { return int{r.depthBlurMap.row(y)[x]}; };
+    return {weight(160, 100), weight(118, 100), weight(20, 100), r.edgeBlendMap.row(200)[320],
+            r.faceRefinedFlag};
+}
+
+TEST(SubjectWeight, KeepsAFaceInFocusSharp) {
+    test::Pool pool;
+    for (const int method : {0, 2})
+        for (const bool withMask : {false, true})
+            for (const float dofRange : {0.0f, 0.5f}) {
+                SCOPED_TRACE(testing::Message()
+                             << "method " << method << (withMask ? " with mask " : " ") << dofRange);
+                Portrait p;
+                ImageMat silhouette = filled(Portrait::kHeight / 2, Portrait::kWidth / 2, kU8, 0);
+                for (const __tag_rect& part : {Portrait::kHead, Portrait::kBody})
+                    paint(silhouette, {part.left / 2, part.top / 2, part.right / 2, part.bottom / 2}, 255);
+                const auto settle = [&](RefocusObject& r) {
+                    r.pool = pool;
+                    r.settings.refocusMethod = method;
+                    r.dofRangeChange = dofRange;
+                    if (withMask) r.segMask = &silhouette;
+                    r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
+                };
+                RefocusObject near, far;
+                settle(near);
+                const Refined person = refine(p, near);
+                EXPECT_GT(person.head, 240);
+                EXPECT_LT(person.besideHead, 15);
+                EXPECT_EQ(person.farAway, 0);
+                EXPECT_EQ(person.blend, 255);
+                EXPECT_EQ(person.flag, withMask);
+
+                settle(far);
+                const Refined wall = refine(p, far, false);
+                EXPECT_EQ(wall.head, 0);
+                EXPECT_EQ(wall.blend, 0);
+                EXPECT_FALSE(wall.flag);
+            }
+}
+
+TEST(SubjectWeight, TakesHairFromTheSilhouette) {
+    // The depth map misses the top of the head.
+    const __tag_rect hair{140, 51, 180, 60};
+    Portrait p;
+    paint(p.luma, {4 * hair.left, 4 * hair.top, 4 * hair.right, 4 * hair.bottom}, 180);
+    ImageMat silhouette = filled(Portrait::kHeight, Portrait::kWidth, kU8, 0);
+    for (const __tag_rect& part : {Portrait::kHead, Portrait::kBody, hair}) paint(silhouette, part, 255);
+    RefocusObject without, with;
+    refine(p, without);
+    with.segMask = &silhouette;
+    with.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
+    refine(p, with);
+    EXPECT_LT(without.depthBlurMap.row(55)[160], 30);
+    EXPECT_GT(with.depthBlurMap.row(55)[160], 150);
+}
+
+TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
+    const __tag_rect faces[] = {{-40, -40, 60, 60},   {300, 200, 340, 260},
+                                {150, 150, 150, 150}, {190, 140, 130, 60},
+                                {100, 150, 104, 153}, {0, 0, Portrait::kWidth, Portrait::kHeight}};
+    for (const __tag_rect& face : faces)
+        for (const int orientation : {0, 1, 2, 3, 4}) {
+            Portrait p;
+            p.face = face;
+            p.headUp = orientation;
+            RefocusObject r;
+            refine(p, r);
+            EXPECT_EQ(r.depthBlurMap.row(20)[250], 0);
+        }
+}
+
+}  // namespace
+}  // namespace tov
