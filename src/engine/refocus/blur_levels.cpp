@@ -111,7 +111,7 @@ void forGatherPixels(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t
             const uint8_t* const focus = in.focusWeights.row(y);
             const uint8_t* const bright = in.brightness.row(y);
             const uint8_t* const sharp = in.sharpness.row(y);
-            body(y, [=](int x) {
+            body(y, weights.width, [=](int x) {
                 return GatherPixel{127 - sharp[x], (bright[x] * kHighlightSlope[focus[x]] >> 16) + 1};
             });
         }
@@ -120,6 +120,9 @@ void forGatherPixels(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t
 
 /// The weight of a highlight whose gain is kept beside it. The gain exceeds 2 there.
 int dimmed(int gain) { return static_cast<int>(128.0f / static_cast<float>(gain)); }
+
+/// c ? a : b without a branch, into which the compiler would move the division above and give up on vectors.
+int select(bool c, int a, int b) { return b + c * (a - b); }
 
 int weightCap(int area) {
     return static_cast<int>(div0<int64_t>(std::numeric_limits<int32_t>::max(), int64_t{area} * 255));
@@ -222,11 +225,12 @@ Status refineLevelMapOutputSize(QcvParallelPool* pool, const LevelRefineInput& i
 
 void gatherWeightMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t> weights,
                        Plane<uint8_t> highlights, int area) {
-    const int cap = weightCap(area);
-    forGatherPixels(pool, in, weights, [&](int y, auto pixel) {
+    forGatherPixels(pool, in, weights, [&](int y, int width, auto pixel) {
+        const int cap = weightCap(area);
         int16_t* const w = weights.row(y);
         uint8_t* const h = highlights.row(y);
-        for (int x = 0; x < weights.width; ++x) {
+#pragma GCC ivdep
+        for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const int weight = std::min(p.blur * p.gain, cap);
             w[x] = static_cast<int16_t>(weight);
@@ -237,13 +241,14 @@ void gatherWeightMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16
 
 void gatherWeightGainMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t> weights,
                            Plane<uint8_t> gains) {
-    forGatherPixels(pool, in, weights, [&](int y, auto pixel) {
+    forGatherPixels(pool, in, weights, [&](int y, int width, auto pixel) {
         int16_t* const w = weights.row(y);
         uint8_t* const g = gains.row(y);
-        for (int x = 0; x < weights.width; ++x) {
+#pragma GCC ivdep
+        for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const bool highlight = p.blur * p.gain > 255;
-            w[x] = static_cast<int16_t>(highlight ? dimmed(p.gain) : p.blur);
+            w[x] = static_cast<int16_t>(select(highlight, dimmed(p.gain), p.blur));
             g[x] = static_cast<uint8_t>(highlight ? p.gain : 1);
         }
     });
@@ -252,16 +257,17 @@ void gatherWeightGainMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<i
 void gatherWeightCappedMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<const uint8_t> keep,
                              Plane<int16_t> weights, Plane<uint8_t> gains, Plane<uint8_t> highlights,
                              int area) {
-    const int cap = weightCap(area);
-    forGatherPixels(pool, in, weights, [&](int y, auto pixel) {
+    forGatherPixels(pool, in, weights, [&](int y, int width, auto pixel) {
+        const int cap = weightCap(area);
         const uint8_t* const k = keep.row(y);
         int16_t* const w = weights.row(y);
         uint8_t *const g = gains.row(y), *const h = highlights.row(y);
-        for (int x = 0; x < weights.width; ++x) {
+#pragma GCC ivdep
+        for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const int product = p.blur * p.gain;
-            const bool painted = product > 255 && !k[x];
-            const int weight = std::min(painted ? dimmed(p.gain) : product, cap);
+            const bool painted = (product > 255) & (k[x] == 0);
+            const int weight = std::min(select(painted, dimmed(p.gain), product), cap);
             w[x] = static_cast<int16_t>(weight);
             g[x] = static_cast<uint8_t>(painted ? p.gain : 1);
             h[x] = weight > 255 ? 255 : 0;
