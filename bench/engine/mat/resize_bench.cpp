@@ -10,7 +10,19 @@
 
 namespace tov::bench {
 
-enum Operation { kArea, kBilinearUp, kBilinearUpChroma, kQuarter, kHalf, kDouble, kToColour };
+enum Operation {
+    kArea,
+    kBilinearUp,
+    kBilinearUpChroma,
+    kBilinearDown,
+    kNearest,
+    kQuarter,
+    kHalf,
+    kHalfChroma,
+    kDouble,
+    kDoubleChroma,
+    kToColour
+};
 
 void run(Operation op, benchmark::State& state) {
     Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
@@ -29,6 +41,18 @@ void run(Operation op, benchmark::State& state) {
                 break;
             case kBilinearUpChroma:
                 status = resizeBilinear(pool(), pairs(chromaWork), pairs(chroma));
+                break;
+            case kBilinearDown:
+                status = resizeBilinear(pool(), full.plane(), odd.plane());
+                break;
+            case kNearest:
+                resizeNearest8(pool(), work, full);
+                break;
+            case kHalfChroma:
+                downscale2xChroma(pool(), pairs(chroma), pairs(chromaWork));
+                break;
+            case kDoubleChroma:
+                upscale2xCopy(pool(), pairs(chromaWork), pairs(chroma));
                 break;
             case kQuarter:
                 downscale4xAverage(pool(), full, work);
@@ -52,9 +76,13 @@ static void ours(benchmark::State& state, Operation op) { run(op, state); }
 OPERATION(kArea);
 OPERATION(kBilinearUp);
 OPERATION(kBilinearUpChroma);
+OPERATION(kBilinearDown);
+OPERATION(kNearest);
 OPERATION(kQuarter);
 OPERATION(kHalf);
+OPERATION(kHalfChroma);
 OPERATION(kDouble);
+OPERATION(kDoubleChroma);
 OPERATION(kToColour);
 
 #ifdef TOV_HAVE_OPENCV
@@ -81,6 +109,18 @@ static void openCV(benchmark::State& state, Operation op) {
             case kBilinearUpChroma:
                 resize(cw, c, cv::INTER_LINEAR);
                 break;
+            case kBilinearDown:
+                resize(f, o, cv::INTER_LINEAR);
+                break;
+            case kNearest:
+                resize(w, f, cv::INTER_NEAREST);
+                break;
+            case kHalfChroma:
+                resize(c, cw, cv::INTER_AREA);
+                break;
+            case kDoubleChroma:
+                resize(cw, c, cv::INTER_LINEAR);
+                break;
             case kQuarter:
                 resize(f, w, cv::INTER_AREA);
                 break;
@@ -100,9 +140,13 @@ static void openCV(benchmark::State& state, Operation op) {
 OPENCV(kArea);
 OPENCV(kBilinearUp);
 OPENCV(kBilinearUpChroma);
+OPENCV(kBilinearDown);
+OPENCV(kNearest);
 OPENCV(kQuarter);
 OPENCV(kHalf);
+OPENCV(kHalfChroma);
 OPENCV(kDouble);
+OPENCV(kDoubleChroma);
 OPENCV(kToColour);
 #endif
 

@@ -16,16 +16,11 @@ void forRows(QcvParallelPool* pool, int rows, Row row) {
 }
 
 template <bool UFirst>
-void toColour(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
-              Plane<Bgr> dst) {
-    forRows(pool, dst.height, [&](int y) {
-        const uint8_t* const l = luma.row(y);
-        const ChromaPair* const c = chroma.row(y);
-        Bgr* const out = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) {
-            out[x] = UFirst ? yuvPixelToBgr(l[x], c[x].v, c[x].u) : yuvPixelToBgr(l[x], c[x].u, c[x].v);
-        }
-    });
+void toColourRow(const uint8_t* luma, const ChromaPair* chroma, int width, Bgr* __restrict out) {
+    for (int x = 0; x < width; ++x) {
+        const ChromaPair c = chroma[x];
+        out[x] = UFirst ? yuvPixelToBgr(luma[x], c.v, c.u) : yuvPixelToBgr(luma[x], c.u, c.v);
+    }
 }
 
 /// Chroma around 0, in whole steps.
@@ -36,12 +31,14 @@ int chromaU(Bgr p, int luma) { return ((p.b - luma) * 9241 + 8192) >> 14; }
 
 void convertYuvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
                      Plane<Bgr> dst) {
-    toColour<false>(pool, luma, vu, dst);
+    forRows(pool, dst.height,
+            [=](int y) { toColourRow<false>(luma.row(y), vu.row(y), dst.width, dst.row(y)); });
 }
 
 void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> uv,
                        Plane<Bgr> dst) {
-    toColour<true>(pool, luma, uv, dst);
+    forRows(pool, dst.height,
+            [=](int y) { toColourRow<true>(luma.row(y), uv.row(y), dst.width, dst.row(y)); });
 }
 
 void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,

@@ -8,13 +8,17 @@
 
 namespace tov {
 
-/// One pixel of colour from its luma and chroma.
+/// One pixel of colour from its luma and chroma, with u and v around 0 and halves rounded up:
+///     b = y + 29049 u / 2^14,   g = y - (5636 u + 11698 v) / 2^14,   r = y + 22987 v / 2^14
+/// Each factor is split into 128 a + b and the division into two by 128. That changes no result and keeps
+/// every number in 16 bits, so that loops run on twice as many pixels at once.
 inline Bgr yuvPixelToBgr(int y, int u, int v) {
     u -= 128;
     v -= 128;
-    return {clampU8((y * 16384 + 29049 * u + 8192) >> 14),
-            clampU8((y * 16384 - 11698 * v - 5636 * u + 8192) >> 14),
-            clampU8((y * 16384 + 22987 * v + 8192) >> 14)};
+    const int b = (226 * u + (121 * u >> 7) + 64) >> 7;
+    const int g = (-44 * u - 91 * v + ((-4 * u - 50 * v) >> 7) + 64) >> 7;
+    const int r = (179 * v + (75 * v >> 7) + 64) >> 7;
+    return {clampU8(y + b), clampU8(y + g), clampU8(y + r)};
 }
 
 inline uint8_t lumaOf(Bgr p) {

@@ -2,22 +2,61 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
+#include <limits>
 #include <type_traits>
-#include <utility>
 
 #include "base/numeric.h"
+#include "engine/mat/reshape.h"
 #include "engine/mat/visit_depth.h"
 
 namespace tov {
 namespace {
 
-template <class To>
-To store(double x) {
-    if constexpr (std::is_integral_v<To>) {
-        return truncSat<To>(x);
-    } else {
-        return static_cast<To>(x);
+constexpr int kChunk = 256;  ///< values that a loop leaves in the cache for the next one
+
+template <class From, class To>
+void convertRow(const From* in, int count, To* __restrict out) {
+    for (int x = 0; x < count; ++x) {
+        if constexpr (std::is_integral_v<To>) {
+            out[x] = static_cast<To>(
+                clampTo<int32_t>(in[x], std::numeric_limits<To>::min(), std::numeric_limits<To>::max()));
+        } else {
+            out[x] = static_cast<To>(in[x]);
+        }
+    }
+}
+
+/// What truncSat gives. The limits have a loop of their own because the compiler, given both in one, compares
+/// floats only to choose between bytes, which takes four times as long.
+template <class From, class To>
+requires(std::is_floating_point_v<From>&& std::is_integral_v<To>) void convertRow(const From* in, int count,
+                                                                                  To* __restrict out) {
+    using Real = std::conditional_t<sizeof(To) == 4, double, From>;  // holds both limits exactly
+    constexpr Real low = std::numeric_limits<To>::min(), high = std::numeric_limits<To>::max();
+    Real limited[kChunk];
+    for (int x0 = 0; x0 < count; x0 += kChunk) {
+        const int part = std::min(kChunk, count - x0);
+        for (int x = 0; x < part; ++x) {
+            Real number = static_cast<Real>(in[x0 + x]);
+            if (low < 0) number = number == number ? number : 0;  // else the next line does it
+            number = number > low ? number : low;
+            limited[x] = number < high ? number : high;
+        }
+        for (int x = 0; x < part; ++x) out[x0 + x] = static_cast<To>(static_cast<int32_t>(limited[x]));
+    }
+}
+
+/// out = in * alpha + beta, by way of doubles: a loop for each type instead of one for each pair of types.
+void scaleRow(const uint8_t* in, uint32_t inType, int count, double alpha, double beta, uint8_t* out,
+              uint32_t outType) {
+    double scaled[kChunk];
+    for (int x = 0; x < count; x += kChunk) {
+        const int part = std::min(kChunk, count - x);
+        visitDepth(inType,
+                   [&](auto s) { convertRow(reinterpret_cast<const decltype(s)*>(in) + x, part, scaled); });
+        for (int i = 0; i < part; ++i) scaled[i] = scaled[i] * alpha + beta;
+        visitDepth(outType,
+                   [&](auto d) { convertRow(scaled, part, reinterpret_cast<decltype(d)*>(out) + x); });
     }
 }
 
@@ -60,6 +99,20 @@ bool visitElement(uint32_t type, F f) {
     }
 }
 
+/// In squares, so that the lines of `dst` that a square touches stay in the cache until they are full.
+template <class T>
+void transpose(Plane<const T> src, Plane<T> dst) {
+    constexpr int side = 32;
+    for (int y0 = 0; y0 < src.height; y0 += side) {
+        const int y1 = std::min(y0 + side, src.height);
+        for (int x0 = 0; x0 < src.width; x0 += side) {
+            for (int x = x0; x < std::min(x0 + side, src.width); ++x) {
+                for (int y = y0; y < y1; ++y) dst.row(x)[y] = src.row(y)[x];
+            }
+        }
+    }
+}
+
 }  // namespace
 
 Status matConvertTo(const ImageMat& src, ImageMat& dst, uint32_t type, double alpha, double beta) {
@@ -67,20 +120,22 @@ Status matConvertTo(const ImageMat& src, ImageMat& dst, uint32_t type, double al
     if (matChannels(src.type) != matChannels(type)) return Status::invalid;
     const ImageMat from = src;  // `dst` may be the same record
     if (!matTryCreate(dst, from.rows, from.cols, type)) return Status::noMemory;
+    const bool scales = alpha != 1 || beta != 0;
+    if (dst.data == from.data && !scales) return Status::ok;
     const int values = from.cols * matChannels(type);
-    bool known = false;
+    if (matDepth(from.type) > kF64 || matDepth(type) > kF64) return Status::unsupported;
+    if (scales) {
+        for (int y = 0; y < from.rows; ++y)
+            scaleRow(from.row(y), from.type, values, alpha, beta, dst.row(y), type);
+        return Status::ok;
+    }
     visitDepth(from.type, [&](auto s) {
-        known = visitDepth(type, [&](auto d) {
-            using S = decltype(s);
-            using D = decltype(d);
-            for (int y = 0; y < from.rows; ++y) {
-                const S* const in = from.row<const S>(y);
-                D* const out = dst.row<D>(y);
-                for (int x = 0; x < values; ++x) out[x] = store<D>(static_cast<double>(in[x]) * alpha + beta);
-            }
+        visitDepth(type, [&](auto d) {
+            for (int y = 0; y < from.rows; ++y)
+                convertRow(from.row<const decltype(s)>(y), values, dst.row<decltype(d)>(y));
         });
     });
-    return known ? Status::ok : Status::unsupported;
+    return Status::ok;
 }
 
 Status matTranspose(const ImageMat& src, ImageMat& dst) {
@@ -88,18 +143,13 @@ Status matTranspose(const ImageMat& src, ImageMat& dst) {
         matRelease(dst);
         return Status::ok;
     }
-    const ImageMat from = src;
-    ImageMat to;
-    if (!matTryCreate(to, from.cols, from.rows, from.type)) return Status::noMemory;
-    const bool known = visitElement(from.type, [&](auto e) {
-        using T = decltype(e);
-        for (int y = 0; y < from.rows; ++y) {
-            for (int x = 0; x < from.cols; ++x) to.row<T>(x)[y] = from.row<T>(y)[x];
-        }
+    return matReshape(src, dst, src.cols, src.rows, [](const ImageMat& from, ImageMat& to) {
+        const bool known = visitElement(from.type, [&](auto e) {
+            using T = decltype(e);
+            transpose(from.plane<const T>(), to.plane<T>());
+        });
+        return known ? Status::ok : Status::unsupported;
     });
-    if (!known) return Status::unsupported;
-    dst = std::move(to);
-    return Status::ok;
 }
 
 Status matFlip(const ImageMat& src, ImageMat& dst, int code) {

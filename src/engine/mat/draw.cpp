@@ -1,6 +1,7 @@
 #include "engine/mat/draw.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -35,26 +36,31 @@ int outside(__tag_point p, MatSize s) {
     return (p.x < 0 ? 1 : 0) | (p.x >= s.width ? 2 : 0) | (p.y < 0 ? 4 : 0) | (p.y >= s.height ? 8 : 0);
 }
 
+/// The coordinate at which the line from (along0, across0) to (along1, across1) reaches `at`. In doubles: the
+/// differences of two coordinates may not fit an int.
+int crossing(int across0, int along0, int across1, int along1, int at) {
+    const double part = (double{1} * across1 - across0) * (double{1} * at - along0);
+    return static_cast<int>(across0 + std::trunc(part / (double{1} * along1 - along0)));
+}
+
 /// Moves `p` along the line to `other` onto the side that it lies beyond.
-void moveInside(__tag_point& p, __tag_point other, MatSize s) {
-    if (const int c = outside(p, s); c & 12) {
+void moveInsideRows(__tag_point& p, __tag_point other, MatSize s) {
+    if (const int c = outside(p, s) & 12) {
         const int y = c & 4 ? 0 : s.height - 1;
-        p.x += static_cast<int>((double{1} * other.x - p.x) * (y - p.y) / (double{1} * other.y - p.y));
-        p.y = y;
+        p = {crossing(p.x, p.y, other.x, other.y, y), y};
     }
 }
 void moveInsideColumns(__tag_point& p, __tag_point other, MatSize s) {
     if (const int c = outside(p, s) & 3) {
         const int x = c & 1 ? 0 : s.width - 1;
-        p.y += static_cast<int>((double{1} * other.y - p.y) * (x - p.x) / (double{1} * other.x - p.x));
-        p.x = x;
+        p = {x, crossing(p.y, p.x, other.y, other.x, x)};
     }
 }
 
 bool clipLine(MatSize s, __tag_point& a, __tag_point& b) {
     if (s.width < 1 || s.height < 1 || (outside(a, s) & outside(b, s))) return false;
-    moveInside(a, b, s);
-    moveInside(b, a, s);
+    moveInsideRows(a, b, s);
+    moveInsideRows(b, a, s);
     if (outside(a, s) & outside(b, s)) return false;
     moveInsideColumns(a, b, s);
     moveInsideColumns(b, a, s);

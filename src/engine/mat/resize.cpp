@@ -43,31 +43,70 @@ void copyPlane(Plane<const T> src, Plane<T> dst) {
     }
 }
 
-/// One source row at the destination's width, in 1/128.
-template <int Channels>
-void stretchRow(const uint8_t* src, const Position* columns, int width, int16_t* out) {
-    for (int x = 0; x < width; ++x) {
-        const uint8_t* const s = src + Channels * columns[x].index;
-        const int weight = columns[x].weight;
-        const uint8_t* const next = weight > 0 ? s + Channels : s;
-        for (int c = 0; c < Channels; ++c) {
-            out[Channels * x + c] = static_cast<int16_t>(s[c] * 128 + (next[c] - s[c]) * weight);
+/// The columns of a stretched row: the byte at which the left one of two samples begins, and the weight of
+/// the right one. Both samples lie in the row; at its end the right one has all the weight.
+struct Columns {
+    Buf<int32_t> offset;
+    Buf<int16_t> weight;
+
+    Columns(int source, int destination, int channels)
+        : offset(Buf<int32_t>::alloc(destination)), weight(Buf<int16_t>::alloc(destination)) {
+        if (!*this) return;
+        const float scale = scaleOf(source, destination);
+        for (int x = 0; x < destination; ++x) {
+            const Position p(x, scale, source);
+            const bool last = p.index == source - 1;
+            offset[x] = channels * (last ? source - 2 : p.index);
+            weight[x] = static_cast<int16_t>(last ? 128 : p.weight);
+        }
+    }
+    explicit operator bool() const { return offset && weight; }
+};
+
+/// out = blend(left sample, right sample, weight) for every column and channel. Fetching the samples of many
+/// pixels first leaves a loop without scattered reads, which runs in vectors.
+template <int Channels, class Sample, class Out, class Blend>
+void blendColumns(const Sample* src, const Columns& columns, int width, Out* __restrict out, Blend blend) {
+    constexpr int chunk = 256;
+    for (int x0 = 0; x0 < width; x0 += chunk, out += Channels * chunk) {
+        const int count = std::min(chunk, width - x0);
+        const int32_t* const offset = columns.offset.data() + x0;
+        const int16_t* const weight = columns.weight.data() + x0;
+        Sample pairs[chunk][2][Channels];
+        for (int x = 0; x < count; ++x) std::memcpy(pairs[x], src + offset[x], sizeof pairs[x]);
+        for (int x = 0; x < count; ++x) {
+            for (int c = 0; c < Channels; ++c) {
+                const int total = blend(pairs[x][0][c], pairs[x][1][c], weight[x]);
+                out[Channels * x + c] = static_cast<Out>(total);
+            }
         }
     }
 }
 
-void blendRows(const int16_t* upper, const int16_t* lower, int weight, int count, uint8_t* out) {
-    const auto lowerWeight = static_cast<int16_t>(weight), upperWeight = static_cast<int16_t>(128 - weight);
+/// left (128 - weight) + right weight
+constexpr auto mix = [](int left, int right, int weight) { return left * 128 + (right - left) * weight; };
+
+/// out = (near (128 - weight) + far weight + 2^13) >> 14 for weights up to 64. Dividing in two steps gives
+/// the same and keeps every number in 16 bits; so does the negative factor, as -2^15 fits and 2^15 doesn't.
+void blendRows(const int16_t* __restrict near, const int16_t* __restrict far, int weight, int count,
+               uint8_t* __restrict out) {
+    const auto factor = static_cast<int16_t>(-512 * weight);
     for (int x = 0; x < count; ++x) {
-        out[x] = static_cast<uint8_t>((upper[x] * upperWeight + lower[x] * lowerWeight + 8192) >> 14);
+        const auto part = static_cast<int16_t>((static_cast<int16_t>(near[x] - far[x]) * factor) >> 16);
+        out[x] = static_cast<uint8_t>(static_cast<int16_t>(near[x] + part + 64) >> 7);
     }
+}
+
+/// Two source rows made one, in 1/128.
+void mixRows(const uint8_t* upper, const uint8_t* lower, int weight, int count, int16_t* __restrict out) {
+    for (int x = 0; x < count; ++x) out[x] = static_cast<int16_t>(mix(upper[x], lower[x], weight));
 }
 
 /// The two stretched rows that a band is between; each source row is stretched once.
 template <int Channels>
 class StretchedRows {
   public:
-    StretchedRows(Plane<const uint8_t> src, const Position* columns, int width, int16_t* buffers)
+    StretchedRows(Plane<const uint8_t> src, const Columns& columns, int width, int16_t* buffers)
         : src_(src), columns_(columns), width_(width), rows_{buffers, buffers + Channels * width} {}
 
     const int16_t* get(int y, int keep) {
@@ -75,18 +114,58 @@ class StretchedRows {
             if (held_[i] == y) return rows_[i];
         }
         const int i = held_[0] == keep ? 1 : 0;
-        stretchRow<Channels>(src_.row(y), columns_, width_, rows_[i]);
+        stretch(src_.row(y), rows_[i]);
         held_[i] = y;
         return rows_[i];
     }
 
   private:
+    void stretch(const uint8_t* src, int16_t* out) const {
+        if (src_.width > Channels) return blendColumns<Channels>(src, columns_, width_, out, mix);
+        for (int x = 0; x < Channels * width_; ++x) out[x] = static_cast<int16_t>(src[x % Channels] * 128);
+    }
+
     Plane<const uint8_t> src_;
-    const Position* columns_;
+    const Columns& columns_;
     int width_;
     int16_t* rows_[2];
     int held_[2] = {-1, -1};
 };
+
+/// Rows of a band that grows: source rows are stretched, then blended.
+template <int Channels>
+void growRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& columns, int first, int end,
+              int16_t* buffers) {
+    const float scale = scaleOf(src.height, dst.height);
+    StretchedRows<Channels> rows(src, columns, dst.width / Channels, buffers);
+    for (int y = first; y < end; ++y) {
+        const Position at(y, scale, src.height);
+        const int next = at.weight > 0 ? at.index + 1 : at.index;
+        const int16_t* const upper = rows.get(at.index, next);
+        const int16_t* const lower = rows.get(next, at.index);
+        if (at.weight <= 64) {
+            blendRows(upper, lower, at.weight, dst.width, dst.row(y));
+        } else {
+            blendRows(lower, upper, 128 - at.weight, dst.width, dst.row(y));
+        }
+    }
+}
+
+/// Rows of a band that shrinks: the other way round, columns are picked from one row instead of two. The sums
+/// are exact, so the result is the same.
+template <int Channels>
+void shrinkRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& columns, int first, int end,
+                int16_t* buffer) {
+    const float scale = scaleOf(src.height, dst.height);
+    for (int y = first; y < end; ++y) {
+        const Position at(y, scale, src.height);
+        mixRows(src.row(at.index), src.row(at.weight > 0 ? at.index + 1 : at.index), at.weight, src.width,
+                buffer);
+        blendColumns<Channels>(
+            buffer, columns, dst.width / Channels, dst.row(y),
+            [](int left, int right, int weight) { return (mix(left, right, weight) + 8192) >> 14; });
+    }
+}
 
 template <class T>
 Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
@@ -96,23 +175,16 @@ Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
         return Status::ok;
     }
     const BandRule rule = bands(8);
-    const int64_t perBand = int64_t{2} * channels * dst.width;
-    const Buf<Position> columns = Buf<Position>::alloc(dst.width);
+    const bool shrinks = dst.width < src.width;
+    const int64_t perBand = int64_t{channels} * (shrinks ? src.width : 2 * int64_t{dst.width});
+    const Columns columns(src.width, dst.width, channels);
     const Buf<int16_t> buffers = Buf<int16_t>::alloc(rule.count * perBand);
     if (!columns || !buffers) return Status::noMemory;
-    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
-    for (int x = 0; x < dst.width; ++x) columns[x] = Position(x, scaleX, src.width);
 
-    const Plane<const uint8_t> bytes = src.template as<const uint8_t>();
     forBands(pool, dst.height, rule, [&](int first, int end, int band) {
-        StretchedRows<channels> rows(bytes, columns.data(), dst.width, buffers.data() + band * perBand);
-        for (int y = first; y < end; ++y) {
-            const Position at(y, scaleY, src.height);
-            const int next = at.weight > 0 ? at.index + 1 : at.index;
-            const int16_t* const upper = rows.get(at.index, next);
-            const int16_t* const lower = rows.get(next, at.index);
-            blendRows(upper, lower, at.weight, channels * dst.width, reinterpret_cast<uint8_t*>(dst.row(y)));
-        }
+        (shrinks ? shrinkRows<channels> : growRows<channels>)(src.template as<const uint8_t>(),
+                                                              dst.template as<uint8_t>(), columns, first, end,
+                                                              buffers.data() + band * perBand);
     });
     return Status::ok;
 }
@@ -121,18 +193,24 @@ template <class T>
 void nearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     if (src.width == dst.width && src.height == dst.height) return copyPlane(src, dst);
     const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
-    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
-        int filled = -1;  // the source row that the last destination row shows
-        for (int y = first; y < end; ++y) {
-            const int from = Position(y, scaleY, src.height).nearest();
-            T* const out = dst.row(y);
-            if (from == filled) {
-                std::memcpy(out, dst.row(y - 1), sizeof(T) * static_cast<size_t>(dst.width));
-                continue;
+    forBands(pool, dst.height, bands(8), [=](int first, int end, int) {
+        constexpr int chunk = 512;
+        int32_t from[chunk];
+        for (int x0 = 0; x0 < dst.width; x0 += chunk) {
+            const int count = std::min(chunk, dst.width - x0);
+            for (int x = 0; x < count; ++x) from[x] = Position(x0 + x, scaleX, src.width).nearest();
+            int shown = -1;  // the source row that the last destination row shows
+            for (int y = first; y < end; ++y) {
+                const int row = Position(y, scaleY, src.height).nearest();
+                T* const out = dst.row(y) + x0;
+                if (row == shown) {
+                    std::memcpy(out, dst.row(y - 1) + x0, sizeof(T) * static_cast<size_t>(count));
+                } else {
+                    const T* const in = src.row(row);
+                    for (int x = 0; x < count; ++x) out[x] = in[from[x]];
+                }
+                shown = row;
             }
-            for (int x = 0; x < dst.width; ++x)
-                out[x] = src.row(from)[Position(x, scaleX, src.width).nearest()];
-            filled = from;
         }
     });
 }

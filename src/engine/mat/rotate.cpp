@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/mat/reshape.h"
 #include "imgproc/geometry/rotate_pixels.h"
 
 namespace tov {
@@ -40,30 +41,21 @@ Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat
     }
     const bool quarter = angle == 90 || angle == 270;
     if (!quarter && angle != 180) return Status::unsupported;
-    const ImageMat from = src;  // `dst` may be the same record
-    ImageMat to;
-    if (!matTryCreate(to, quarter ? from.cols : from.rows, quarter ? from.rows : from.cols, from.type)) {
-        return Status::noMemory;
-    }
-    Status status = Status::unsupported;
-    switch (matElementSize(from.type)) {
-        case 1:
-            status = rotate<1>(pool, angle, from.plane(), to.plane());
-            break;
-        case 2:
-            status = rotate<2>(pool, angle, from.plane(), to.plane());
-            break;
-        case 3:
-            status = rotate<3>(pool, angle, from.plane(), to.plane());
-            break;
-        case 4:
-            status = rotate<4>(pool, angle, from.plane(), to.plane());
-            break;
-        default:
-            break;
-    }
-    if (status == Status::ok) dst = std::move(to);
-    return status;
+    return matReshape(src, dst, quarter ? src.cols : src.rows, quarter ? src.rows : src.cols,
+                      [=](const ImageMat& from, ImageMat& to) {
+                          switch (matElementSize(from.type)) {
+                              case 1:
+                                  return rotate<1>(pool, angle, from.plane(), to.plane());
+                              case 2:
+                                  return rotate<2>(pool, angle, from.plane(), to.plane());
+                              case 3:
+                                  return rotate<3>(pool, angle, from.plane(), to.plane());
+                              case 4:
+                                  return rotate<4>(pool, angle, from.plane(), to.plane());
+                              default:
+                                  return Status::unsupported;
+                          }
+                      });
 }
 
 }  // namespace tov

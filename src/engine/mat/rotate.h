@@ -15,7 +15,8 @@ Status rotatePlane16(QcvParallelPool* pool, int angle, Plane<const ChromaPair> s
 Status rotatePlane24(QcvParallelPool* pool, int angle, Plane<const Bgr> src, Plane<Bgr> dst);
 Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src, Plane<uint32_t> dst);
 
-/// Turns a matrix with elements of 1 to 4 bytes into another that takes the size it needs. Angle 0 copies.
+/// Turns a matrix with elements of 1 to 4 bytes into another that takes the size it needs;
+/// a block that has it is kept. Angle 0 copies.
 Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat& dst);
 
 }  // namespace tov

@@ -9,11 +9,11 @@
 namespace tov {
 namespace {
 
-/// Calls row(y, destination row) for every destination row.
-template <class T, class Row>
-void forRows(QcvParallelPool* pool, Plane<T> dst, Row row) {
-    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y, dst.row(y));
+/// Calls row(y) for every destination row.
+template <class Row>
+void forRows(QcvParallelPool* pool, int rows, Row row) {
+    forBands(pool, rows, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) row(y);
     });
 }
 
@@ -26,30 +26,50 @@ inline int sumOfPair(const uint8_t* p) {
 inline int sumOfPair(const int16_t* p) { return p[0] + p[1]; }
 
 template <class T>
-void halve(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+void halveRow(const T* a, const T* b, int width, T* __restrict out) {
     using Sum = std::conditional_t<sizeof(T) == 1, uint16_t, int>;  // narrow lanes are twice as many
-    forRows(pool, dst, [&](int y, T* out) {
-        const T* const a = src.row(2 * y);
-        const T* const b = src.row(2 * y + 1);
-        for (int x = 0; x < dst.width; ++x) {
-            const Sum sum = static_cast<Sum>(sumOfPair(a + 2 * x) + sumOfPair(b + 2 * x) + 2);
-            out[x] = static_cast<T>(sum >> 2);
-        }
-    });
+    for (int x = 0; x < width; ++x) {
+        const Sum sum = static_cast<Sum>(sumOfPair(a + 2 * x) + sumOfPair(b + 2 * x) + 2);
+        out[x] = static_cast<T>(sum >> 2);
+    }
 }
 
-/// Means of 2 x 2 pairs, `Step` apart, the first one `Offset` pairs in.
+template <class T>
+void halve(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    forRows(pool, dst.height,
+            [=](int y) { halveRow(src.row(2 * y), src.row(2 * y + 1), dst.width, dst.row(y)); });
+}
+
+void quarterRow(const uint8_t* src, ptrdiff_t pitch, int width, uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x) {
+        int sum = 8;
+        for (int y = 0; y < 4; ++y) {
+            const uint8_t* const four = src + y * pitch + 4 * x;
+            sum += four[0] + four[1] + four[2] + four[3];
+        }
+        out[x] = static_cast<uint8_t>(sum >> 4);
+    }
+}
+
+/// Means of 2 x 2 pairs, `Step` pairs apart.
+template <int Step>
+void reducePairsRow(const uint8_t* a, const uint8_t* b, int width, uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x) {
+        const int i = 2 * Step * x;
+        out[2 * x] = static_cast<uint8_t>((a[i] + a[i + 2] + b[i] + b[i + 2] + 2) >> 2);
+        out[2 * x + 1] = static_cast<uint8_t>((a[i + 1] + a[i + 3] + b[i + 1] + b[i + 3] + 2) >> 2);
+    }
+}
+
+/// The first mean begins `Offset` pairs in and down.
 template <int Step, int Offset>
 void reducePairs(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
-    forRows(pool, dst, [&](int y, ChromaPair* out) {
-        const auto* const a = reinterpret_cast<const uint8_t*>(src.row(Step * y + Offset) + Offset);
-        const auto* const b = reinterpret_cast<const uint8_t*>(src.row(Step * y + Offset + 1) + Offset);
-        auto* const bytes = reinterpret_cast<uint8_t*>(out);
-        for (int x = 0; x < dst.width; ++x) {
-            const int i = 2 * Step * x;
-            bytes[2 * x] = static_cast<uint8_t>((a[i] + a[i + 2] + b[i] + b[i + 2] + 2) >> 2);
-            bytes[2 * x + 1] = static_cast<uint8_t>((a[i + 1] + a[i + 3] + b[i + 1] + b[i + 3] + 2) >> 2);
-        }
+    const Plane<const uint8_t> from = src.as<const uint8_t>();
+    const Plane<uint8_t> to = dst.as<uint8_t>();
+    forRows(pool, dst.height, [=](int y) {
+        const int row = Step * y + Offset;
+        reducePairsRow<Step>(from.row(row) + 2 * Offset, from.row(row + 1) + 2 * Offset, dst.width,
+                             to.row(y));
     });
 }
 
@@ -71,7 +91,7 @@ void repeatLast(Plane<T> dst, int width, int height) {
     }
 }
 
-void blendRow(const uint8_t* near, const uint8_t* far, int n, uint8_t* out) {
+void blendRow(const uint8_t* near, const uint8_t* far, int n, uint8_t* __restrict out) {
     const auto mix = [&](int nearX, int farX) {
         const int a = 3 * near[nearX] + near[farX], b = 3 * far[nearX] + far[farX];
         return static_cast<uint8_t>((3 * a + b + 8) >> 4);
@@ -84,30 +104,32 @@ void blendRow(const uint8_t* near, const uint8_t* far, int n, uint8_t* out) {
     out[2 * n - 1] = mix(n - 1, n - 1);
 }
 
+/// The rows that source rows `a` and `b` below it become, for n pixels of `Channels` bytes.
+template <int Channels>
+void doubleRow(const uint8_t* a, const uint8_t* b, int n, uint8_t* __restrict upper,
+               uint8_t* __restrict lower) {
+    const auto put = [=](int x, int next) {
+        for (int c = 0; c < Channels; ++c) {
+            const int i = Channels * x + c, j = Channels * next + c, o = 2 * Channels * x + c;
+            upper[o] = a[i];
+            upper[o + Channels] = static_cast<uint8_t>((a[i] + a[j] + 1) >> 1);
+            lower[o] = static_cast<uint8_t>((a[i] + b[i] + 1) >> 1);
+            lower[o + Channels] = static_cast<uint8_t>((a[i] + a[j] + b[i] + b[j] + 2) >> 2);
+        }
+    };
+    for (int x = 0; x < n - 1; ++x) put(x, x + 1);
+    put(n - 1, n - 1);
+}
+
 template <class T>
 void doubleByCopy(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
-    constexpr int channels = sizeof(T);
-    const int n = src.width, m = src.height;
-    forBands(pool, m, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            const auto* const a = reinterpret_cast<const uint8_t*>(src.row(y));
-            const auto* const b = reinterpret_cast<const uint8_t*>(src.row(std::min(y + 1, m - 1)));
-            auto* const upper = reinterpret_cast<uint8_t*>(dst.row(2 * y));
-            auto* const lower = reinterpret_cast<uint8_t*>(dst.row(2 * y + 1));
-            const auto put = [&](int x, int next) {
-                for (int c = 0; c < channels; ++c) {
-                    const int i = channels * x + c, j = channels * next + c, o = 2 * channels * x + c;
-                    upper[o] = a[i];
-                    upper[o + channels] = static_cast<uint8_t>((a[i] + a[j] + 1) >> 1);
-                    lower[o] = static_cast<uint8_t>((a[i] + b[i] + 1) >> 1);
-                    lower[o + channels] = static_cast<uint8_t>((a[i] + a[j] + b[i] + b[j] + 2) >> 2);
-                }
-            };
-            for (int x = 0; x < n - 1; ++x) put(x, x + 1);
-            put(n - 1, n - 1);
-        }
+    const Plane<const uint8_t> from = src.template as<const uint8_t>();
+    const Plane<uint8_t> to = dst.template as<uint8_t>();
+    forRows(pool, src.height, [=](int y) {
+        const uint8_t* const below = from.row(std::min(y + 1, src.height - 1));
+        doubleRow<sizeof(T)>(from.row(y), below, src.width, to.row(2 * y), to.row(2 * y + 1));
     });
-    repeatLast(dst, 2 * n, 2 * m);
+    repeatLast(dst, 2 * src.width, 2 * src.height);
 }
 
 }  // namespace
@@ -120,16 +142,7 @@ void downscale2x16(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_
 }
 
 void downscale4xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    forRows(pool, dst, [&](int y, uint8_t* out) {
-        const uint8_t* const rows[] = {src.row(4 * y), src.row(4 * y + 1), src.row(4 * y + 2),
-                                       src.row(4 * y + 3)};
-        for (int x = 0; x < dst.width; ++x) {
-            int sum = 8;
-            for (const uint8_t* row : rows)
-                sum += row[4 * x] + row[4 * x + 1] + row[4 * x + 2] + row[4 * x + 3];
-            out[x] = static_cast<uint8_t>(sum >> 4);
-        }
-    });
+    forRows(pool, dst.height, [=](int y) { quarterRow(src.row(4 * y), src.pitch, dst.width, dst.row(y)); });
 }
 
 void downscale2xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
@@ -144,11 +157,9 @@ void decimate2x16(Plane<const uint16_t> src, Plane<uint16_t> dst) { decimate(src
 
 void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     const int rows = 2 * src.height;
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            const int near = y / 2, far = std::clamp(y % 2 ? near + 1 : near - 1, 0, src.height - 1);
-            blendRow(src.row(near), src.row(far), src.width, dst.row(y));
-        }
+    forRows(pool, rows, [=](int y) {
+        const int near = y / 2, far = std::clamp(y % 2 ? near + 1 : near - 1, 0, src.height - 1);
+        blendRow(src.row(near), src.row(far), src.width, dst.row(y));
     });
     repeatLast(dst, 2 * src.width, rows);
 }

@@ -28,6 +28,18 @@ TEST(Colour, KnownPixels) {
     }
 }
 
+TEST(Colour, SplitFactorsGiveTheFullProducts) {
+    for (const int y : {0, 1, 127, 200, 255}) {
+        for (int i = 0; i < 65536; ++i) {
+            const int u = i % 256 - 128, v = i / 256 - 128, luma = y * 16384 + 8192;
+            const Bgr expected = {clampU8((luma + 29049 * u) >> 14),
+                                  clampU8((luma - 11698 * v - 5636 * u) >> 14),
+                                  clampU8((luma + 22987 * v) >> 14)};
+            ASSERT_TRUE(same(yuvPixelToBgr(y, u + 128, v + 128), expected)) << y << " " << u << " " << v;
+        }
+    }
+}
+
 TEST(Colour, ComesBackFromLumaAndChroma) {
     test::Pool pool;
     GuardedPlane<Bgr> src(67, 23), back(67, 23, 2), blocks(67, 23, 3);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "base/mat3.h"
@@ -10,6 +11,8 @@
 #include "engine/mat/image_desc.h"
 #include "engine/mat/multiply.h"
 #include "engine/mat/rotate.h"
+#include "support/guarded_plane.h"
+#include "support/pools.h"
 
 namespace tov {
 namespace {
@@ -28,9 +31,11 @@ TEST(Convert, EveryDepth) {
     const struct {
         uint32_t from, to;
         double value, alpha, beta, expected;
-    } cases[] = {{kU8, kS16, 200, 2, -1, 399},    {kF32, kU8, 2.7, 1, 0, 2},   {kF32, kS16, -2.7, 1, 0, -2},
-                 {kS32, kF32, 7, 0.5, 0, 3.5},    {kF64, kU8, 300, 1, 0, 255}, {kS8, kU16, -5, 1, 0, 0},
-                 {kF64, kF32, 0.5, 1, 0.25, 0.75}};
+    } cases[] = {
+        {kU8, kS16, 200, 2, -1, 399},     {kF32, kU8, 2.7, 1, 0, 2},     {kF32, kS16, -2.7, 1, 0, -2},
+        {kS32, kF32, 7, 0.5, 0, 3.5},     {kF64, kU8, 300, 1, 0, 255},   {kS8, kU16, -5, 1, 0, 0},
+        {kF64, kF32, 0.5, 1, 0.25, 0.75}, {kF32, kS8, -1e9, 1, 0, -128}, {kF32, kS32, 1e12, 1, 0, 2147483647},
+        {kF32, kS16, NAN, 1, 0, 0},       {kF64, kU8, NAN, 1, 0, 0}};
     for (const auto& c : cases) {
         ImageMat number, src, dst, result;
         matCreate(number, 1, 1, kF64);
@@ -70,6 +75,42 @@ TEST(Convert, TransposeFlipAndRotate) {
     ASSERT_EQ(rotateMat(nullptr, 270, turned, turned), Status::ok);
     EXPECT_EQ(bytes(turned), bytes(m));
     EXPECT_EQ(rotateMat(nullptr, 45, m, turned), Status::unsupported);
+}
+
+TEST(Convert, ResultsLandWhereTheDestinationLies) {
+    const ImageMat m = matrix(2, {1, 2, 3, 4, 5, 6});
+    uint8_t pixels[12] = {};
+    ImageMat window;
+    matWrapData(window, pixels, 2, 3, 4, kU8);
+    ASSERT_EQ(matTranspose(m, window), Status::ok);
+    EXPECT_EQ(Bytes(pixels, pixels + 12), (Bytes{1, 4, 0, 0, 2, 5, 0, 0, 3, 6, 0, 0}));
+    ASSERT_EQ(rotateMat(nullptr, 90, m, window), Status::ok);
+    EXPECT_EQ(Bytes(pixels, pixels + 12), (Bytes{4, 1, 0, 0, 5, 2, 0, 0, 6, 3, 0, 0}));
+    matWrapData(window, pixels, 2, 2, 4, kU8);
+    ASSERT_EQ(matTranspose(window, window), Status::ok);
+    EXPECT_EQ(Bytes(pixels, pixels + 6), (Bytes{4, 5, 0, 0, 1, 2}));
+}
+
+template <class T, class Rotate>
+void expectToComeBack(Rotate rotate) {
+    test::Pool pool;
+    for (const test::Size s : test::kTrickySizes) {
+        test::GuardedPlane<T> src(s.width, s.height, 1), turned(s.height, s.width, 2),
+            back(s.width, s.height, 3);
+        ASSERT_EQ(rotate(pool, 90, src, turned), Status::ok);
+        EXPECT_EQ(std::memcmp(turned.plane().row(0), src.plane().row(s.height - 1), sizeof(T)), 0);
+        ASSERT_EQ(rotate(nullptr, 270, turned, back), Status::ok);
+        EXPECT_EQ(std::memcmp(back.pixels().data(), src.pixels().data(), sizeof(T) * back.pixels().size()),
+                  0);
+        EXPECT_EQ(rotate(pool, 45, src, back), Status::unsupported);
+    }
+}
+
+TEST(Rotate, EveryPixelSizeComesBackWhole) {
+    expectToComeBack<uint8_t>(rotatePlane8);
+    expectToComeBack<ChromaPair>(rotatePlane16);
+    expectToComeBack<Bgr>(rotatePlane24);
+    expectToComeBack<uint32_t>(rotatePlane32);
 }
 
 TEST(Mat3, InverseUndoes) {

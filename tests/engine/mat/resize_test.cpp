@@ -1,5 +1,8 @@
 #include "engine/mat/resize.h"
 
+#include <algorithm>
+#include <array>
+
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -27,6 +30,50 @@ TEST(Resize, PixelCentresLineUp) {
     EXPECT_EQ(resized({1, 2, 3, 4}, 8, nearest), (Row{1, 1, 2, 2, 3, 3, 4, 4}));
     EXPECT_EQ(resized({0, 200}, 122, bilinear)[91], 200);
     EXPECT_EQ(resized({7}, 5, bilinear), (Row{7, 7, 7, 7, 7}));
+}
+
+/// Where a destination pixel looks in one direction.
+struct Look {
+    int index, next, weight;
+    Look(int d, int source, int destination) {
+        const float scale = static_cast<float>(source) / static_cast<float>(destination);
+        const float at = std::max(0.0f, scale * (static_cast<float>(d) + 0.5f) - 0.5f);
+        index = std::min(static_cast<int>(at), source - 1);
+        next = std::min(index + 1, source - 1);
+        weight = static_cast<int>((at - static_cast<float>(index)) * 128 + 0.5f);
+    }
+};
+
+template <class T>
+void expectFourNeighbours(test::Size from, test::Size to) {
+    constexpr int channels = sizeof(T);
+    GuardedPlane<T> src(from.width, from.height, 1), dst(to.width, to.height, 2);
+    ASSERT_EQ(resizeBilinear(nullptr, src, dst), Status::ok);
+    const Plane<const uint8_t> in = src.view().template as<const uint8_t>(),
+                               out = dst.view().template as<const uint8_t>();
+    for (int y = 0; y < to.height; ++y) {
+        for (int i = 0; i < channels * to.width; ++i) {
+            const Look h(i / channels, from.width, to.width), v(y, from.height, to.height);
+            const auto row = [&](int j) {
+                const uint8_t* const r = in.row(j) + i % channels;
+                return r[channels * h.index] * (128 - h.weight) + r[channels * h.next] * h.weight;
+            };
+            const int sum = row(v.index) * (128 - v.weight) + row(v.next) * v.weight;
+            ASSERT_EQ(out.at(i, y), (sum + 8192) >> 14)
+                << channels << " channels, " << from.width << " x " << from.height << " to " << to.width
+                << " x " << to.height << ", at " << i << ", " << y;
+        }
+    }
+}
+
+TEST(Resize, BilinearIsTheSumOfFourNeighbours) {
+    for (const test::Size from : test::kTrickySizes) {
+        for (const test::Size to : {test::Size{1, 1}, {2, 9}, {13, 4}, {66, 45}, {300, 7}}) {
+            expectFourNeighbours<uint8_t>(from, to);
+            expectFourNeighbours<ChromaPair>(from, to);
+            expectFourNeighbours<Bgr>(from, to);
+        }
+    }
 }
 
 /// The mean of the covered area, each pixel counted with its share.
