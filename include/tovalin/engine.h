@@ -138,6 +138,42 @@ TOV_API int32_t TOVZVK_FlipDisparityMap(TovZvkContext* context, void* blob, int3
 
 /* ---- pictures ---- */
 
+typedef struct _tag_REFOCUS_PARAM {
+    int32_t focusX; /* the point to focus on, in source pixels */
+    int32_t focusY;
+    int32_t blurIntensity; /* 0 or less: no blur */
+} _tag_REFOCUS_PARAM;
+
+/*
+ * Renders `source` with a shallow depth of field. Both images have one size; each is TOV_NV12, TOV_NV21,
+ * TOV_BGR888 or TOV_RGB888. Mode 1 uses the depth of the last request; mode 2 that of `blob`, which
+ * TOVZVK_GetDisparityMap wrote, until TOVZVK_Reset. Call TOVZVK_Reset before another picture.
+ *
+ * Whatever fails later than the arguments, the destination holds the unblurred source. TOV_FLAT_DEPTH: there
+ * is nothing to tell apart; TOV_BAD_DISPARITY: there is no depth; TOV_UNSUPPORTED: an effect that the refocus
+ * method doesn't know, or other formats.
+ */
+TOV_API int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobSize,
+                                 const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* request,
+                                 const __tag_PXFR_OFFSCREEN* destination);
+
+/* How strongly each pixel of the last picture was blurred, and up to which value it is in focus. The mask's
+ * plane 0 takes one byte for each pixel. TOV_FLAT_DEPTH when the depth says too little. */
+TOV_API int32_t TOVZVK_GetDepthMaskAfterRefocus(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mask);
+TOV_API int32_t TOVZVK_GetDepthMaskSizeAfterRefocus(TovZvkContext* context, int32_t* width, int32_t* height);
+/* The value itself; -1 for a null context, 2 without a picture. */
+TOV_API int32_t TOVZVK_GetDepthMaskThresholdAfterRefocus(TovZvkContext* context);
+
+/* The same mask without rendering; of `source` only the size counts. A flat depth gives 0 everywhere. */
+TOV_API int32_t TOVZVK_GetDepthMask(TovZvkContext* context, const void* blob, int32_t blobSize,
+                                    const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* request,
+                                    const __tag_PXFR_OFFSCREEN* mask, int32_t* threshold);
+/* A simpler one for low light. */
+TOV_API int32_t TOVZVK_GetDepthMaskForNLX(TovZvkContext* context, const void* blob, int32_t blobSize,
+                                          const __tag_PXFR_OFFSCREEN* source,
+                                          const _tag_REFOCUS_PARAM* request,
+                                          const __tag_PXFR_OFFSCREEN* mask);
+
 /*
  * Resizes an NV12 or NV21 image into another of the same format, luma by cubic convolution. All sides from 5;
  * TOV_UNSUPPORTED for other or unlike formats.

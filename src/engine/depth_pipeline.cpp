@@ -6,6 +6,7 @@
 #include "engine/mat/rotate.h"
 #include "engine/mat/tone.h"
 #include "engine/match_stage.h"
+#include "engine/release.h"
 #include "engine/solver/bilateral_solver.h"
 #include "engine/subject/face_list.h"
 #include "engine/work_images.h"
@@ -158,6 +159,7 @@ int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCRE
     TovZvkContext& c = *context;
     c.requestMainImage = main;
     c.requestAuxImage = aux;
+    destroyRefocusObject(c);  // it belongs to the picture before
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
         c.timeBudget.start();

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/context/context.h"
+#include "engine/release.h"
 #include "engine/solver/bilateral_solver.h"
 #include "segmentation/portrait_segmentation.h"
 
@@ -21,6 +22,7 @@ void releaseImages(TovZvkContext& c) {
 void releasePicture(TovZvkContext& c) {
     releaseImages(c);
     tov::destroyBilateralSolver(std::exchange(c.solver, nullptr));
+    tov::destroyRefocusObject(c);
 }
 
 }  // namespace

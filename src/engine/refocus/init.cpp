@@ -38,7 +38,7 @@ Status createMaps(RefocusObject& r, MatSize work, MatSize depth) {
         {r.depthEdgeMap, work, kU8},
         {r.edgeBlendMap, work, kU8},
         {r.dsMaskA, work, kU8, paintsHighlights},
-        {r.dsMaskB, work, kU8, paintsHighlights && !r.settings.removeLargeShineArea},
+        {r.dsMaskB, work, kU8, paintsHighlights},
         {r.guideBgr, depth, kU8C3},
         {r.guideLuma, depth, kU8},
         {r.depthBlurMap, depth, kU8},

@@ -17,6 +17,16 @@
 
 namespace tov {
 
+/// An image of our own in place of a caller's 24-bit one.
+struct OwnedImage {
+    __tag_PXFR_OFFSCREEN image{};
+
+    OwnedImage() = default;
+    OwnedImage(const OwnedImage&) = delete;
+    OwnedImage& operator=(const OwnedImage&) = delete;
+    ~OwnedImage() { PlatMemFree(nullptr, image.planes[0]); }
+};
+
 struct RefocusObject {
     QcvParallelPool* pool = nullptr;
 
@@ -85,13 +95,11 @@ struct RefocusObject {
     ImageMat blurLuma;  ///< the rendered picture at working size
     ImageMat blurChroma;
 
-    // The images of our own behind srcImage and dstImage.
-    __tag_PXFR_OFFSCREEN ownedSrc{}, ownedDst{};
+    OwnedImage ownedSrc, ownedDst;
 
     RefocusObject() = default;
     RefocusObject(const RefocusObject&) = delete;
     RefocusObject& operator=(const RefocusObject&) = delete;
-    ~RefocusObject();
 };
 
 }  // namespace tov

@@ -1,0 +1,190 @@
+// From a picture and its depth map to the same picture with a shallow depth of field.
+#include <algorithm>
+#include <new>
+#include <tuple>
+#include <utility>
+
+#include "engine/blob.h"
+#include "engine/blur_strength.h"
+#include "engine/context/log.h"
+#include "engine/mat/percentiles.h"
+#include "engine/refocus/attach.h"
+#include "engine/refocus/defocus.h"
+#include "engine/refocus/depth_mask.h"
+#include "engine/refocus/init.h"
+#include "engine/refocus/kernel_setup.h"
+#include "engine/refocus/level_map.h"
+#include "engine/refocus/shine.h"
+#include "engine/release.h"
+
+namespace tov {
+namespace {
+
+struct Request {
+    const __tag_PXFR_OFFSCREEN& source;
+    const __tag_PXFR_OFFSCREEN& destination;
+    __tag_point focus;  ///< in the depth map
+    int intensity;
+};
+
+/// What the picture's depth allows, and what this rendering makes of it.
+struct Plan {
+    DepthSpan span;
+    int level;  ///< 0: nothing to blur
+    float curveFactor = 1;
+};
+
+Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
+    const auto depth = c.disparityMap8.plane<const uint8_t>();
+    const int median = medianDepth5x5(depth, request.focus.x, request.focus.y);
+    Plan plan{{low, high, c.focusDepthValue >= 0 ? c.focusDepthValue : median}, 0};
+
+    // A picture blurred at a quarter of its size needs half the strength, and may have all of it.
+    const bool big = c.refocus.bigBokeh;
+    const int intensity = big ? (request.intensity + 1) >> 1 : request.intensity;
+    const int most = big ? (c.refocus.maxBlurLevel + 1) >> 1 : c.refocus.maxBlurLevel;
+    if (c.disparityOffset == 0 && c.disparityRange == 0) {
+        plan.level = std::clamp(intensity, 0, most);
+    } else {
+        c.disparitySpread = effectiveSpread(c, plan.span);
+        const BlurStrength strength = autoBlur(c, c.disparitySpread);
+        c.autoBlurFactor = strength.factor;
+        plan.curveFactor = strength.curveFactor;
+        const float wanted = strength.factor * static_cast<float>(intensity);
+        const int rounded = wanted <= 0 ? 0 : std::max(static_cast<int>(wanted + 0.5f), 1);
+        plan.level = big ? intensity : std::min(rounded, most);
+    }
+    if (c.dofRangeChange) c.dofValue = depthOfFieldValue(c, effectiveSpread(c, {low, high, median}));
+    return plan;
+}
+
+/// Whether the kept object was made for another kind of picture.
+bool isOutdated(const RefocusObject& r, const TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source) {
+    const RefocusSettings &made = r.settings, &now = c.refocus;
+    return made.refocusMethod != now.refocusMethod || made.bigBokeh != now.bigBokeh ||
+           made.refocusNoDownScale != now.refocusNoDownScale || !r.srcImage ||
+           r.srcImage->width != source.width || r.srcImage->height != source.height;
+}
+
+/// Takes over the settings. Returns whether the lights must be looked for again.
+bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor) {
+    const RefocusSettings before = r.settings;
+    r.settings = c.refocus;
+    if (r.settings.bigBokeh) r.settings.maxBlurLevel = (r.settings.maxBlurLevel + 1) >> 1;
+    r.bokehCurve = static_cast<float>((static_cast<double>(c.refocus.bokehCurve) - 1) * curveFactor + 1);
+    r.dofRangeChange = c.dofRangeChange ? c.dofValue : 0;
+    const auto& state = c.refocus.vyrBokehStateParams;
+    r.largeShineLevel = state[0] + 195;
+    r.vyrBokehAreaParam = 5 * state[1] + 50;
+    r.vyrBokehCountParam = state[2] + 1;
+    r.largeShineAreaRatio = static_cast<float>(c.refocus.largeShineArea / 100000.0);
+    if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
+    const auto lightSettings = [](const RefocusSettings& s) {
+        return std::tie(s.refocusEffectMode, s.shineLevel, s.shineThreshold, s.removeLargeShineArea,
+                        s.enhanceColorSpotLevel);
+    };
+    return lightSettings(before) != lightSettings(r.settings);
+}
+
+/// Makes what can be kept for further renderings of the picture.
+Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan) {
+    destroyRefocusObject(c);
+    auto* const r = new (std::nothrow) RefocusObject;
+    if (!r) return Status::noMemory;
+    c.refocusObject = r;
+    r->pool = c.bandPool;
+    (void)refreshSettings(*r, c, plan.curveFactor);
+    r->settings.shineLevel = -1;  // nobody has looked for lights yet
+    r->faces = {c.faces.faceRect, c.faces.faceOrient, c.faces.faceCount};
+    r->largeRegionFlag = c.largeRegionFlag;
+    if (!c.segNetMask.empty()) r->segMask = &c.segNetMask;
+    r->segMaskRect = c.segMaskRect;
+
+    Status status = setRefocusImages(*r, request.source, request.destination);
+    if (status == Status::ok) status = runRefocusInit(*r, c.disparityMap8, plan.span.low, plan.span.high);
+    if (status == Status::ok) status = normalizeDepthRange(*r, c.disparityMap8, c.disparityRange);
+    if (status != Status::ok) destroyRefocusObject(c);
+    return status;
+}
+
+/// The focus as a value of the object's normalised depth.
+Status focusValue(TovZvkContext& c, RefocusObject& r, const Request& request, uint8_t& value) {
+    int focus = c.focusDepthValue;
+    if (focus >= 0 || c.dofRangeChange)
+        TOV_TRY(normalizeDepthRangeForFocus(r, c.disparityMap8, c.disparityRange, c.focusDepthValue, focus));
+    if (focus < 0) focus = medianDepth5x5(r.depthNorm.plane(), request.focus.x, request.focus.y);
+    value = static_cast<uint8_t>(std::min(focus, 255));
+    return Status::ok;
+}
+
+Status renderStages(RefocusObject& r, int levels, uint8_t focus) {
+    const int method = r.settings.refocusMethod;
+    const auto log = [&](const char* default1, const char* default2) {
+        if (method == 1) zvkLogPrintf("%s", default1);
+        if (method == 2) zvkLogPrintf("%s", default2);
+    };
+    TOV_TRY(setupKernels(r, levels));
+    log("SSMS end \n", "SSMS end \n");
+    TOV_TRY(method == 1   ? buildBlurMapDS(r, focus)
+            : method == 2 ? buildBlurMapTP(r, focus)
+                          : buildBlurMapDefault(r, focus));
+    log("MNDS end \n", "MNTP end \n");
+    TOV_TRY(renderDefocus(r));
+    log("DFDS end \n", "DFTP end \n");
+    return Status::ok;
+}
+
+Status refocus(TovZvkContext& c, const Request& request) {
+    const Percentiles range = imagePercentileRange(c.disparityMap8.plane(), 20);
+    if (range.high - range.low < 5) return Status::flatDepth;
+    const Plan plan = planBlur(c, request, range.low, range.high);
+    if (plan.level <= 0) return copyUnblurred(c.bandPool, request.source, request.destination);
+
+    if (!c.refocusObject || isOutdated(*c.refocusObject, c, request.source)) {
+        TOV_TRY(makeObject(c, request, plan));
+        zvkLogPrintf("RFIN end \n");
+    } else {
+        TOV_TRY(setRefocusImages(*c.refocusObject, request.source, request.destination));
+    }
+    RefocusObject& r = *c.refocusObject;
+    const bool lightsChanged = refreshSettings(r, c, plan.curveFactor);
+    uint8_t focus;
+    TOV_TRY(focusValue(c, r, request, focus));
+    if (lightsChanged) TOV_TRY(preprocessShineSpots(r));
+    TOV_TRY(renderStages(r, std::max((35 * plan.level + 25) / 50, 3), focus));
+
+    c.vyrBokehState = r.vyrBokehState;
+    c.vyrBokehStateValues = {std::max((r.vyrBokehAreaValue - 50) / 5, 0),
+                             std::max(r.vyrBokehCountValue - 1, 0)};
+    return refocusWriteOutput(r, request.destination);
+}
+
+}  // namespace
+
+void destroyRefocusObject(TovZvkContext& c) { delete std::exchange(c.refocusObject, nullptr); }
+
+}  // namespace tov
+
+int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobSize,
+                         const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* param,
+                         const __tag_PXFR_OFFSCREEN* destination) {
+    using namespace tov;
+    if (!context || !param || !source || !destination || source->width < 1 || source->height < 1)
+        return TOV_INVALID;
+    TovZvkContext& c = *context;
+    if (c.mode == 2 && !blob && c.disparityMap8.empty()) return TOV_INVALID;
+    if (c.mode == 1 && !c.disparityReady) return TOV_BAD_DISPARITY;
+
+    Status status = Status::ok;
+    if (c.mode == 2 && c.disparityMap8.empty())
+        status = loadRefocusDepthRecord(c, blob, blobSize, c.disparityMap8);
+    if (status == Status::ok && c.disparityMap8.empty()) status = Status::badDisparity;
+    if (status == Status::ok) {
+        const __tag_point focus = toMap({param->focusX, param->focusY}, {source->width, source->height},
+                                        {c.disparityMap8.cols, c.disparityMap8.rows});
+        status = refocus(c, {*source, *destination, focus, param->blurIntensity});
+    }
+    if (status != Status::ok) (void)copyUnblurred(c.bandPool, *source, *destination);
+    zvkLogPrintf("DF all end \n");
+    return code(status);
+}

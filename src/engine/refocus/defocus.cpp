@@ -1,0 +1,172 @@
+#include "engine/refocus/defocus.h"
+
+#include <algorithm>
+
+#include "engine/filters/masked_median.h"
+#include "engine/filters/morphology.h"
+#include "engine/mat/box_filter.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/smooth.h"
+#include "engine/refocus/gather_blur.h"
+#include "engine/refocus/highlights.h"
+#include "engine/refocus/layers.h"
+#include "engine/refocus/noise.h"
+#include "engine/refocus/scale_map.h"
+#include "engine/refocus/scratch_maps.h"
+
+namespace tov {
+namespace {
+
+/// What a rendering derives from the blur levels before anything is blurred.
+struct LevelMaps {
+    Plane<uint8_t> jumps;     ///< diffThresholdMaskMT
+    Plane<uint8_t> smoothed;  ///< the levels by which kernels are chosen
+};
+
+float stepFor(const RefocusObject& r, int kernels) {
+    return static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(std::max(kernels, 1));
+}
+
+Status prepareLevels(const RefocusObject& r, const LevelRange& range, const LevelMaps& maps) {
+    const auto levels = r.blurLevelMap.plane<const uint8_t>();
+    const ScratchMaps<2> scratch(levels.width, levels.height);
+    if (!scratch) return Status::noMemory;
+    const auto [lowest, highest] = scratch.planes;
+    const bool ds = r.settings.refocusMethod == 1, big = r.settings.bigBokeh;
+    if (ds && !big)
+        erode5x5(r.pool, levels, lowest);
+    else
+        erode3x3(r.pool, levels, lowest);
+    dilate3x3(r.pool, levels, highest);
+    diffThresholdMaskMT(r.pool, lowest, ds && big ? Plane<const uint8_t>(highest) : levels, range,
+                        r.maxBlurLevelByte, stepFor(r, range.count), maps.jumps);
+    return boxFilter(r.pool, highest, maps.smoothed, 1);
+}
+
+/// One blur with the full kernels.
+Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
+    const auto luma = r.workLuma.plane<const uint8_t>();
+    const auto chroma = r.workChroma.plane<const ChromaPair>();
+    GatherBlur blur(r);
+    TOV_TRY(blur.setWeights());
+    TOV_TRY(blur.setPicture(luma, chroma));
+    const int lumaKernels = r.lumaShapes.count(), chromaKernels = r.chromaShapes.count();
+    LevelBlend blend;
+    if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1)
+        blend.everywhere = true;
+    else
+        blend.where = r.radiusMap.plane();
+    blur.luma(levels, resampleTableQ14(r.blurLevelMin, lumaKernels, stepFor(r, lumaKernels)), blend, luma,
+              r.blurLuma.plane());
+    blur.chroma(levels, resampleTableQ14(r.blurLevelMin, chromaKernels, stepFor(r, chromaKernels + 1)),
+                chroma, r.blurChroma.plane<ChromaPair>());
+    return Status::ok;
+}
+
+/// Two blurs with smaller kernels, which add up.
+Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTables& tables) {
+    const auto luma = r.workLuma.plane<const uint8_t>();
+    const auto chroma = r.workChroma.plane<const ChromaPair>();
+    const auto outLuma = r.blurLuma.plane();
+    const auto outChroma = r.blurChroma.plane<ChromaPair>();
+    const TwoPassTables chromaTables =
+        resampleTableQ14c(r.blurLevelMin, r.chromaShapes.count(), stepFor(r, r.tpChromaKernelSizeA / 2),
+                          stepFor(r, r.tpChromaKernelSizeB / 2));
+    GatherBlur blur(r);
+    TOV_TRY(blur.setWeights());
+    TOV_TRY(blur.setPicture(luma, chroma));
+    blur.luma(levels, tables.first, {}, luma, outLuma);
+    blur.chroma(levels, chromaTables.first, chroma, outChroma);
+    TOV_TRY(blur.setPicture(outLuma, outChroma));
+    blur.luma(levels, tables.second, {.everywhere = true, .where = {}}, luma, outLuma);
+    blur.chroma(levels, chromaTables.second, chroma, outChroma);
+    return Status::ok;
+}
+
+/// Keeps the source's colours on the subject.
+Status restoreSubjectChroma(RefocusObject& r) {
+    const ScratchMaps<1> maps(r.workLuma.cols, r.workLuma.rows);
+    if (!maps) return Status::noMemory;
+    TOV_TRY(scaleMap(r.pool, r.depthBlurMap.plane(), maps.planes[0]));
+    const auto blurred = r.blurChroma.plane<ChromaPair>();
+    alphaBlendChroma(r.pool, blurred, r.workChroma.plane<const ChromaPair>(), blurred, maps.planes[0]);
+    return Status::ok;
+}
+
+LayerImages layerImages(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst) {
+    const auto luma = [](const __tag_PXFR_OFFSCREEN& i) {
+        return Plane<uint8_t>{i.planes[0], i.width, i.height, i.pitches[0]};
+    };
+    const auto chroma = [](const __tag_PXFR_OFFSCREEN& i) {
+        return Plane<ChromaPair>{reinterpret_cast<ChromaPair*>(i.planes[1]), i.width / 2, i.height / 2,
+                                 i.pitches[1]};
+    };
+    return {luma(src), chroma(src), luma(dst), chroma(dst)};
+}
+
+Status enlarge(const RefocusObject& r, const LayerImages& to) {
+    TOV_TRY(scaleMap(r.pool, r.blurLuma.plane(), to.luma));
+    const auto chroma = r.blurChroma.plane<const ChromaPair>();
+    if (to.chroma.width != 2 * chroma.width || to.chroma.height != 2 * chroma.height)
+        return resizeBilinear(r.pool, chroma, to.chroma);
+    upscale2xCopy(r.pool, chroma, to.chroma);
+    return Status::ok;
+}
+
+/// Removes the fringes where strongly blurred pixels meet sharp ones.
+Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> luma, int radius) {
+    if (r.levelMapFlags) {
+        alphaBlendByMask(r.pool, jumps, r.depthEdgeMap.plane(), jumps, r.edgeBlendMap.plane());
+        const int method = r.settings.refocusMethod;
+        if (method == 1 || method == 2) maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumps);
+    }
+    const int halfWidth = (luma.width + 1) / 2, halfHeight = (luma.height + 1) / 2;
+    const ScratchMaps<1> half(halfWidth, halfHeight), copy(luma.width, luma.height);
+    if (!half || !copy) return Status::noMemory;
+    TOV_TRY(scaleMap(r.pool, jumps, half.planes[0]));
+    mapPixels(r.pool, copy.planes[0], Plane<const uint8_t>(luma), [](uint8_t p) { return p; });
+    maskedMedianHalfRes(r.pool, copy.planes[0], luma, half.planes[0], radius);
+    return Status::ok;
+}
+
+}  // namespace
+
+Status renderDefocus(RefocusObject& r) {
+    if (!r.srcImage || !r.dstImage) return Status::invalid;
+    const int method = r.settings.refocusMethod;
+    const LevelRange range{r.blurLevelMin, r.blurLevelMax, r.lumaShapes.count()};
+    const ScratchMaps<2> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
+    if (!scratch) return Status::noMemory;
+    const LevelMaps maps{scratch.planes[0], scratch.planes[1]};
+    TOV_TRY(prepareLevels(r, range, maps));
+
+    const TwoPassTables tables =
+        resampleTableQ14c(r.blurLevelMin, range.count, stepFor(r, r.tpLumaKernelSizeA / 2),
+                          stepFor(r, r.tpLumaKernelSizeB / 2));
+    TOV_TRY(method == 2 ? blurTwice(r, maps.smoothed, tables) : blurOnce(r, maps.smoothed));
+    if (method == 1 && r.settings.bigBokeh) {
+        const ScratchMaps<1> copy(r.blurLuma.cols, r.blurLuma.rows);
+        if (!copy) return Status::noMemory;
+        const auto luma = r.blurLuma.plane();
+        mapPixels(r.pool, copy.planes[0], Plane<const uint8_t>(luma), [](uint8_t p) { return p; });
+        TOV_TRY(r.settings.shineMode == 1 ? blur3Tap(r.pool, copy.planes[0], luma)
+                                          : blur5Tap(r.pool, copy.planes[0], luma));
+    }
+    if (method == 1 || method == 2)
+        TOV_TRY(renderHighlights(r));
+    else if (r.levelMapFlags)
+        TOV_TRY(restoreSubjectChroma(r));
+
+    const LayerImages images = layerImages(*r.srcImage, *r.dstImage);
+    TOV_TRY(enlarge(r, images));
+    if (method == 1 && r.settings.bigBokeh)
+        TOV_TRY(renderBlurLayer2(r, range, maps.jumps, images));
+    else
+        TOV_TRY(renderBlurLayer(r, range, method == 2 ? &tables : nullptr, maps.jumps, images));
+    TOV_TRY(cleanJumps(r, maps.jumps, images.luma, method == 1 || method == 2 ? 3 : 2));
+    addNoise(r, images.sharpLuma, images.luma);
+    return Status::ok;
+}
+
+}  // namespace tov

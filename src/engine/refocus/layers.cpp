@@ -1,0 +1,151 @@
+#include "engine/refocus/layers.h"
+
+#include "engine/filters/guided_filter.h"
+#include "engine/filters/masked_median.h"
+#include "engine/filters/morphology.h"
+#include "engine/mat/image_desc.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/smooth.h"
+#include "engine/refocus/scale_map.h"
+#include "engine/refocus/scratch_maps.h"
+
+namespace tov {
+namespace {
+
+/// Lays the edges of a weight map onto those of a mask. Without memory it stays as it is.
+void guidedRefineWeight(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8_t> weight) {
+    GuidedFilterHandle filter;
+    const GuidedFilterParams params{.radius = 6, .eps = 65.025f, .mode = 2, .subsample = 4};
+    if (guidedFilterInit(filter, pool, rawAsGrayImage(guide), params) != Status::ok) return;
+    (void)guidedFilterProcess(filter, pool, rawAsGrayImage(weight), rawAsGrayImage(weight));
+}
+
+/// How sharp every pixel stays, at working size.
+Status sharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
+                   Plane<uint8_t> weight) {
+    const auto levels = r.blurLevelMap.plane<const uint8_t>();
+    int threshold;  // up to which a level counts as in focus
+    if (tables) {
+        const int count = r.maxBlurLevelByte;
+        tableWeightRampMT(r.pool, levels, *tables, count, weight);
+        const auto& first = tables->first.kernel;
+        threshold = static_cast<int>(std::find(first.begin(), first.begin() + count, 1) - first.begin());
+        if (threshold == count) threshold = 0;
+    } else {
+        levelWeightRampMT(r.pool, levels, range, weight);
+        const int begin = range.min >= 2 ? range.min / 2 : 1;
+        const float kernels =
+            static_cast<float>(3 * (range.max - range.min)) / static_cast<float>(std::max(range.count, 7));
+        threshold = begin + static_cast<int>(kernels + static_cast<float>(range.min - begin));
+    }
+    if (r.dofRangeChange <= 0.0001) return Status::ok;
+    const ScratchMaps<1> maps(weight.width, weight.height);
+    if (!maps) return Status::noMemory;
+    maskBelowThreshold(r.pool, levels, maps.planes[0], threshold);
+    guidedRefineWeight(r.pool, maps.planes[0], weight);
+    return Status::ok;
+}
+
+/// The refined subject can only add sharpness, and has no jumps inside.
+Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> jumps) {
+    if (!r.levelMapFlags) return Status::ok;
+    const ScratchMaps<1> maps(weight.width, weight.height);
+    if (!maps) return Status::noMemory;
+    TOV_TRY(scaleMap(r.pool, r.depthBlurMap.plane(), maps.planes[0]));
+    maxInPlace8(r.pool, weight, maps.planes[0]);
+    maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumps);
+    return Status::ok;
+}
+
+void copyPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    mapPixels(pool, dst, src, [](uint8_t p) { return p; });
+}
+
+/// Smooths the weight where the blur jumps. `jumps` refers to the working size.
+Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uint8_t> weight,
+                   Plane<uint8_t> scratch) {
+    const int halfWidth = (weight.width + 1) / 2, halfHeight = (weight.height + 1) / 2;
+    ImageMat resized;
+    if (jumps.width != halfWidth || jumps.height != halfHeight) {
+        if (!matTryCreate(resized, halfHeight, halfWidth, kU8)) return Status::noMemory;
+        TOV_TRY(scaleMap(r.pool, jumps, resized.plane()));
+        jumps = resized.plane();
+    }
+    copyPlane(r.pool, weight, scratch);
+    maskedMedianHalfRes(r.pool, scratch, weight, jumps, 3);
+    return Status::ok;
+}
+
+/// Smooths the weight of the destination's size and blends by it. `scratch` has that size too.
+Status composite(const RefocusObject& r, Plane<const uint8_t> weight, Plane<uint8_t> scratch,
+                 const LayerImages& images) {
+    TOV_TRY(blur5Tap(r.pool, weight, scratch));
+    mapPixels(r.pool, images.luma, Plane<const uint8_t>(images.luma), images.sharpLuma,
+              Plane<const uint8_t>(scratch), blendExactly);
+    forBands(r.pool, images.chroma.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            ChromaPair* const out = images.chroma.row(y);
+            const ChromaPair* const sharp = images.sharpChroma.row(y);
+            const uint8_t* const w = scratch.row(2 * y);
+            for (int x = 0; x < images.chroma.width; ++x)
+                out[x] = {blendExactly(out[x].v, sharp[x].v, w[2 * x]),
+                          blendExactly(out[x].u, sharp[x].u, w[2 * x])};
+        }
+    });
+    return Status::ok;
+}
+
+}  // namespace
+
+Status renderBlurLayer(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
+                       Plane<uint8_t> jumps, const LayerImages& images) {
+    const ScratchMaps<1> work(jumps.width, jumps.height);
+    const ScratchMaps<2> full(images.luma.width, images.luma.height);
+    if (!work || !full) return Status::noMemory;
+    const Plane<uint8_t> weight = work.planes[0];
+    const auto [large, scratch] = full.planes;
+
+    TOV_TRY(sharpWeight(r, range, tables, weight));
+    TOV_TRY(addSubject(r, weight, jumps));
+    TOV_TRY(scaleMap(r.pool, weight, large));
+    copyPlane(r.pool, jumps, weight);
+    dilate3x3(r.pool, weight, jumps);
+    TOV_TRY(smoothJumps(r, jumps, large, scratch));
+    return composite(r, large, scratch, images);
+}
+
+Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<uint8_t> jumps,
+                        const LayerImages& images) {
+    const int width = images.luma.width, height = images.luma.height;
+    if (width != 4 * jumps.width || height != 4 * jumps.height)
+        return renderBlurLayer(r, range, nullptr, jumps, images);
+    const ScratchMaps<2> work(jumps.width, jumps.height);
+    const ScratchMaps<4> half(width / 2, height / 2);
+    const ScratchMaps<2> full(width, height);
+    if (!work || !half || !full) return Status::noMemory;
+    const auto [weight, wideJumps] = work.planes;
+    const auto [halfWeight, cleaned, halfJumps, halfLuma] = half.planes;
+    const auto [large, scratch] = full.planes;
+
+    TOV_TRY(sharpWeight(r, range, nullptr, weight));
+    TOV_TRY(addSubject(r, weight, jumps));
+    dilate5x5(r.pool, jumps, wideJumps);
+    upscale2xBilinear(r.pool, wideJumps, halfJumps);
+    upscale2xBilinear(r.pool, weight, halfWeight);
+    copyPlane(r.pool, halfWeight, cleaned);
+    if (r.settings.shineMode != 1) {
+        downscale2xAverage(r.pool, images.sharpLuma, halfLuma);
+        const auto chroma = images.sharpChroma.as<const uint8_t>();
+        // The weight is good without this, too.
+        (void)maskedJointBilateral(r.pool, nullptr, halfWeight, halfLuma, chroma, halfJumps, cleaned, 19, -1,
+                                   {24, 16, 8});
+        copyPlane(r.pool, cleaned, halfWeight);
+    }
+    maskedMedian(r.pool, cleaned, halfWeight, halfJumps, 2);
+    upscale2xBilinear(r.pool, halfWeight, large);
+    TOV_TRY(smoothJumps(r, halfJumps, large, scratch));
+    return composite(r, large, scratch, images);
+}
+
+}  // namespace tov

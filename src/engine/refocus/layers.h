@@ -1,0 +1,28 @@
+// Brings the sharp source back over the blurred picture where it is in focus. Everything goes by one weight
+// map that follows the blur levels, and along the subject its refined outline.
+#pragma once
+
+#include "engine/refocus/layer_passes.h"
+#include "engine/refocus/refocus_object.h"
+
+namespace tov {
+
+/// The source and the destination, which comes blurred; of one size.
+struct LayerImages {
+    Plane<const uint8_t> sharpLuma;
+    Plane<const ChromaPair> sharpChroma;
+    Plane<uint8_t> luma;
+    Plane<ChromaPair> chroma;
+};
+
+/// `tables` when the picture was blurred twice. `jumps`, the mask of diffThresholdMaskMT, comes back a pixel
+/// wider and without the refined subject.
+Status renderBlurLayer(const RefocusObject& refocus, const LevelRange& range, const TwoPassTables* tables,
+                       Plane<uint8_t> jumps, const LayerImages& images);
+
+/// For a picture blurred at a quarter of its size: the weight map's edges are first laid onto those of the
+/// picture. Other sizes take the way above.
+Status renderBlurLayer2(const RefocusObject& refocus, const LevelRange& range, Plane<uint8_t> jumps,
+                        const LayerImages& images);
+
+}  // namespace tov

@@ -1,0 +1,181 @@
+#include "engine/refocus/shine.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "engine/filters/morphology.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/regions.h"
+#include "engine/mat/resize.h"
+#include "engine/mat/scale.h"
+#include "engine/mat/smooth.h"
+#include "engine/refocus/scratch_maps.h"
+
+namespace tov {
+namespace {
+
+using ShineTable = std::array<uint8_t, 256>;
+
+/// 0 up to a luma that is lower in brighter pictures and at higher levels, then rising to the threshold.
+ShineTable makeTable(const RefocusObject& r) {
+    const auto luma = r.workLuma.plane<const uint8_t>();
+    int64_t sum = 0;
+    for (int y = 0; y < luma.height; y += 2)
+        for (int x = 0; x < luma.width; x += 2) sum += luma.at(x, y);
+    const int64_t samples = std::max<int64_t>(int64_t{luma.width} * luma.height / 4, 1);
+    const auto mean = static_cast<float>(std::max<int64_t>(sum / samples, 100));
+    const float spread = 2 * (mean / 100 - 1) + 1;
+    const int range = static_cast<int>(static_cast<float>(255 * r.settings.shineLevel) / (100 / spread));
+
+    ShineTable table{};
+    for (int i = 0; i < 256 && range > 0; ++i) {
+        const int above = std::max(i + range - 255, 0);
+        table[i] = static_cast<uint8_t>(((above * 16384 / range >> 7) * r.settings.shineThreshold) >> 7);
+    }
+    return table;
+}
+
+/// Coloured lights rarely come near white: they count by how much they outshine their surroundings.
+Status liftColouredLights(const RefocusObject& r, Plane<uint8_t> luma) {
+    const auto work = r.workLuma.plane<const uint8_t>();
+    const auto chroma = r.workChroma.plane<const ChromaPair>();
+    const ScratchMaps<2> quarter(work.width / 4, work.height / 4);
+    const ScratchMaps<1> full(work.width, work.height);
+    if (!quarter || !full) return Status::noMemory;
+    const auto [a, b] = quarter.planes;
+    const Plane<uint8_t> around = full.planes[0];
+    downscale4xAverage(r.pool, work, a);
+    dilate3x3(r.pool, a, b);
+    erode3x3(r.pool, b, a);
+    TOV_TRY(blur3Tap(r.pool, a, b));
+    erode7x7(r.pool, b, a);
+    dilate7x7(r.pool, a, b);
+    TOV_TRY(resizeBilinear(r.pool, b, around));
+    forBands(r.pool, work.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y)
+            for (int x = 0; x < work.width; ++x) {
+                const ChromaPair c =
+                    chroma.at(std::min(x / 2, chroma.width - 1), std::min(y / 2, chroma.height - 1));
+                const int value = work.at(x, y), more = std::max(value - 2 * around.at(x, y), 0);
+                const bool coloured = std::max(std::abs(c.v - 128), std::abs(c.u - 128)) >= 16;
+                luma.at(x, y) = static_cast<uint8_t>(coloured ? std::min(value + more, 255) : value);
+            }
+    });
+    return Status::ok;
+}
+
+float elongation(const FloodStats& s) {
+    return static_cast<float>(std::max(s.width(), s.height())) /
+           static_cast<float>(std::min(s.width(), s.height()));
+}
+float filling(const FloodStats& s) {
+    return static_cast<float>(s.area) / static_cast<float>(s.width() * s.height());
+}
+/// Whether a region fills its rectangle as a disc does; small ones may do so a little less.
+bool isCompact(const FloodStats& s) {
+    const int steps = std::clamp((100 - static_cast<int>(s.area)) / 2, 0, 4);
+    return filling(s) >= 0.51f - 0.0099999979f * static_cast<float>(steps);
+}
+
+/// Gives every region of 255 for which keep(region) holds the value 128, the others 0.
+template <class Keep>
+Status judgeRegions(Plane<uint8_t> mask, Keep keep) {
+    FloodFill fill(mask);
+    for (int y = 0; y < mask.height && fill; ++y)
+        for (int x = 0; x < mask.width; ++x)
+            if (mask.at(x, y) == 255 && !keep(fill({x, y}, 128, 4))) fill({x, y}, 0, 4);
+    return fill ? Status::ok : Status::noMemory;
+}
+
+uint32_t largestLight(const RefocusObject& r) {
+    return static_cast<uint32_t>(static_cast<float>(r.shineMap.total()) * r.largeShineAreaRatio);
+}
+
+/// Keeps shine only in small round lights inside small bright areas.
+Status removeLargeShine(const RefocusObject& r) {
+    const auto shine = r.shineMap.plane();
+    const ScratchMaps<3> maps(shine.width, shine.height);
+    if (!maps) return Status::noMemory;
+    const auto [spots, bright, scratch] = maps.planes;
+    const uint32_t limit = largestLight(r), least = static_cast<uint32_t>(r.settings.largeShineParamD);
+    maskAboveThreshold(r.pool, shine, spots, 0);
+    TOV_TRY(judgeRegions(spots, [&](const FloodStats& s) {
+        return s.area < limit && s.area >= least && elongation(s) <= 3.0f && isCompact(s);
+    }));
+
+    maskAboveThreshold(r.pool, r.workLuma.plane(), bright, r.largeShineLevel);
+    dilate7x7(r.pool, bright, scratch);
+    erode7x7(r.pool, scratch, bright);
+    dilate3x3(r.pool, bright, scratch);
+    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * r.settings.largeShineParamA);
+    TOV_TRY(judgeRegions(scratch, [&](const FloodStats& s) {
+        return s.area < brightLimit && elongation(s) <= r.settings.largeShineParamB &&
+               filling(s) >= r.settings.largeShineParamC;
+    }));
+    dilate3x3(r.pool, scratch, bright);
+    mapPixels(r.pool, shine, Plane<const uint8_t>(shine), Plane<const uint8_t>(spots),
+              Plane<const uint8_t>(bright), [](uint8_t value, uint8_t spot, uint8_t area) {
+                  return spot == 128 && area == 128 ? value : uint8_t{0};
+              });
+    return Status::ok;
+}
+
+/// Marks what isn't a small round light.
+Status markLargeShineAreas(const RefocusObject& r) {
+    const auto mask = r.dsMaskB.plane();
+    maskAboveThreshold(r.pool, r.shineMap.plane(), mask, 0);
+    const uint32_t limit = largestLight(r);
+    return judgeRegions(mask, [&](const FloodStats& s) {
+        return !(s.area < limit && elongation(s) <= 5.0f && isCompact(s));
+    });
+}
+
+Status unifySpotChroma(const RefocusObject& r) {
+    const int width = r.shineMap.cols, height = r.shineMap.rows;
+    const __tag_PXFR_OFFSCREEN& source = *r.srcImage;
+    ImageMat chroma;
+    const ScratchMaps<2> maps(width, height);
+    if (!maps || !matTryCreate(chroma, height, width, kU8C2)) return Status::noMemory;
+    const auto pairs = chroma.plane<ChromaPair>();
+    TOV_TRY(resizeAreaC2(r.pool,
+                         {reinterpret_cast<const ChromaPair*>(source.planes[1]), source.width / 2,
+                          source.height / 2, source.pitches[1]},
+                         pairs));
+    const auto [lights, wider] = maps.planes;
+    maskAboveThreshold(r.pool, r.shineMap.plane(), lights, 0);
+    dilate3x3(r.pool, lights, wider);
+    FloodFill fill(wider);
+    for (int y = 0; y < height && fill; ++y)
+        for (int x = 0; x < width; ++x) {
+            if (wider.at(x, y) != 255) continue;
+            ChromaPair strongest{128, 128};
+            const FloodStats s = floodFillMaxChroma(fill, {x, y}, 128, 4, pairs, strongest);
+            if (s.area < 255 && elongation(s) < 2.0f && filling(s) > 0.6f)
+                floodFillPaint(fill, {x, y}, 64, 4, pairs, strongest);
+        }
+    downscale2xChroma(r.pool, pairs, r.workChroma.plane<ChromaPair>());
+    return Status::ok;
+}
+
+}  // namespace
+
+Status preprocessShineSpots(RefocusObject& r) {
+    const auto shine = r.shineMap.plane();
+    const ShineTable table = makeTable(r);
+    Plane<const uint8_t> luma = r.workLuma.plane();
+    if (r.settings.enhanceColorSpotLevel) {
+        TOV_TRY(liftColouredLights(r, shine));
+        luma = shine;
+    }
+    mapPixels(r.pool, shine, luma, [&](uint8_t value) { return table[value]; });
+
+    const bool marksAreas = r.settings.refocusMethod == 1 || r.settings.refocusMethod == 2;
+    if (r.settings.removeLargeShineArea)
+        TOV_TRY(removeLargeShine(r));
+    else if (marksAreas)
+        TOV_TRY(markLargeShineAreas(r));
+    return r.settings.enhanceColorSpotLevel == 2 ? unifySpotChroma(r) : Status::ok;
+}
+
+}  // namespace tov

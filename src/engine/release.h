@@ -1,0 +1,10 @@
+#pragma once
+
+#include "engine/context/context.h"
+
+namespace tov {
+
+/// Frees what was made for one picture; a null pointer is fine.
+void destroyRefocusObject(TovZvkContext& context);
+
+}  // namespace tov
