@@ -11,6 +11,7 @@
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
 #include "engine/refocus/level_map.h"
+#include "engine/refocus/level_table.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/subject_weight_checks.h"
@@ -51,16 +52,16 @@ struct Scale {
     float of(int range) const { return static_cast<float>(range) / static_cast<float>(steps) * halved; }
 };
 
-/// The ramp of method 2, which blurs twice: it ends where the first blur sets in.
+/// The ramp of method 2, which blurs twice: it ends where the first blur sets in. There are `levels` levels.
 LevelRamp twoPassRamp(const RefocusObject& r, int levels) {
     if (r.blurLevelMin >= levels) return {0, levels - 1};
-    const int range = r.blurLevelMax - r.blurLevelMin;
-    const float perLevel =
-        range > 0 ? 1.0f / (static_cast<float>(range) / static_cast<float>(r.tpLumaKernelSizeA / 2)) : 1.0f;
-    for (int span = 1; r.blurLevelMin + span < levels; ++span) {
-        if (static_cast<int>(perLevel * static_cast<float>(span)) == 1) return {r.blurLevelMin, span};
-    }
-    return {r.blurLevelMin, levels - 1 - r.blurLevelMin};
+    const float step =
+        static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(r.tpLumaKernelSizeA / 2);
+    const LevelTable table = resampleTableQ14(r.blurLevelMin, blurLevelCount(r), step);
+    const int16_t* const first = table.kernel.data() + r.blurLevelMin;
+    const int range = levels - r.blurLevelMin;
+    const int span = static_cast<int>(std::find(first, first + range, 0) - first);
+    return {r.blurLevelMin, std::min(span, range - 1)};
 }
 
 /// The refinement of one level map, face by face. Later faces win where windows overlap.
