@@ -183,7 +183,7 @@ Status renderHighlights(RefocusObject& r) {
     const int chromaKernels = std::max(r.kernelImageLevels / 4, 1);
     const auto tableFor = [&](int kernels) {
         const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
-        return resampleTableQ14b(r.blurLevelMin, kernels, step);
+        return resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
     };
     const ScratchMaps<1> work(r.blurLuma.cols, r.blurLuma.rows);
     const ScratchMaps<2> half(r.blurChroma.cols, r.blurChroma.rows);

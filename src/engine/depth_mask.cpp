@@ -1,0 +1,149 @@
+// The blur levels as a mask for hosts that blur the picture themselves, from the last rendering or without
+// one.
+#include <algorithm>
+
+#include "engine/blob.h"
+#include "engine/blur_strength.h"
+#include "engine/mat/percentiles.h"
+#include "engine/refocus/depth_mask.h"
+#include "engine/refocus/init.h"
+
+namespace tov {
+namespace {
+
+Plane<uint8_t> maskPlane(const __tag_PXFR_OFFSCREEN& image) {
+    return {image.planes[0], image.width, image.height, image.pitches[0]};
+}
+
+bool isMask(const __tag_PXFR_OFFSCREEN* mask) {
+    return mask && mask->planes[0] && mask->width > 0 && mask->height > 0 && mask->pitches[0] >= mask->width;
+}
+
+/// What both builders begin with.
+struct MaskRequest {
+    ImageMat depth;
+    DepthSpan span{};
+    __tag_point focus{};  ///< in the depth map
+    RefocusObject refocus;
+
+    /// flatDepth when there is nothing to tell apart.
+    Status prepare(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request) {
+        if (depth.empty()) return Status::flatDepth;
+        const Percentiles range = imagePercentileRange(depth.plane(), 20);
+        if (range.high - range.low <= 4) return Status::flatDepth;
+        focus =
+            toMap({request.focusX, request.focusY}, {source.width, source.height}, {depth.cols, depth.rows});
+        span = {range.low, range.high, medianDepth5x5(depth.plane(), focus.x, focus.y)};
+        refocus.pool = c.bandPool;
+        refocus.settings = c.refocus;
+        refocus.bokehCurve = c.refocus.bokehCurve;
+        return Status::ok;
+    }
+    uint8_t focusLevel() const {
+        return static_cast<uint8_t>(medianDepth5x5(refocus.depthNorm.plane(), focus.x, focus.y));
+    }
+};
+
+/// How finely the mask tells blur levels apart: the diameter that the picture's strongest blur would have.
+int kernelSize(TovZvkContext& c, const DepthSpan& span, int intensity) {
+    c.disparitySpread = effectiveSpread(c, span);
+    c.autoBlurFactor = autoBlur(c, c.disparitySpread).factor;
+    int level = intensity;
+    if (c.disparityOffset != 0 || c.disparityRange != 0) {
+        const float wanted = c.autoBlurFactor * static_cast<float>(intensity);
+        level = wanted < 1.5f ? 0 : static_cast<int>(wanted + 0.5f);
+    }
+    return std::max(std::clamp(level, 0, 100) * 35 / 50, 3);
+}
+
+/// A flat scene is in focus everywhere.
+int32_t finish(Status status, const __tag_PXFR_OFFSCREEN& mask) {
+    if (status != Status::flatDepth) return code(status);
+    const Plane<uint8_t> out = maskPlane(mask);
+    for (int y = 0; y < out.height; ++y) std::fill_n(out.row(y), out.width, uint8_t{0});
+    return TOV_OK;
+}
+
+int32_t checkRequest(const TovZvkContext* c, const void* blob, const __tag_PXFR_OFFSCREEN* source,
+                     const _tag_REFOCUS_PARAM* request, const __tag_PXFR_OFFSCREEN* mask) {
+    if (!c || !request || !source || source->width < 1 || source->height < 1 || !isMask(mask))
+        return TOV_INVALID;
+    if (c->mode == 2 && !blob && c->disparityMap8.empty()) return TOV_INVALID;
+    return c->mode == 1 && !c->disparityReady ? TOV_BAD_DISPARITY : TOV_OK;
+}
+
+Status buildMask(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request,
+                 const __tag_PXFR_OFFSCREEN& mask, int& threshold) {
+    MaskRequest m;
+    m.depth = c.disparityMap8;
+    TOV_TRY(m.prepare(c, source, request));
+    const int size = kernelSize(c, m.span, request.blurIntensity);
+    TOV_TRY(prepareDepthMaskInput(m.refocus, m.depth, source.width, source.height));
+    TOV_TRY(normalizeDepthRange(m.refocus, m.depth, c.disparityRange));
+    TOV_TRY(buildDepthMask(m.refocus, m.focusLevel(), size));
+    return resampleDepthMask(m.refocus, c.bandPool, maskPlane(mask), threshold);
+}
+
+Status buildMaskForNlx(TovZvkContext& c, const void* blob, int32_t blobSize,
+                       const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request,
+                       const __tag_PXFR_OFFSCREEN& mask) {
+    MaskRequest m;
+    m.depth = c.disparityMap8;
+    if (m.depth.empty() && c.mode == 2) TOV_TRY(loadRefocusDepthRecord(c, blob, blobSize, m.depth));
+    TOV_TRY(m.prepare(c, source, request));
+    TOV_TRY(normalizeDepthRange(m.refocus, m.depth, c.disparityRange));
+    buildDepthMaskForNlx(m.refocus, maskPlane(mask), m.focusLevel());
+    return Status::ok;
+}
+
+}  // namespace
+}  // namespace tov
+
+using Context = TovZvkContext;
+
+int32_t TOVZVK_GetDepthMaskAfterRefocus(Context* c, const __tag_PXFR_OFFSCREEN* mask) {
+    if (!c || !c->refocusObject || !tov::isMask(mask)) return TOV_INVALID;
+    const tov::ImageMat& levels = c->refocusObject->blurLevelMap;
+    if (mask->width != levels.cols || mask->height != levels.rows) return TOV_INVALID;
+    const float spread = c->disparitySpread;
+    if (spread <= c->depthLowTh[1] &&
+        (spread <= c->depthLowTh[0] || tov::depthMaskIsEmpty(*c->refocusObject)))
+        return TOV_FLAT_DEPTH;
+    const auto out = tov::maskPlane(*mask);
+    for (int y = 0; y < out.height; ++y) std::copy_n(levels.row(y), out.width, out.row(y));
+    return TOV_OK;
+}
+
+int32_t TOVZVK_GetDepthMaskSizeAfterRefocus(Context* c, int32_t* width, int32_t* height) {
+    if (!c || !c->refocusObject || !width || !height) return TOV_INVALID;
+    *width = c->refocusObject->blurLevelMap.cols;
+    *height = c->refocusObject->blurLevelMap.rows;
+    return TOV_OK;
+}
+
+int32_t TOVZVK_GetDepthMaskThresholdAfterRefocus(Context* c) {
+    if (!c) return -1;
+    return c->refocusObject ? tov::refocusDepthMaskThreshold(*c->refocusObject) : TOV_INVALID;
+}
+
+int32_t TOVZVK_GetDepthMask(Context* c, const void* blob, int32_t blobSize,
+                            const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* request,
+                            const __tag_PXFR_OFFSCREEN* mask, int32_t* threshold) {
+    if (!threshold) return TOV_INVALID;
+    if (const int32_t status = tov::checkRequest(c, blob, source, request, mask)) return status;
+    if (c->mode == 2 && c->disparityMap8.empty()) {
+        const auto loaded = tov::loadRefocusDepthRecord(*c, blob, blobSize, c->disparityMap8);
+        if (loaded != tov::Status::ok) return code(loaded);
+    }
+    int limit = 0;
+    const auto status = tov::buildMask(*c, *source, *request, *mask, limit);
+    *threshold = limit;
+    return tov::finish(status, *mask);
+}
+
+int32_t TOVZVK_GetDepthMaskForNLX(Context* c, const void* blob, int32_t blobSize,
+                                  const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* request,
+                                  const __tag_PXFR_OFFSCREEN* mask) {
+    if (const int32_t status = tov::checkRequest(c, blob, source, request, mask)) return status;
+    return tov::finish(tov::buildMaskForNlx(*c, blob, blobSize, *source, *request, *mask), *mask);
+}

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "engine/context/context.h"
+#include "engine/mat/colour.h"
+#include "support/scene/scene.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 1200, kHeight = 900;
+
+/// A photographed room with its true depth, as a host loads it: no matching involved.
+class Refocus : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        shot_ = new scene::Shot(photograph(scene::livingRoom(), scene::phoneRig(kWidth, kHeight)));
+    }
+    static void TearDownTestSuite() { delete shot_; }
+
+    void SetUp() override {
+        ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
+        std::vector<uint8_t> depth(300 * 225);
+        for (int y = 0; y < 225; ++y)
+            for (int x = 0; x < 300; ++x)
+                depth[y * 300 + x] =
+                    static_cast<uint8_t>(255 - 200000 / std::max(trueDepth(4 * x, 4 * y), 900.0f));
+        __tag_PXFR_OFFSCREEN map{};
+        map.format = TOV_GRAY8;
+        map.width = map.pitches[0] = 300;
+        map.height = 225;
+        map.planes[0] = depth.data();
+        ASSERT_EQ(TOVZVK_LoadDisparityMap(context_, &map), 0);
+        out_ = shot_->main.pixels;
+    }
+    void TearDown() override { TOVZVK_Uninit(&context_); }
+
+    static float trueDepth(int x, int y) { return shot_->depth[y * kWidth + x]; }
+    const __tag_PXFR_OFFSCREEN& source() const { return shot_->main.image; }
+    __tag_PXFR_OFFSCREEN destination() {
+        __tag_PXFR_OFFSCREEN image = source();
+        for (int i = 0; i < 2; ++i)
+            image.planes[i] = out_.data() + (source().planes[i] - shot_->main.pixels.data());
+        return image;
+    }
+    int32_t refocus(_tag_REFOCUS_PARAM request) {
+        const __tag_PXFR_OFFSCREEN to = destination();
+        return TOVZVK_DoRefocus(context_, nullptr, 0, &source(), &request, &to);
+    }
+    /// How much detail a patch of 40 x 40 pixels has left.
+    double detail(const __tag_PXFR_OFFSCREEN& image, int left, int top) const {
+        double sum = 0;
+        for (int y = top; y < top + 40; ++y)
+            for (int x = left; x < left + 40; ++x) {
+                const uint8_t* const p = image.planes[0] + y * image.pitches[0] + x;
+                sum += std::abs(p[0] - p[1]) + std::abs(p[0] - p[image.pitches[0]]);
+            }
+        return sum;
+    }
+
+    static inline scene::Shot* shot_;
+    TovZvkContext* context_ = nullptr;
+    std::vector<uint8_t> out_;
+};
+
+constexpr __tag_point kSubject{400, 620}, kWall{800, 60};
+
+TEST_F(Refocus, KeepsTheFocusAndBlursTheRest) {
+    for (const int method : {0, 1, 2}) {
+        SCOPED_TRACE(method);
+        ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method), 0);
+        ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), 0);
+        const auto blurred = destination();
+        for (int y = kSubject.y; y < kSubject.y + 40; ++y)
+            for (int x = kSubject.x; x < kSubject.x + 40; ++x)
+                ASSERT_EQ(blurred.planes[0][y * blurred.pitches[0] + x],
+                          source().planes[0][y * source().pitches[0] + x])
+                    << x << " " << y;
+        EXPECT_LT(detail(blurred, kWall.x, kWall.y), 0.1 * detail(source(), kWall.x, kWall.y));
+
+        ASSERT_EQ(refocus({kWall.x, kWall.y, 80}), 0);
+        EXPECT_GT(detail(destination(), kWall.x, kWall.y), 0.95 * detail(source(), kWall.x, kWall.y));
+        EXPECT_LT(detail(destination(), kSubject.x, kSubject.y),
+                  0.3 * detail(source(), kSubject.x, kSubject.y));
+    }
+}
+
+TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
+    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 60}), 0);
+    const std::vector<uint8_t> expected = out_;
+
+    // The same source with the chroma bytes exchanged, into the usual order.
+    std::vector<uint8_t> swapped = shot_->main.pixels;
+    __tag_PXFR_OFFSCREEN nv12 = source();
+    nv12.format = TOV_NV12;
+    for (int i = 0; i < 2; ++i)
+        nv12.planes[i] = swapped.data() + (source().planes[i] - shot_->main.pixels.data());
+    swapChromaPairs(
+        nullptr, {reinterpret_cast<ChromaPair*>(nv12.planes[1]), kWidth / 2, kHeight / 2, nv12.pitches[1]});
+    const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 60};
+    TearDown();
+    SetUp();
+    const __tag_PXFR_OFFSCREEN to = destination();
+    ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &nv12, &request, &to), 0);
+    int worst = 0;
+    for (size_t i = 0; i < expected.size(); ++i) worst = std::max(worst, std::abs(expected[i] - out_[i]));
+    EXPECT_LE(worst, 1);
+}
+
+TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {
+    const auto unblurred = [&] { return out_ == shot_->main.pixels; };
+    std::fill(out_.begin(), out_.end(), uint8_t{7});
+    EXPECT_EQ(refocus({0, 0, 0}), 0);
+    EXPECT_TRUE(unblurred());
+
+    std::fill(out_.begin(), out_.end(), uint8_t{7});
+    ASSERT_EQ(TOVZVK_SetRefocusEffectMode(context_, 2), 0);
+    EXPECT_EQ(refocus({0, 0, 50}), TOV_UNSUPPORTED);
+    EXPECT_TRUE(unblurred());
+
+    matSetTo(context_->disparityMap8, {{90}});
+    std::fill(out_.begin(), out_.end(), uint8_t{7});
+    EXPECT_EQ(refocus({0, 0, 50}), TOV_FLAT_DEPTH);
+    EXPECT_TRUE(unblurred());
+
+    ASSERT_EQ(TOVZVK_Reset(context_), 0);
+    EXPECT_EQ(refocus({0, 0, 50}), TOV_BAD_DISPARITY);
+}
+
+TEST_F(Refocus, MasksTellWhatIsInFocus) {
+    std::vector<uint8_t> pixels(600 * 450);
+    __tag_PXFR_OFFSCREEN mask{};
+    mask.width = mask.pitches[0] = 600;
+    mask.height = 450;
+    mask.planes[0] = pixels.data();
+    const auto at = [&](__tag_point p) { return pixels[p.y / 2 * 600 + p.x / 2]; };
+    const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 80};
+    int32_t threshold = 0;
+    ASSERT_EQ(TOVZVK_GetDepthMask(context_, nullptr, 0, &source(), &request, &mask, &threshold), 0);
+    EXPECT_LE(at(kSubject), threshold);
+    EXPECT_GT(at(kWall), threshold);
+
+    EXPECT_EQ(TOVZVK_GetDepthMaskThresholdAfterRefocus(context_), TOV_INVALID);
+    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), 0);
+    int32_t width, height;
+    ASSERT_EQ(TOVZVK_GetDepthMaskSizeAfterRefocus(context_, &width, &height), 0);
+    ASSERT_EQ(width, 600);
+    ASSERT_EQ(height, 450);
+    context_->disparitySpread = 10;
+    ASSERT_EQ(TOVZVK_GetDepthMaskAfterRefocus(context_, &mask), 0);
+    threshold = TOVZVK_GetDepthMaskThresholdAfterRefocus(context_);
+    EXPECT_LE(at(kSubject), threshold);
+    EXPECT_GT(at(kWall), threshold);
+}
+
+}  // namespace
+}  // namespace tov
