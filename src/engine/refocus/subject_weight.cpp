@@ -10,8 +10,8 @@
 #include "engine/mat/map_pixels.h"
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
+#include "engine/refocus/layer_passes.h"
 #include "engine/refocus/level_map.h"
-#include "engine/refocus/level_table.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/subject_weight_checks.h"
@@ -52,16 +52,13 @@ struct Scale {
     float of(int range) const { return static_cast<float>(range) / static_cast<float>(steps) * halved; }
 };
 
-/// The ramp of method 2, which blurs twice: it ends where the first blur sets in. There are `levels` levels.
-LevelRamp twoPassRamp(const RefocusObject& r, int levels) {
-    if (r.blurLevelMin >= levels) return {0, levels - 1};
-    const float step =
-        static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(r.tpLumaKernelSizeA / 2);
-    const LevelTable table = resampleTableQ14(r.blurLevelMin, blurLevelCount(r), step);
-    const int16_t* const first = table.kernel.data() + r.blurLevelMin;
-    const int range = levels - r.blurLevelMin;
-    const int span = static_cast<int>(std::find(first, first + range, 0) - first);
-    return {r.blurLevelMin, std::min(span, range - 1)};
+/// The kernels of method 2, which blurs twice.
+TwoPassTables twoPassTables(const RefocusObject& r) {
+    const auto step = [&](int diameter) {
+        return static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(diameter / 2);
+    };
+    return resampleTableQ14c(r.blurLevelMin, blurLevelCount(r), step(r.tpLumaKernelSizeA),
+                             step(r.tpLumaKernelSizeB));
 }
 
 /// The refinement of one level map, face by face. Later faces win where windows overlap.
@@ -73,11 +70,8 @@ class SubjectRefinement {
           levels_(levels),
           maps_(levels.width, levels.height),
           subjectMaps_(hasMask() ? levels.width : 0, levels.height) {
-        const bool twoPass = r_.settings.refocusMethod == 2;
-        fineRange_ = !twoPass && r_.dofRangeChange > (hasMask() ? 0.001 : 0.0001);
-        plainRamp_ = {r_.blurLevelMin, truncSat<int>(fineRange_ ? scale_.step * 0.5f : scale_.step + 0.5f)};
-        const int range = hasMask() ? r_.maxBlurLevelByte : r_.blurLevelMax - r_.blurLevelMin;
-        ramp_ = twoPass ? twoPassRamp(r_, range) : plainRamp_;
+        fineRange_ = !twoPass() && r_.dofRangeChange > (hasMask() ? 0.001 : 0.0001);
+        ramp_ = {r_.blurLevelMin, truncSat<int>(fineRange_ ? scale_.step * 0.5f : scale_.step + 0.5f)};
     }
 
     Status run() {
@@ -103,6 +97,7 @@ class SubjectRefinement {
         bool useMask;
     };
 
+    bool twoPass() const { return r_.settings.refocusMethod == 2; }
     bool hasMask() const { return r_.segMask && !r_.segMask->empty(); }
     Plane<uint8_t> weight() const { return r_.depthBlurMap.plane(); }
     Plane<uint8_t> saved() const { return maps_.planes[0]; }    // the levels as they came
@@ -173,7 +168,12 @@ class SubjectRefinement {
         const ScratchMaps<2> scratch(levels.width, levels.height);
         if (!scratch) return Status::noMemory;
         const auto [rough, near] = scratch.planes;
-        levelRampMT(r_.pool, levels, hasMask() && !useMask ? plainRamp_ : ramp_, rough);
+        if (twoPass() && useMask == hasMask()) {
+            const int count = hasMask() ? r_.maxBlurLevelByte : r_.blurLevelMax - r_.blurLevelMin;
+            tableWeightRampMT(r_.pool, levels, twoPassTables(r_), std::max(count, 1), rough);
+        } else {
+            levelRampMT(r_.pool, levels, ramp_, rough);
+        }
         if (useMask) {
             const Plane<const uint8_t> soft = view(softened(), window);
             if (fineRange_) {
@@ -228,7 +228,7 @@ class SubjectRefinement {
 
     /// Smooths the levels around the faces and passes on where these are.
     Status finish() const {
-        if (r_.settings.refocusMethod == 2 || r_.dofRangeChange <= 0.0001) {
+        if (twoPass() || r_.dofRangeChange <= 0.0001) {
             TOV_TRY(boxFilter(r_.pool, levels_, saved(), 2));
             alphaBlendByMask(r_.pool, levels_, saved(), levels_, handled());
         }
@@ -241,7 +241,7 @@ class SubjectRefinement {
     ScratchMaps<2> maps_;
     ScratchMaps<3> subjectMaps_;
     bool fineRange_;  // a widened range of sharp depths keeps the levels as they are
-    LevelRamp plainRamp_, ramp_;
+    LevelRamp ramp_;
 };
 
 }  // namespace

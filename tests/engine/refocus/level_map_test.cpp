@@ -151,6 +151,22 @@ TEST(LevelMap, FindsHighlightsBehindTheFocusOnly) {
     }
 }
 
+TEST(LevelMap, FollowsASwitchThatChangesBetweenRenderings) {
+    for (const Method& m : kMethods) {
+        Portrait p;
+        RefocusObject r;
+        r.settings.refocusMethod = m.number;
+        r.settings.removeLargeShineArea = 1;
+        ASSERT_EQ(p.prepare(r), Status::ok);
+        const uint8_t focus = r.depthNorm.row(200)[160];
+        ASSERT_EQ(m.build(r, focus), Status::ok);
+        const std::vector<uint8_t> first = pixels(r.blurLevelMap);
+        r.settings.removeLargeShineArea = 0;
+        ASSERT_EQ(m.build(r, focus), Status::ok);
+        EXPECT_EQ(pixels(r.blurLevelMap), first);
+    }
+}
+
 TEST(LevelMap, ReportsMissingMemory) {
     for (const Method& m : kMethods) {
         Portrait p;
