@@ -21,14 +21,15 @@ enum Operation {
     kHalfChroma,
     kDouble,
     kDoubleChroma,
-    kToColour
+    kToColour,
+    kToHsv
 };
 
 void run(Operation op, benchmark::State& state) {
     Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
         half(2000, 1500);
     Image<uint16_t> chroma(2000, 1500), chromaWork(kWorkWidth, kWorkHeight);
-    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight);
+    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight), hsv(3 * kWorkWidth, kWorkHeight);
     const auto pairs = [](Image<uint16_t>& i) { return i.plane().as<ChromaPair>(); };
     for (auto _ : state) {
         Status status = Status::ok;
@@ -66,6 +67,9 @@ void run(Operation op, benchmark::State& state) {
             case kToColour:
                 convertYuvToBgr(pool(), work, pairs(chromaWork), colour.plane().as<Bgr>());
                 break;
+            case kToHsv:
+                hsvFixedPoint(pool(), colour.plane().as<Bgr>(), hsv.plane().as<Bgr>());
+                break;
         }
         benchmark::DoNotOptimize(status);
     }
@@ -84,6 +88,7 @@ OPERATION(kHalfChroma);
 OPERATION(kDouble);
 OPERATION(kDoubleChroma);
 OPERATION(kToColour);
+OPERATION(kToHsv);
 
 #ifdef TOV_HAVE_OPENCV
 static void openCV(benchmark::State& state, Operation op) {
@@ -133,6 +138,9 @@ static void openCV(benchmark::State& state, Operation op) {
             case kToColour:
                 cv::cvtColor(y, bgr, cv::COLOR_YUV2BGR);
                 break;
+            case kToHsv:
+                cv::cvtColor(y, bgr, cv::COLOR_BGR2HSV);
+                break;
         }
     }
 }
@@ -148,6 +156,7 @@ OPENCV(kHalfChroma);
 OPENCV(kDouble);
 OPENCV(kDoubleChroma);
 OPENCV(kToColour);
+OPENCV(kToHsv);
 #endif
 
 }  // namespace tov::bench

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "imgproc/parallel/bands.h"
 
@@ -18,8 +19,10 @@ void forRows(QcvParallelPool* pool, int rows, Row row) {
 template <bool UFirst>
 void toColourRow(const uint8_t* luma, const ChromaPair* chroma, int width, Bgr* __restrict out) {
     for (int x = 0; x < width; ++x) {
-        const ChromaPair c = chroma[x];
-        out[x] = UFirst ? yuvPixelToBgr(luma[x], c.v, c.u) : yuvPixelToBgr(luma[x], c.u, c.v);
+        uint16_t pair;  // V, U as one little-endian number: taking halves needs no shuffling of lanes
+        std::memcpy(&pair, chroma + x, 2);
+        const int first = pair & 255, second = pair >> 8;
+        out[x] = UFirst ? yuvPixelToBgr(luma[x], first, second) : yuvPixelToBgr(luma[x], second, first);
     }
 }
 

@@ -111,6 +111,10 @@ TEST(Rotate, EveryPixelSizeComesBackWhole) {
     expectToComeBack<ChromaPair>(rotatePlane16);
     expectToComeBack<Bgr>(rotatePlane24);
     expectToComeBack<uint32_t>(rotatePlane32);
+
+    test::GuardedPlane<Bgr> src(5, 3, 1), dst(5, 3, 2);
+    EXPECT_EQ(rotatePlane24(nullptr, 0, src, dst), Status::ok);
+    EXPECT_EQ(std::memcmp(dst.pixels().data(), src.pixels().data(), 45), 0);
 }
 
 TEST(Mat3, InverseUndoes) {
