@@ -40,6 +40,14 @@ bool inside(const __tag_rect& r, const __tag_PXFR_OFFSCREEN& i) {
            r.bottom <= i.height;
 }
 
+__tag_PXFR_OFFSCREEN twoPlanes(uint32_t format, Plane<uint8_t> luma, Plane<ChromaPair> vu) {
+    return {format,
+            luma.width,
+            luma.height,
+            {luma.data, reinterpret_cast<uint8_t*>(vu.data)},
+            {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
+}
+
 }  // namespace
 
 __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& m) {
@@ -53,13 +61,6 @@ __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> p) {
     return {TOV_GRAY8, p.width, p.height, {p.data}, {static_cast<int32_t>(p.pitch)}};
 }
 
-static __tag_PXFR_OFFSCREEN twoPlanes(uint32_t format, Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    return {format,
-            luma.width,
-            luma.height,
-            {luma.data, reinterpret_cast<uint8_t*>(vu.data)},
-            {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
-}
 __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
     return twoPlanes(TOV_NV21, luma, vu);
 }

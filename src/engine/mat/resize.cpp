@@ -15,19 +15,15 @@ struct Position {
     int32_t index;
     int32_t weight;
 
-    Position() = default;
     Position(int d, float scale, int size) {
         const float at = scale * (static_cast<float>(d) + 0.5f) - 0.5f;
         index = static_cast<int32_t>(at);
         const float part = at - static_cast<float>(index);
         weight = part < 0 ? 0 : static_cast<int32_t>(part * 128 + 0.5f);
-        if (index >= size - 1) *this = last(size);
-    }
-    static Position last(int size) {
-        Position p;
-        p.index = size - 1;
-        p.weight = 0;
-        return p;
+        if (index >= size - 1) {
+            index = size - 1;
+            weight = 0;
+        }
     }
     int32_t nearest() const { return index + (weight >= 64 ? 1 : 0); }
 };
@@ -170,6 +166,7 @@ void shrinkRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& col
 template <class T>
 Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     constexpr int channels = sizeof(T);
+    if (src.width < 1 || src.height < 1) return Status::invalid;
     if (src.width == dst.width && src.height == dst.height) {
         copyPlane(src, dst);
         return Status::ok;

@@ -10,7 +10,8 @@
 
 namespace tov {
 
-/// Interpolates between the four nearest pixels, with weights in 1/128. Equal sizes copy.
+/// Interpolates between the four nearest pixels, with weights in 1/128. Equal sizes copy; a
+/// source without pixels is invalid.
 Status resizeBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 Status resizeBilinear(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 Status resizeBilinear(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
