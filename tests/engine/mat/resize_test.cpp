@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "support/fail.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -129,6 +130,21 @@ TEST(Resize, ChannelsAndBandsDontMatter) {
             });
         }
     }
+}
+
+TEST(Resize, LeavesTheOutputAloneWithoutMemory) {
+    GuardedPlane<uint8_t> src(9, 9), dst(5, 5, 2);
+    const auto before = dst.pixels();
+    for (int i = 1; i <= 2; ++i) {
+        for (const auto resize :
+             {static_cast<Status (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>)>(resizeBilinear),
+              resizeArea8}) {
+            const test::FailAllocation fail(i);
+            EXPECT_EQ(resize(nullptr, src, dst), Status::noMemory) << i;
+        }
+    }
+    EXPECT_EQ(dst.pixels(), before);
+    EXPECT_EQ(resizeBilinear(nullptr, Plane<const uint8_t>{}, dst.plane()), Status::invalid);
 }
 
 }  // namespace
