@@ -1,0 +1,147 @@
+/*
+ * Depth and refocused pictures from a pair of cameras.
+ *
+ *     TOV_ZVKP_Init(&handle, 1);
+ *     TOV_ZVKP_SetCameraImageInfo(handle, &sizes);
+ *     TOV_ZVKP_SetCaliData(handle, &calibration);
+ *     TOV_ZVKP_CalcDisparityData(handle, &main, &auxiliary, &metadata);
+ *     TOV_ZVKP_GetDisparityDataSize(handle, &size);
+ *     TOV_ZVKP_GetDisparityData(handle, depth);                      (`size` bytes)
+ *     TOV_ZVKP_Process(handle, depth, size, &main, &request, &out);  (as often as wanted)
+ *     TOV_ZVKP_Reset(handle);                                        (before the next picture)
+ *     TOV_ZVKP_Uninit(&handle);
+ *
+ * A handle belongs to one calling thread at a time; handles don't disturb each other. Functions return TOV_OK
+ * or one of the codes in types.h; TOV_INVALID for null arguments.
+ */
+#ifndef TOVALIN_REFOCUS_H
+#define TOVALIN_REFOCUS_H
+
+#include <stdint.h>
+
+#include "tovalin/export.h"
+#include "tovalin/types.h"
+
+TOV_C_BEGIN
+
+typedef struct _tag_TOV_ZVKP_Handle _tag_TOV_ZVKP_Handle;
+
+typedef struct TovZvkpVersion {
+    int64_t numbers[4];
+    const char* version; /* the texts are constants */
+    const char* buildDate;
+    const char* copyright;
+} TovZvkpVersion;
+TOV_API const TovZvkpVersion* TOV_ZVKP_GetVersion(void);
+
+/* Reserved; all zero. */
+typedef struct _tag_TOV_ZVKP_PARAM {
+    int32_t reserved[7];
+} _tag_TOV_ZVKP_PARAM;
+TOV_API int32_t TOV_ZVKP_GetDefaultParam(_tag_TOV_ZVKP_PARAM* param);
+
+/* ---- life of a handle ---- */
+
+/* Mode 1 computes depth and refocuses; mode 2 (or 17) only refocuses, with depth data from an earlier run. */
+TOV_API int32_t TOV_ZVKP_Init(_tag_TOV_ZVKP_Handle** handle, int32_t mode);
+/* Frees everything and sets the pointer to null. Always TOV_OK. */
+TOV_API int32_t TOV_ZVKP_Uninit(_tag_TOV_ZVKP_Handle** handle);
+/* Forgets the last picture; call it between pictures. Calibration and settings stay. */
+TOV_API int32_t TOV_ZVKP_Reset(_tag_TOV_ZVKP_Handle* handle);
+
+/* ---- the camera pair ---- */
+
+/* Sizes of the cameras' images before they were scaled to those of the requests. Needed for depth. */
+typedef struct _tagTOV_REFOCUSCAMERAIMAGE_PARAM {
+    int32_t mainWidth;
+    int32_t mainHeight;
+    int32_t auxWidth;
+    int32_t auxHeight;
+} _tagTOV_REFOCUSCAMERAIMAGE_PARAM;
+TOV_API int32_t TOV_ZVKP_SetCameraImageInfo(_tag_TOV_ZVKP_Handle* handle,
+                                            const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info);
+
+typedef struct _tagTOV_ZV_CALDATA {
+    const void* data;
+    int32_t size; /* bytes */
+} _tagTOV_ZV_CALDATA;
+/* The module's calibration as TOV_GEOMKIT_Encode4... packs it. Takes effect with the next depth request after
+ * TOV_ZVKP_Init or TOV_ZVKP_Reset. */
+TOV_API int32_t TOV_ZVKP_SetCaliData(_tag_TOV_ZVKP_Handle* handle, const _tagTOV_ZV_CALDATA* calibration);
+/* The same in other layouts: 0 as above, 1 and 4 makers' records, 2 the 512-byte module record, 3 and 5 a
+ * container with one pair. Other types change nothing. */
+TOV_API int32_t TOV_ZVKP_SetCaliData_Inter(_tag_TOV_ZVKP_Handle* handle,
+                                           const _tagTOV_ZV_CALDATA* calibration, int32_t type);
+/* 11 values for each camera: percent of distortion from the centre to the corner. */
+TOV_API int32_t TOV_ZVKP_SetDistortionCoef(_tag_TOV_ZVKP_Handle* handle, const float* mainTable,
+                                           const float* auxTable);
+/* The sizes that the calibration was made for; outputs may be null. */
+TOV_API int32_t TOV_ZVKP_GetImageSizeInCalibration(_tag_TOV_ZVKP_Handle* handle, int32_t* mainWidth,
+                                                   int32_t* mainHeight, int32_t* auxWidth,
+                                                   int32_t* auxHeight);
+
+/* ---- depth ---- */
+
+/* What is known about a pair. */
+typedef struct _tag_TOV_ZVKP_METADATA {
+    int32_t imageDegree; /* how far the images are turned clockwise from upright: 0, 90, 180 or 270 */
+    const __tag_rect* faces;
+    const int32_t* orientations; /* where each head points: 1 up, 2 left, 3 right, 4 down */
+    int32_t faceCount;
+} _tag_TOV_ZVKP_METADATA;
+
+/* Both images TOV_NV12 or both TOV_NV21. TOV_FAILED while the camera images' sizes or the calibration are
+ * missing. */
+TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
+                                           const __tag_PXFR_OFFSCREEN* aux,
+                                           const _tag_TOV_ZVKP_METADATA* metadata);
+/* 0, 1, 2, 3: the camera is turned by that many quarters. Other codes change nothing. */
+TOV_API int32_t TOV_ZVKP_SetCameraRoll(_tag_TOV_ZVKP_Handle* handle, uint32_t code);
+TOV_API int32_t TOV_ZVKP_SetImageDegree(_tag_TOV_ZVKP_Handle* handle, int32_t degree);
+
+/* The last depth as one block to store; ask for the size after every depth request. TOV_BAD_DISPARITY when
+ * there is too little to store. */
+TOV_API int32_t TOV_ZVKP_GetDisparityDataSize(_tag_TOV_ZVKP_Handle* handle, uint32_t* size);
+TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t* data);
+
+/* Unpacks such a block. What isn't one comes back as it is, with `owned` 0; else the caller frees `blob` with
+ * free(). -1 for null arguments and damaged data. */
+TOV_API int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,
+                                        int64_t* owned);
+/* Where the depth plane begins in an unpacked block, and its layout; -1 for a damaged one. */
+TOV_API int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCREEN* image);
+
+/* ---- refocused pictures ---- */
+
+typedef struct _tag_TOV_ZVKP_REFOCUS_PARAM {
+    int32_t focusX; /* the point to focus on, in source pixels */
+    int32_t focusY;
+    int32_t blurIntensity; /* 0 (none) to 100 */
+} _tag_TOV_ZVKP_REFOCUS_PARAM;
+
+/*
+ * Renders `source`, TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888, with a shallow depth of field. `depth` is a
+ * stored block, packed or not. A destination of another size gets the picture, or the crop rectangle, scaled;
+ * both images are then TOV_NV12 or TOV_NV21. Where the depth says too little, the picture comes back
+ * unblurred.
+ */
+TOV_API int32_t TOV_ZVKP_Process(_tag_TOV_ZVKP_Handle* handle, const uint8_t* depth, int32_t depthSize,
+                                 const __tag_PXFR_OFFSCREEN* source,
+                                 const _tag_TOV_ZVKP_REFOCUS_PARAM* request,
+                                 const __tag_PXFR_OFFSCREEN* destination);
+/* For the next picture only, in source pixels; right and bottom belong to it. It is fitted to the source's
+ * proportions. */
+TOV_API int32_t TOV_ZVKP_SetCropRect(_tag_TOV_ZVKP_Handle* handle, const __tag_rect* rect);
+/* Above 50 the rendering is kinder to noise. */
+TOV_API int32_t TOV_ZVKP_SetCurrentISO(_tag_TOV_ZVKP_Handle* handle, int32_t iso);
+TOV_API int32_t TOV_ZVKP_SetNoiseOnOff(_tag_TOV_ZVKP_Handle* handle, uint32_t on);
+TOV_API int32_t TOV_ZVKP_SetNoiseLevel(_tag_TOV_ZVKP_Handle* handle, uint32_t level);
+/* Level 0 to 5 of highlights, and their brightness, 0 to 255. */
+TOV_API int32_t TOV_ZVKP_SetShineParam(_tag_TOV_ZVKP_Handle* handle, uint32_t level, uint32_t brightness);
+/* The shape of highlights: 142 x 142 or 71 x 71 samples (TOV_GRAY8), copied; and how it is turned, 0 to 3. */
+TOV_API int32_t TOV_ZVKP_SetVyrBokehMask(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* mask);
+TOV_API int32_t TOV_ZVKP_SetVyrBokehDegree(_tag_TOV_ZVKP_Handle* handle, uint32_t degree);
+
+TOV_C_END
+
+#endif

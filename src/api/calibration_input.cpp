@@ -1,0 +1,117 @@
+#include "api/calibration_input.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "tovalin/calibration.h"
+
+namespace {
+
+using Handle = _tag_TOV_ZVKP_Handle;
+constexpr int32_t kContainer = 2048, kPairContainer = 4112;
+
+/// The 24 values of one pair; the record's other six, which describe distortions that aren't round, stay.
+template <class Record>
+void placePair(const Record& from, std::array<float, 30>& to) {
+    const auto place = [&](int source, int count, int target) {
+        for (int i = 0; i < count; ++i) to[target + i] = static_cast<float>(from.v[source + i]);
+    };
+    place(0, 11, 0);
+    place(11, 5, 14);
+    place(16, 8, 22);
+}
+
+/// A copy that the decoders may read to their end.
+template <int32_t Size>
+struct Padded {
+    uint8_t bytes[Size] = {};
+
+    explicit Padded(const _tagTOV_ZV_CALDATA& data) {
+        std::memcpy(bytes, data.data, static_cast<size_t>(std::min(data.size, Size)));
+    }
+};
+
+/// Data that can't be decoded leaves the record as it is.
+void decode(const _tagTOV_ZV_CALDATA& data, int32_t type, std::array<float, 30>& record) {
+    if (type == 0) {
+        const Padded<kContainer> container(data);
+        _tagCALIBRATIONDATA all{};
+        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) == 0)
+            std::copy_n(all.v, record.size(), record.begin());
+    } else if (type == 3 || type == 5) {
+        CalibRecordF24 pair{};
+        const Padded<kPairContainer> container(data);
+        const bool padded = type == 3;
+        if (TOV_GEOMKIT_DecodeF(padded ? container.bytes : data.data, padded ? kPairContainer : data.size,
+                                &pair) == 0)
+            placePair(pair, record);
+    } else if (type == 1 || type == 2 || type == 4) {
+        uint8_t container[kContainer] = {};
+        const int32_t packed =
+            type == 2
+                ? TOV_GEOMKIT_Encode4QZ(data.data, data.size, 1, container, kContainer)
+                : TOV_GEOMKIT_Encode4OEM(type == 1 ? 4 : 3, data.data, data.size, container, kContainer);
+        CalibRecordD24 pair{};
+        if (packed == 0 && TOV_GEOMKIT_DecodeD(container, kContainer, &pair) == 0) placePair(pair, record);
+    }
+}
+
+}  // namespace
+
+int32_t tov::handOverCalibration(Handle& h, const __tag_PXFR_OFFSCREEN& main,
+                                 const __tag_PXFR_OFFSCREEN& aux) {
+    if (h.calibrated) return TOV_OK;
+    if (h.camera.mainWidth < 1 || h.camera.auxWidth < 1) return TOV_FAILED;
+    if (const int32_t s = TOVZVK_SetCaliData(h.engine, h.calibration.data(), sizeof h.calibration)) return s;
+    if (h.distortion) {
+        TOVZVK_SetDistortionCoef(h.engine, (*h.distortion)[0].data(), (*h.distortion)[1].data());
+        TOVZVK_SetEnableDistortionCoef(h.engine, 1);
+    }
+    constexpr double kNoTurn[3] = {};
+    const auto scale = [](int32_t now, int32_t camera) {
+        return static_cast<float>(now) / static_cast<float>(camera);
+    };
+    TOVZVK_SetCaliTransParam(h.engine, 38, h.camera.mainWidth, h.camera.mainHeight, h.camera.auxWidth,
+                             h.camera.auxHeight, kNoTurn, scale(main.width, h.camera.mainWidth),
+                             scale(aux.width, h.camera.auxWidth));
+    const int32_t status = TOVZVK_CalCaliData(h.engine, main.width, main.height, aux.width, aux.height);
+    h.calibrated = status == TOV_OK;
+    return h.calibrated ? TOV_OK : TOV_FAILED;
+}
+
+int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {
+    if (!handle || !info) return TOV_INVALID;
+    handle->camera = *info;
+    return TOV_OK;
+}
+
+int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibration) {
+    return TOV_ZVKP_SetCaliData_Inter(handle, calibration, 0);
+}
+
+int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
+    if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
+    decode(*calibration, type, handle->calibration);
+    return TOV_OK;
+}
+
+int32_t TOV_ZVKP_SetDistortionCoef(Handle* handle, const float* mainTable, const float* auxTable) {
+    if (!handle || !mainTable || !auxTable) return TOV_INVALID;
+    auto& tables = handle->distortion.emplace();
+    std::copy_n(mainTable, 11, tables[0].begin());
+    std::copy_n(auxTable, 11, tables[1].begin());
+    return TOV_OK;
+}
+
+int32_t TOV_ZVKP_GetImageSizeInCalibration(Handle* handle, int32_t* mainWidth, int32_t* mainHeight,
+                                           int32_t* auxWidth, int32_t* auxHeight) {
+    if (!handle) return TOV_INVALID;
+    const auto put = [&](int32_t* to, int from) {
+        if (to) *to = static_cast<int32_t>(handle->calibration[from]);
+    };
+    put(mainWidth, 8);
+    put(mainHeight, 9);
+    put(auxWidth, 16);
+    put(auxHeight, 17);
+    return TOV_OK;
+}
