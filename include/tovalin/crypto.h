@@ -1,0 +1,63 @@
+/*
+ * Ciphers and digests as reference-counted objects, for C++. An object is freed by the Release that gives
+ * back its last reference. References may be taken and given back on any thread; the work itself belongs to
+ * one thread at a time.
+ */
+#ifndef TOVALIN_CRYPTO_H
+#define TOVALIN_CRYPTO_H
+
+#include <stdint.h>
+
+#include "tovalin/export.h"
+
+#ifdef __cplusplus
+
+namespace TOV_QMFW {
+
+class QMFWReferenceInter {
+  public:
+    virtual ~QMFWReferenceInter() = default;
+};
+
+class IQMFWEncryption : public QMFWReferenceInter {
+  public:
+    /// Both return the new count.
+    virtual uint32_t AddRef() = 0;
+    virtual uint32_t Release() = 0;
+
+    /// Writes `length` bytes to `output`, which doesn't overlap `data`. `mode` is ignored. 1 when done, 0
+    /// when an argument is missing or empty.
+    virtual int32_t EncryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength,
+                                char* output, int32_t mode) = 0;
+    virtual int32_t DecryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength,
+                                char* output, int32_t mode) = 0;
+};
+
+class IQMFWMD5 : public QMFWReferenceInter {
+  public:
+    virtual uint32_t AddRef() = 0;
+    virtual uint32_t Release() = 0;
+
+    /// 1 when done, 0 when an argument is missing or empty.
+    virtual int32_t GetMD5Result(const uint8_t* data, uint32_t length, uint8_t digest[16]) = 0;
+    /// 32 lower-case digits and a zero.
+    virtual int32_t MD5ToHexString(const uint8_t digest[16], char text[33]) = 0;
+};
+
+}  // namespace TOV_QMFW
+
+TOV_C_BEGIN
+
+/*
+ * Make an object with one reference. Ciphers: 0 hides data from a casual look by shuffling it, 1 is Blowfish
+ * in blocks of 64 bytes, of which a shorter last one is only shuffled. Digests: 0 is MD5. Returns 0; -1, with
+ * `object` unchanged, for other types, a null pointer or no memory.
+ */
+TOV_API int32_t Create_Encryption_Obj(int32_t type, TOV_QMFW::IQMFWEncryption** object);
+TOV_API int32_t Create_MD5_Obj(int32_t type, TOV_QMFW::IQMFWMD5** object);
+
+TOV_C_END
+
+#endif
+
+#endif

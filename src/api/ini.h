@@ -1,0 +1,54 @@
+// Reads and writes the small text files of tuning and fault reports:
+//
+//     # a comment
+//     [section]
+//     key=value
+//
+// Sections and keys keep their order. Writing a file back loses its comments.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace tov {
+
+struct INIKey {
+    std::string name, value;
+};
+
+struct INISection {
+    std::string name;
+    std::vector<INIKey> keys;
+
+    /// The value of the first key with this name, or null.
+    const char* find(const char* key) const;
+};
+
+class MyINIParser {
+  public:
+    explicit MyINIParser(bool readOnly) : readOnly_(readOnly) {}
+
+    /// Loads the file. False when it can't be opened; and for a read-only parser also when it is malformed or
+    /// has no section, where a writing one starts anew and creates a missing file.
+    bool Open(const char* path);
+
+    /// The first section with this name, or null.
+    const INISection* find(const char* section) const;
+
+    /// Sets a value, in its place when the key exists. False for null names and without memory.
+    bool WriteInt(const char* section, const char* key, int value);
+    bool WriteText(const char* section, const char* key, const char* value);
+
+    /// Writes the file anew when something has been set. False when that fails.
+    bool SaveINI();
+
+  private:
+    bool ParseINI(std::FILE* file);
+
+    std::string path_;
+    std::vector<INISection> sections_;
+    bool readOnly_;
+    bool modified_ = false;
+};
+
+}  // namespace tov
