@@ -15,7 +15,7 @@
 #include <stdint.h>
 
 #include "tovalin/export.h"
-#include "tovalin/memory.h"
+#include "tovalin/smallmat.h"
 #include "tovalin/types.h"
 
 TOV_C_BEGIN
@@ -240,13 +240,6 @@ TOV_API int32_t KSSC_WTRectification_diagonal_UsingTable(
     const __tag_PXFR_OFFSCREEN* src1, const __tag_PXFR_OFFSCREEN* src2, const float* record, int32_t outW,
     int32_t outH, __tag_PXFR_OFFSCREEN* dst1, __tag_PXFR_OFFSCREEN* dst2, _tagRecParameters* found,
     uint8_t* mask1, uint8_t* mask2, bool complete, const float* table1, const float* table2);
-
-/* A matrix of floats by rows. */
-typedef struct tag_TovMatf {
-    PlatMemHandle memory; /* where `data` came from; null for the heap and for data of somebody else */
-    int32_t rows, cols;
-    float* data;
-} tag_TovMatf;
 
 /* Draws one image through a map, by 2 x 2 means. */
 TOV_API void WarpLocalRectImage(const __tag_PXFR_OFFSCREEN* src, const tag_TovMatf* mapx,
