@@ -39,8 +39,9 @@ void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane
 void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                          Plane<ChromaPair> vu);
 
-/// The same between whole images: packed colour (TOV_BGR888 or TOV_RGB888, as the name says) and TOV_NV21 of
-/// one size. Invalid, with nothing written, for other images.
+/// Between whole images of one size: packed colour (TOV_BGR888 or TOV_RGB888, as the name says) and TOV_NV21.
+/// The arithmetic is coarser than above. On the way to colour, an odd last row or column stays as it is.
+/// Invalid, with nothing written, for other images.
 Status convertBgrToNv21Banded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
                               const __tag_PXFR_OFFSCREEN& dst);
 Status convertRgbToNv21Banded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
