@@ -7,6 +7,7 @@
 // Sections and keys keep their order. Writing a file back loses its comments.
 #pragma once
 
+#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,8 @@ struct INISection {
 
     /// The value of the first key with this name, or null.
     const char* find(const char* key) const;
+    /// The whole number that its value begins with; 0 when there is none.
+    int number(const char* key) const;
 };
 
 class MyINIParser {

@@ -13,6 +13,7 @@ namespace tov {
 
 /// 76 numbers of 32 bits, most of them whole. Files know the entries 16 to 48 by name.
 struct Zorvane_Param_Image {
+    static constexpr int kFirstInFiles = 16, kLastInFiles = 48;
     enum Entry {
         antiCornerDistortion = 16,
         antiCornerDistortionByFace,

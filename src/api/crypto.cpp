@@ -1,0 +1,135 @@
+#include "tovalin/crypto.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <new>
+
+#include "api/blowfish.h"
+#include "api/md5.h"
+
+namespace tov {
+namespace {
+
+template <class Interface>
+class Counted : public Interface {
+  public:
+    uint32_t AddRef() final { return ++references_; }
+    uint32_t Release() final {
+        const uint32_t left = --references_;
+        if (left == 0) delete this;
+        return left;
+    }
+
+  private:
+    std::atomic<uint32_t> references_{0};
+};
+
+constexpr size_t kGroup = 64;
+
+struct Key {
+    const uint8_t* bytes;
+    size_t length;
+    uint8_t operator[](size_t i) const { return bytes[i % length]; }
+};
+
+/// Shuffles the bytes of each group.
+class SimpleCipher {
+  public:
+    explicit SimpleCipher(Key key) : key_(key) {}
+    void encrypt(const uint8_t* in, uint8_t* out) const {
+        for (size_t i = 0; i < kGroup; ++i) out[i] = in[place(i)] ^ key_[place(i)];
+    }
+    void decrypt(const uint8_t* in, uint8_t* out) const {
+        for (size_t i = 0; i < kGroup; ++i) out[place(i)] = in[i] ^ key_[place(i)];
+    }
+
+  private:
+    /// Any permutation would do, but stored data depends on this one.
+    static size_t place(size_t i) { return (37 * i + 11) % kGroup; }
+
+    Key key_;
+};
+
+class BlowfishCipher {
+  public:
+    explicit BlowfishCipher(Key key) : cipher_(key.bytes, key.length) {}
+    void encrypt(const uint8_t* in, uint8_t* out) const { cipher_.Encrypt(in, out, kGroup); }
+    void decrypt(const uint8_t* in, uint8_t* out) const { cipher_.Decrypt(in, out, kGroup); }
+
+  private:
+    MyBlowFish cipher_;
+};
+
+/// Whole groups go through the cipher; a shorter one at the end is turned round and mixed with the key.
+template <class Cipher>
+class Encryption final : public Counted<TOV_QMFW::IQMFWEncryption> {
+  public:
+    int32_t EncryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength, char* output,
+                        int32_t) override {
+        return run(data, length, key, keyLength, output, &Cipher::encrypt,
+                   [](const uint8_t* in, uint8_t* out, size_t count, Key k) {
+                       for (size_t i = 0; i < count; ++i) out[count - 1 - i] = in[i] ^ k[i];
+                   });
+    }
+    int32_t DecryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength, char* output,
+                        int32_t) override {
+        return run(data, length, key, keyLength, output, &Cipher::decrypt,
+                   [](const uint8_t* in, uint8_t* out, size_t count, Key k) {
+                       for (size_t i = 0; i < count; ++i) out[i] = in[count - 1 - i] ^ k[i];
+                   });
+    }
+
+  private:
+    template <class Group, class Tail>
+    static int32_t run(const char* data, uint32_t length, const char* key, uint32_t keyLength, char* output,
+                       Group group, Tail tail) {
+        if (!data || length == 0 || !key || keyLength == 0 || !output) return 0;
+        const Key k{reinterpret_cast<const uint8_t*>(key), keyLength};
+        const auto* in = reinterpret_cast<const uint8_t*>(data);
+        auto* out = reinterpret_cast<uint8_t*>(output);
+        const Cipher cipher(k);
+        size_t left = length;
+        for (; left >= kGroup; left -= kGroup, in += kGroup, out += kGroup) (cipher.*group)(in, out);
+        tail(in, out, left, k);
+        return 1;
+    }
+};
+
+class Digest final : public Counted<TOV_QMFW::IQMFWMD5> {
+  public:
+    int32_t GetMD5Result(const uint8_t* data, uint32_t length, uint8_t digest[16]) override {
+        if (!data || length == 0 || !digest) return 0;
+        const MD5Digest result = md5(data, length);
+        std::memcpy(digest, result.data(), result.size());
+        return 1;
+    }
+    int32_t MD5ToHexString(const uint8_t digest[16], char text[33]) override {
+        if (!digest || !text) return 0;
+        for (int i = 0; i < 16; ++i) std::snprintf(text + 2 * i, 3, "%02x", digest[i]);
+        return 1;
+    }
+};
+
+template <class Object, class Interface>
+int32_t give(Interface** object) {
+    auto* const made = new (std::nothrow) Object;
+    if (!made) return -1;
+    made->AddRef();
+    *object = made;
+    return 0;
+}
+
+}  // namespace
+}  // namespace tov
+
+int32_t Create_Encryption_Obj(int32_t type, TOV_QMFW::IQMFWEncryption** object) {
+    if (!object) return -1;
+    if (type == 0) return tov::give<tov::Encryption<tov::SimpleCipher>>(object);
+    if (type == 1) return tov::give<tov::Encryption<tov::BlowfishCipher>>(object);
+    return -1;
+}
+
+int32_t Create_MD5_Obj(int32_t type, TOV_QMFW::IQMFWMD5** object) {
+    return object && type == 0 ? tov::give<tov::Digest>(object) : -1;
+}
