@@ -1,0 +1,118 @@
+// Conversion, size and tone of whole images.
+#include <algorithm>
+
+#include "base/buf.h"
+#include "engine/mat/colour.h"
+#include "engine/mat/image_desc.h"
+#include "imgproc/parallel/bands.h"
+#include "tovalin/bitmap.h"
+#include "tovalin/resize.h"
+
+namespace {
+
+using Image = __tag_PXFR_OFFSCREEN;
+using tov::Bgr;
+using tov::ChromaPair;
+using tov::Plane;
+
+bool isYuv(const Image& i) { return i.format == TOV_NV12 || i.format == TOV_NV21; }
+
+Plane<Bgr> bgrPlane(const Image& i) {
+    return {reinterpret_cast<Bgr*>(i.planes[0]), i.width, i.height, i.pitches[0]};
+}
+
+void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
+    for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
+    tov::swapChromaPairs(pool, dst);
+}
+
+int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, const Image& dst) {
+    Plane<ChromaPair> pairs = tov::chromaPlane(src);
+    tov::Buf<ChromaPair> swapped;
+    if (src.format == TOV_NV12) {
+        swapped = tov::Buf<ChromaPair>::alloc(int64_t{pairs.width} * pairs.height, memory);
+        if (!swapped) return TOV_NO_MEMORY;
+        const Plane<ChromaPair> vu = swapped.plane(pairs.width, pairs.height);
+        copyPairsSwapped(pool, pairs, vu);
+        pairs = vu;
+    }
+    tov::convertNv21ToBgrQ14(pool, tov::lumaPlane(src), pairs, bgrPlane(dst));
+    return TOV_OK;
+}
+
+using ResizePlane = decltype(&qcvResizeSingleComponentBilinear);
+
+int32_t resizePlane(ResizePlane how, PlatMemHandle memory, const Image& src, const Image& dst) {
+    constexpr int64_t kMostBytesAColumn = 16;
+    const int64_t bytes = kMostBytesAColumn * dst.width;
+    const auto scratch = tov::Buf<uint8_t>::alloc(bytes, memory);
+    if (!scratch) return TOV_NO_MEMORY;
+    return how(scratch.data(), static_cast<int32_t>(bytes), src.planes[0], src.width, src.height,
+               src.pitches[0], dst.planes[0], dst.width, dst.height, dst.pitches[0]);
+}
+
+int32_t resizeYuv(QcvParallelPool* pool, Image src, Image dst) {
+    QcvResizeThreadRecord* const record = qcvResizeMultiThreadsInit(pool);
+    if (!record) return TOV_NO_MEMORY;
+    // The order of the two chroma bytes doesn't matter here, and only one is known there.
+    src.format = dst.format = TOV_NV21;
+    const int32_t status = qcvResizeMultiThreadsProcess(record, &src, &dst, QCV_RESIZE_BILINEAR);
+    qcvResizeMultiThreadsUninit(pool, record);
+    return status;
+}
+
+}  // namespace
+
+int32_t bitmapColorConvert_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image* source,
+                              const Image* destination) {
+    if (!source || !destination || source->width != destination->width ||
+        source->height != destination->height)
+        return TOV_INVALID;
+    const Image &src = *source, &dst = *destination;
+    if (src.format == dst.format) return TOV_OK;
+    for (const Image* const i : {source, destination}) {
+        if (!isYuv(*i) && i->format != TOV_BGR888) return TOV_UNSUPPORTED;
+        if (!i->planes[0] || (isYuv(*i) && !i->planes[1])) return TOV_INVALID;
+    }
+    if (!isYuv(dst)) return yuvToBgr(memory, pool, src, dst);
+    const Plane<uint8_t> luma = tov::lumaPlane(dst);
+    const Plane<ChromaPair> pairs = tov::chromaPlane(dst);
+    if (!isYuv(src)) {
+        tov::convertBgrToNv21Q14(pool, bgrPlane(src), luma, pairs);
+        if (dst.format == TOV_NV12) tov::swapChromaPairs(pool, pairs);
+        return TOV_OK;
+    }
+    for (int y = 0; y < luma.height; ++y) std::copy_n(tov::lumaPlane(src).row(y), luma.width, luma.row(y));
+    copyPairsSwapped(pool, tov::chromaPlane(src), pairs);
+    return TOV_OK;
+}
+
+int32_t bitmapResize_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image* source,
+                        const Image* destination) {
+    if (!source || !destination || destination->width < 1) return TOV_INVALID;
+    if (source->format != destination->format) return TOV_UNSUPPORTED;
+    if (isYuv(*source)) return resizeYuv(pool, *source, *destination);
+    if (source->format == TOV_GRAY8)
+        return resizePlane(qcvResizeSingleComponentBilinear, memory, *source, *destination);
+    if (source->format == TOV_BGR888)
+        return resizePlane(qcvResizeRGB888Bilinear, memory, *source, *destination);
+    return TOV_UNSUPPORTED;
+}
+
+int32_t bitmapAdjust_Table(const Image* image, const uint8_t table[256], int32_t startRow, int32_t endRow) {
+    if (!image || !image->planes[0] || !table || startRow < 0 || endRow > image->height) return TOV_INVALID;
+    const Plane<uint8_t> plane = tov::lumaPlane(*image);
+    for (int y = startRow; y < endRow; ++y) {
+        uint8_t* const row = plane.row(y);
+        for (int x = 0; x < plane.width; ++x) row[x] = table[row[x]];
+    }
+    return TOV_OK;
+}
+
+int32_t bitmapAdjust_Table_MT(PlatMemHandle, QcvParallelPool* pool, const Image* image,
+                              const uint8_t table[256]) {
+    if (!image || !image->planes[0] || !table) return TOV_INVALID;
+    tov::forBands(pool, image->height, tov::bands(8),
+                  [&](int first, int end, int) { bitmapAdjust_Table(image, table, first, end); });
+    return TOV_OK;
+}
