@@ -42,7 +42,7 @@ void match(benchmark::State& state) {
     MatchResult result;
     for (auto _ : state) benchmark::DoNotOptimize(stereoMatcherRun(workers, nullptr, in, params, result));
 }
-BENCHMARK(match)->Args({3, 4})->Args({3, 8})->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(match)->ArgsProduct({{1, 2, 3, 5}, {4, 8}})->UseRealTime()->Unit(benchmark::kMillisecond);
 
 #ifdef TOV_HAVE_OPENCV
 void matchOpenCv(benchmark::State& state) {

@@ -4,6 +4,7 @@
 
 #include "base/numeric.h"
 #include "engine/mat/colour.h"
+#include "engine/mat/map_pixels.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/fill_runs.h"
 #include "engine/postproc/histogram.h"
@@ -109,7 +110,7 @@ Status IndexTables::build(MatSize frame, MatSize work) {
 Status MatchRun::prepare() {
     TOV_TRY(tables.build(frame, work));
     region = {work.width, work.height};
-    if (in.rowSpans && in.columnSpans) {
+    if (in.rowSpans && in.columnSpans && params.method <= 3) {
         region.rowSpans = in.rowSpans;
         region.colSpans = in.columnSpans;
         if (work.width != frame.width || work.height != frame.height) {
@@ -130,13 +131,16 @@ Status MatchRun::prepare() {
         made = made && matTryCreate(*m, work.height, work.width, kS16);
     if (!made) return Status::noMemory;
 
-    TOV_TRY(boxMean3x3MT(pool, in.mainLuma, mainSmooth.plane()));
-    if (in.lowLight && !region.rowSpans) {
-        // Smoothing both would leave too little of a noisy pair to tell pixels apart.
-        for (int y = 0; y < aux.height; ++y) std::copy_n(aux.row(y), aux.width, auxSmooth.row(y));
-    } else {
-        TOV_TRY(boxMean3x3MT(pool, aux, auxSmooth.plane()));
-    }
+    const auto take = [&](Plane<const uint8_t> luma, Plane<uint8_t> out, bool smooth) {
+        if (smooth) return boxMean3x3MT(pool, luma, out);
+        mapPixels(pool, out, luma, [](uint8_t p) { return p; });
+        return Status::ok;
+    };
+    // Blocks smooth by themselves. Smoothing both views would leave too little of a noisy pair to tell pixels
+    // apart.
+    const bool noisy = in.lowLight && !region.rowSpans && params.method != 2;
+    TOV_TRY(take(in.mainLuma, mainSmooth.plane(), params.method != 1));
+    TOV_TRY(take(aux, auxSmooth.plane(), params.method != 1 && !noisy));
     sampleMainView(pool, *this);
     return Status::ok;
 }
@@ -166,7 +170,7 @@ int64_t MatchRun::volumeSize() const {
     return pixels * params.numD;
 }
 
-Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
+Status MatchRun::makeArms(Buf<uint8_t>& data, CrossArms& arms) const {
     const int64_t size = int64_t{work.width} * work.height;
     data = Buf<uint8_t>::zeroed(4 * size);
     if (!data) return Status::noMemory;
@@ -174,6 +178,11 @@ Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
         return Plane<uint8_t>{data.data() + i * size, work.width, work.height, work.width};
     };
     arms = {plane(0), plane(1), plane(2), plane(3)};
+    return Status::ok;
+}
+
+Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
+    TOV_TRY(makeArms(data, arms));
     TOV_TRY(edgeAwarePassMT(pool, memory, colour.plane(), arms, region));
     return dispPrepassDriver(pool, memory, gray.plane(), arms, texture.plane(), region);
 }

@@ -42,11 +42,14 @@ struct MatchRun {
     Status prepare();
     /// Costs of all working pixels; the volume is made here.
     Status costs(Buf<uint8_t>& memory, Buf<int32_t>& rowOffsets, CostVolume<uint8_t>& volume);
+    Status makeArms(Buf<uint8_t>& memory, CrossArms& arms) const;
     /// The support regions and the texture map.
     Status support(Buf<uint8_t>& memory, CrossArms& arms);
     /// Removes what feature matches and neighbours contradict, and writes the result.
     Status finish(MatchResult& result);
 
+    /// How far the disparities of both views may differ, in whole pixels.
+    int tolerance() const { return static_cast<int>(1 / params.scaleCols + 0.5f); }
     ColumnMap columns() const { return {tables.frameColumn.data(), tables.workColumn.data(), frame.width}; }
     /// The layout of a second volume beside `like`.
     template <class T>
@@ -56,6 +59,9 @@ struct MatchRun {
     int64_t volumeSize() const;
 };
 
-Status matchSemiGlobal(MatchRun& run);
+/// The methods. Each fills the planes above, but for what all need in the end.
+Status matchBlocks(MatchRun& run);      ///< 1
+Status matchLocally(MatchRun& run);     ///< 2
+Status matchSemiGlobal(MatchRun& run);  ///< 3 and 5
 
 }  // namespace tov

@@ -58,7 +58,9 @@ Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const Match
                  .frame = frame,
                  .work = {scaled(frame.width, params.scaleCols), scaled(frame.height, params.scaleRows)}};
     TOV_TRY(run.prepare());
-    TOV_TRY(matchSemiGlobal(run));
+    TOV_TRY(params.method == 1   ? matchBlocks(run)
+            : params.method == 2 ? matchLocally(run)
+                                 : matchSemiGlobal(run));
     return run.finish(result);
 }
 

@@ -41,7 +41,7 @@ struct MatcherInput {
     Plane<const uint8_t> auxLuma;
     __tag_rect placement{};  ///< of the main frame in the auxiliary one, in its size
 
-    /// Valid parts of the main frame, both or neither.
+    /// Valid parts of the main frame, both or neither. Methods 4 and 5 match all of it.
     const RowSpan* rowSpans = nullptr;
     const ColumnSpan* columnSpans = nullptr;
 

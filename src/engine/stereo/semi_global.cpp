@@ -5,7 +5,7 @@
 #include "engine/postproc/region_mean.h"
 #include "engine/postproc/speckle.h"
 #include "engine/postproc/winner.h"
-#include "engine/stereo/match_run.h"
+#include "engine/stereo/coarse_levels.h"
 #include "engine/stereo/sgm.h"
 
 namespace tov {
@@ -33,9 +33,10 @@ void pickRow(const MatchRun& run, const CostVolume<Sum>& sums, int y) {
 
 /// Semi-global matching, the winners, and the check against the right view.
 template <class Sum>
-Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const CostVolume<Sum>& sums) {
+Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse,
+                        const CostVolume<Sum>& sums) {
     const int minD = run.params.minD, numD = run.params.numD;
-    const int tolerance = static_cast<int>(1 / run.params.scaleCols + 0.5f);
+    const int tolerance = run.tolerance();
     const ColumnMap columns = run.columns();
     const auto raw = run.raw.plane<int16_t>(), right = run.right.plane<int16_t>();
     const auto checked = run.checked.plane<int16_t>();
@@ -43,6 +44,7 @@ Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const C
                          costScale(static_cast<CostKind>(run.params.costKind)));
     const bool whole = !run.region.rowSpans;
     TOV_TRY(sgmAggregateCosts(run.pool, paths, run.work.height, sums, [&](int y) {
+        coarse.fuseRow(run, y, sums);
         pickRow(run, sums, y);
         if (!whole) return;
         rightDisparityWta<Sum>(sums.at(0, y), right.row(y), run.work.width, minD, numD, columns);
@@ -56,10 +58,10 @@ Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const C
 }
 
 template <class Sum>
-Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs) {
+Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
     const Buf<Sum> memory = Buf<Sum>::alloc(run.volumeSize());
     if (!memory) return Status::noMemory;
-    return aggregateAndPick(run, costs, MatchRun::volumeLike(costs, memory.data()));
+    return aggregateAndPick(run, costs, coarse, MatchRun::volumeLike(costs, memory.data()));
 }
 
 /// Removes near specks before far surfaces, and small islands where the picture gives them no hold.
@@ -67,7 +69,7 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
     const int minD = run.params.minD, numD = run.params.numD;
     const auto checked = run.checked.plane<int16_t>();
     const bool whole = !run.region.rowSpans;
-    const float fraction = whole && run.in.lowLight ? 0.5f : 0.3f;
+    const float fraction = whole && run.in.lowLight && run.params.method == 3 ? 0.5f : 0.3f;
     for (int pass = 0; pass < 2; ++pass)
         TOV_TRY(
             disparityPercentileDriver(run.pool, run.memory, checked, arms, run.region, minD, numD, fraction));
@@ -81,6 +83,8 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
 }  // namespace
 
 Status matchSemiGlobal(MatchRun& run) {
+    CoarseLevels coarse;
+    TOV_TRY(coarse.build(run));
     Buf<uint8_t> costMemory, armMemory;
     Buf<int32_t> rowOffsets;
     CostVolume<uint8_t> costs;
@@ -91,7 +95,8 @@ Status matchSemiGlobal(MatchRun& run) {
 
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
     const bool fitsByte = 4 * (scale.most + scale.p2) < 256;
-    TOV_TRY(fitsByte ? aggregateInto<uint8_t>(run, costs) : aggregateInto<int16_t>(run, costs));
+    TOV_TRY(fitsByte ? aggregateInto<uint8_t>(run, costs, coarse)
+                     : aggregateInto<int16_t>(run, costs, coarse));
     return removeOutliers(run, arms);
 }
 

@@ -71,7 +71,9 @@ double rightPixels(const MatchResult& result) {
 TEST(Matcher, FindsTwoPlanes) {
     const Pair pair;
     test::Pool workers;
-    const struct { int method, costKind; } cases[] = {{3, 1}, {3, 2}, {3, 3}, {3, 7}, {3, 8}};
+    const struct {
+        int method, costKind;
+    } cases[] = {{1, 3}, {2, 1}, {3, 1}, {3, 2}, {3, 3}, {3, 7}, {3, 8}, {5, 1}, {5, 2}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "method " << c.method << ", cost " << c.costKind);
         MatcherParams params;

@@ -1,0 +1,117 @@
+#include "engine/stereo/coarse_levels.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engine/postproc/aggregate.h"
+#include "engine/postproc/arms.h"
+#include "engine/postproc/smooth.h"
+#include "engine/stereo/sgm.h"
+
+namespace tov {
+namespace {
+
+/// The weights of the full size and of each smaller one, out of their sum.
+constexpr int kWeights[4][5] = {{3, 2}, {11, 6, 4}, {43, 22, 12, 8}, {171, 86, 44, 24, 16}};
+
+/// As many levels as the disparities can be halved for, and no picture below about 25 pixels.
+int countLevels(int numD, MatSize size) {
+    int byRange = 0;
+    while (byRange < 4 && numD >> (4 + byRange)) ++byRange;
+    int bySize = 1;
+    for (int side = std::min(size.width, size.height) / 2; side > 49 && bySize < 4; side /= 2) ++bySize;
+    return std::min(byRange, bySize);
+}
+
+Status halve(QcvParallelPool* pool, const ImageMat& from, ImageMat& to) {
+    if (!matTryCreate(to, from.rows / 2, from.cols / 2, from.type)) return Status::noMemory;
+    return pyrDownMT(pool, from.plane(), to.plane(), matChannels(from.type));
+}
+
+}  // namespace
+
+Status CoarseLevels::build(const MatchRun& run) {
+    count_ = run.params.method == 5 ? countLevels(run.params.numD, run.work) : 0;
+    ImageMat main = run.mainSmooth, aux = run.auxSmooth, colour = run.colour;
+    for (int i = 0; i < count_; ++i) {
+        ImageMat smaller;
+        TOV_TRY(halve(run.pool, main, smaller));
+        main = std::move(smaller);
+        TOV_TRY(halve(run.pool, aux, smaller));
+        aux = std::move(smaller);
+        TOV_TRY(halve(run.pool, colour, smaller));
+        colour = std::move(smaller);
+        levels_[i].shift = i + 1;
+        TOV_TRY(match(run, main, colour, aux, levels_[i]));
+    }
+    return Status::ok;
+}
+
+Status CoarseLevels::match(const MatchRun& run, const ImageMat& main, const ImageMat& colour,
+                           const ImageMat& aux, Level& level) const {
+    const int width = main.cols, height = main.rows, shift = level.shift;
+    level.width = width;
+    level.height = height;
+    level.dispCount = ((run.params.numD - 1) >> shift) + 1;
+    const int most = (run.params.minD + run.params.numD - 1) >> shift;
+    const int64_t pixels = int64_t{width} * height, size = pixels * level.dispCount;
+
+    Buf<int16_t> identity = Buf<int16_t>::alloc(std::max(width, height));
+    Buf<uint8_t> costMemory = Buf<uint8_t>::alloc(size), armMemory = Buf<uint8_t>::alloc(4 * pixels);
+    level.sums = Buf<int16_t>::alloc(size);
+    if (!identity || !costMemory || !armMemory || !level.sums) return Status::noMemory;
+    std::iota(identity.begin(), identity.end(), int16_t{0});
+    const Region region{width, height};
+    const CostVolume<uint8_t> costs{costMemory.data(), level.dispCount, ptrdiff_t{width} * level.dispCount};
+    const int left = std::min(run.in.placement.left >> shift, aux.cols - width);
+    const int top = std::min(run.in.placement.top >> shift, aux.rows - height);
+    const auto kind = static_cast<CostKind>(run.params.costKind);
+    TOV_TRY(matchCosts(run.pool,
+                       {main.plane(),
+                        aux.plane(),
+                        {left, top, left + width, top + height},
+                        identity.data(),
+                        identity.data()},
+                       kind, most - level.dispCount + 1, region, costs));
+
+    const auto arm = [&](int i) {
+        return Plane<uint8_t>{armMemory.data() + i * pixels, width, height, width};
+    };
+    const CrossArms arms{arm(0), arm(1), arm(2), arm(3)};
+    TOV_TRY(edgeAwarePassMT(run.pool, run.memory, colour.plane(), arms, region));
+    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, region));
+    const SgmPaths paths(costs, main.plane(), region, costScale(kind));
+    const CostVolume<int16_t> out{level.sums.data(), level.dispCount, costs.pitch};
+    return sgmAggregateCosts(run.pool, paths, height, out, [](int) {});
+}
+
+template <class Sum>
+void CoarseLevels::fuseRow(const MatchRun& run, int y, const CostVolume<Sum>& sums) const {
+    if (count_ == 0) return;
+    const int* const weights = kWeights[count_ - 1];
+    const auto total = static_cast<float>(std::accumulate(weights, weights + count_ + 1, 0));
+    const int numD = run.params.numD;
+    for (int x = 0; x < run.work.width; ++x) {
+        Sum* const out = sums.at(x, y);
+        const int frameX = run.tables.frameColumn[x], frameY = run.tables.frameRow[y];
+        float fused[128];
+        for (int i = 0; i < numD; ++i) fused[i] = static_cast<float>(out[i]) * static_cast<float>(weights[0]);
+        for (int k = 0; k < count_; ++k) {
+            const Level& level = levels_[k];
+            const int column = std::min(frameX >> level.shift, level.width - 1);
+            const int row = std::min(frameY >> level.shift, level.height - 1);
+            const int16_t* const coarse =
+                level.sums.data() + (int64_t{row} * level.width + column) * level.dispCount;
+            const auto weight = static_cast<float>(weights[k + 1]);
+            for (int i = 0; i < numD; ++i)
+                fused[i] +=
+                    weight * static_cast<float>(coarse[std::min(i >> level.shift, level.dispCount - 1)]);
+        }
+        for (int i = 0; i < numD; ++i) out[i] = static_cast<Sum>(fused[i] / total + 0.5f);
+    }
+}
+
+template void CoarseLevels::fuseRow(const MatchRun&, int, const CostVolume<uint8_t>&) const;
+template void CoarseLevels::fuseRow(const MatchRun&, int, const CostVolume<int16_t>&) const;
+
+}  // namespace tov

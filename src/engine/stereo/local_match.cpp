@@ -1,0 +1,39 @@
+// Method 2: takes the best cost of every pixel's support region, without asking the neighbours.
+#include "engine/postproc/aggregate.h"
+#include "engine/postproc/arms.h"
+#include "engine/postproc/left_right.h"
+#include "engine/postproc/region_mean.h"
+#include "engine/postproc/speckle.h"
+#include "engine/stereo/match_run.h"
+
+namespace tov {
+
+Status matchLocally(MatchRun& run) {
+    const int minD = run.params.minD, numD = run.params.numD;
+    Buf<uint8_t> costMemory, armMemory, floorMemory;
+    Buf<int32_t> rowOffsets;
+    CostVolume<uint8_t> costs;
+    CrossArms arms, raised;
+    TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+    TOV_TRY(run.support(armMemory, arms));
+    TOV_TRY(run.makeArms(floorMemory, raised));
+    if (run.region.rowSpans)
+        armFloorSpansMT(run.pool, arms, raised, run.region, 1);
+    else
+        fourPlanePassMT(run.pool, arms, raised, 1);
+
+    const auto raw = run.raw.plane<int16_t>(), checked = run.checked.plane<int16_t>();
+    const auto right = run.right.plane<int16_t>();
+    const Winners winners{raw, checked, right, run.uniqueness.plane<uint16_t>()};
+    TOV_TRY(
+        wtaSubpixelMT(run.pool, run.memory, costs, costs, raised, winners, run.region, minD, run.columns()));
+    if (run.region.rowSpans)
+        TOV_TRY(
+            rightDisparityMT<uint8_t>(run.pool, run.memory, costs, right, run.region, minD, run.columns()));
+    invalidMarkMT(run.pool, raw, right, checked, run.region, minD, numD, run.tolerance(), run.columns());
+
+    TOV_TRY(disparityPercentileDriver(run.pool, run.memory, checked, arms, run.region, minD, numD, 0.3f));
+    return speckleFilterMT(run.pool, run.memory, checked, run.region, {.minDisp = minD, .maxSize = 48});
+}
+
+}  // namespace tov
