@@ -1,6 +1,5 @@
 #include "engine/mat/resize.h"
 
-#include "engine/mat/colour.h"
 #include "engine/mat/scale.h"
 #include "images.h"
 
@@ -20,16 +19,13 @@ enum Operation {
     kHalf,
     kHalfChroma,
     kDouble,
-    kDoubleChroma,
-    kToColour,
-    kToHsv
+    kDoubleChroma
 };
 
 void run(Operation op, benchmark::State& state) {
     Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
         half(2000, 1500);
     Image<uint16_t> chroma(2000, 1500), chromaWork(kWorkWidth, kWorkHeight);
-    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight), hsv(3 * kWorkWidth, kWorkHeight);
     const auto pairs = [](Image<uint16_t>& i) { return i.plane().as<ChromaPair>(); };
     for (auto _ : state) {
         Status status = Status::ok;
@@ -64,12 +60,6 @@ void run(Operation op, benchmark::State& state) {
             case kDouble:
                 upscale2xBilinear(pool(), half, full);
                 break;
-            case kToColour:
-                convertYuvToBgr(pool(), work, pairs(chromaWork), colour.plane().as<Bgr>());
-                break;
-            case kToHsv:
-                hsvFixedPoint(pool(), colour.plane().as<Bgr>(), hsv.plane().as<Bgr>());
-                break;
         }
         benchmark::DoNotOptimize(status);
     }
@@ -87,19 +77,14 @@ OPERATION(kHalf);
 OPERATION(kHalfChroma);
 OPERATION(kDouble);
 OPERATION(kDoubleChroma);
-OPERATION(kToColour);
-OPERATION(kToHsv);
 
 #ifdef TOV_HAVE_OPENCV
 static void openCV(benchmark::State& state, Operation op) {
     Image<uint8_t> full(kFullWidth, kFullHeight), work(kWorkWidth, kWorkHeight), odd(1080, 810),
         half(2000, 1500);
     Image<uint16_t> chroma(2000, 1500), chromaWork(kWorkWidth, kWorkHeight);
-    Image<uint8_t> colour(3 * kWorkWidth, kWorkHeight), yuv(3 * kWorkWidth, kWorkHeight);
     cv::Mat f = full.mat(CV_8UC1), w = work.mat(CV_8UC1), o = odd.mat(CV_8UC1), h = half.mat(CV_8UC1);
     cv::Mat c = chroma.mat(CV_8UC2), cw = chromaWork.mat(CV_8UC2);
-    cv::Mat bgr(kWorkHeight, kWorkWidth, CV_8UC3, colour.plane().data),
-        y(kWorkHeight, kWorkWidth, CV_8UC3, yuv.plane().data);
     const auto resize = [](const cv::Mat& from, cv::Mat& to, int mode) {
         cv::resize(from, to, to.size(), 0, 0, mode);
     };
@@ -135,12 +120,6 @@ static void openCV(benchmark::State& state, Operation op) {
             case kDouble:
                 resize(h, f, cv::INTER_LINEAR);
                 break;
-            case kToColour:
-                cv::cvtColor(y, bgr, cv::COLOR_YUV2BGR);
-                break;
-            case kToHsv:
-                cv::cvtColor(y, bgr, cv::COLOR_BGR2HSV);
-                break;
         }
     }
 }
@@ -155,8 +134,6 @@ OPENCV(kHalf);
 OPENCV(kHalfChroma);
 OPENCV(kDouble);
 OPENCV(kDoubleChroma);
-OPENCV(kToColour);
-OPENCV(kToHsv);
 #endif
 
 }  // namespace tov::bench
