@@ -11,16 +11,16 @@ namespace {
 constexpr int kFirstEntry = 2024, kEntrySize = 8, kMostSegments = 200;
 constexpr uint8_t kFillerMask = 0x5A;
 
-uint16_t checksum(std::span<const uint8_t> data) {
-    return static_cast<uint16_t>(std::accumulate(data.begin(), data.end(), 0u));
-}
-
 bool knownType(int type) {
     constexpr int kTypes[] = {kSameView, kSameViewLong, kWideTele, kWideTeleLong, kPair, kMakers, kOther};
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
 }  // namespace
+
+uint16_t checksum(std::span<const uint8_t> data) {
+    return static_cast<uint16_t>(std::accumulate(data.begin(), data.end(), 0u));
+}
 
 CalibContainer::CalibContainer(const void* stored) {
     const auto* const from = static_cast<const uint8_t*>(stored);
@@ -48,16 +48,15 @@ Segment CalibContainer::segment(int index) const {
                                       static_cast<size_t>(word(entry + 4)))};
 }
 
-int CalibContainer::doubles(int index, std::span<double> out) const {
+size_t CalibContainer::read(int index, std::span<double> out) const {
     const std::span<const uint8_t> data = segment(index).data;
-    const size_t count = std::min(data.size() / sizeof(double), out.size());
-    for (size_t i = 0; i < count; ++i) {
-        uint8_t raw[sizeof(double)];
-        std::copy_n(data.begin() + static_cast<std::ptrdiff_t>(sizeof(double) * i), sizeof raw, raw);
-        if (bigEndian() != (std::endian::native == std::endian::big)) std::reverse(raw, raw + sizeof raw);
-        std::memcpy(&out[i], raw, sizeof raw);
+    const size_t bytes = std::min(data.size(), out.size_bytes());
+    auto* const to = reinterpret_cast<uint8_t*>(out.data());
+    std::copy_n(data.begin(), bytes, to);
+    if (bigEndian() != (std::endian::native == std::endian::big)) {
+        for (size_t i = 0; i < bytes; i += sizeof(double)) std::reverse(to + i, to + i + sizeof(double));
     }
-    return static_cast<int>(count);
+    return bytes;
 }
 
 std::span<const uint8_t> CalibContainer::legacyPayload() const {

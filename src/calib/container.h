@@ -50,8 +50,8 @@ class CalibContainer {
     Segment segment(int index) const;
     bool bigEndian() const { return (bytes_[2037] & 1) != 0; }
 
-    /// Doubles of a segment in this machine's order; returns how many were there.
-    int doubles(int index, std::span<double> out) const;
+    /// As much of a segment as fits, its doubles in this machine's order; returns the number of bytes.
+    size_t read(int index, std::span<double> out) const;
 
     /// What older readers took from containers without a directory: the bytes from the start on.
     std::span<const uint8_t> legacyPayload() const;
@@ -66,6 +66,9 @@ class CalibContainer {
     int count_ = 0;
     bool valid_ = false;
 };
+
+/// The sum of all bytes.
+uint16_t checksum(std::span<const uint8_t> data);
 
 /// Writes a container. Invalid without segments, with more than 200 or an empty one.
 Status composeContainer(std::span<const Segment> segments, uint8_t out[kContainerSize]);

@@ -37,7 +37,10 @@ class Block {
     const uint8_t* data_;
 };
 
-Vec3 degrees(const Vec3& radians) { return scaled(radians, 180 / std::numbers::pi); }
+Vec3 degrees(const Vec3& radians) {
+    const auto of = [](double x) { return x / std::numbers::pi * 180; };
+    return {of(radians[0]), of(radians[1]), of(radians[2])};
+}
 
 template <size_t N>
 Status compose(uint16_t type, const std::array<double, N>& values, void* out) {
@@ -79,11 +82,8 @@ Status encodeDouble(const void* input, void* out) {
 /// The same with both cameras turned by a quarter.
 Status encodeQuarro(const void* input, void* out) {
     PairRecord r = DoubleLayout(input).record();
-    const Vec3 a = scaled(r.angles(), std::numbers::pi / 180);
-    // Here the angles are those of Rz(a) Ry(b) Rx(c).
-    const Vec3 v = tov::vectorFromRotation(tov::rotationFromVector({0, 0, a[0]}) *
-                                           tov::rotationFromVector({0, a[1], 0}) *
-                                           tov::rotationFromVector({a[2], 0, 0}));
+    Vec3 v;  // here the angles are those of Rz(a) Ry(b) Rx(c)
+    KSSC_Angle2Rad_Convert2(r[23], r[24], r[25], v.data());
     for (const size_t camera : {0, 10}) {
         const double width = DoubleLayout(input).d[camera == 0 ? 15 : 43];
         std::swap(r[camera], r[camera + 1]);
@@ -140,6 +140,10 @@ Status encodePelar(const void* input, int32_t size, void* out) {
         for (int i = 0; i < 7; ++i) r[to + places[i]] = in.real(from + 4 * i);
         r[to + 8] = in.whole(from - 4) * 100 + in.real(from + 32);
         r[to + 9] = in.whole(from - 8) * 100 + in.real(from + 36);
+        if (size == 7988) {  // this maker packs in single precision
+            r[to + 8] = static_cast<float>(r[to + 8]);
+            r[to + 9] = static_cast<float>(r[to + 9]);
+        }
     }
     const Vec3 rotation = in.vector(l->rotation);
     r.setRotationVector(scaled(rotation, l->vectorSign));
@@ -201,10 +205,13 @@ int32_t TOV_GEOMKIT_Encode4QZ(const void* input, int32_t size, int32_t mainFirst
         r[to + 9] = 100.0 * in.at<int16_t>(camera.size);
     }
     const double sign = mainFirst ? 1 : -1;
-    r.setAngles(scaled(degrees(in.vector(160)), sign));
+    const Vec3 angles = degrees(scaled(in.vector(160), sign));
+    const auto narrow = [](double x) { return double{static_cast<float>(x)}; };
+    r.setAngles({narrow(angles[0]), narrow(angles[1]), narrow(angles[2])});
     r.setRotationVector(tov::angleToVector(r.angles()));
     setTranslation(r, scaled(in.vector(172), sign));
     r[31] = mainFirst ? 1 : 0;
+    std::transform(r.v.begin(), r.v.end(), r.v.begin(), narrow);  // modules are written in single precision
     return code(compose(tov::kWideTele, r.v, out));
 }
 
@@ -233,6 +240,24 @@ int32_t TOV_GEOMKIT_Encode4OEM_Tesk(const void* input, int32_t size, void* out, 
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar(const void* input, int32_t size, void* out, int32_t outSize) {
     return accepted(input, size, 0, out, outSize) ? code(encodePelar(input, size, out)) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_1675(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 1675 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_2450(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 2450 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3102(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 3102 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3690(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 3690 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3946(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 3946 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+}
+int32_t TOV_GEOMKIT_Encode4OEM_Pelar_4257(const void* input, int32_t size, void* out, int32_t outSize) {
+    return size == 4257 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Vardane(const void* input, int32_t size, void* out, int32_t outSize) {
     return accepted(input, size, 2300, out, outSize) ? code(encodeVardane(input, out)) : TOV_INVALID;
@@ -283,4 +308,11 @@ int32_t TOV_GEOMKIT_Encode4OEM_64(uint32_t layout, const void* input, int32_t si
     std::copy(angles.begin(), angles.end(), o.begin() + 32);
     std::copy(translation.begin(), translation.end(), o.begin() + 35);
     return code(compose(tov::kSameView, o, out));
+}
+
+int32_t TOV_GEOMKIT_Encode4OEM_64_Pelar(const void* input, int32_t size, void* out, int32_t outSize) {
+    return TOV_GEOMKIT_Encode4OEM_64(4, input, size, out, outSize);
+}
+int32_t TOV_GEOMKIT_Encode4OEM_64_Pelar_3690(const void* input, int32_t size, void* out, int32_t outSize) {
+    return TOV_GEOMKIT_Encode4OEM_64(4, input, size, out, outSize);
 }

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "base/numeric.h"
 #include "calib/rotation.h"
 
 namespace tov {
 
-Vec3 angleToVector(const Vec3& degrees) { return vectorFromRotation(rotationFromAngles(degrees)); }
+Vec3 angleToVector(const Vec3& degrees) { return vectorFromRotation(rotationFromAngles(degrees, kRecordPi)); }
 
 void PairRecord::swapCameras() {
     std::swap_ranges(v.begin(), v.begin() + 10, v.begin() + 10);
@@ -21,9 +20,7 @@ void PairRecord::swapCameras() {
 
 void PairRecord::flip() {
     for (const size_t camera : {0, 10}) {
-        const auto size = [&](size_t i) { return truncSat<int>(v[camera + i] / 100 + 0.5); };
-        v[camera + 2] = size(8) - v[camera + 2];
-        v[camera + 3] = size(9) - v[camera + 3];
+        for (const size_t i : {camera + 2, camera + 3}) v[i] = Packed(v[i + 6]).size - v[i];
     }
     for (const size_t i : {20, 21, 23, 24, 26, 27}) v[i] = -v[i];
 }

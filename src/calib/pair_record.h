@@ -10,8 +10,17 @@
 #include <array>
 
 #include "base/mat3.h"
+#include "base/numeric.h"
 
 namespace tov {
+
+/// A number that holds 100 size + tangential coefficient.
+struct Packed {
+    int size;
+    double rest;
+
+    explicit Packed(double packed) : size(truncSat<int>(packed / 100.0 + 0.5)), rest(packed - size * 100.0) {}
+};
 
 struct PairRecord {
     std::array<double, 32> v{};
