@@ -76,5 +76,33 @@ TEST_F(DepthPipeline, MeasuresTheRoom) {
     EXPECT_GT(rightPixels(1.5), 0.95);
 }
 
+TEST_F(DepthPipeline, GivesUpWhenTheTimeIsOver) {
+    calibrate();
+    const auto measure = [&] {
+        return TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_);
+    };
+    ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 1, 0), 0);
+    EXPECT_EQ(measure(), TOV_OVER_TIME);
+    const ImageMat& map = context_->disparityMap8;
+    EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
+
+    ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 0, 0), 0);
+    EXPECT_EQ(measure(), 0);
+    EXPECT_GT(rightPixels(1.5), 0.95);
+}
+
+TEST_F(DepthPipeline, MatchesRectifiedPairsWithoutACalibration) {
+    scene::Rig plain = *rig_;
+    plain.main.k1 = plain.main.k2 = plain.main.k3 = 0;
+    plain.aux = plain.main;
+    plain.angles = {};
+    const scene::Shot pair = photograph(scene::livingRoom(), plain);
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &pair.main.image, &pair.aux.image, &info_), 0);
+    EXPECT_GT(rightPixels(2.5), 0.9);  // the truth is that of the distorted camera
+
+    info_.imageDegree = 45;
+    EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &pair.main.image, &pair.aux.image, &info_), TOV_INVALID);
+}
+
 }  // namespace
 }  // namespace tov

@@ -1,0 +1,282 @@
+// The whole road through the functions that applications call.
+#include "tovalin/refocus.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <thread>
+#include <vector>
+
+#include "support/fail.h"
+#include "support/scene/scene.h"
+#include "tovalin/calibration.h"
+
+namespace tov {
+namespace {
+
+using Image = __tag_PXFR_OFFSCREEN;
+
+constexpr int kWidth = 1600, kHeight = 1200;
+
+scene::Rig rig(int width = kWidth, int height = kHeight) {
+    scene::Rig r = scene::phoneRig(width, height);
+    r.translation = {-20, 0, 0};
+    r.drift = {};
+    return r;
+}
+
+const scene::Shot& shot() {
+    static const scene::Shot once = photograph(scene::livingRoom(), rig());
+    return once;
+}
+
+/// A handle that knows the rig.
+class Handle {
+  public:
+    explicit Handle(const scene::Rig& r = rig()) {
+        const std::vector<uint8_t> module = moduleCalibration(r);
+        std::vector<uint8_t> container(2048);
+        EXPECT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container.data(), 2048), 0);
+        status_ = TOV_ZVKP_Init(&handle_, 1);
+        if (status_) return;
+        const _tagTOV_REFOCUSCAMERAIMAGE_PARAM sizes = {r.main.width, r.main.height, r.aux.width,
+                                                        r.aux.height};
+        const _tagTOV_ZV_CALDATA calibration = {container.data(), 2048};
+        EXPECT_EQ(TOV_ZVKP_SetCameraImageInfo(handle_, &sizes), 0);
+        EXPECT_EQ(TOV_ZVKP_SetCaliData(handle_, &calibration), 0);
+    }
+    ~Handle() {
+        EXPECT_EQ(TOV_ZVKP_Uninit(&handle_), 0);
+        EXPECT_EQ(handle_, nullptr);
+    }
+    operator _tag_TOV_ZVKP_Handle*() const { return handle_; }
+    int32_t status() const { return status_; }
+
+    int32_t measure(const scene::Shot& s, std::vector<uint8_t>& depth, int degree = 0) const {
+        const _tag_TOV_ZVKP_METADATA metadata = {degree, nullptr, nullptr, 0};
+        if (const int32_t status =
+                TOV_ZVKP_CalcDisparityData(handle_, &s.main.image, &s.aux.image, &metadata))
+            return status;
+        uint32_t size;
+        if (const int32_t status = TOV_ZVKP_GetDisparityDataSize(handle_, &size)) return status;
+        depth.resize(size);
+        return TOV_ZVKP_GetDisparityData(handle_, depth.data());
+    }
+
+  private:
+    _tag_TOV_ZVKP_Handle* handle_ = nullptr;
+    int32_t status_ = 0;
+};
+
+struct DepthMap {
+    int width = 0, height = 0;
+    std::vector<uint8_t> levels;
+    int at(int x, int y) const { return levels[y * width + x]; }
+};
+
+DepthMap unpack(const std::vector<uint8_t>& data) {
+    uint8_t* blob;
+    int32_t size;
+    int64_t owned;
+    Image image{};
+    DepthMap map;
+    EXPECT_EQ(TOV_ZVKP_DecodeDepthmap(data.data(), static_cast<int32_t>(data.size()), &blob, &size, &owned),
+              0);
+    EXPECT_GT(TOV_ZVKP_GetDepthmapPXFR(blob, size, &image), 0);
+    map.width = image.width;
+    map.height = image.height;
+    for (int y = 0; y < image.height; ++y) {
+        const uint8_t* const row = image.planes[0] + y * image.pitches[0];
+        map.levels.insert(map.levels.end(), row, row + image.width);
+    }
+    if (owned) std::free(blob);
+    return map;
+}
+
+/// The frame pixel under the middle of a map pixel.
+size_t framePixel(const DepthMap& map, int x, int y) {
+    const double scale = static_cast<double>(kWidth) / map.width;
+    return static_cast<size_t>((y + 0.5) * scale) * kWidth + static_cast<size_t>((x + 0.5) * scale);
+}
+
+TEST(RefocusApi, DepthAgreesWithTheTruth) {
+    const Handle handle;
+    std::vector<uint8_t> data;
+    ASSERT_EQ(handle.measure(shot(), data), 0);
+    const DepthMap map = unpack(data);
+
+    // Levels are linear in 1 / depth: fit the line through near and far, then ask everybody.
+    const auto inverse = [&](int x, int y) { return 1000.0 / shot().depth[framePixel(map, x, y)]; };
+    double n = 0, sx = 0, sy = 0, sxx = 0, sxy = 0;
+    const auto forVisible = [&](auto&& body) {
+        for (int y = 0; y < map.height; ++y)
+            for (int x = 0; x < map.width; ++x)
+                if (shot().visible[framePixel(map, x, y)]) body(inverse(x, y), map.at(x, y));
+    };
+    forVisible([&](double i, int level) { n += 1, sx += i, sy += level, sxx += i * i, sxy += i * level; });
+    const double slope = (n * sxy - sx * sy) / (n * sxx - sx * sx), base = (sy - slope * sx) / n;
+    EXPECT_LT(slope, 0) << "nearer must be smaller";
+    const double focalTimesBaseline = rig().main.focal * map.width / kWidth * 20 / 1000;
+    const double levelsPerPixel = -slope / focalTimesBaseline;
+    double right = 0;
+    forVisible(
+        [&](double i, int level) { right += std::fabs(base + slope * i - level) <= 1.5 * levelsPerPixel; });
+    EXPECT_GT(right / n, 0.95);
+}
+
+TEST(RefocusApi, TheSubjectHasItsOutline) {
+    const Handle handle;
+    std::vector<uint8_t> data;
+    ASSERT_EQ(handle.measure(shot(), data), 0);
+    const DepthMap map = unpack(data);
+    // The near subject is the only thing closer than 1.3 m above the floor.
+    const auto isSubject = [&](int x, int y) { return shot().depth[framePixel(map, x, y)] < 1300; };
+    const int onSubject = map.at(map.width * 35 / 100, map.height * 6 / 10);
+    int rows = 0, right = 0;
+    for (int y = map.height * 4 / 10; y < map.height * 6 / 10; ++y) {
+        int left = map.width / 4;
+        ASSERT_TRUE(isSubject(left + 20, y));
+        left += 20;
+        while (isSubject(left - 1, y)) --left;
+        int found = left - 12;
+        while (found < left + 12 && map.at(found, y) > onSubject + 12) ++found;
+        ++rows;
+        right += std::abs(found - left) <= 3;
+    }
+    EXPECT_GE(right, 0.9 * rows);
+}
+
+TEST(RefocusApi, TheImageDegreeDoesNotChangeTheDepth) {
+    const Handle handle;
+    std::vector<uint8_t> data;
+    ASSERT_EQ(handle.measure(shot(), data), 0);
+    const DepthMap upright = unpack(data);
+    for (const int degree : {90, 180, 270}) {
+        SCOPED_TRACE(degree);
+        ASSERT_EQ(handle.measure(shot(), data, degree), 0);
+        const DepthMap turned = unpack(data);
+        ASSERT_EQ(turned.width, upright.width);
+        ASSERT_EQ(turned.height, upright.height);
+        int same = 0;
+        for (size_t i = 0; i < upright.levels.size(); ++i)
+            same += std::abs(turned.levels[i] - upright.levels[i]) <= 3;
+        EXPECT_GT(same, 0.98 * static_cast<double>(upright.levels.size()));
+    }
+}
+
+struct Picture {
+    std::vector<uint8_t> pixels = shot().main.pixels;
+    Image image = shot().main.image;
+
+    Picture() {
+        for (int i = 0; i < 2; ++i)
+            image.planes[i] = pixels.data() + (image.planes[i] - shot().main.pixels.data());
+    }
+};
+
+int32_t process(const Handle& handle, const std::vector<uint8_t>& depth, const Image& out, int x, int y) {
+    const _tag_TOV_ZVKP_REFOCUS_PARAM request = {x, y, 80};
+    return TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &shot().main.image,
+                            &request, &out);
+}
+
+TEST(RefocusApi, AUsedHandleEqualsANewOne) {
+    std::vector<uint8_t> first, second;
+    Picture fromUsed, fromNew;
+    {
+        const Handle handle;
+        ASSERT_EQ(handle.measure(shot(), first), 0);
+        ASSERT_EQ(process(handle, first, fromUsed.image, 100, 100), 0);
+        ASSERT_EQ(TOV_ZVKP_Reset(handle), 0);
+        ASSERT_EQ(handle.measure(shot(), first), 0);
+        ASSERT_EQ(process(handle, first, fromUsed.image, 560, 720), 0);
+    }
+    const Handle handle;
+    ASSERT_EQ(handle.measure(shot(), second), 0);
+    ASSERT_EQ(process(handle, second, fromNew.image, 560, 720), 0);
+    EXPECT_EQ(first, second);
+    EXPECT_EQ(fromUsed.pixels, fromNew.pixels);
+    EXPECT_NE(fromNew.pixels, shot().main.pixels);
+}
+
+TEST(RefocusApi, ScalesAndCropsIntoOtherSizes) {
+    const Handle handle;
+    std::vector<uint8_t> depth;
+    ASSERT_EQ(handle.measure(shot(), depth), 0);
+    std::vector<uint8_t> pixels(800 * 600 * 3 / 2);
+    Image half{};
+    half.format = TOV_NV21;
+    half.width = half.pitches[0] = half.pitches[1] = 800;
+    half.height = 600;
+    half.planes[0] = pixels.data();
+    half.planes[1] = pixels.data() + 800 * 600;
+    ASSERT_EQ(process(handle, depth, half, 560, 720), 0);
+    EXPECT_NEAR(pixels[360 * 800 + 280], shot().main.image.planes[0][720 * kWidth + 560], 60);
+
+    const __tag_rect crop = {400, 300, 1199, 899}, outside = {0, 0, kWidth, 10};
+    ASSERT_EQ(TOV_ZVKP_SetCropRect(handle, &outside), 0);
+    EXPECT_EQ(process(handle, depth, half, 560, 720), TOV_INVALID);
+    ASSERT_EQ(TOV_ZVKP_SetCropRect(handle, &crop), 0);
+    EXPECT_EQ(process(handle, depth, half, 560, 720), 0);
+}
+
+TEST(RefocusApi, HandlesOnTwoThreadsDoNotMeet) {
+    std::vector<uint8_t> depth[2];
+    std::thread threads[2];
+    for (int i = 0; i < 2; ++i)
+        threads[i] = std::thread([&, i] {
+            const Handle handle;
+            EXPECT_EQ(handle.measure(shot(), depth[i]), 0);
+        });
+    for (std::thread& t : threads) t.join();
+    EXPECT_EQ(depth[0], depth[1]);
+}
+
+TEST(RefocusApi, RefusesWhatItCannotUse) {
+    const Handle handle;
+    std::vector<uint8_t> depth;
+    const _tag_TOV_ZVKP_METADATA metadata = {};
+    const Image& main = shot().main.image;
+    Image other = shot().aux.image;
+    other.format = TOV_NV12;
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, &other, &metadata), TOV_INVALID);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, nullptr, &metadata), TOV_INVALID);
+    ASSERT_EQ(handle.measure(shot(), depth), 0);
+
+    Picture out;
+    std::vector<uint8_t> cut(depth.begin(), depth.end() - 5000);
+    EXPECT_EQ(process(handle, cut, out.image, 5, 5), TOV_BAD_DISPARITY);
+    std::vector<uint8_t> damaged = depth;
+    damaged[16] ^= 0x40;  // the size of what is inside
+    EXPECT_EQ(process(handle, damaged, out.image, 5, 5), TOV_BAD_DISPARITY);
+    EXPECT_EQ(process(handle, depth, out.image, 5, 5), 0);
+
+    _tag_TOV_ZVKP_Handle* bare;
+    ASSERT_EQ(TOV_ZVKP_Init(&bare, 1), 0);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(bare, &main, &shot().aux.image, &metadata), TOV_FAILED);
+    TOV_ZVKP_Uninit(&bare);
+}
+
+TEST(RefocusApi, SurvivesEveryFailedAllocation) {
+    const scene::Rig small = rig(320, 240);
+    const scene::Shot tiny = photograph(scene::livingRoom(), small);
+    const Handle handle(small);
+    const _tag_TOV_ZVKP_METADATA metadata = {};
+    ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
+    int failures = 0;
+    for (int n = 1;; ++n) {
+        test::FailAllocation fail(n);
+        const int32_t status =
+            TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata);
+        if (!fail.happened()) break;
+        failures += status != 0;
+        ASSERT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
+    }
+    EXPECT_GT(failures, 20);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
+}
+
+}  // namespace
+}  // namespace tov
