@@ -85,12 +85,13 @@ template <class Row>
 int32_t forRows(const Image& image, int32_t width, int32_t height, Row row) {
     const Layout layout = layoutOf(image.format, width, height);
     if (layout.planes == 0) return TOV_UNSUPPORTED;
+    if (width < 1) return TOV_OK;
     for (int p = 0; p < layout.planes; ++p) {
         if (!image.planes[p]) return TOV_INVALID;
     }
     for (int p = 0; p < layout.planes; ++p) {
         for (int64_t y = 0; y < layout.plane[p].rows; ++y)
-            row(p, y, static_cast<size_t>(std::max<int64_t>(layout.plane[p].rowBytes, 0)));
+            row(p, y, static_cast<size_t>(layout.plane[p].rowBytes));
     }
     return TOV_OK;
 }

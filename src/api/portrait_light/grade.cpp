@@ -35,9 +35,8 @@ struct Blend {
 };
 
 struct StillBlocks {
-    template <bool UFirst>
-    static void grade(uint8_t* top, uint8_t* bottom, ChromaPair& pair, Blend blend, const LookTable& look) {
-        uint8_t &u = UFirst ? pair.v : pair.u, &v = UFirst ? pair.u : pair.v;
+    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend,
+                      const LookTable& look) {
         const BlockColour colour(u, v);
         Graded sum = 0;
         for (uint8_t* const luma : {top, top + 1, bottom, bottom + 1}) {
@@ -55,9 +54,8 @@ struct StillBlocks {
 };
 
 struct VideoBlocks {
-    template <bool UFirst>
-    static void grade(uint8_t* top, uint8_t* bottom, ChromaPair& pair, Blend blend, const LookTable& look) {
-        uint8_t &u = UFirst ? pair.v : pair.u, &v = UFirst ? pair.u : pair.v;
+    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend,
+                      const LookTable& look) {
         const BlockColour colour(u, v);
         const Graded left = colour.graded(top[0], look), right = colour.graded(top[1], look);
         for (const int i : {0, 1}) {
@@ -76,18 +74,20 @@ struct VideoBlocks {
     }
 };
 
-template <class Blocks, bool UFirst>
+template <class Blocks>
 void gradeRows(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
                const LookTable& look) {
+    const int uAt = image.uFirst ? 0 : 1;
     forBands(pool, mask.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* const top = image.luma.row(2 * y);
             uint8_t* const bottom = image.luma.row(2 * y + 1);
-            ChromaPair* const chroma = image.chroma.row(y);
+            uint8_t* const chroma = image.chroma.as<uint8_t>().row(y);
             const uint8_t* const weights = mask.row(y);
             for (int x = 0; x < mask.width; ++x) {
                 const Blend blend{Blocks::weight(weights[x], intensity, x, mask.width)};
-                Blocks::template grade<UFirst>(top + 2 * x, bottom + 2 * x, chroma[x], blend, look);
+                Blocks::grade(top + 2 * x, bottom + 2 * x, chroma[2 * x + uAt], chroma[2 * x + 1 - uAt],
+                              blend, look);
             }
         }
     });
@@ -97,14 +97,12 @@ void gradeRows(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t
 
 void gradeImage(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
                 const LookTable& look) {
-    (image.uFirst ? gradeRows<StillBlocks, true> : gradeRows<StillBlocks, false>)(pool, image, mask,
-                                                                                  intensity, look);
+    gradeRows<StillBlocks>(pool, image, mask, intensity, look);
 }
 
 void gradeVideoImage(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
                      const LookTable& look) {
-    (image.uFirst ? gradeRows<VideoBlocks, true> : gradeRows<VideoBlocks, false>)(pool, image, mask,
-                                                                                  intensity, look);
+    gradeRows<VideoBlocks>(pool, image, mask, intensity, look);
 }
 
 }  // namespace tov
