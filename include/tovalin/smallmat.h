@@ -205,6 +205,8 @@ TOV_API void rotationToVectorSvd(const _tag_Matrix3* r, double vector[3]);
 
 /* `jacobian` (or null) receives 27 values: the derivatives of r's nine elements by each component. */
 TOV_API void tovRodriguesVec2Mat(const double vector[3], _tag_Matrix3* r, tag_TovMat* jacobian);
+/* Back, from the nearest rotation. 27 derivatives of the components by each element of r, by rows. */
+TOV_API void tovRodriguesMat2Vec(const float r[9], float vector[3], tag_TovMatf* jacobian);
 
 /* ---- singular values ----
  *

@@ -9,7 +9,7 @@
 namespace tov {
 namespace {
 
-/// The derivatives of [r]x by r0, r1 and r2.
+/// The derivatives of [r]x by r0, r1 and r2, and of the skew part's vector by the elements of a matrix.
 constexpr int kSkew[3][9] = {
     {0, 0, 0, 0, 0, -1, 0, 1, 0}, {0, 0, 1, 0, 0, 0, -1, 0, 0}, {0, -1, 0, 1, 0, 0, 0, 0, 0}};
 
@@ -63,30 +63,38 @@ void rotationFromVector(const T vector[3], T r[9], T* jacobian) {
 }
 
 template <class T>
-void vectorFromRotation(const T matrix[9], T vector[3]) {
+void vectorFromRotation(const T matrix[9], T vector[3], T* jacobian) {
     T r[9];
     nearestRotation(matrix, r);
     const T skew[3] = {r[7] - r[5], r[2] - r[6], r[3] - r[1]};
     const T sine = std::sqrt((skew[0] * skew[0] + skew[1] * skew[1] + skew[2] * skew[2]) * T{0.25});
     const T cosine = std::clamp((r[0] + r[4] + r[8] - 1) * T{0.5}, T{-1}, T{1});
     const T angle = std::acos(cosine);
-    const auto store = [&](const T* axis, T length) {
-        for (int i = 0; i < 3; ++i) vector[i] = axis[i] * angle / length;
-    };
-    if (!(sine < T(1e-5))) return store(skew, 2 * sine);
-    if (cosine > 0) {
-        std::fill_n(vector, 3, T{0});
-        return;
+
+    // vector = factor * skew, where the factor depends on the diagonal alone.
+    T factor = 0, byDiagonal = 0, bySkew = 0;
+    if (!(sine < T(1e-5))) {
+        factor = bySkew = angle / (2 * sine);
+        byDiagonal = (angle * cosine / sine - 1) / (4 * sine * sine);
+    } else if (cosine > 0) {
+        bySkew = T{0.5};
     }
-    T axis[3];
-    axisOfHalfTurn(r, axis);
-    store(axis, std::sqrt(axis[0] * axis[0] + axis[1] * axis[1] + axis[2] * axis[2]));
+    for (int i = 0; i < 3; ++i) vector[i] = factor * skew[i];
+    if (sine < T(1e-5) && !(cosine > 0)) {
+        T axis[3];
+        axisOfHalfTurn(r, axis);
+        const T length = std::sqrt(axis[0] * axis[0] + axis[1] * axis[1] + axis[2] * axis[2]);
+        for (int i = 0; i < 3; ++i) vector[i] = axis[i] * angle / length;
+    }
+    for (int i = 0; jacobian && i < 27; ++i)
+        jacobian[i] =
+            bySkew * static_cast<T>(kSkew[i / 9][i % 9]) + (i % 9 % 4 == 0 ? byDiagonal * skew[i / 9] : 0);
 }
 
 template void rotationFromVector(const float*, float*, float*);
 template void rotationFromVector(const double*, double*, double*);
-template void vectorFromRotation(const float*, float*);
-template void vectorFromRotation(const double*, double*);
+template void vectorFromRotation(const float*, float*, float*);
+template void vectorFromRotation(const double*, double*, double*);
 
 Mat3 rotationFromAngles(const Vec3& degrees, double pi) {
     const Vec3 a = {degrees[0] / 180 * pi, degrees[1] / 180 * pi, degrees[2] / 180 * pi};
@@ -108,7 +116,12 @@ void KSSC_Angle2Rad_Convert2(double a, double b, double c, double vector[3]) {
     KSSC_Angle2Rad_Convert(-c, -b, -a, vector);
 }
 
-void rotationToVectorSvd(const _tag_Matrix3* r, double vector[3]) { tov::vectorFromRotation(r->m, vector); }
+void rotationToVectorSvd(const _tag_Matrix3* r, double vector[3]) {
+    tov::vectorFromRotation(r->m, vector, static_cast<double*>(nullptr));
+}
+void tovRodriguesMat2Vec(const float r[9], float vector[3], tag_TovMatf* jacobian) {
+    tov::vectorFromRotation(r, vector, jacobian ? jacobian->data : nullptr);
+}
 
 void tovRodriguesVec2Mat(const double vector[3], _tag_Matrix3* r, tag_TovMat* jacobian) {
     tov::rotationFromVector(vector, r->m, jacobian ? jacobian->data : nullptr);

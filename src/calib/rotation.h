@@ -16,9 +16,10 @@ inline constexpr double kRecordPi = 3.141592657;
 template <class T>
 void rotationFromVector(const T vector[3], T r[9], T* jacobian);
 
-/// Of a matrix that is nearly a rotation: the nearest one's vector.
+/// Of a matrix that is nearly a rotation: the nearest one's vector. `jacobian` (or null) receives the
+/// derivatives of its components by the nine elements, 3 x 9; zeros at half a turn, where there are none.
 template <class T>
-void vectorFromRotation(const T r[9], T vector[3]);
+void vectorFromRotation(const T r[9], T vector[3], T* jacobian);
 
 inline Mat3 rotationFromVector(const Vec3& v) {
     Mat3 r;
@@ -28,7 +29,7 @@ inline Mat3 rotationFromVector(const Vec3& v) {
 
 inline Vec3 vectorFromRotation(const Mat3& r) {
     Vec3 v;
-    vectorFromRotation(r.m.data(), v.data());
+    vectorFromRotation(r.m.data(), v.data(), static_cast<double*>(nullptr));
     return v;
 }
 

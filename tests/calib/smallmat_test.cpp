@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -195,9 +196,19 @@ TEST(SmallMat, JacobianIsTheDerivative) {
                 EXPECT_NEAR(j[9 * i + k], (plus.m[k] - minus.m[k]) / 2e-5, 1e-9) << i << k;
         }
     }
-    const float vf[3] = {0.3f, -1.2f, 0.7f};
-    float rf[9];
-    tovRodriguesVec2Mat(vf, rf, nullptr);
+    // There and back again changes nothing, so the product of both Jacobians is the identity.
+    const float vf[3] = {0.3f, -1.2f, 0.7f}, none[3] = {};
+    float rf[9], back[3], there[27], home[27];
+    tag_TovMatf jThere = {nullptr, 3, 9, there}, jHome = {nullptr, 3, 9, home};
+    for (const float* v : {none, vf}) {
+        tovRodriguesVec2Mat(v, rf, &jThere);
+        tovRodriguesMat2Vec(rf, back, &jHome);
+        for (int i = 0; i < 9; ++i) {
+            EXPECT_NEAR(back[i % 3], v[i % 3], 1e-6);
+            const float* const a = home + i / 3 * 9;
+            EXPECT_NEAR(std::inner_product(a, a + 9, there + i % 3 * 9, 0.0), i % 4 == 0, 2e-6);
+        }
+    }
     const double vd[3] = {0.3, -1.2, 0.7};
     tovRodriguesVec2Mat(vd, &r, nullptr);
     for (int k = 0; k < 9; ++k) EXPECT_NEAR(rf[k], r.m[k], 1e-6);

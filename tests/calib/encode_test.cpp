@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+#include <numeric>
+#include <vector>
+
+#include "calib/container.h"
+#include "tovalin/calibration.h"
+
+namespace tov {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Doubles = std::vector<double>;
+
+/// The values that a layout is encoded to.
+Doubles encoded(uint32_t layout, const Bytes& input, uint32_t segment = 0) {
+    Bytes stored(kContainerSize);
+    Doubles out(64);
+    EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(layout, input.data(), static_cast<int32_t>(input.size()), stored.data(),
+                                     kContainerSize),
+              0);
+    EXPECT_EQ(TOV_GEOMKIT_Decode_EX(stored.data(), 0, out.data(), 64, segment), 0);
+    return out;
+}
+
+template <class T>
+void put(Bytes& to, int offset, std::initializer_list<T> values) {
+    std::memcpy(&to[static_cast<size_t>(offset)], values.begin(), values.size() * sizeof(T));
+}
+
+void expectNear(const Doubles& found, size_t from, const Doubles& expected, double tolerance = 1e-5) {
+    for (size_t i = 0; i < expected.size(); ++i)
+        EXPECT_NEAR(found[from + i], expected[i], tolerance) << from + i;
+}
+
+TEST(Encode, DoublesInOrder) {
+    Doubles d(66);
+    std::iota(d.begin(), d.end(), 0.0);
+    Bytes input(528);
+    std::memcpy(input.data(), d.data(), 528);
+    Doubles r = encoded(1, input);
+    expectNear(r, 0, {1, 2, 3, 4, 5, 6, 7, 8, 1609, 1710, 29, 30, 31, 32, 33, 34, 35, 36, 4437, 4538});
+    expectNear(r, 20, {57, 58, 59, 0, 0, 0, 60, 61, 62, 0, 0, 0});
+
+    d[56] = 30, d[57] = d[58] = 0;
+    input.resize(512);
+    std::memcpy(input.data(), d.data(), 512);
+    r = encoded(0, input);
+    expectNear(r, 0, {0, 1, 2, 3, 4, 5, 6, 7, 1508, 1609, 28, 29, 30, 31, 32, 33, 34, 35, 4336, 4437});
+    expectNear(r, 20, {std::numbers::pi / 6, 0, 0, 30, 0, 0, 59, 60, 61, 0, 0, 0});
+}
+
+TEST(Encode, PackedLayoutsOfEverySize) {
+    constexpr double deg = 180 / std::numbers::pi;
+    const struct {
+        int32_t size;
+        int camera1, camera2, rotation;
+        double vector, angle, translation;  ///< signs
+    } cases[] = {{1675, 1580, 63, 1647, -1, 1, -1}, {2450, 1580, 63, 2422, 1, -1, 1},
+                 {3102, 63, 1580, 3074, 1, -1, 1},  {3690, 63, 1580, 3662, 1, 1, -1},
+                 {3946, 63, 1580, 3918, 1, -1, 1},  {4257, 33, 2135, 4216, 1, -1, 1},
+                 {7988, 26, 4230, 7861, 1, -1, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.size);
+        Bytes input(static_cast<size_t>(c.size));
+        for (const auto& [at, focal] : {std::pair{c.camera1, 3000.f}, {c.camera2, 1500.f}}) {
+            put<int32_t>(input, at - 8, {3000, 4000});
+            put<float>(input, at, {focal, focal + 1, 2000, 1500, 0.1f, 0.2f, 0.3f, 99, 0.5f, 0.25f});
+        }
+        put<float>(input, c.rotation, {0.01f, 0.02f, 0.03f, 10, 20, 30});
+        const Doubles r = encoded(4, input);
+        const double v = c.vector / 100, a = c.angle * deg / 100, t = c.translation * 10;
+        expectNear(r, 0, {3000, 3001, 2000, 1500, 0, 0.1, 0.2, 0.3, 400000.5, 300000.25, 1500, 1501});
+        expectNear(r, 20, {v, 2 * v, 3 * v, a, 2 * a, 3 * a, t, 2 * t, 3 * t, 0, 0, 0});
+    }
+}
+
+TEST(Encode, MakersOwnParameters) {
+    // Floats that are their own offset, in three blocks of which each has another sign.
+    Bytes input(2300);
+    for (int block = 0; block < 3; ++block) {
+        for (int at = 0; at < 512; at += 4) {
+            const float value = at >= 172 && at < 184 ? 0 : static_cast<float>(block == 1 ? -at : at);
+            put<float>(input, 740 + 520 * block + at, {value});
+        }
+    }
+    const Doubles expected = {55,  4,   8,   76,  80,  84,  88,  92,  96,  100, 104, 116, 120,
+                              124, 128, 132, 136, 140, 144, 148, 152, 164, 168, 1,   0,   0,
+                              0,   1,   0,   0,   0,   1,   184, 188, 192, 196, 200, 204, 208,
+                              212, 220, 224, 28,  32,  216, 72,  52,  56,  0};
+    expectNear(encoded(5, input, 0), 0, expected);
+    expectNear(encoded(5, input, 1), 1, {-4, -8, -76});
+    expectNear(encoded(5, input, 2), 0, expected);
+    expectNear(encoded(6, Bytes(input.begin() + 740, input.begin() + 1252)), 0, expected);
+}
+
+TEST(Encode, LongFormOfThePackedLayout) {
+    Bytes input(3690), stored(kContainerSize);
+    put<int32_t>(input, 1572, {3000, 4000});
+    put<float>(input, 1580, {3000, 3001, 2000, 1500, 0.1f, 0.2f, 0.3f});
+    put<int32_t>(input, 55, {1200, 1600});
+    put<float>(input, 63, {1500, 1501, 800, 600, 0.4f, 0.5f, 0.6f});
+    put<float>(input, 3662, {0, 0, static_cast<float>(std::numbers::pi / 2), 10, 20, 30});
+    ASSERT_EQ(TOV_GEOMKIT_Encode4OEM_64(4, input.data(), 3690, stored.data(), kContainerSize), 0);
+    Doubles r(64);
+    ASSERT_EQ(TOV_GEOMKIT_Decode_RGBD(stored.data(), r.data()), 0);
+    expectNear(r, 0, {55,   1000, 0,    3000, 3001, 2000, 1500, 0,   0.1, 0.2,  0.3, 4000,
+                      3000, 1500, 1501, 800,  600,  0,    0.4,  0.5, 0.6, 1600, 1200});
+    expectNear(r, 23, {0, 1, 0, -1, 0, 0, 0, 0, 1, 0, 0, 90, -10, -20, -30, 0, 0, 0, 0, 5000, 0});
+    EXPECT_EQ(TOV_GEOMKIT_Encode4OEM_64(3, input.data(), 3690, stored.data(), kContainerSize), 2);
+    EXPECT_EQ(TOV_GEOMKIT_Encode4OEM_64(4, input.data(), 3689, stored.data(), kContainerSize), 1);
+
+    // The same module's depth decoder reads what stands there.
+    CalibRecordD24 d{};
+    ASSERT_EQ(TOV_GEOMKIT_DecodeD_RGBD(stored.data(), &d), 0);
+    expectNear(Doubles(d.v, d.v + 24), 0, {0,    0,    -std::numbers::pi / 2,
+                                           -10,  -20,  -30,
+                                           0.1,  0.2,  4000,
+                                           3000, 0.3,  0.4,
+                                           0.5,  1600, 1200,
+                                           0.6,  3000, 3001,
+                                           2000, 1500, 1500,
+                                           1501, 800,  600});
+}
+
+}  // namespace
+}  // namespace tov
