@@ -8,7 +8,7 @@
 
 namespace tov::bench {
 
-/// A city at night, blurred with the largest kernels: every 100 pixels a light of 8 x 8, and one bright sign.
+/// A city at night, blurred with the largest kernels: every 100 pixels a light of 16 x 16.
 struct NightScene {
     static constexpr int kWidth = kFullWidth / 2, kHeight = kFullHeight / 2;
 
@@ -37,8 +37,7 @@ struct NightScene {
             }
         };
         for (int y = 50; y < kHeight; y += 100)
-            for (int x = 50; x < kWidth; x += 100) light(x, y, 8, 8);
-        light(700, 400, 300, 100);
+            for (int x = 50; x < kWidth; x += 100) light(x, y, 16, 16);
     }
 
     RefocusObject refocus;

@@ -10,49 +10,10 @@
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/level_table.h"
 #include "engine/refocus/scratch_maps.h"
+#include "engine/refocus/spots.h"
 
 namespace tov {
 namespace {
-
-/// The bright points of a picture and the kernel image that each of them becomes.
-struct Spots {
-    Plane<const uint8_t> gains;   // a spot has at least 2
-    Plane<const uint8_t> levels;  // `levelScale` times as large
-    int levelScale;
-    std::array<uint8_t, 256> kernelOf;
-    const KernelImages& kernels;
-
-    int kernelAt(int x, int y) const { return kernelOf[levels.at(levelScale * x, levelScale * y)]; }
-};
-
-/// A row of a kernel image over a row of the picture.
-struct KernelRow {
-    int begin, end;        // columns of the picture
-    const uint8_t* cells;  // one for each of them
-};
-
-/// Calls paint(spot x, spot y, y, row) for all rows of all spots' kernels, spots in reading order. Each band
-/// paints its own rows only, whoever's spot they belong to, so it takes no memory of its own and shows no
-/// seam.
-template <class Paint>
-void paintSpots(QcvParallelPool* pool, const Spots& spots, int firstKernel, Paint paint) {
-    const int width = spots.gains.width, height = spots.gains.height, reach = spots.kernels.count;
-    forBands(pool, height, bands(16, 16), [&](int first, int end, int) {
-        for (int sy = std::max(first - reach, 0); sy < std::min(end + reach, height); ++sy) {
-            const uint8_t* const gain = spots.gains.row(sy);
-            for (int sx = 0; sx < width; ++sx) {
-                if (gain[sx] < 2) continue;
-                const int kernel = spots.kernelAt(sx, sy);
-                if (kernel < firstKernel || kernel >= spots.kernels.count) continue;
-                const Plane<uint8_t> image = spots.kernels[kernel];
-                const int radius = image.width / 2;
-                const int left = std::max(sx - radius, 0), right = std::min(sx + radius + 1, width);
-                for (int y = std::max(sy - radius, first); y < std::min(sy + radius + 1, end); ++y)
-                    paint(sx, sy, y, KernelRow{left, right, image.row(y - sy + radius) + left - sx + radius});
-            }
-        }
-    });
-}
 
 /// How much a spot covers, 256 for all. Few levels mean a weak blur, whose small discs must stay visible.
 int splatGain(const RefocusObject& r) {
@@ -63,80 +24,80 @@ int splatGain(const RefocusObject& r) {
     return r.highlightParam ? std::min(static_cast<int>(gain * 256.0f), 512) * 16 / r.highlightParam : 0;
 }
 
-/// coverage = how much of each pixel the spots hide.
-Status coverSpots(const RefocusObject& r, const Spots& spots, Plane<uint8_t> coverage) {
-    const int width = coverage.width;
-    const Buf<uint16_t> memory = Buf<uint16_t>::zeroed(int64_t{width} * coverage.height);
-    if (!memory) return Status::noMemory;
-    const Plane<uint16_t> fine = memory.plane(width, coverage.height);
-    const uint32_t gain = static_cast<uint32_t>(splatGain(r));
-    paintSpots(r.pool, spots, 1, [&](int sx, int sy, int y, const KernelRow& row) {
-        const uint32_t strength = spots.gains.at(sx, sy);
-        uint16_t* const to = fine.row(y) + row.begin;
-        for (int i = 0; i < row.end - row.begin; ++i) {
-            // Later spots only fill what earlier ones left open.
-            const uint32_t open = 255u - (to[i] >> 8);
-            to[i] = static_cast<uint16_t>(to[i] + ((open * gain * ((row.cells[i] * strength) >> 7)) >> 10));
-        }
-    });
-    mapPixels(r.pool, coverage, Plane<const uint16_t>(fine),
-              [](uint16_t c) { return static_cast<uint8_t>(c >> 8); });
-    return Status::ok;
+/// Lays a row of a kernel image over a row of coverage, 65280 for all. Later spots only fill what earlier
+/// ones left open:
+///
+///     coverage += (255 - coverage / 256) gain ((image strength) / 128) / 1024
+void coverRow(uint16_t* __restrict coverage, const uint8_t* __restrict image, int count, uint16_t gain,
+              uint16_t strength) {
+    // All in 16 bits, twice as many at a time: the product of the last two factors may need one more.
+    const auto high = [](uint16_t a, uint16_t b) { return static_cast<uint16_t>(uint32_t{a} * b >> 16); };
+    for (int i = 0; i < count; ++i) {
+        const auto open = static_cast<uint16_t>((255 - (coverage[i] >> 8)) << 6);
+        const auto weight = static_cast<uint16_t>(static_cast<uint16_t>(image[i] * strength) >> 7);
+        const auto whole = static_cast<uint16_t>(open * high(gain, weight));
+        const uint16_t rest = high(open, static_cast<uint16_t>(gain * weight));
+        coverage[i] = static_cast<uint16_t>(coverage[i] + whole + rest);
+    }
 }
 
-/// Per pixel the number of spots whose kernel lies over it, and the sum of their values.
+/// coverage = how much of each pixel the spots hide. Those with the smallest kernel are as good as sharp.
+Status coverSpots(const RefocusObject& r, const Spots& spots, Plane<uint8_t> coverage) {
+    const KernelImages& images = r.kernelImages;
+    const auto gain = static_cast<uint16_t>(splatGain(r));
+    return paintSpots<uint16_t>(
+        r.pool, spots, KernelImages::radius(images.count),
+        [&](const Spot& s, int y, uint16_t* cells) {
+            if (s.kernel == 0) return;
+            const Plane<uint8_t> image = images[s.kernel];
+            constexpr int kMultiple = KernelImages::kRowMultiple;
+            const int count = (image.width + kMultiple - 1) / kMultiple * kMultiple;
+            coverRow(cells, image.row(y), count, gain, s.gain);
+        },
+        [&](int y, const uint16_t* cells) {
+            for (int x = 0; x < coverage.width; ++x) coverage.at(x, y) = static_cast<uint8_t>(cells[x] >> 8);
+        });
+}
+
+/// Blends each pixel with the mean colour of the spots that cover it.
 template <int Channels>
-struct SpotSums {
-    struct Cell {
-        uint32_t count;
-        int32_t sum[Channels];
-    };
-    Buf<Cell> cells;
-    int width;
-
-    SpotSums(int w, int h) : cells(Buf<Cell>::zeroed(int64_t{w} * h)), width(w) {}
-    explicit operator bool() const { return static_cast<bool>(cells); }
-    Cell* row(int y) const { return cells.data() + int64_t{y} * width; }
-};
-
-/// White spots, or in the mean colour of the points that make them.
-Status blendLuma(const RefocusObject& r, const Spots& spots, Plane<const uint8_t> coverage) {
-    const auto out = r.blurLuma.plane();
-    if (r.settings.enhanceColorSpotLevel == 0) {
-        mapPixels(r.pool, out, Plane<const uint8_t>(out), coverage,
-                  [](uint8_t y, uint8_t c) { return blendExactly(y, 255, c); });
-        return Status::ok;
-    }
-    const SpotSums<1> sums(out.width, out.height);
-    if (!sums) return Status::noMemory;
-    paintSpots(r.pool, spots, 0, [&](int sx, int sy, int y, const KernelRow& row) {
-        const int value = r.workLuma.row(sy)[sx];
-        auto* const to = sums.row(y) + row.begin;
-        for (int i = 0; i < row.end - row.begin; ++i) {
-            if (!row.cells[i]) continue;
-            ++to[i].count;
-            to[i].sum[0] += value;
-        }
-    });
-    forBands(r.pool, out.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y)
-            for (int x = 0; x < out.width; ++x)
-                if (const auto& cell = sums.row(y)[x]; cell.count)
-                    out.at(x, y) = blendExactly(out.at(x, y), cell.sum[0] / static_cast<int>(cell.count),
-                                                coverage.at(x, y));
-    });
-    return Status::ok;
+Status blendSpots(QcvParallelPool* pool, const Spots& spots, const Outlines& outlines, int reach,
+                  Plane<const uint8_t> coverage, Plane<std::array<uint8_t, Channels>> out) {
+    // A number of spots and the sum of their colours, as the difference from the pixel to the left: a spot
+    // of any size changes two cells in each of its rows.
+    using Step = std::array<int32_t, Channels + 1>;
+    return paintSpots<Step>(
+        pool, spots, reach,
+        [&](const Spot& s, int y, Step* cells) {
+            int sign = 1;
+            for (const int16_t x : outlines.row(s.kernel, y)) {
+                cells[x][Channels] += sign;
+                for (int c = 0; c < Channels; ++c) cells[x][c] += sign * s.colour[c];
+                sign = -sign;
+            }
+        },
+        [&](int y, const Step* cells) {
+            Step sum{};
+            for (int x = -reach; x < out.width; ++x) {
+                for (int c = 0; c <= Channels; ++c) sum[c] += cells[x][c];
+                if (x < 0 || sum[Channels] == 0) continue;
+                for (int c = 0; c < Channels; ++c) {
+                    uint8_t& p = out.at(x, y)[c];
+                    p = blendExactly(p, sum[c] / sum[Channels], coverage.at(x, y));
+                }
+            }
+        });
 }
 
 /// Moves pale chroma away from gray, toward a distance of `bias` and at most by 1 + percent / 100.
 class SaturationGain {
   public:
     SaturationGain(int percent, int bias) {
-        const int most = (12800 + 128 * percent) / 100;
+        const int most = percent ? (12800 + 128 * percent) / 100 : 128;
         for (int d = 1; d <= 128; ++d) gain_[d] = std::max(std::min(128 * bias / d, most), 128);
         gain_[0] = gain_[1];
     }
-    ChromaPair operator()(ChromaPair p) const {
+    std::array<uint8_t, 2> operator()(ChromaPair p) const {
         const int v = p.v - 128, u = p.u - 128;
         const int gain = gain_[std::max(std::abs(v), std::abs(u))];
         return {clampU8(((v * gain) >> 7) + 128), clampU8(((u * gain) >> 7) + 128)};
@@ -145,36 +106,6 @@ class SaturationGain {
   private:
     int gain_[129];
 };
-
-Status blendChroma(const RefocusObject& r, const Spots& spots, Plane<const uint8_t> coverage) {
-    const auto out = r.blurChroma.plane<ChromaPair>();
-    const SpotSums<2> sums(out.width, out.height);
-    if (!sums) return Status::noMemory;
-    const int percent = r.settings.improveSpotSat;
-    const SaturationGain saturate(percent, r.settings.improveSpotSatBias);
-    paintSpots(r.pool, spots, 0, [&](int sx, int sy, int y, const KernelRow& row) {
-        ChromaPair value = r.workChroma.row<ChromaPair>(sy)[sx];
-        if (percent) value = saturate(value);
-        auto* const to = sums.row(y) + row.begin;
-        for (int i = 0; i < row.end - row.begin; ++i) {
-            if (percent && !row.cells[i]) continue;
-            ++to[i].count;
-            to[i].sum[0] += value.v;
-            to[i].sum[1] += value.u;
-        }
-    });
-    forBands(r.pool, out.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y)
-            for (int x = 0; x < out.width; ++x) {
-                const auto& cell = sums.row(y)[x];
-                if (!cell.count) continue;
-                const int n = static_cast<int>(cell.count), c = coverage.at(x, y);
-                ChromaPair& p = out.at(x, y);
-                p = {blendExactly(p.v, cell.sum[0] / n, c), blendExactly(p.u, cell.sum[1] / n, c)};
-            }
-    });
-    return Status::ok;
-}
 
 }  // namespace
 
@@ -185,20 +116,39 @@ Status renderHighlights(RefocusObject& r) {
         const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
         return resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
     };
+    const auto lumaTable = tableFor(lumaKernels), chromaTable = tableFor(chromaKernels);
     const ScratchMaps<1> work(r.blurLuma.cols, r.blurLuma.rows);
     const ScratchMaps<2> half(r.blurChroma.cols, r.blurChroma.rows);
+    Outlines outlines;
     if (!work || !half) return Status::noMemory;
+    TOV_TRY(outlines.trace(r.kernelImages));
     const Plane<uint8_t> coverage = work.planes[0];
     const auto [halfGains, halfCoverage] = half.planes;
     const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.dsMaskA.plane<const uint8_t>();
 
-    const Spots spots{gains, levels, 1, tableFor(lumaKernels), r.kernelImages};
+    Spots spots;
+    const auto luma = r.workLuma.plane<const uint8_t>();
+    TOV_TRY(spots.find(r.pool, gains, [&](int x, int y) {
+        return Spot{x, lumaTable[levels.at(x, y)], gains.at(x, y), {luma.at(x, y), 0}};
+    }));
     TOV_TRY(coverSpots(r, spots, coverage));
-    TOV_TRY(blendLuma(r, spots, coverage));
+    if (r.settings.enhanceColorSpotLevel)
+        TOV_TRY(blendSpots<1>(r.pool, spots, outlines, KernelImages::radius(lumaKernels), coverage,
+                              r.blurLuma.plane<std::array<uint8_t, 1>>()));
+    else
+        mapPixels(r.pool, r.blurLuma.plane(), r.blurLuma.plane<const uint8_t>(),
+                  Plane<const uint8_t>(coverage),
+                  [](uint8_t y, uint8_t c) { return blendExactly(y, 255, c); });
 
     downscale2xAverage(r.pool, gains, halfGains);
     downscale2xAverage(r.pool, coverage, halfCoverage);
-    return blendChroma(r, {halfGains, levels, 2, tableFor(chromaKernels), r.kernelImages}, halfCoverage);
+    const auto chroma = r.workChroma.plane<const ChromaPair>();
+    const SaturationGain saturate(r.settings.improveSpotSat, r.settings.improveSpotSatBias);
+    TOV_TRY(spots.find(r.pool, halfGains, [&](int x, int y) {
+        return Spot{x, chromaTable[levels.at(2 * x, 2 * y)], halfGains.at(x, y), saturate(chroma.at(x, y))};
+    }));
+    return blendSpots<2>(r.pool, spots, outlines, KernelImages::radius(chromaKernels), halfCoverage,
+                         r.blurChroma.plane<std::array<uint8_t, 2>>());
 }
 
 }  // namespace tov

@@ -118,7 +118,9 @@ void paintLine(Plane<uint8_t> image, LineDirection direction) {
 }
 
 bool makeImages(KernelImages& images, int count) {
-    images.pixels = Buf<uint8_t>::zeroed(KernelImages::offset(count));
+    constexpr int kMultiple = KernelImages::kRowMultiple;
+    images.pitch = (2 * count + 1 + kMultiple - 1) / kMultiple * kMultiple;
+    images.pixels = Buf<uint8_t>::zeroed(int64_t{images.pitch} * KernelImages::rowsBefore(count));
     images.count = images.pixels ? count : 0;
     return static_cast<bool>(images.pixels);
 }

@@ -38,17 +38,21 @@ Status buildDiscShapes(KernelShapes& shapes, int diameter);
 Status buildMaskShapes(KernelShapes& shapes, int diameter, Plane<const uint8_t> mask);
 Status buildLineShapes(KernelShapes& shapes, int diameter, LineDirection direction);
 
-/// Square pictures of a kernel with the sides 3, 5, 7, ...
+/// Square pictures of a kernel with the sides 3, 5, 7, ..., one below the other.
 struct KernelImages {
+    static constexpr int kRowMultiple = 16;  ///< each row ends with zeros up to a multiple of this
+
     Buf<uint8_t> pixels;
     int32_t count = 0;
+    int32_t pitch = 0;
 
+    /// Rows of all images before the i-th.
+    static constexpr int rowsBefore(int i) { return i * (i + 2); }
+    static constexpr int radius(int i) { return i + 1; }
     Plane<uint8_t> operator[](int i) const {
-        const int side = 2 * i + 3;
-        return {pixels.data() + offset(i), side, side, side};
+        const int side = 2 * radius(i) + 1;
+        return {pixels.data() + int64_t{pitch} * rowsBefore(i), side, side, pitch};
     }
-    /// Bytes of the images before the i-th: 9 + 25 + 49 + ...
-    static constexpr int64_t offset(int64_t i) { return i * (4 * i * i + 12 * i + 11) / 3; }
 };
 
 Status buildMaskImages(KernelImages& images, int count, Plane<const uint8_t> mask);

@@ -36,6 +36,22 @@ ShineTable makeTable(const RefocusObject& r) {
     return table;
 }
 
+/// coloured = 1 for both pixels of a pair that isn't gray.
+void markColoured(const ChromaPair* pairs, int count, uint8_t* __restrict coloured) {
+    for (int i = 0; i < count; ++i) {
+        const bool yes = std::max(std::abs(pairs[i].v - 128), std::abs(pairs[i].u - 128)) >= 16;
+        coloured[2 * i] = coloured[2 * i + 1] = yes;
+    }
+}
+
+/// Adds to the coloured pixels what they have above twice their surroundings. `out` holds the marks.
+void liftRow(const uint8_t* luma, const uint8_t* around, int width, uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x) {
+        const int more = std::max(luma[x] - 2 * around[x], 0);
+        out[x] = static_cast<uint8_t>(std::min(luma[x] + (out[x] ? more : 0), 255));
+    }
+}
+
 /// Coloured lights rarely come near white: they count by how much they outshine their surroundings.
 Status liftColouredLights(const RefocusObject& r, Plane<uint8_t> luma) {
     const auto work = r.workLuma.plane<const uint8_t>();
@@ -53,14 +69,12 @@ Status liftColouredLights(const RefocusObject& r, Plane<uint8_t> luma) {
     dilate7x7(r.pool, a, b);
     TOV_TRY(resizeBilinear(r.pool, b, around));
     forBands(r.pool, work.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y)
-            for (int x = 0; x < work.width; ++x) {
-                const ChromaPair c =
-                    chroma.at(std::min(x / 2, chroma.width - 1), std::min(y / 2, chroma.height - 1));
-                const int value = work.at(x, y), more = std::max(value - 2 * around.at(x, y), 0);
-                const bool coloured = std::max(std::abs(c.v - 128), std::abs(c.u - 128)) >= 16;
-                luma.at(x, y) = static_cast<uint8_t>(coloured ? std::min(value + more, 255) : value);
-            }
+        for (int y = first; y < end; ++y) {
+            uint8_t* const out = luma.row(y);
+            markColoured(chroma.row(std::min(y / 2, chroma.height - 1)), chroma.width, out);
+            if (work.width % 2) out[work.width - 1] = out[work.width - 2];
+            liftRow(work.row(y), around.row(y), work.width, out);
+        }
     });
     return Status::ok;
 }
@@ -154,6 +168,7 @@ Status unifySpotChroma(const RefocusObject& r) {
             if (s.area < 255 && elongation(s) < 2.0f && filling(s) > 0.6f)
                 floodFillPaint(fill, {x, y}, 64, 4, pairs, strongest);
         }
+    if (!fill) return Status::noMemory;
     downscale2xChroma(r.pool, pairs, r.workChroma.plane<ChromaPair>());
     return Status::ok;
 }
