@@ -50,7 +50,7 @@ Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
     const auto chroma = r.workChroma.plane<const ChromaPair>();
     GatherBlur blur(r);
     TOV_TRY(blur.setWeights());
-    TOV_TRY(blur.setPicture(luma, chroma));
+    blur.setPicture(luma, chroma);
     const int lumaKernels = r.lumaShapes.count(), chromaKernels = r.chromaShapes.count();
     LevelBlend blend;
     if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1)
@@ -75,10 +75,10 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTab
                           stepFor(r, r.tpChromaKernelSizeB / 2));
     GatherBlur blur(r);
     TOV_TRY(blur.setWeights());
-    TOV_TRY(blur.setPicture(luma, chroma));
+    blur.setPicture(luma, chroma);
     blur.luma(levels, tables.first, {}, luma, outLuma);
     blur.chroma(levels, chromaTables.first, chroma, outChroma);
-    TOV_TRY(blur.setPicture(outLuma, outChroma));
+    blur.setPicture(outLuma, outChroma);
     blur.luma(levels, tables.second, {.everywhere = true, .where = {}}, luma, outLuma);
     blur.chroma(levels, chromaTables.second, chroma, outChroma);
     return Status::ok;

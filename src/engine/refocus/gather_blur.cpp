@@ -1,6 +1,7 @@
 #include "engine/refocus/gather_blur.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/vec.h"
 #include "engine/mat/scale.h"
@@ -10,6 +11,7 @@ namespace tov {
 namespace {
 
 constexpr int kLanes = 8;
+constexpr int kBands = 16;
 constexpr int kChunk = 64;  // pixels that are averaged before they are mixed and stored
 
 /// A row of `width` items with `border` mirrored ones on each side.
@@ -22,63 +24,109 @@ void fillBorderedRow(const T* row, int width, int border, T* out) {
     }
 }
 
+/// sums += weights * values, of every `Channels`-th value.
+template <int Channels>
+void addProducts(const int16_t* weights, const uint8_t* values, int count, uint32_t* __restrict sums) {
+    for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(weights[x] * values[Channels * x]);
+}
+
+/// Entries for all that lies above and to the left of the next row.
+template <int Channels>
+void extendSums(const int16_t* weights, const uint8_t* values, int count, const uint32_t* above,
+                uint32_t* __restrict sums) {
+    uint32_t row = 0;
+    sums[0] = 0;
+    for (int x = 0; x < count; ++x) {
+        row += static_cast<uint32_t>(weights[x] * values[Channels * x]);
+        sums[x + 1] = above[x + 1] + row;
+    }
+}
+
 uint8_t mix(int a, int b, int weightOfB) {
     return static_cast<uint8_t>((a * (16384 - weightOfB) + b * weightOfB + 8192) >> 14);
 }
 
 }  // namespace
 
-/// `inner` holds the weights of the pixels. Beyond them nothing counts, or, mirrored, the same again.
-Status GatherBlur::Tables::make(const KernelShapes& shapes, Plane<const int16_t> inner, bool mirrorWeights) {
+/// `width`, `height`, `inner` and `mirrored` are set.
+Status GatherBlur::Tables::make(const KernelShapes& shapes) {
     width = inner.width;
     height = inner.height;
     border = shapes.count();
-    const int rowSize = width + 2 * border, rows = height + 2 * border;
-    pitch = rowSize + 1;
+    pitch = rowSize() + 1;
     // Whole vectors are read from the last entry on.
-    const int64_t size = int64_t{pitch} * (rows + 1) + kLanes;
-    borderedWeights = Buf<int16_t>::zeroed(int64_t{rowSize} * rows);
+    const int64_t size = int64_t{pitch} * (rows() + 1) + kLanes;
     corners = Buf<Corners>::alloc(shapes.rects.size());
+    weightRows = Buf<int16_t>::zeroed(int64_t{kBands} * rowSize());
+    valueRows = Buf<uint8_t>::alloc(int64_t{kBands} * 2 * rowSize());
     weights = Buf<uint32_t>::alloc(size);
     for (auto& v : values) v = Buf<uint32_t>::alloc(size);
-    if (!borderedWeights || !corners || !weights || !values[0] || !values[1]) return Status::noMemory;
+    if (!corners || !weightRows || !valueRows || !weights || !values[0] || !values[1])
+        return Status::noMemory;
 
     for (int64_t i = 0; i < shapes.rects.size(); ++i) {
         const KernelRect& r = shapes.rects[i];
         corners[i] = {r.top * pitch + r.left, r.top * pitch + r.right, r.bottom * pitch + r.left,
                       r.bottom * pitch + r.right};
     }
-    for (int y = mirrorWeights ? 0 : border; y < (mirrorWeights ? rows : border + height); ++y) {
-        int16_t* const out = borderedWeights.data() + int64_t{y} * rowSize;
-        const int16_t* const row = inner.row(borderInterpolate(y - border, height, kBorderReflect101));
-        if (mirrorWeights)
-            fillBorderedRow(row, width, border, out);
-        else
-            std::copy_n(row, width, out + border);
-    }
     return Status::ok;
 }
 
-/// sums(x, y) = the sum of weight * value over all rows above y and columns left of x, modulo 2^32. `value`
-/// gives a bordered row of values.
-template <int Channels, class Value>
-void GatherBlur::sumUp(const Tables& t, Buf<uint32_t>* sums, Value value) {
-    const int rowSize = t.width + 2 * t.border, rows = t.height + 2 * t.border;
-    for (int c = 0; c < Channels; ++c) std::fill_n(sums[c].data(), t.pitch, 0u);
-    for (int y = 0; y < rows; ++y) {
-        const int16_t* const weight = t.borderedWeights.data() + int64_t{y} * rowSize;
-        const uint8_t* const values = value(y);
-        for (int c = 0; c < Channels; ++c) {
-            const uint32_t* const above = sums[c].data() + int64_t{y} * t.pitch;
-            uint32_t* const out = sums[c].data() + int64_t{y + 1} * t.pitch;
-            uint32_t running = 0;
-            out[0] = 0;
-            for (int x = 0; x < rowSize; ++x) {
-                running += static_cast<uint32_t>(weight[x]) * (values ? values[Channels * x + c] : 1u);
-                out[x + 1] = above[x + 1] + running;
-            }
+const int16_t* GatherBlur::Tables::weightRow(int y, int band) const {
+    int16_t* const row = weightRows.data() + int64_t{band} * rowSize();
+    const int from = y - border;
+    if (mirrored)
+        fillBorderedRow(inner.row(borderInterpolate(from, height, kBorderReflect101)), width, border, row);
+    else if (from >= 0 && from < height)
+        std::copy_n(inner.row(from), width, row + border);
+    else
+        std::fill_n(row + border, width, int16_t{0});
+    return row;
+}
+
+template <class Pixel>
+const uint8_t* GatherBlur::Tables::valueRow(Plane<const Pixel> picture, int y, int band) const {
+    uint8_t* const row = valueRows.data() + int64_t{band} * 2 * rowSize();
+    fillBorderedRow(picture.row(borderInterpolate(y - border, height, kBorderReflect101)), width, border,
+                    reinterpret_cast<Pixel*>(row));
+    return row;
+}
+
+/// Fills one table for each channel of valueRow(y, band). A band can only begin when the sums above it are
+/// known: so the bands are first summed as wholes, each into the row where the next one begins.
+template <int Channels, class ValueRow>
+void GatherBlur::sumUp(QcvParallelPool* pool, const Tables& t, const Buf<uint32_t>* sums, ValueRow valueRow) {
+    constexpr BandRule kRule = bands(kBands, kBands);
+    const int size = t.rowSize(), rows = t.rows();
+    const auto entries = [&](int c, int y) { return sums[c].data() + int64_t{y} * t.pitch; };
+
+    forBands(pool, rows, kRule, [&](int first, int end, int band) {
+        if (end == rows) return;
+        for (int c = 0; c < Channels; ++c) std::fill_n(entries(c, end), t.pitch, 0u);
+        for (int y = first; y < end; ++y) {
+            const int16_t* const weights = t.weightRow(y, band);
+            const uint8_t* const values = valueRow(y, band);
+            for (int c = 0; c < Channels; ++c)
+                addProducts<Channels>(weights, values + c, size, entries(c, end) + 1);
+        }
+        for (int c = 0; c < Channels; ++c)
+            std::partial_sum(entries(c, end), entries(c, end) + t.pitch, entries(c, end));
+    });
+    for (int c = 0; c < Channels; ++c) {
+        std::fill_n(entries(c, 0), t.pitch, 0u);
+        for (int band = 1; band < kBands; ++band) {
+            const int before = kRule.first(rows, band - 1), first = kRule.first(rows, band);
+            for (int x = 0; x < t.pitch && first > 0; ++x) entries(c, first)[x] += entries(c, before)[x];
         }
     }
+    forBands(pool, rows, kRule, [&](int first, int end, int band) {
+        for (int y = first; y < (end == rows ? end : end - 1); ++y) {
+            const int16_t* const weights = t.weightRow(y, band);
+            const uint8_t* const values = valueRow(y, band);
+            for (int c = 0; c < Channels; ++c)
+                extendSums<Channels>(weights, values + c, size, entries(c, y), entries(c, y + 1));
+        }
+    });
 }
 
 Status GatherBlur::setWeights() {
@@ -86,38 +134,25 @@ Status GatherBlur::setWeights() {
     const int width = refocus_.blurLevelMap.cols, height = refocus_.blurLevelMap.rows;
     const int border = refocus_.lumaKernelSize / 2;
     if (bordered.cols < width + 2 * border || bordered.rows < height + 2 * border) return Status::invalid;
-    const Plane<const int16_t> weights = bordered.plane<int16_t>().window(border, border, width, height);
-    ImageMat half;
-    if (!matTryCreate(half, height / 2, width / 2, kS16)) return Status::noMemory;
-    downscale2x16(refocus_.pool, weights, half.plane<int16_t>());
-    TOV_TRY(luma_.make(refocus_.lumaShapes, weights, false));
-    TOV_TRY(chroma_.make(refocus_.chromaShapes, half.plane<int16_t>(), true));
-
-    forBands(refocus_.pool, 2, {2}, [&](int table, int, int) {
-        Tables& t = table == 0 ? luma_ : chroma_;
-        sumUp<1>(t, &t.weights, [](int) { return static_cast<const uint8_t*>(nullptr); });
-    });
+    luma_.inner = bordered.plane<int16_t>().window(border, border, width, height);
+    if (!matTryCreate(halfWeights_, height / 2, width / 2, kS16)) return Status::noMemory;
+    downscale2x16(refocus_.pool, luma_.inner, halfWeights_.plane<int16_t>());
+    chroma_.inner = halfWeights_.plane<int16_t>();
+    chroma_.mirrored = true;
+    TOV_TRY(luma_.make(refocus_.lumaShapes));
+    TOV_TRY(chroma_.make(refocus_.chromaShapes));
+    for (const Tables* t : {&luma_, &chroma_}) {
+        std::fill(t->valueRows.begin(), t->valueRows.end(), uint8_t{1});
+        sumUp<1>(refocus_.pool, *t, &t->weights, [t](int, int) { return t->valueRows.data(); });
+    }
     return Status::ok;
 }
 
-Status GatherBlur::setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
-    Buf<uint8_t> lumaRow = Buf<uint8_t>::alloc(luma_.width + 2 * luma_.border);
-    Buf<ChromaPair> chromaRow = Buf<ChromaPair>::alloc(chroma_.width + 2 * chroma_.border);
-    if (!lumaRow || !chromaRow) return Status::noMemory;
-    const auto rowOf = [](const auto& picture, const Tables& t, const auto& row) {
-        return [&](int y) {
-            const int from = borderInterpolate(y - t.border, t.height, kBorderReflect101);
-            fillBorderedRow(picture.row(from), t.width, t.border, row.data());
-            return reinterpret_cast<const uint8_t*>(row.data());
-        };
-    };
-    forBands(refocus_.pool, 2, {2}, [&](int table, int, int) {
-        if (table == 0)
-            sumUp<1>(luma_, luma_.values, rowOf(luma, luma_, lumaRow));
-        else
-            sumUp<2>(chroma_, chroma_.values, rowOf(chroma, chroma_, chromaRow));
-    });
-    return Status::ok;
+void GatherBlur::setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+    sumUp<1>(refocus_.pool, luma_, luma_.values,
+             [&](int y, int band) { return luma_.valueRow(luma, y, band); });
+    sumUp<2>(refocus_.pool, chroma_, chroma_.values,
+             [&](int y, int band) { return chroma_.valueRow(chroma, y, band); });
 }
 
 /// The weighted means around `count` pixels from (x, y) on; channels interleaved.

@@ -3,7 +3,7 @@
 //
 //     GatherBlur blur(refocus);
 //     TOV_TRY(blur.setWeights());
-//     TOV_TRY(blur.setPicture(luma, chroma));
+//     blur.setPicture(luma, chroma);
 //     blur.luma(levels, table, blend, sharp, out);
 #pragma once
 
@@ -25,7 +25,7 @@ class GatherBlur {
     /// Takes over tpRadiusMap16 and the kernels.
     Status setWeights();
     /// The picture to take means of, at working size.
-    Status setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+    void setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
 
     /// `levels` has the size of `out`. Sharp pixels are copied from `sharp`.
     void luma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
@@ -39,23 +39,33 @@ class GatherBlur {
     struct Corners {
         int32_t topLeft, topRight, bottomLeft, bottomRight;
     };
-    /// Weights and up to two channels of weighted values, with a border as wide as the largest kernel.
+    /// Sums of weights and of up to two channels of weighted values over all rows above and all columns to
+    /// the left, modulo 2^32, with a border as wide as the largest kernel.
     struct Tables {
         int width = 0, height = 0, border = 0, pitch = 0;
-        Buf<int16_t> borderedWeights;
+        Plane<const int16_t> inner;  ///< the pixels' weights
+        bool mirrored = false;       ///< beyond them the same again; else nothing counts there
         Buf<uint32_t> weights, values[2];
         Buf<Corners> corners;
+        Buf<int16_t> weightRows;  ///< with borders, one for each band
+        Buf<uint8_t> valueRows;
 
-        Status make(const KernelShapes& shapes, Plane<const int16_t> inner, bool mirrorWeights);
+        Status make(const KernelShapes& shapes);
+        int rowSize() const { return width + 2 * border; }
+        int rows() const { return height + 2 * border; }
         int64_t entry(int x, int y) const { return int64_t{y + border} * pitch + x + border; }
+        const int16_t* weightRow(int y, int band) const;
+        template <class Pixel>
+        const uint8_t* valueRow(Plane<const Pixel> picture, int y, int band) const;
     };
-    template <int Channels, class Value>
-    static void sumUp(const Tables& t, Buf<uint32_t>* sums, Value value);
+    template <int Channels, class ValueRow>
+    static void sumUp(QcvParallelPool* pool, const Tables& t, const Buf<uint32_t>* sums, ValueRow valueRow);
     template <int Channels>
     static void means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int y, int count,
                       float rounding, uint8_t* out);
 
     const RefocusObject& refocus_;
+    ImageMat halfWeights_;
     Tables luma_, chroma_;
 };
 

@@ -71,7 +71,7 @@ void expectBlurred(Picture& p) {
     const int width = p.r.blurLevelMap.cols, height = p.r.blurLevelMap.rows;
     GatherBlur blur(p.r);
     ASSERT_EQ(blur.setWeights(), Status::ok);
-    ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);
+    blur.setPicture(p.luma, p.chroma);
 
     const int kernels = p.r.lumaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));
@@ -103,7 +103,7 @@ void expectBlurredChroma(Picture& p) {
     const int width = p.r.blurLevelMap.cols / 2, height = p.r.blurLevelMap.rows / 2;
     GatherBlur blur(p.r);
     ASSERT_EQ(blur.setWeights(), Status::ok);
-    ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);
+    blur.setPicture(p.luma, p.chroma);
     GuardedPlane<int16_t> weights(width, height);
     downscale2x16(nullptr, p.weights(), weights);
     const int kernels = p.r.chromaShapes.count();
@@ -156,7 +156,7 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
         p.sharpChroma.fill({byte, byte});
         GatherBlur blur(p.r);
         ASSERT_EQ(blur.setWeights(), Status::ok);
-        ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);
+        blur.setPicture(p.luma, p.chroma);
         GuardedPlane<uint8_t> luma(90, 50);
         GuardedPlane<ChromaPair> chroma(45, 25);
         blur.luma(p.levels, resampleTableQ14(1, 17, 14), {true, {}}, p.sharp, luma);
@@ -171,8 +171,7 @@ TEST(GatherBlur, ReportsMissingMemory) {
     for (int n = 1;; ++n) {
         test::FailAllocation fail(n);
         GatherBlur blur(p.r);
-        Status status = blur.setWeights();
-        if (status == Status::ok) status = blur.setPicture(p.luma, p.chroma);
+        const Status status = blur.setWeights();
         if (!fail.happened()) break;
         ASSERT_EQ(status, Status::noMemory) << n;
     }
