@@ -1,6 +1,7 @@
 #include "engine/match_stage.h"
 
 #include "engine/context/log.h"
+#include "engine/depth_camera.h"
 #include "engine/mat/rotate.h"
 #include "engine/rectify/derectify.h"
 #include "engine/rectify/rectify_pair.h"
@@ -17,7 +18,11 @@ __tag_rect placementOf(const ImageMat& main, const ImageMat& aux) {
     return {left, top, left + main.cols, top + main.rows};
 }
 
-Status match(TovZvkContext& c, const SelfCalibration& calibration, MatchResult& result) {
+Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibration, MatchResult& result) {
+    DepthCameraView depth;
+    depthCamValidRatio(c);
+    TOV_TRY(prepareDepthPrior(c, imageDegree, matchingDegree(c), calibration, depth));
+
     MatcherParams params;
     const int method = c.stereoMethod == 4 && !c.depthCam.priorUsable ? 3 : c.stereoMethod;
     TOV_TRY(stereoMatchParamsInit(params, method));
@@ -34,6 +39,7 @@ Status match(TovZvkContext& c, const SelfCalibration& calibration, MatchResult& 
     in.pointCount = calibration.pointCount;
     in.limitMin = calibration.smallest;
     in.limitMax = calibration.largest;
+    if (method == 4) in.prior = &depth.prior;
     return stereoMatcherRun(c.bandPool, nullptr, in, params, result);
 }
 
@@ -72,7 +78,7 @@ Status zvkCorrectAndMatch(TovZvkContext& c, int imageDegree, MatchResult& result
     zvkLogPrintf("EPRT end \n");
     TOV_TRY(c.timeBudget.check());
 
-    TOV_TRY(match(c, calibration, result));
+    TOV_TRY(match(c, imageDegree, calibration, result));
     zvkLogPrintf("CDM end \n");
     TOV_TRY(c.timeBudget.check());
 

@@ -27,6 +27,19 @@ const scene::Shot& shot() {
     return once;
 }
 
+/// What a depth camera of a quarter of the size would see, in mm / 32.
+const std::vector<uint8_t>& depth() {
+    static const std::vector<uint8_t> once = [] {
+        std::vector<uint8_t> d;
+        for (int y = 0; y < 187; ++y)
+            for (int x = 0; x < 250; ++x)
+                d.push_back(
+                    static_cast<uint8_t>(shot().depth[static_cast<size_t>(4 * y) * 1000 + 4 * x] / 32));
+        return d;
+    }();
+    return once;
+}
+
 void match(benchmark::State& state) {
     const __tag_PXFR_OFFSCREEN &main = shot().main.image, &aux = shot().aux.image;
     MatcherInput in;
@@ -35,6 +48,10 @@ void match(benchmark::State& state) {
                      main.pitches[1]};
     in.auxLuma = {aux.planes[0], aux.width, aux.height, aux.pitches[0]};
     in.placement = {0, 0, main.width, main.height};
+    DepthPrior prior;
+    prior.depth = {depth().data(), 250, 187, 250};
+    prior.scale = static_cast<float>(scene::phoneRig(1000, 750).main.focal * 20 / 32);
+    in.prior = &prior;
     MatcherParams params;
     (void)stereoMatchParamsInit(params, static_cast<int>(state.range(0)));
     setDisparityRange(params, 0, 128);
@@ -42,7 +59,7 @@ void match(benchmark::State& state) {
     MatchResult result;
     for (auto _ : state) benchmark::DoNotOptimize(stereoMatcherRun(workers, nullptr, in, params, result));
 }
-BENCHMARK(match)->ArgsProduct({{1, 2, 3, 5}, {4, 8}})->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(match)->ArgsProduct({{1, 2, 3, 4, 5}, {4, 8}})->UseRealTime()->Unit(benchmark::kMillisecond);
 
 #ifdef TOV_HAVE_OPENCV
 void matchOpenCv(benchmark::State& state) {

@@ -18,6 +18,17 @@ bool fits(const MatcherInput& in) {
            width <= INT16_MAX && height <= INT16_MAX && (in.pointCount == 0 || in.points);
 }
 
+/// The planes that are always read have one size.
+bool usable(const DepthPrior& prior) {
+    const Plane<const uint8_t>& depth = prior.depth;
+    const auto isLike = [&](const Plane<const uint8_t>& p) {
+        return p && p.width == depth.width && p.height == depth.height;
+    };
+    return depth.width > 0 && depth.height > 0 && isLike(depth) &&
+           (!prior.infrared || (isLike(prior.infrared) && isLike(prior.confidence))) &&
+           (prior.peopleCount == 0 || prior.people);
+}
+
 bool valid(const MatcherParams& p) {
     const auto isScale = [](float s) { return s > 0 && s <= 1; };
     return p.method >= 1 && p.method <= 5 && isCostKind(p.costKind) && p.numD >= 1 && p.numD <= 128 &&
@@ -46,7 +57,7 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
 
 Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatcherInput& input,
                         const MatcherParams& params, MatchResult& result) {
-    if (!fits(input) || !valid(params)) return Status::invalid;
+    if (!fits(input) || !valid(params) || (input.prior && !usable(*input.prior))) return Status::invalid;
     const auto scaled = [](int side, float scale) {
         return std::max(static_cast<int>(scale * static_cast<float>(side) + 0.5f), 2);
     };

@@ -18,6 +18,7 @@
 #include "engine/mat/image_mat.h"
 #include "engine/postproc/chain.h"
 #include "engine/postproc/disparity.h"
+#include "engine/stereo/depth_prior.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
@@ -50,6 +51,9 @@ struct MatcherInput {
     const PointMatch* points = nullptr;
     int pointCount = 0;
     int limitMin = 0, limitMax = 128;
+
+    /// For method 4, which without it is method 3 on half the rows.
+    const DepthPrior* prior = nullptr;
 };
 
 /// All in the main frame's size. 8-bit disparities run from 255 (minD) down to 1; 0 is no value.

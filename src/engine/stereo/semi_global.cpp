@@ -6,6 +6,7 @@
 #include "engine/postproc/speckle.h"
 #include "engine/postproc/winner.h"
 #include "engine/stereo/coarse_levels.h"
+#include "engine/stereo/prior_guide.h"
 #include "engine/stereo/sgm.h"
 
 namespace tov {
@@ -85,19 +86,32 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
 Status matchSemiGlobal(MatchRun& run) {
     CoarseLevels coarse;
     TOV_TRY(coarse.build(run));
+    PriorGuide prior;
+    TOV_TRY(prior.build(run));
     Buf<uint8_t> costMemory, armMemory;
     Buf<int32_t> rowOffsets;
     CostVolume<uint8_t> costs;
     CrossArms arms;
     TOV_TRY(run.costs(costMemory, rowOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
-    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
+    prior.disparityWeight(run, costs);
 
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
     const bool fitsByte = 4 * (scale.most + scale.p2) < 256;
-    TOV_TRY(fitsByte ? aggregateInto<uint8_t>(run, costs, coarse)
-                     : aggregateInto<int16_t>(run, costs, coarse));
-    return removeOutliers(run, arms);
+    const auto match = [&] {
+        TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
+        return fitsByte ? aggregateInto<uint8_t>(run, costs, coarse)
+                        : aggregateInto<int16_t>(run, costs, coarse);
+    };
+    TOV_TRY(match());
+    if (prior.disparityMaskMean(run)) {
+        costMemory = {};  // before the same is made again
+        TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+        TOV_TRY(match());
+    }
+    TOV_TRY(prior.refine(run));
+    TOV_TRY(removeOutliers(run, arms));
+    return prior.collapse(run);
 }
 
 }  // namespace tov

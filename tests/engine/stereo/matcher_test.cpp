@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "support/pools.h"
+#include "support/scene/scene.h"
 
 namespace tov {
 namespace {
@@ -125,6 +126,43 @@ TEST(Matcher, RefusesWhatDoesNotFit) {
     EXPECT_EQ(run([](auto&, auto& p) { p.costKind = 4; }), Status::invalid);
     MatcherParams params;
     EXPECT_EQ(stereoMatchParamsInit(params, 6), Status::unsupported);
+}
+
+TEST(Matcher, MeasuresARoom) {
+    // A floor seen at a slant, a wall, boxes and a post, for two equal cameras side by side.
+    scene::Rig rig = scene::phoneRig(1000, 750);
+    rig.main.k1 = rig.main.k2 = rig.main.k3 = 0;
+    rig.aux = rig.main;
+    rig.angles = rig.drift = {};
+    rig.translation = {-20, 0, 0};
+    const scene::Shot shot = photograph(scene::livingRoom(), rig);
+    const __tag_PXFR_OFFSCREEN &main = shot.main.image, &aux = shot.aux.image;
+    MatcherInput in;
+    in.mainLuma = {main.planes[0], main.width, main.height, main.pitches[0]};
+    in.mainChroma = {reinterpret_cast<const ChromaPair*>(main.planes[1]), main.width / 2, main.height / 2,
+                     main.pitches[1]};
+    in.auxLuma = {aux.planes[0], aux.width, aux.height, aux.pitches[0]};
+    in.placement = {0, 0, main.width, main.height};
+    test::Pool workers;
+    for (const int method : {1, 2, 3, 4, 5}) {
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        setDisparityRange(params, 0, 128);
+        MatchResult result;
+        ASSERT_EQ(stereoMatcherRun(workers, nullptr, in, params, result), Status::ok);
+        int right = 0, seen = 0, guessed = 0, hidden = 0;
+        for (int y = 0; y < main.height; ++y)
+            for (int x = 0; x < main.width; ++x) {
+                const size_t at = static_cast<size_t>(y) * main.width + x;
+                const int level = result.disparity.row(y)[x];
+                const double found = result.minD + (255 - level) / 255.0 * result.numD;
+                const bool close = std::abs(found - rig.main.focal * 20 / shot.depth[at]) <= 1;
+                (shot.visible[at] ? seen : hidden) += 1;
+                if (level) (shot.visible[at] ? right : guessed) += shot.visible[at] ? close : !close;
+            }
+        EXPECT_GT(right, 0.98 * seen) << "method " << method;
+        EXPECT_LT(guessed, (method >= 3 ? 0.08 : 0.2) * hidden) << "method " << method;
+    }
 }
 
 }  // namespace

@@ -1,0 +1,170 @@
+#include "engine/depth_camera.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "base/numeric.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/rotate.h"
+#include "engine/rectify/remap.h"
+#include "engine/rectify/warp.h"
+#include "engine/stereo/depth_fit.h"
+#include "engine/subject/face_list.h"
+
+namespace tov {
+namespace {
+
+float longerSide(int width, int height) { return static_cast<float>(std::max(width, height)); }
+
+/// Where in a depth camera's frame each of its rectified pixels is to be found, along one axis. Its frame
+/// covers the main one; it keeps its own size, and reads the main maps at their nearest entry.
+struct Axis {
+    float toFrame;  // from main frame to depth frame
+    int length;
+
+    int operator()(float position) const {
+        const int i = truncSat<int>(std::floor(position * toFrame + 0.5f));
+        if (i >= 0 && i < length) return i;
+        return borderInterpolate(clampTo(i, -(1 << 28), 1 << 28), length, kBorderReflect101);
+    }
+};
+
+Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, int degree, ImageMat& out) {
+    const MapPair map = mapPair(c.maps.mainMapX, c.maps.mainMapY, c.maps.mainMapSize);
+    ImageMat rectified;
+    if (!matTryCreate(rectified, frame.rows, frame.cols, kU16)) return Status::noMemory;
+    const auto nearest = [](int i, int from, int to) {
+        return std::min(static_cast<int>((int64_t{i} * to + from / 2) / from), to - 1);
+    };
+    const Axis column{static_cast<float>(frame.cols) / static_cast<float>(c.requestMainImage->width),
+                      frame.cols};
+    const Axis row{static_cast<float>(frame.rows) / static_cast<float>(c.requestMainImage->height),
+                   frame.rows};
+    forBands(c.bandPool, frame.rows, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const int mapY = nearest(y, frame.rows, map.x.height);
+            auto* const to = rectified.row<uint16_t>(y);
+            for (int x = 0; x < frame.cols; ++x) {
+                const int mapX = nearest(x, frame.cols, map.x.width);
+                to[x] = frame.row<uint16_t>(row(map.y.at(mapX, mapY)))[column(map.x.at(mapX, mapY))];
+            }
+        }
+    });
+    return rotateMat(c.bandPool, degree, rectified, out);
+}
+
+/// Makes a plane of the bytes that `of` takes from the camera's words, and corrects it as the pair was.
+template <class F>
+Status unpack(const TovZvkContext& c, const ImageMat& words, const Mat3& correction, F of, ImageMat& out) {
+    if (!matTryCreate(out, words.rows, words.cols, kU8)) return Status::noMemory;
+    mapPixels(c.bandPool, out.plane(), words.plane<const uint16_t>(), of);
+    if (correction == Mat3{}) return Status::ok;
+    ImageMat corrected;
+    if (!matTryCreate(corrected, words.rows, words.cols, kU8)) return Status::noMemory;
+    const Mat3 scaled =
+        scaleHomography(correction, static_cast<double>(words.cols) / c.rectifiedMainLuma.cols,
+                        static_cast<double>(words.rows) / c.rectifiedMainLuma.rows);
+    warpDisparityToView(c.bandPool, out.plane(), corrected.plane(), inverse(scaled), Filter::nearest);
+    out = corrected;
+    return Status::ok;
+}
+
+Status depthCamDepthStep(const TovZvkContext& c, int degree, const Mat3& correction, DepthCameraView& view) {
+    ImageMat words;
+    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.depth, degree, words));
+    // 13 bits of millimetres below 3 bits of confidence.
+    TOV_TRY(unpack(
+        c, words, correction, [](uint16_t w) { return (w & 0x1fff) >> 5; }, view.depth));
+    TOV_TRY(unpack(
+        c, words, correction, [](uint16_t w) { return w >> 8 & 0xe0; }, view.confidence));
+    if (!c.depthCam.secondUsable) return Status::ok;
+    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.infrared, degree, words));
+    return unpack(
+        c, words, correction, [](uint16_t w) { return std::min<int>(w, 255); }, view.infrared);
+}
+
+/// Turns rectangles, their last row and column included, clockwise with a frame.
+void rotateRectPair(__tag_rect (&rects)[2], MatSize frame, int degree) {
+    for (; degree > 0; degree -= 90, std::swap(frame.width, frame.height))
+        for (__tag_rect& r : rects)
+            r = {frame.height - 1 - r.bottom, r.left, frame.height - 1 - r.top, r.right};
+}
+
+void findPeople(const TovZvkContext& c, int imageDegree, int degree, DepthCameraView& view) {
+    WorkFaceList f = c.faces;
+    rotateFaceListBack(f, {c.mainLumaPlane.cols, c.mainLumaPlane.rows}, (imageDegree - degree + 360) % 360);
+    const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
+    for (int i = 0; i < f.faceCount; ++i) {
+        view.people[i] = f.faceRect[i];
+        if (f.faceOrient[i] < kHeadUp || f.faceOrient[i] > kHeadDown) continue;
+        __tag_rect outer;
+        expandFaceRect(f.faceRect[i], f.faceOrient[i], {0.25f, 0.25f, 0, 1}, 0, frame, view.people[i], outer);
+    }
+    view.prior.people = view.people;
+    view.prior.peopleCount = f.faceCount;
+}
+
+}  // namespace
+
+void depthCamValidRatio(TovZvkContext& c) {
+    DepthCamera& d = c.depthCam;
+    d.priorUsable = d.secondUsable = false;
+    if (c.stereoMethod != 4 || d.usageState == 0 || !c.calibration || d.depth.empty()) return;
+    int64_t count = 0;
+    for (int y = 0; y < d.depth.rows; ++y) {
+        const auto* const row = d.depth.row<uint16_t>(y);
+        count += d.depth.cols - std::count(row, row + d.depth.cols, 0);
+    }
+    d.priorUsable = 10 * count >= d.depth.total();
+    d.secondUsable = d.priorUsable && d.infrared.rows == d.depth.rows && d.infrared.cols == d.depth.cols;
+}
+
+Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const SelfCalibration& calibration,
+                         DepthCameraView& view) {
+    DepthCamera& d = c.depthCam;
+    if (!d.priorUsable) return Status::ok;
+    TOV_TRY(depthCamDepthStep(c, degree, calibration.main, view));
+
+    const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
+    const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
+    const float toWork = longerSide(frame.width, frame.height) /
+                         longerSide(c.requestMainImage->width, c.requestMainImage->height);
+    d.disparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
+    std::optional<float> offset;
+    TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.disparityScale, calibration.points,
+                                calibration.pointCount, offset));
+    if (!offset) {
+        d.priorUsable = d.secondUsable = false;
+        return Status::ok;
+    }
+    d.disparityOffset = *offset;
+
+    DepthPrior& prior = view.prior;
+    prior.depth = view.depth.plane();
+    prior.confidence = view.confidence.plane();
+    if (!view.infrared.empty()) prior.infrared = view.infrared.plane();
+    prior.scale = d.disparityScale;
+    prior.offset = *offset;
+    if (d.params) {
+        const auto& p = *d.params;
+        prior.baselineX = p[6];
+        prior.baselineY = p[7];
+        for (int turn = 0; turn < degree; turn += 90)
+            prior.baselineX = -std::exchange(prior.baselineY, prior.baselineX);
+        prior.focal = (p[13] + p[14]) / 2 * toWork;
+    }
+    if (d.usageState == 2) {
+        for (int i = 0; i < 2; ++i) {
+            const int32_t* const corner = d.maskCorners + 4 * i;
+            view.regions[i] = {corner[0], corner[1], corner[2], corner[3]};
+        }
+        rotateRectPair(view.regions, {d.depth.cols, d.depth.rows}, degree);
+        prior.regions = view.regions;
+    }
+    findPeople(c, imageDegree, degree, view);
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,120 @@
+#include "engine/stereo/prior_planes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "base/buf.h"
+#include "engine/filters/domain_transform.h"
+#include "engine/filters/morphology.h"
+#include "engine/mat/map_pixels.h"
+
+namespace tov {
+namespace {
+
+bool createLike(ImageMat& mat, Plane<const uint8_t> plane, uint32_t type = kU8) {
+    return matTryCreate(mat, plane.height, plane.width, type);
+}
+
+/// Marks the surface around a pixel: what can be reached from it, also across corners, at nearly its depth.
+class SurfaceFill {
+  public:
+    static constexpr uint8_t kMarked = 128;
+
+    SurfaceFill(Plane<const uint8_t> depth, Plane<uint8_t> marks)
+        : depth_(depth), marks_(marks), open_(Buf<__tag_point>::alloc(int64_t{depth.width} * depth.height)) {}
+    explicit operator bool() const { return static_cast<bool>(open_); }
+
+    void operator()(int x, int y) {
+        const int depth = depth_.at(x, y);
+        int64_t count = 0;
+        const auto mark = [&](int i, int j) {
+            marks_.at(i, j) = kMarked;
+            open_[count++] = {i, j};
+        };
+        mark(x, y);
+        while (count > 0) {
+            const __tag_point p = open_[--count];
+            for (int j = std::max(p.y - 1, 0); j <= std::min(p.y + 1, depth_.height - 1); ++j)
+                for (int i = std::max(p.x - 1, 0); i <= std::min(p.x + 1, depth_.width - 1); ++i) {
+                    const int other = depth_.at(i, j);
+                    if (marks_.at(i, j) != kMarked && other != 0 && std::abs(other - depth) <= 3) mark(i, j);
+                }
+        }
+    }
+
+  private:
+    Plane<const uint8_t> depth_;
+    Plane<uint8_t> marks_;
+    Buf<__tag_point> open_;  // marked pixels with neighbours to look at; none comes twice
+};
+
+}  // namespace
+
+Status priorEdgeMask(QcvParallelPool* pool, Plane<const uint8_t> depth, int threshold, ImageMat& edges) {
+    ImageMat steps;
+    if (!createLike(steps, depth) || !createLike(edges, depth)) return Status::noMemory;
+    forBands(pool, depth.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t* const row = depth.row(y);
+            const uint8_t* const below = depth.row(std::min(y + 1, depth.height - 1));
+            uint8_t* const out = edges.row(y);
+            const auto isEdge = [&](int x, int right) {
+                const int dx = row[right] - row[x], dy = below[x] - row[x];
+                return static_cast<uint8_t>(dx * dx + dy * dy >= threshold ? 255 : 0);
+            };
+            const int last = depth.width - 1;
+            for (int x = 0; x < last; ++x) out[x] = isEdge(x, x + 1);
+            out[last] = isEdge(last, last);
+        }
+    });
+    dilateDisc9x9(pool, edges.plane(), steps.plane());
+    dilateDisc9x9(pool, steps.plane(), edges.plane());
+    return Status::ok;
+}
+
+Status priorSmoothnessWeight(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> depth,
+                             const ImageMat& guide, ImageMat& weight) {
+    // The variance is a small difference of large numbers: means of whole levels would drown it.
+    ImageMat mean, square;
+    if (!createLike(mean, depth, kF32) || !createLike(square, depth, kF32) || !createLike(weight, depth))
+        return Status::noMemory;
+    const auto means = mean.plane<float>(), squares = square.plane<float>();
+    mapPixels(pool, means, depth, [](uint8_t d) { return d; });
+    mapPixels(pool, squares, depth, [](uint8_t d) { return d * d; });
+    TOV_TRY(domainTransformSmoothEx(pool, memory, guide, mean, 1, 12, 6));
+    TOV_TRY(domainTransformSmoothEx(pool, memory, guide, square, 1, 12, 6));
+    mapPixels(pool, weight.plane(), means, squares, [](float m, float s) {
+        return static_cast<int>(std::min(std::exp((m * m - s) / 100) * 256 + 0.5f, 255.0f));
+    });
+    mapPixels(pool, weight.plane(), weight.plane(), depth, [](uint8_t w, uint8_t d) { return d ? w : 0; });
+    return Status::ok;
+}
+
+Status secondMapOcclusionMask(QcvParallelPool* pool, Plane<const uint8_t> depth,
+                              Plane<const uint8_t> infrared, Plane<const uint8_t> confidence,
+                              ImageMat& usable) {
+    ImageMat other;
+    if (!createLike(other, depth) || !createLike(usable, depth)) return Status::noMemory;
+    const auto marks = usable.plane(), scratch = other.plane();
+    mapPixels(pool, marks, infrared, confidence,
+              [](uint8_t i, uint8_t c) { return i == 255 && c <= 63 ? 255 : 0; });
+    // Only large patches start a surface.
+    erodeDisc9x9(pool, marks, scratch);
+    erodeDisc9x9(pool, scratch, marks);
+    dilateDisc9x9(pool, marks, scratch);
+    dilateDisc9x9(pool, scratch, marks);
+
+    SurfaceFill fill(depth, marks);
+    if (!fill) return Status::noMemory;
+    for (int y = 0; y < marks.height; ++y)
+        for (int x = 0; x < marks.width; ++x)
+            if (marks.at(x, y) == 255) fill(x, y);
+
+    dilateDisc7x7(pool, marks, scratch);
+    erodeDisc7x7(pool, scratch, marks);
+    mapPixels(pool, marks, marks, [](uint8_t m) { return 255 - m; });
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,28 @@
+// Takes back disparities that a depth camera contradicts.
+#pragma once
+
+#include "engine/stereo/match_run.h"
+
+namespace tov {
+
+constexpr int kFlatTexture = 9;  ///< disparities of pixels with more texture are left alone
+
+/// A depth camera's planes at the main frame's size.
+struct PriorPlanes {
+    Plane<const uint8_t> depth;
+    Plane<const uint8_t> edges;  ///< 255 near depth edges
+};
+
+/// Marks disparities of flat pixels as Invalid::depthShadow where a near object hides the background from the
+/// depth camera, but not from the main one, and where the matcher took that background for the object.
+Status depthShadowInvalidate(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes);
+
+/// Where the depth camera sees nothing although the picture is bright, a flat pixel is far away. Near
+/// disparities there become Invalid::priorConflict, in darker parts half as certain, and on people that are
+/// overexposed the far end of all disparities.
+Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes);
+
+/// Gives all pixels the mean disparity when depth and disparities agree that the scene is flat.
+Status flatSceneCollapse(MatchRun& run, const DepthPrior& prior, float offset, const PriorPlanes& planes);
+
+}  // namespace tov

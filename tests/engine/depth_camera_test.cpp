@@ -1,0 +1,242 @@
+#include "engine/depth_camera.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "engine/mat/rotate.h"
+#include "engine/stereo/matcher.h"
+#include "engine/work_images.h"
+#include "support/scene/scene.h"
+#include "tovalin/calibration.h"
+
+namespace tov {
+namespace {
+
+/// The photographed room with a depth camera that sees what the main camera sees, at a quarter of its size.
+class DepthCameraSteps : public testing::Test {
+  protected:
+    static constexpr int kWidth = 1600, kHeight = 1200, kStep = 4;
+
+    static void SetUpTestSuite() {
+        rig_ = new scene::Rig(scene::phoneRig(kWidth, kHeight));
+        rig_->translation = {-20, 0, 0};
+        rig_->drift = {};
+        shot_ = new scene::Shot(photograph(scene::livingRoom(), *rig_));
+    }
+    static void TearDownTestSuite() {
+        delete shot_;
+        delete rig_;
+    }
+
+    void SetUp() override {
+        ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
+        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
+        uint8_t container[2048];
+        CalibRecordF24 record;
+        ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
+        ASSERT_EQ(TOV_GEOMKIT_DecodeF(container, 2048, &record), 0);
+        ASSERT_EQ(TOVZVK_SetCaliData(context_, &record, sizeof record), 0);
+        ASSERT_EQ(TOVZVK_SetStereoMatchingMethod(context_, 4), 0);
+        ASSERT_EQ(TOVZVK_SetDepthCamDepthUsageState(context_, 1), 0);
+    }
+    void TearDown() override { TOVZVK_Uninit(&context_); }
+
+    void sendDepth() {
+        std::vector<uint16_t> words(kWidth / kStep * kHeight / kStep);
+        for (int y = 0; y < kHeight / kStep; ++y)
+            for (int x = 0; x < kWidth / kStep; ++x) {
+                const float depth = shot_->depth[static_cast<size_t>(y * kStep + 2) * kWidth + x * kStep + 2];
+                words[y * kWidth / kStep + x] = static_cast<uint16_t>(7 << 13 | static_cast<int>(depth));
+            }
+        send(words, TOVZVK_SetDepthFromDepthCam);
+    }
+    void send(std::vector<uint16_t>& words, decltype(TOVZVK_SetDepthFromDepthCam)* set) {
+        __tag_PXFR_OFFSCREEN image{};
+        image.format = TOV_GRAY16;
+        image.width = kWidth / kStep;
+        image.height = static_cast<int>(words.size()) / image.width;
+        image.planes[0] = reinterpret_cast<uint8_t*>(words.data());
+        image.pitches[0] = 2 * image.width;
+        ASSERT_EQ(set(context_, &image), 0);
+    }
+
+    void prepare() {
+        context_->requestMainImage = &shot_->main.image;
+        context_->requestAuxImage = &shot_->aux.image;
+        ASSERT_EQ(TOVZVK_CalCaliData(context_, kWidth, kHeight, kWidth, kHeight), 0);
+        ASSERT_EQ(prepareWorkImages(*context_, 0), Status::ok);
+    }
+
+    MatchResult match(int method, const DepthPrior* prior) {
+        MatcherInput in;
+        in.mainLuma = context_->rectifiedMainLuma.plane();
+        in.mainChroma = context_->rectifiedMainChroma.plane<ChromaPair>();
+        in.auxLuma = context_->rectifiedAuxLuma.plane();
+        in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
+        in.prior = prior;
+        MatcherParams params;
+        MatchResult result;
+        EXPECT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        setDisparityRange(params, 0, 128);
+        EXPECT_EQ(stereoMatcherRun(context_->bandPool, nullptr, in, params, result), Status::ok);
+        return result;
+    }
+    static float disparity(const MatchResult& r, int x, int y) {
+        return static_cast<float>(r.minD) +
+               static_cast<float>((255 - r.disparity.row(y)[x]) * r.numD) / 255.0f;
+    }
+
+    static inline scene::Shot* shot_;
+    static inline scene::Rig* rig_;
+    TovZvkContext* context_ = nullptr;
+};
+
+TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
+    prepare();
+    // Pixels that are matched with certainty serve as features.
+    const MatchResult plain = match(3, nullptr);
+    std::vector<PointMatch> points;
+    for (int y = 20; y < plain.disparity.rows; y += 20)
+        for (int x = 20; x < plain.disparity.cols; x += 20)
+            if (plain.confidence.row<int32_t>(y)[x] == 16384) {
+                const auto px = static_cast<float>(x), py = static_cast<float>(y);
+                points.push_back({px, py, px - disparity(plain, x, y), py});
+            }
+    SelfCalibration calibration;
+    calibration.points = points.data();
+    calibration.pointCount = static_cast<int>(points.size());
+
+    sendDepth();
+    depthCamValidRatio(*context_);
+    DepthCameraView view;
+    ASSERT_EQ(prepareDepthPrior(*context_, 0, 0, calibration, view), Status::ok);
+    ASSERT_TRUE(context_->depthCam.priorUsable);
+    EXPECT_NEAR(view.prior.offset, 0, 0.3);
+
+    const MatchResult guided = match(4, &view.prior);
+    int close = 0, all = 0;
+    for (int y = 0; y < guided.disparity.rows; ++y)
+        for (int x = 0; x < guided.disparity.cols; ++x) {
+            const int level = view.depth.row(y / 2)[x / 2];
+            if (!level || !guided.disparity.row(y)[x]) continue;
+            ++all;
+            const float predicted = view.prior.scale / static_cast<float>(level) + view.prior.offset;
+            close += std::fabs(predicted - disparity(guided, x, y)) <= 1.5f;
+        }
+    EXPECT_GT(all, guided.disparity.total() * 9 / 10);
+    EXPECT_GT(close, all * 98 / 100);
+}
+
+TEST_F(DepthCameraSteps, TurnWithThePair) {
+    prepare();
+    sendDepth();
+    TovZvkContext& c = *context_;
+    ASSERT_EQ(TOVZVK_SetDepthCamDepthUsageState(context_, 2), 0);
+    const int32_t corners[] = {10, 20, 110, 220, 30, 40, 350, 260};
+    ASSERT_EQ(TOVZVK_SetDepthCamDepthMaskCorners(context_, corners, 8), 0);
+    double camera[64] = {};
+    camera[35] = 15, camera[36] = 4, camera[13] = camera[14] = 1000;
+    ASSERT_EQ(TOVZVK_SetDepthCamCaliData(context_, camera, 64), 0);
+    c.faces.faceCount = 1;
+    c.faces.faceRect[0] = {300, 100, 400, 200};
+    c.faces.faceOrient[0] = kHeadUp;
+    depthCamValidRatio(c);
+
+    const MatSize work{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
+    const auto view = [&](int degree, DepthCameraView& v) {
+        matCreate(c.rectifiedMainLuma, degree % 180 ? work.width : work.height,
+                  degree % 180 ? work.height : work.width, kU8);
+        // One match in the middle, which every turn leaves there, is all that there are.
+        const float x = static_cast<float>(c.rectifiedMainLuma.cols) / 2,
+                    y = static_cast<float>(c.rectifiedMainLuma.rows) / 2;
+        const PointMatch point{x, y, x - 10, y};
+        SelfCalibration calibration;
+        calibration.points = &point;
+        calibration.pointCount = 1;
+        ASSERT_EQ(prepareDepthPrior(c, 0, degree, calibration, v), Status::ok);
+        ASSERT_TRUE(c.depthCam.priorUsable);
+    };
+    // Whether `after` covers what `before` covers after turning a frame of this size.
+    const auto expectTurned = [](const __tag_rect& before, const __tag_rect& after, MatSize frame,
+                                 int degree) {
+        const auto drawn = [](const __tag_rect& r, int width, int height) {
+            ImageMat m;
+            matCreate(m, height, width, kU8);
+            matSetTo(m, {});
+            for (int y = r.top; y <= r.bottom; ++y)
+                std::fill(m.row(y) + r.left, m.row(y) + r.right + 1, uint8_t{1});
+            return m;
+        };
+        ImageMat expected;
+        ASSERT_EQ(rotateMat(nullptr, degree, drawn(before, frame.width, frame.height), expected), Status::ok);
+        const ImageMat found = drawn(after, expected.cols, expected.rows);
+        EXPECT_TRUE(std::equal(found.data, found.data + found.total(), expected.data));
+    };
+    DepthCameraView upright;
+    view(0, upright);
+    EXPECT_EQ(upright.prior.focal, 500);
+    EXPECT_EQ(upright.people[0].bottom, 300);
+    const std::pair<float, float> baselines[] = {{15, 4}, {-4, 15}, {-15, -4}, {4, -15}};
+    for (const int degree : {90, 180, 270}) {
+        SCOPED_TRACE(degree);
+        DepthCameraView turned;
+        view(degree, turned);
+        ImageMat depth;
+        ASSERT_EQ(rotateMat(nullptr, degree, upright.depth, depth), Status::ok);
+        EXPECT_TRUE(std::equal(depth.data, depth.data + depth.total(), turned.depth.data));
+        EXPECT_EQ(std::pair(turned.prior.baselineX, turned.prior.baselineY), baselines[degree / 90]);
+        for (int i = 0; i < 2; ++i)
+            expectTurned(upright.regions[i], turned.regions[i], {upright.depth.cols, upright.depth.rows},
+                         degree);
+    }
+}
+
+TEST_F(DepthCameraSteps, NeedADepthCameraThatSeesSomething) {
+    std::vector<uint16_t> infrared(kWidth / kStep * kHeight / kStep, 300);
+    send(infrared, TOVZVK_SetIRFromDepthCam);
+    const auto usable = [&] {
+        depthCamValidRatio(*context_);
+        return std::pair(context_->depthCam.priorUsable, context_->depthCam.secondUsable);
+    };
+    using Both = std::pair<bool, bool>;
+    EXPECT_EQ(usable(), Both(false, false));
+    std::vector<uint16_t> words(infrared.size());
+    std::fill_n(words.begin(), words.size() / 10, uint16_t{0x2a40});
+    send(words, TOVZVK_SetDepthFromDepthCam);
+    EXPECT_EQ(usable(), Both(true, true));
+    infrared.resize(infrared.size() / 2);
+    send(infrared, TOVZVK_SetIRFromDepthCam);
+    EXPECT_EQ(usable(), Both(true, false));
+    TOVZVK_SetDepthCamDepthUsageState(context_, 0);
+    EXPECT_EQ(usable(), Both(false, false));
+    TOVZVK_SetDepthCamDepthUsageState(context_, 1);
+    TOVZVK_SetStereoMatchingMethod(context_, 3);
+    EXPECT_EQ(usable(), Both(false, false));
+    TOVZVK_SetStereoMatchingMethod(context_, 4);
+    words[0] = 0;
+    send(words, TOVZVK_SetDepthFromDepthCam);
+    EXPECT_EQ(usable(), Both(false, false));
+}
+
+TEST_F(DepthCameraSteps, LeaveThePairAloneWhenItDoesNotConfirmTheDepth) {
+    std::vector<uint16_t> noise(kWidth / kStep * kHeight / kStep);
+    for (size_t i = 0; i < noise.size(); ++i)
+        noise[i] = static_cast<uint16_t>(i * 2654435761u >> 16 & 0x1fff);
+    send(noise, TOVZVK_SetDepthFromDepthCam);
+    DisparityInputInfo info;
+    ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
+    EXPECT_FALSE(context_->depthCam.priorUsable);
+    ImageMat map;
+    matCopyTo(context_->disparityMap8, map);
+    TOVZVK_SetStereoMatchingMethod(context_, 3);
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
+    EXPECT_TRUE(std::equal(map.data, map.data + map.total(), context_->disparityMap8.data));
+}
+
+}  // namespace
+}  // namespace tov
