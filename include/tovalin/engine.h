@@ -90,7 +90,8 @@ TOV_API int32_t TOVZVK_SetDistortionMap(TovZvkContext* context, const float* mai
                                         int32_t mainWidth, int32_t mainHeight, const float* auxX,
                                         const float* auxY, int32_t auxWidth, int32_t auxHeight);
 TOV_API int32_t TOVZVK_SetEnableDistortionMap(TovZvkContext* context, int64_t on);
-/* The 64 values of a depth camera's calibration. */
+/* The 64 values of a depth camera's calibration. Those read are its place beside the main camera, [35] to the
+ * right and [36] down in mm, and its focal lengths [13] and [14] in pixels of the main frame. */
 TOV_API int32_t TOVZVK_SetDepthCamCaliData(TovZvkContext* context, const double* values, int32_t count);
 /* Builds the rectification maps for images of these sizes. */
 TOV_API int32_t TOVZVK_CalCaliData(TovZvkContext* context, int32_t mainWidth, int32_t mainHeight,
@@ -217,14 +218,22 @@ TOV_API int32_t TOVZVK_InitDeepPetSegmentationEngine(TovZvkContext* context);
 /* Gives nothing and returns 0. */
 TOV_API int32_t TOVZVK_GetPortraitSegMask(void);
 
-/* ---- depth camera ---- */
+/* ---- depth camera ----
+ *
+ * With stereo matching method 4 and a calibration, a depth camera decides where the pair shows no structure.
+ * Its frames cover the main camera's, in the same orientation, at a size of their own. Feature matches of the
+ * pair must confirm the depth. Self-calibration, which finds them, isn't built in yet: until then, method 4
+ * gives what method 3 gives.
+ */
 
-/* How much its depth may guide the matching: 0 (not at all) to 2. */
+/* 0: ignore its frames; 1: use them; 2: the same, but only where both rectangles of
+ * TOVZVK_SetDepthCamDepthMaskCorners meet may they take disparities back. */
 TOV_API int32_t TOVZVK_SetDepthCamDepthUsageState(TovZvkContext* context, uint32_t state);
-/* Images of 16-bit samples (TOV_GRAY16), copied. */
+/* Images of 16-bit samples (TOV_GRAY16), copied. Depth: millimetres in the lower 13 bits, 0 where there is
+ * none, and confidence in the upper 3. Infrared, as large as the depth: 255 and above is overexposed. */
 TOV_API int32_t TOVZVK_SetDepthFromDepthCam(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* image);
 TOV_API int32_t TOVZVK_SetIRFromDepthCam(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* image);
-/* Two rectangles: left, top, right, bottom. `count` is 8. */
+/* Two rectangles in pixels of the depth frame: left, top, right, bottom. `count` is 8. */
 TOV_API int32_t TOVZVK_SetDepthCamDepthMaskCorners(TovZvkContext* context, const int32_t* corners,
                                                    int32_t count);
 /* `count` is 2. */

@@ -20,7 +20,8 @@ struct DepthCameraView {
 };
 
 /// Decides which of the depth camera's frames this request may use: none unless the stereo method is 4, the
-/// camera is switched on and at least a tenth of its pixels have a value.
+/// camera is switched on, at least a tenth of its pixels have a value, and the pair was calibrated for
+/// upright pictures.
 void depthCamValidRatio(TovZvkContext& context);
 
 /// Fills the view for a pair that was turned by `degree`, with the faces turned by `imageDegree`. Takes the
