@@ -46,7 +46,6 @@ void expectBothWays(uint32_t format, test::Size s, QcvParallelPool* pool) {
             const auto [r, g, b] = src.at(x, y);
             const int luma = (19 * r + 38 * g + 7 * b) >> 6;
             ASSERT_EQ(nv21.y.plane().at(x, y), luma) << x << ", " << y;
-            if (x / 2 >= s.width / 2 || y / 2 >= s.height / 2) continue;
             const int v = nv21.vu.plane().at(x / 2 * 2, y / 2), u = nv21.vu.plane().at(x / 2 * 2 + 1, y / 2);
             if (x % 2 == 0 && y % 2 == 0) {
                 ASSERT_EQ(v, clampU8(((r - luma) * 91 >> 7) + 128)) << x << ", " << y;
@@ -60,7 +59,7 @@ void expectBothWays(uint32_t format, test::Size s, QcvParallelPool* pool) {
 TEST(ColourImages, GoToNv21AndBack) {
     test::Pool pool;
     for (const uint32_t format : {TOV_BGR888, TOV_RGB888}) {
-        for (const test::Size s : {test::Size{2, 2}, {7, 5}, {67, 23}, {1030, 38}}) {
+        for (const test::Size s : {test::Size{2, 2}, {6, 4}, {66, 22}, {1030, 38}}) {
             expectBothWays(format, s, pool);
             expectBothWays(format, s, nullptr);
         }

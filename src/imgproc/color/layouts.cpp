@@ -1,0 +1,108 @@
+#include "imgproc/color/layouts.h"
+
+#include <cstring>
+
+namespace tov {
+namespace {
+
+template <int Step>
+void gatherSteps(const uint8_t* from, int count, uint8_t* __restrict to) {
+    for (int i = 0; i < count; ++i) to[i] = from[Step * i];
+}
+
+void weave(const uint8_t* a, const uint8_t* b, int count, uint8_t* __restrict to) {
+    for (int i = 0; i < count; ++i) {
+        to[2 * i] = a[i];
+        to[2 * i + 1] = b[i];
+    }
+}
+
+void weave(const uint8_t* a, const uint8_t* b, const uint8_t* c, int count, uint8_t* __restrict to) {
+    for (int i = 0; i < count; ++i) {
+        to[3 * i] = a[i];
+        to[3 * i + 1] = b[i];
+        to[3 * i + 2] = c[i];
+    }
+}
+
+template <int Size>
+void splitColor(const uint8_t* from, int count, uint8_t* __restrict a, uint8_t* __restrict b,
+                uint8_t* __restrict c) {
+    for (int i = 0; i < count; ++i) {
+        a[i] = from[Size * i];
+        b[i] = from[Size * i + 1];
+        c[i] = from[Size * i + 2];
+    }
+}
+
+}  // namespace
+
+void gather(const uint8_t* from, int step, int count, uint8_t* __restrict to) {
+    switch (step) {
+        case 1:
+            std::memcpy(to, from, static_cast<size_t>(count));
+            break;
+        case 2:
+            gatherSteps<2>(from, count, to);
+            break;
+        case 3:
+            gatherSteps<3>(from, count, to);
+            break;
+        case 4:
+            gatherSteps<4>(from, count, to);
+            break;
+        case 6:
+            gatherSteps<6>(from, count, to);
+            break;
+        default:
+            for (int i = 0; i < count; ++i) to[i] = from[static_cast<ptrdiff_t>(step) * i];
+    }
+}
+
+void readColor(const Image& image, const ColorLayout& l, int x, int y, int count, Piece& rgb) {
+    const uint8_t* const from = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.size;
+    uint8_t* const first = l.r < l.b ? rgb.a : rgb.c;
+    uint8_t* const last = l.r < l.b ? rgb.c : rgb.a;
+    if (l.size == 3)
+        splitColor<3>(from, count, first, rgb.b, last);
+    else
+        splitColor<4>(from + (l.a == 0), count, first, rgb.b, last);
+}
+
+void writeColor(const Image& image, const ColorLayout& l, int x, int y, int count, const Piece& rgb,
+                uint8_t alpha) {
+    uint8_t* __restrict const to = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.size;
+    const uint8_t* const first = l.r < l.b ? rgb.a : rgb.c;
+    const uint8_t* const last = l.r < l.b ? rgb.c : rgb.a;
+    if (l.size == 3) return weave(first, rgb.b, last, count, to);
+    // As whole words: taking bytes apart costs vectors more than shifting.
+    const int shift = l.a == 0 ? 8 : 0;
+    const uint32_t fixed = uint32_t{alpha} << (l.a == 0 ? 0 : 24);
+    for (int i = 0; i < count; ++i) {
+        const uint32_t colors = first[i] | uint32_t{rgb.b[i]} << 8 | uint32_t{last[i]} << 16;
+        const uint32_t word = colors << shift | fixed;
+        std::memcpy(to + 4 * i, &word, 4);
+    }
+}
+
+void writeYuv(const Image& image, uint32_t format, int x, int y, int count, const Piece& yuv) {
+    const YuvLayout l = yuvLayout(format);
+    uint8_t* const luma = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.lumaStep;
+    const int samples = (count + l.shiftX) >> l.shiftX;
+    const bool vFirst = l.vPlane == l.uPlane && l.vOffset < l.uOffset;
+    const uint8_t *const first = vFirst ? yuv.c : yuv.b, *const second = vFirst ? yuv.b : yuv.c;
+    if (l.lumaStep == 3) return weave(yuv.a, yuv.b, yuv.c, count, luma);
+    if (l.lumaStep == 2) {
+        uint8_t chroma[kPiece];
+        weave(first, second, count / 2, chroma);
+        return l.lumaOffset == 0 ? weave(yuv.a, chroma, count, luma) : weave(chroma, yuv.a, count, luma);
+    }
+    std::memcpy(luma, yuv.a, static_cast<size_t>(count));
+    if (y & ((1 << l.shiftY) - 1)) return;
+    const int row = y >> l.shiftY, column = x >> l.shiftX;
+    if (l.chromaStep == 2) return weave(first, second, samples, rowOf(image, 1, row) + 2 * column);
+    std::memcpy(rowOf(image, l.uPlane, row) + column, yuv.b, static_cast<size_t>(samples));
+    std::memcpy(rowOf(image, l.vPlane, row) + column, yuv.c, static_cast<size_t>(samples));
+}
+
+}  // namespace tov
