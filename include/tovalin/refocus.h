@@ -110,6 +110,8 @@ TOV_API int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8
                                         int64_t* owned);
 /* Where the depth plane begins in an unpacked block, and its layout; -1 for a damaged one. */
 TOV_API int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCREEN* image);
+/* The same for a block that is known to be whole. */
+TOV_API int32_t TOV_ZVKP_GetHeaderSize(const uint8_t* blob, int32_t* width, int32_t* height, int32_t* pitch);
 
 /* ---- refocused pictures ---- */
 
@@ -134,13 +136,57 @@ TOV_API int32_t TOV_ZVKP_Process(_tag_TOV_ZVKP_Handle* handle, const uint8_t* de
 TOV_API int32_t TOV_ZVKP_SetCropRect(_tag_TOV_ZVKP_Handle* handle, const __tag_rect* rect);
 /* Above 50 the rendering is kinder to noise. */
 TOV_API int32_t TOV_ZVKP_SetCurrentISO(_tag_TOV_ZVKP_Handle* handle, int32_t iso);
+
+/* ---- effects: they hold for all pictures that follow ---- */
+
+/* A portrait look, 1 to 12, or 0 for none, and how much of it, in percent; 100 at first. The destination is
+ * TOV_NV12 or TOV_NV21. */
+TOV_API int32_t TOV_ZVKP_SetFilterMode(_tag_TOV_ZVKP_Handle* handle, uint32_t look);
+TOV_API int32_t TOV_ZVKP_SetFilterIntensity(_tag_TOV_ZVKP_Handle* handle, int32_t percent);
+/* Random grain in the blurred parts, off at first. Level 1 is finer than 2. */
 TOV_API int32_t TOV_ZVKP_SetNoiseOnOff(_tag_TOV_ZVKP_Handle* handle, uint32_t on);
 TOV_API int32_t TOV_ZVKP_SetNoiseLevel(_tag_TOV_ZVKP_Handle* handle, uint32_t level);
 /* Level 0 to 5 of highlights, and their brightness, 0 to 255. */
 TOV_API int32_t TOV_ZVKP_SetShineParam(_tag_TOV_ZVKP_Handle* handle, uint32_t level, uint32_t brightness);
+
 /* The shape of highlights: 142 x 142 or 71 x 71 samples (TOV_GRAY8), copied; and how it is turned, 0 to 3. */
 TOV_API int32_t TOV_ZVKP_SetVyrBokehMask(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* mask);
 TOV_API int32_t TOV_ZVKP_SetVyrBokehDegree(_tag_TOV_ZVKP_Handle* handle, uint32_t degree);
+/* The same shape, 142 x 142, from a file that crypto.h's cipher 0 has made with the key qzmw_7_brelt_kov.
+ * What a shorter one leaves out is dark. -1 without data; TOV_INVALID for too much. */
+TOV_API int32_t TOV_ZVKP_SetEncodedVyrBokehMask(_tag_TOV_ZVKP_Handle* handle, const uint8_t* data,
+                                                uint32_t length);
+/* Modes above 100 make TOV_ZVKP_Process fail; the others change nothing. */
+TOV_API int32_t TOV_ZVKP_SetRefocusEffectMode(_tag_TOV_ZVKP_Handle* handle, uint32_t mode);
+
+/* Taken, but no picture changes. Levels are 0 to 4. */
+TOV_API int32_t TOV_ZVKP_SetFullWeakBlur(_tag_TOV_ZVKP_Handle* handle, uint32_t level);
+TOV_API int32_t TOV_ZVKP_SetCameraID(_tag_TOV_ZVKP_Handle* handle, uint32_t id);
+/* Reserved. The first always returns TOV_INVALID; the second looks at its arguments only. */
+TOV_API int32_t TOV_ZVKP_SetVyrBokehParams(void);
+TOV_API int32_t TOV_ZVKP_Enhancement(_tag_TOV_ZVKP_Handle* handle, const void* first, const void* second,
+                                     const void* third, const uint8_t* depth, int32_t depthSize);
+
+/* ---- depth inside a photo file ---- */
+
+/* The depth as a gray image, which a photo file can carry, and apart from it what else a refocus needs. */
+typedef struct _tagTOV_ZVK_GDepthData {
+    __tag_PXFR_OFFSCREEN image; /* TOV_GRAY8, smaller is nearer */
+    uint8_t* header;
+    int32_t headerSize; /* bytes, at least 512 */
+} _tagTOV_ZVK_GDepthData;
+
+/* The last depth. Both parts belong to the handle, until the next call or TOV_ZVKP_Uninit. Without a depth
+ * the image stays as it was. */
+TOV_API int32_t TOV_ZVKP_GetGDepthData(_tag_TOV_ZVKP_Handle* handle, _tagTOV_ZVK_GDepthData* depth);
+/* TOV_ZVKP_Process with such a record. A handle of mode 2 uses its pixels, also changed ones; a handle of
+ * mode 1 uses the depth that it has computed. TOV_FAILED for an empty image, TOV_BAD_DISPARITY for a damaged
+ * header. `metadata` isn't read. */
+TOV_API int32_t TOV_ZVKP_ProcessWithGDepth(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* source,
+                                           const _tagTOV_ZVK_GDepthData* depth,
+                                           const _tag_TOV_ZVKP_REFOCUS_PARAM* request,
+                                           const _tag_TOV_ZVKP_METADATA* metadata,
+                                           const __tag_PXFR_OFFSCREEN* destination);
 
 TOV_C_END
 

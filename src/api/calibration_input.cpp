@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "api/dumps.h"
+#include "base/numeric.h"
 #include "tovalin/calibration.h"
 
 namespace {
@@ -12,9 +14,9 @@ constexpr int32_t kContainer = 2048, kPairContainer = 4112;
 
 /// The 24 values of one pair; the record's other six, which describe distortions that aren't round, stay.
 template <class Record>
-void placePair(const Record& from, std::array<float, 30>& to) {
+void placePair(const Record& from, _tagCALIBRATIONDATA& to) {
     const auto place = [&](int source, int count, int target) {
-        for (int i = 0; i < count; ++i) to[target + i] = static_cast<float>(from.v[source + i]);
+        for (int i = 0; i < count; ++i) to.v[target + i] = static_cast<float>(from.v[source + i]);
     };
     place(0, 11, 0);
     place(11, 5, 14);
@@ -31,13 +33,13 @@ struct Padded {
     }
 };
 
-/// Data that can't be decoded leaves the record as it is.
-void decode(const _tagTOV_ZV_CALDATA& data, int32_t type, std::array<float, 30>& record) {
+}  // namespace
+
+void tov::decodeCalibration(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record) {
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
-        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) == 0)
-            std::copy_n(all.v, record.size(), record.begin());
+        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) == 0) record = all;
     } else if (type == 3 || type == 5) {
         CalibRecordF24 pair{};
         const Padded<kPairContainer> container(data);
@@ -56,15 +58,16 @@ void decode(const _tagTOV_ZV_CALDATA& data, int32_t type, std::array<float, 30>&
     }
 }
 
-}  // namespace
-
-int32_t tov::handOverCalibration(Handle& h, const __tag_PXFR_OFFSCREEN& main,
-                                 const __tag_PXFR_OFFSCREEN& aux) {
+int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
+                                   const __tag_PXFR_OFFSCREEN* aux) {
+    if (!handle || !main || !aux) return TOV_INVALID;
+    Handle& h = *handle;
     if (h.calibrated) return TOV_OK;
     if (h.camera.mainWidth < 1 || h.camera.auxWidth < 1) return TOV_FAILED;
-    if (const int32_t s = TOVZVK_SetCaliData(h.engine, h.calibration.data(), sizeof h.calibration)) return s;
-    if (h.distortion) {
-        TOVZVK_SetDistortionCoef(h.engine, (*h.distortion)[0].data(), (*h.distortion)[1].data());
+    if (const int32_t s = TOVZVK_SetCaliData(h.engine, h.calibration.v, sizeof h.calibration)) return s;
+    if (h.distortion.enabled) {
+        const auto& [mainTable, auxTable] = h.distortion.percent;
+        TOVZVK_SetDistortionCoef(h.engine, mainTable.data(), auxTable.data());
         TOVZVK_SetEnableDistortionCoef(h.engine, 1);
     }
     constexpr double kNoTurn[3] = {};
@@ -72,11 +75,14 @@ int32_t tov::handOverCalibration(Handle& h, const __tag_PXFR_OFFSCREEN& main,
         return static_cast<float>(now) / static_cast<float>(camera);
     };
     TOVZVK_SetCaliTransParam(h.engine, 38, h.camera.mainWidth, h.camera.mainHeight, h.camera.auxWidth,
-                             h.camera.auxHeight, kNoTurn, scale(main.width, h.camera.mainWidth),
-                             scale(aux.width, h.camera.auxWidth));
-    const int32_t status = TOVZVK_CalCaliData(h.engine, main.width, main.height, aux.width, aux.height);
+                             h.camera.auxHeight, kNoTurn, scale(main->width, h.camera.mainWidth),
+                             scale(aux->width, h.camera.auxWidth));
+    if (h.tuning.useDisparitySize)
+        TOVZVK_SetDispResolution(h.engine, main->width, main->height, h.tuning.disparityWidth,
+                                 h.tuning.disparityHeight);
+    const int32_t status = TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height);
     h.calibrated = status == TOV_OK;
-    return h.calibrated ? TOV_OK : TOV_FAILED;
+    return status;
 }
 
 int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {
@@ -85,21 +91,29 @@ int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAI
     return TOV_OK;
 }
 
+int32_t TOV_ZVKP_SetCameraImageInfo_Inter(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info,
+                                          int32_t dump, const char* folder) {
+    const int32_t status = TOV_ZVKP_SetCameraImageInfo(handle, info);
+    if (status == TOV_OK && dump == 1) tov::IQUtils_Base::DumpCropSizes(folder, handle->created, *info);
+    return status;
+}
+
 int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibration) {
     return TOV_ZVKP_SetCaliData_Inter(handle, calibration, 0);
 }
 
 int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
     if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
-    decode(*calibration, type, handle->calibration);
+    tov::decodeCalibration(*calibration, type, handle->calibration);
     return TOV_OK;
 }
 
 int32_t TOV_ZVKP_SetDistortionCoef(Handle* handle, const float* mainTable, const float* auxTable) {
     if (!handle || !mainTable || !auxTable) return TOV_INVALID;
-    auto& tables = handle->distortion.emplace();
-    std::copy_n(mainTable, 11, tables[0].begin());
-    std::copy_n(auxTable, 11, tables[1].begin());
+    tov::DistortionTables& tables = handle->distortion;
+    std::copy_n(mainTable, 11, tables.percent[0].begin());
+    std::copy_n(auxTable, 11, tables.percent[1].begin());
+    tables.enabled = true;
     return TOV_OK;
 }
 
@@ -107,7 +121,7 @@ int32_t TOV_ZVKP_GetImageSizeInCalibration(Handle* handle, int32_t* mainWidth, i
                                            int32_t* auxWidth, int32_t* auxHeight) {
     if (!handle) return TOV_INVALID;
     const auto put = [&](int32_t* to, int from) {
-        if (to) *to = static_cast<int32_t>(handle->calibration[from]);
+        if (to) *to = tov::truncSat<int32_t>(handle->calibration.v[from]);
     };
     put(mainWidth, 8);
     put(mainHeight, 9);

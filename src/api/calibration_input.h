@@ -4,9 +4,8 @@
 
 namespace tov {
 
-/// Gives the engine the camera pair and lets it build its maps for images of these sizes; nothing when that
-/// has been done. Failed: sizes or calibration are missing.
-int32_t handOverCalibration(_tag_TOV_ZVKP_Handle& handle, const __tag_PXFR_OFFSCREEN& main,
-                            const __tag_PXFR_OFFSCREEN& aux);
+/// Takes a module's calibration in the layouts of TOV_ZVKP_SetCaliData_Inter. Data that can't be decoded
+/// leaves the record as it is.
+void decodeCalibration(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record);
 
 }  // namespace tov

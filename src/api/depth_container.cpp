@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "api/handle.h"
-#include "engine/blob.h"
+#include "base/file.h"
 
 namespace tov {
 namespace {
@@ -30,9 +30,26 @@ Status turnOver(uint8_t* blob, int32_t size) {
     return Status::ok;
 }
 
-}  // namespace
-
 bool isContainer(const uint8_t* data, int64_t size) { return size >= 4 && !std::memcmp(data, "PMPD", 4); }
+
+/// The size of the blob inside; 0 for a damaged container.
+int32_t blobSizeIn(const uint8_t* container, int64_t size) {
+    if (size < kFirstPiece) return 0;
+    const int64_t blob = wordAt(container, 16);
+    const bool whole = blob >= kInPieces && wordAt(container, 20) == kFirstPiece &&
+                       size >= blob + kFirstPiece + kPieces * kFiller;
+    return whole ? static_cast<int32_t>(blob) : 0;
+}
+
+/// `blob` has room for blobSizeIn(container), which isn't 0.
+Status decodeDepth(const uint8_t* container, int32_t blobSize, uint8_t* blob) {
+    const uint8_t* from = container + kFirstPiece;
+    for (int i = 0; i < kPieces; ++i, from += kPiece + kFiller) std::copy_n(from, kPiece, blob + i * kPiece);
+    std::copy_n(from, blobSize - kInPieces, blob + kInPieces);
+    return turnOver(blob, blobSize);
+}
+
+}  // namespace
 
 Status encodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     if (size < kInPieces) return Status::badDisparity;
@@ -51,21 +68,26 @@ Status encodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     return Status::ok;
 }
 
-int32_t blobSizeIn(const uint8_t* container, int64_t size) {
-    if (!isContainer(container, size) || size < kFirstPiece) return 0;
-    const int64_t blob = wordAt(container, 16);
-    const bool whole = blob >= kInPieces && wordAt(container, 20) == kFirstPiece &&
-                       size >= blob + kFirstPiece + kPieces * kFiller;
-    return whole ? static_cast<int32_t>(blob) : 0;
+Status StoredDepth::open(const uint8_t* stored, int32_t storedSize) {
+    data_ = stored;
+    size_ = storedSize;
+    if (!isContainer(stored, storedSize)) return Status::ok;
+    size_ = blobSizeIn(stored, storedSize);
+    if (size_ == 0) return Status::badDisparity;
+    unpacked_ = Buf<uint8_t>::alloc(size_);
+    if (!unpacked_) return Status::noMemory;
+    data_ = unpacked_.data();
+    return decodeDepth(stored, size_, unpacked_.data());
 }
 
-Status decodeDepth(const uint8_t* container, int64_t size, uint8_t* blob) {
-    const int32_t blobSize = blobSizeIn(container, size);
-    if (blobSize == 0) return Status::badDisparity;
-    const uint8_t* from = container + kFirstPiece;
-    for (int i = 0; i < kPieces; ++i, from += kPiece + kFiller) std::copy_n(from, kPiece, blob + i * kPiece);
-    std::copy_n(from, blobSize - kInPieces, blob + kInPieces);
-    return turnOver(blob, blobSize);
+void describeDepth(const BlobView& blob, __tag_PXFR_OFFSCREEN& image) {
+    const Plane<const uint8_t>& depth = blob.depth;
+    if (depth.width < 1 || depth.height < 1) return;
+    image.format = TOV_GRAY8;
+    image.width = depth.width;
+    image.height = depth.height;
+    image.planes[0] = const_cast<uint8_t*>(depth.data);
+    image.pitches[0] = static_cast<int32_t>(depth.pitch);
 }
 
 }  // namespace tov
@@ -81,13 +103,20 @@ int32_t TOV_ZVKP_GetDisparityDataSize(Handle* handle, uint32_t* size) {
 }
 
 int32_t TOV_ZVKP_GetDisparityData(Handle* handle, uint8_t* data) {
+    return TOV_ZVKP_GetDisparityData_Inter(handle, data);
+}
+
+int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
     if (!handle || !data) return TOV_INVALID;
     uint32_t size = 0;
     if (const int32_t status = TOVZVK_GetDispMapSize(handle->engine, &size)) return status;
     if (size != handle->blobSize) return TOV_BAD_DISPARITY;  // the host's memory is for another map
     const tov::Buf<uint8_t> blob = tov::Buf<uint8_t>::alloc(size);
-    if (!blob) return TOV_NO_MEMORY;
+    if (!blob) return TOV_FAILED;
     if (const int32_t status = TOVZVK_GetDisparityMap(handle->engine, blob.data())) return status;
+    // Where field tools look for the last depth; other systems have no such folder.
+    if (const tov::File copy = tov::openFile("/sdcard/dm.data", "wb"))
+        std::fwrite(blob.data(), 1, size, copy.get());
     return code(tov::encodeDepth(blob.data(), static_cast<int32_t>(size), data));
 }
 
@@ -100,7 +129,7 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
     if (!tov::isContainer(data, size)) return 0;
     const int32_t unpacked = tov::blobSizeIn(data, size);
     auto* const memory = unpacked ? static_cast<uint8_t*>(std::malloc(unpacked)) : nullptr;
-    if (!memory || tov::decodeDepth(data, size, memory) != tov::Status::ok) {
+    if (!memory || tov::decodeDepth(data, unpacked, memory) != tov::Status::ok) {
         std::free(memory);
         return -1;
     }
@@ -114,11 +143,16 @@ int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCRE
     if (!blob || !image) return -1;
     const auto view = tov::BlobView::parse(blob, size);
     if (!view) return -1;
-    const auto offset = static_cast<int32_t>(view->depth.data - blob);
-    image->format = TOV_GRAY8;
-    image->width = view->depth.width;
-    image->height = view->depth.height;
-    image->pitches[0] = static_cast<int32_t>(view->depth.pitch);
-    image->planes[0] = blob + offset;
-    return offset;
+    tov::describeDepth(*view, *image);
+    return static_cast<int32_t>(view->depth.data - blob);
+}
+
+int32_t TOV_ZVKP_GetHeaderSize(const uint8_t* blob, int32_t* width, int32_t* height, int32_t* pitch) {
+    if (!blob || !width || !height || !pitch) return -1;
+    const auto view = tov::BlobView::parseWhole(blob);
+    if (!view) return -1;
+    *width = view->depth.width;
+    *height = view->depth.height;
+    *pitch = static_cast<int32_t>(view->depth.pitch);
+    return static_cast<int32_t>(view->depth.data - blob);
 }

@@ -9,20 +9,32 @@
 
 #include "base/buf.h"
 #include "base/status.h"
+#include "engine/blob.h"
 
 namespace tov {
 
 constexpr int64_t kContainerOverhead = 7460;  ///< bytes beside the blob
 
-bool isContainer(const uint8_t* data, int64_t size);
-
 /// `container` has room for the blob and its overhead. The blob's rows are turned over on the way.
 /// badDisparity for blobs that are too short for the pieces, or damaged.
 Status encodeDepth(uint8_t* blob, int32_t size, uint8_t* container);
 
-/// badDisparity for a damaged container.
-Status decodeDepth(const uint8_t* container, int64_t size, uint8_t* blob);
-/// What decodeDepth will write; 0 for a damaged container.
-int32_t blobSizeIn(const uint8_t* container, int64_t size);
+/// What a host hands back: a container, or the blob itself.
+class StoredDepth {
+  public:
+    /// badDisparity for a damaged container. The blob isn't looked at.
+    Status open(const uint8_t* stored, int32_t storedSize);
+
+    const uint8_t* data() const { return data_; }
+    int32_t size() const { return size_; }
+
+  private:
+    const uint8_t* data_ = nullptr;  ///< the host's memory, or unpacked_
+    int32_t size_ = 0;
+    Buf<uint8_t> unpacked_;
+};
+
+/// Makes `image` a gray image over the blob's depth plane; an empty plane changes nothing.
+void describeDepth(const BlobView& blob, __tag_PXFR_OFFSCREEN& image);
 
 }  // namespace tov

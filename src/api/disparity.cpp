@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "api/calibration_input.h"
+#include "api/dumps.h"
 #include "api/handle.h"
 
 namespace {
@@ -34,37 +34,75 @@ DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
     return {h.faceRects, h.faceOrientations, faces.count, 0};
 }
 
-void findBodies(Handle& h, const __tag_PXFR_OFFSCREEN& image, tov::HbdResult& bodies) {
-    const int32_t roll = h.cameraRoll;
+void findBodies(Handle& h, const __tag_PXFR_OFFSCREEN& image, int32_t roll, tov::HbdResult& bodies) {
     const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
     (void)tov::Tovalin_HBD_SetOrt(h.bodyDetector, orientation);
     if (tov::Tovalin_HBD_Detection(h.bodyDetector, &image, &bodies) != tov::Status::ok) bodies.count = 0;
 }
 
+/// Takes out the faces that aren't inside the image.
+void dropStrayFaces(TovZvkRegions& faces, const __tag_PXFR_OFFSCREEN& image) {
+    const int listed = std::clamp(faces.count, 0, 16);
+    faces.count = 0;
+    for (int i = 0; i < listed; ++i) {
+        const __tag_rect r = faces.rects[i];
+        if (r.left < 0 || r.top < 0 || r.right <= r.left || r.bottom <= r.top || r.right >= image.width ||
+            r.bottom >= image.height)
+            continue;
+        faces.rects[faces.count] = r;
+        faces.values[faces.count++] = faces.values[i];
+    }
+}
+
+void dump(const Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OFFSCREEN& aux,
+          const _tag_TOV_ZVK_METADATA_INTER& metadata, const char* folder) {
+    tov::IQUtils_Image::DumpInputDataAndParams(&main, &aux, &metadata, h.calibration, h.camera,
+                                               {folder, h.dumpTimestamp});
+    tov::IQUtils_Base::DumpCropSizes(folder, h.created, h.camera);
+}
+
 }  // namespace
 
 int32_t TOV_ZVKP_CalcDisparityData(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
-                                   const __tag_PXFR_OFFSCREEN* aux, const _tag_TOV_ZVKP_METADATA* metadata) {
-    if (!handle || !main || !aux || !metadata || main->width < 1 || aux->width < 1) return TOV_INVALID;
-    Handle& h = *handle;
-    h.imageDegree = metadata->imageDegree;
-    if (tov::handOverCalibration(h, *main, *aux) != TOV_OK) return TOV_FAILED;
+                                   const __tag_PXFR_OFFSCREEN* aux, const _tag_TOV_ZVKP_METADATA* given) {
+    if (!handle || !given) return TOV_INVALID;
+    _tag_TOV_ZVK_METADATA_INTER metadata{};
+    metadata.faces.count = std::clamp(given->faceCount, 0, 16);
+    if (given->faces) std::copy_n(given->faces, metadata.faces.count, metadata.faces.rects);
+    if (given->orientations) std::copy_n(given->orientations, metadata.faces.count, metadata.faces.values);
+    metadata.imageDegree = handle->imageDegree = given->imageDegree;
+    return TOV_ZVKP_CalcDisparityData_Inter(handle, main, aux, &handle->params, &metadata, 0, nullptr);
+}
 
+int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
+                                         const __tag_PXFR_OFFSCREEN* aux, const Zorvane_Param_Image* params,
+                                         _tag_TOV_ZVK_METADATA_INTER* metadata, int32_t dumps,
+                                         const char* folder) {
+    if (!handle || !main || !aux || !params || !metadata || main->width < 1 || aux->width < 1)
+        return TOV_INVALID;
+    Handle& h = *handle;
+    h.dumpTimestamp = tov::millisecondsNow();
+    if (TOV_ZVKP_SetCaliTransParam(handle, main, aux) != TOV_OK) return TOV_FAILED;
+
+    dropStrayFaces(metadata->faces, *main);
     DisparityInputInfo info;
     TOVZVK_GetDefaultParam(&info);
     info.imageDegree = h.imageDegree;
     info.fieldOfView = 42.0f;
     // The detector's faces only: a host's may come from a preview with another crop.
     info.faces = findFaces(h, *main);
+    const TovZvkRegions& extras = metadata->extras;
+    info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
     tov::HbdResult bodies{};
-    findBodies(h, *main, bodies);
+    findBodies(h, *main, params->cameraRoll, bodies);
     info.bodies = {bodies.rects, bodies.values, bodies.count, 0};
+    if (dumps == 1 && folder) dump(h, *main, *aux, *metadata, folder);
     return TOVZVK_CalcDisparityMap(h.engine, main, aux, &info);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {
     if (!handle) return TOV_INVALID;
-    if (quarters < 4) handle->cameraRoll = static_cast<int32_t>(quarters) * 90;
+    if (quarters < 4) handle->params.cameraRoll = static_cast<int32_t>(quarters) * 90;
     return TOV_OK;
 }
 

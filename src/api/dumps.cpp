@@ -1,9 +1,7 @@
 #include "api/dumps.h"
 
-#include <cstdarg>
-
+#include "api/dump_files.h"
 #include "base/file.h"
-#include "imgproc/image/image.h"
 
 namespace tov {
 namespace {
@@ -11,38 +9,11 @@ namespace {
 using Image = __tag_PXFR_OFFSCREEN;
 using Params = Zorvane_Param_Image;
 
-/// A file name made by a printf format; one that is too long is cut.
-class Path {
-  public:
-    __attribute__((format(printf, 2, 3))) explicit Path(const char* format, ...) {
-        va_list arguments;
-        va_start(arguments, format);
-        std::vsnprintf(text_, sizeof text_, format, arguments);
-        va_end(arguments);
-    }
-    operator const char*() const { return text_; }
-
-  private:
-    char text_[4096];
-};
-
-struct Extension {
-    char text[32];
-    explicit Extension(uint32_t format) {
-        const int32_t code = TOV_QMFW::QMFWImageFormatDefine::ConvertPXFRoQMFW(static_cast<int32_t>(format));
-        PxfrOffscreenUtils::GetFileExtByQMFWImageFormat(static_cast<uint32_t>(code), text, sizeof text);
-    }
-};
-
 /// Folder, prefix, timestamp, number of the image, its size, ending.
-Path imagePath(const IQUtils_Image::DumpTarget& to, const char* prefix, int number, const Image& image,
-               const char* ending) {
-    return Path("%s/%s_%lld_%d_%dX%d%s", to.folder, prefix, static_cast<long long>(to.timestamp), number,
-                image.width, image.height, ending);
-}
-
-void saveImage(const Image& image, const char* path) {
-    (void)PxfrOffscreenUtils::SavePxfrOffScreen(&image, path);
+FileName imagePath(const IQUtils_Image::DumpTarget& to, const char* prefix, int number, const Image& image,
+                   const char* ending) {
+    return FileName("%s/%s_%lld_%d_%dX%d%s", to.folder, prefix, static_cast<long long>(to.timestamp), number,
+                    image.width, image.height, ending);
 }
 
 const char* prefixOf(const IQUtils_Image::DumpTarget& to) {
@@ -65,8 +36,8 @@ void IQUtils_Image::DumpInputDataAndParams(const Image* main, const Image* aux,
                                    nullptr);
     saveImage(*aux, imagePath(to, prefix, 1, *aux, Extension(aux->format).text));
     IQUtils_Base::SaveCalibrationDataDecoded(
-        Path("%s/%s_%lld_zorva_cali_decoded.txt", to.folder, prefix, time), calibration);
-    IQUtils_Base::SaveCameraImageParams(Path("%s/%s_%lld_cropsize.txt", to.folder, prefix, time), &sizes);
+        FileName("%s/%s_%lld_zorva_cali_decoded.txt", to.folder, prefix, time), calibration);
+    IQUtils_Base::SaveCameraImageParams(FileName("%s/%s_%lld_cropsize.txt", to.folder, prefix, time), &sizes);
 }
 
 void IQUtils_Image::DumpRefocusInputData(const Image* main, const _tag_TOV_ZVK_METADATA_INTER* metadata,
@@ -76,10 +47,9 @@ void IQUtils_Image::DumpRefocusInputData(const Image* main, const _tag_TOV_ZVK_M
     const char* const prefix = prefixOf(to);
     saveImage(*main, imagePath(to, to.secondCamera ? "TOVZVKPRIGHT_Refocus" : "TOVZVKP_Refocus", 0, *main,
                                Extension(main->format).text));
-    if (metadata) {
-        const int32_t blur = params[Params::blurIntensity];
-        IQUtils_Base::SaveMetadata(imagePath(to, prefix, 0, *main, "_metadata.txt"), metadata, "0", &blur);
-    }
+    if (metadata)
+        IQUtils_Base::SaveMetadata(imagePath(to, prefix, 0, *main, "_metadata.txt"), metadata, "0",
+                                   &params.blurIntensity);
     if (!depth || depthSize < 1) return;
     if (const File file = openFile(imagePath(to, prefix, 0, *main, ".disp"), "wb"))
         std::fwrite(depth, 1, static_cast<size_t>(depthSize), file.get());
@@ -101,9 +71,10 @@ void IQUtils_Image::GetDumpResPath(int32_t width, int32_t height, uint32_t forma
                                    int64_t timestamp, const Params& params, const char* folder,
                                    char path[4096]) {
     if (!folder || !prefix || !path) return;
-    char values[33 * 12 + 1];
-    for (int entry = Params::kFirstInFiles, at = 0; entry <= Params::kLastInFiles; ++entry)
-        at += std::snprintf(values + at, sizeof values - static_cast<size_t>(at), "-%d", params.whole(entry));
+    char values[kFileEntries * 12 + 1];
+    for (int i = 0, at = 0; i < kFileEntries; ++i)
+        at +=
+            std::snprintf(values + at, sizeof values - static_cast<size_t>(at), "-%d", fileEntry(params, i));
     std::snprintf(path, 4096, "%s/%s_%lld_%dX%d%s_res%s", folder, prefix, static_cast<long long>(timestamp),
                   width, height, values, Extension(format).text);
 }
@@ -111,8 +82,8 @@ void IQUtils_Image::GetDumpResPath(int32_t width, int32_t height, uint32_t forma
 void IQUtils_Base::DumpCropSizes(const char* folder, int64_t created,
                                  const _tagTOV_REFOCUSCAMERAIMAGE_PARAM& sizes) {
     if (folder)
-        SaveCameraImageParams(Path("%s/TOVZVKP_%lld_cropsize.txt", folder, static_cast<long long>(created)),
-                              &sizes);
+        SaveCameraImageParams(
+            FileName("%s/TOVZVKP_%lld_cropsize.txt", folder, static_cast<long long>(created)), &sizes);
 }
 
 void IQUtils_Base::SaveCalibrationDataDecoded(const char* path, const _tagCALIBRATIONDATA& calibration) {

@@ -2,26 +2,26 @@
 #pragma once
 
 #include <array>
-#include <optional>
+#include <vector>
 
-#include "base/buf.h"
+#include "api/iq_files.h"
 #include "face/face_detector.h"
 #include "segmentation/body_detector.h"
+#include "tovalin/bokeh_base.h"
+#include "tovalin/calibration.h"
 #include "tovalin/engine.h"
-#include "tovalin/refocus.h"
+#include "tovalin/hdr.h"
+#include "tovalin/portrait_light.h"
 
 namespace tov {
 
-/// What the effect settings hand to the engine with every picture.
-struct EffectSettings {
-    float bokehCurve = 1.4f;
-    int32_t foregroundBlurScale = 13;
-    int32_t maxForegroundBlurScale = 6;
-    int32_t shineLevel = 3;
-    int32_t shineBrightness = 35;
-    bool addNoise = false;
-    uint32_t noiseLevel = 1;
-    int32_t iso = 0;
+/// Since 1970.
+int64_t millisecondsNow();
+
+/// 11 values for each camera, main first.
+struct DistortionTables {
+    std::array<std::array<float, 11>, 2> percent{};
+    bool enabled = false;
 };
 
 }  // namespace tov
@@ -30,23 +30,31 @@ struct _tag_TOV_ZVKP_Handle {
     static constexpr int kMostFaces = 5;
 
     TovZvkContext* engine = nullptr;
-    int32_t mode = 1;
+    int64_t created = 0;  ///< milliseconds since 1970, as the next
+    int64_t dumpTimestamp = 0;
+    Zorvane_Image_IQTuning tuning{};
 
     // The camera pair, handed to the engine with the first depth request.
     _tagTOV_REFOCUSCAMERAIMAGE_PARAM camera{};
-    std::array<float, 30> calibration{};
-    std::optional<std::array<std::array<float, 11>, 2>> distortion;
+    _tagCALIBRATIONDATA calibration{};
+    tov::DistortionTables distortion;
     bool calibrated = false;
 
     int32_t imageDegree = 0;
-    int32_t cameraRoll = 0;
     tov::FaceDetector* faceDetector = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
     tov::BodyDetector* bodyDetector = nullptr;
 
     uint32_t blobSize = 0;  ///< of the engine's depth when the host last asked
+    tov::Buf<uint8_t> gdepthBlob, gdepthHeader;
 
-    tov::EffectSettings effects;
-    __tag_rect crop{};  ///< empty: none
+    Zorvane_Param_Image params = tov::kDefaultParams;  ///< with what the host has set
+    __tag_rect crop{};                                 ///< empty: none
+    PortraitFilter* portraitFilter = nullptr;          ///< made for portraitLook
+    int32_t portraitLook = 0;
+
+    TovHdr* hdr = nullptr;
+    _tag_KNS_BOKEHBASE_HANDLE* bokehBase = nullptr;
+    _tag_KNS_BOKEHBASE_PARAM bokehBaseParams{};
 };

@@ -91,6 +91,16 @@ bool MyINIParser::WriteText(const char* section, const char* key, const char* va
     return false;
 }
 
+void MyINIParser::WriteRect(const char* section, const char* prefix, const __tag_rect& r) {
+    const std::pair<const char*, int32_t> sides[] = {
+        {"left", r.left}, {"top", r.top}, {"right", r.right}, {"bottom", r.bottom}};
+    for (const auto& [side, value] : sides) {
+        char key[32];
+        std::snprintf(key, sizeof key, "%s%s", prefix, side);
+        WriteInt(section, key, value);
+    }
+}
+
 bool MyINIParser::SaveINI() {
     if (readOnly_) return false;
     if (!modified_) return true;

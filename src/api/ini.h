@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "tovalin/types.h"
+
 namespace tov {
 
 struct INIKey {
@@ -41,6 +43,8 @@ class MyINIParser {
     /// Sets a value, in its place when the key exists. False for null names and without memory.
     bool WriteInt(const char* section, const char* key, int value);
     bool WriteText(const char* section, const char* key, const char* value);
+    /// Four values, named left, top, right and bottom behind `prefix`.
+    void WriteRect(const char* section, const char* prefix, const __tag_rect& rect);
 
     /// Writes the file anew when something has been set. False when that fails.
     bool SaveINI();
@@ -53,5 +57,14 @@ class MyINIParser {
     bool readOnly_;
     bool modified_ = false;
 };
+
+/// Lets `fill` set values in a file that keeps what else it holds.
+template <class Fill>
+void updateINI(const char* path, Fill fill) {
+    MyINIParser ini(false);
+    if (!ini.Open(path)) return;
+    fill(ini);
+    ini.SaveINI();
+}
 
 }  // namespace tov

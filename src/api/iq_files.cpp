@@ -1,6 +1,8 @@
 #include "api/iq_files.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 #include "api/ini.h"
 #include "base/file.h"
@@ -10,10 +12,11 @@ namespace tov {
 namespace {
 
 using Params = Zorvane_Param_Image;
+static_assert(sizeof(Params) == 76 * 4 && offsetof(Params, iso) == 75 * 4);
 
 constexpr char kSection[] = "0";
 
-/// The names of the entries from 16 on.
+/// The names of the entries that files know.
 constexpr const char* kParamKeys[] = {"bAntiCornerDistortion",
                                       "bAntiCornerDistortionByFace",
                                       "i32BlurIntensity",
@@ -47,57 +50,28 @@ constexpr const char* kParamKeys[] = {"bAntiCornerDistortion",
                                       "nIntensityDepthLow1",
                                       "nStereoMatchingMethod",
                                       "nRefocusMethod"};
-static_assert(std::size(kParamKeys) == Params::kLastInFiles - Params::kFirstInFiles + 1);
+static_assert(std::size(kParamKeys) == IQUtils_Image::kFileEntries);
 
 /// The fields of the camera images' sizes in their order.
 constexpr const char* kSizeKeys[] = {"i32MainWidth_CropNoScale", "i32MainHeight_CropNoScale",
                                      "i32AuxWidth_CropNoScale", "i32AuxHeight_CropNoScale"};
 
-/// Lets `fill` set values in a file that keeps what else it holds.
-template <class Fill>
-void update(const char* path, Fill fill) {
-    MyINIParser ini(false);
-    if (!ini.Open(path)) return;
-    fill(ini);
-    ini.SaveINI();
-}
-
-void writeRect(MyINIParser& ini, const char* section, const std::array<const char*, 4>& keys,
-               const __tag_rect& r) {
-    ini.WriteInt(section, keys[0], r.left);
-    ini.WriteInt(section, keys[1], r.top);
-    ini.WriteInt(section, keys[2], r.right);
-    ini.WriteInt(section, keys[3], r.bottom);
-}
-
 }  // namespace
 
-int32_t Params::whole(int entry) const {
-    const bool isReal =
-        entry == randomNoiseIntensity || entry == randomNoiseAcceptTh || entry == filterIntensity;
-    return isReal ? truncSat<int32_t>(real(entry)) : (*this)[entry];
-}
-
-const IQUtils_Image::ParamRow IQUtils_Image::kDefaultParams[1] = {
-    {0,   0, 70, 1400, 13,   0, -1, 100, 21, 7,  3, 35, 1, 5, 15, 20, 3000, 3000, 450, 0, 1500,
-     100, 1, 0,  3200, 4000, 0, 0,  0,   0,  15, 0, -1, 1, 1, 1,  3,  2,    1,    1,   1}};
-
-void IQUtils_Image::SetDefaultInternalParamFromParamList(int row, Params& params, const ParamRow* table) {
-    if (!table) return;
-    const ParamRow& t = table[row];
-    std::copy_n(t.begin(), 38, params.entries.begin() + Params::kFirstInFiles);
-    params[55] = t[39];
-    for (const auto& [entry, column] : {std::pair{Params::randomNoiseIntensity, 20},
-                                        {Params::randomNoiseAcceptTh, 21},
-                                        {Params::filterIntensity, 40}})
-        params.setReal(entry, static_cast<float>(t[static_cast<size_t>(column)]));
+int32_t IQUtils_Image::fileEntry(const Params& params, int index) {
+    const size_t at = offsetof(Params, antiCornerDistortion) + 4 * static_cast<size_t>(index);
+    if (at == offsetof(Params, randomNoiseIntensity)) return truncSat<int32_t>(params.randomNoiseIntensity);
+    if (at == offsetof(Params, randomNoiseThreshold)) return truncSat<int32_t>(params.randomNoiseThreshold);
+    int32_t value;
+    std::memcpy(&value, reinterpret_cast<const char*>(&params) + at, sizeof value);
+    return value;
 }
 
 void IQUtils_Image::SaveIQParams(const char* path, const Params* params) {
-    update(path, [=](MyINIParser& ini) {
+    updateINI(path, [=](MyINIParser& ini) {
         ini.WriteInt(kSection, "nUseIQParam", 0);
-        for (int i = 0; params && i < static_cast<int>(std::size(kParamKeys)); ++i)
-            ini.WriteInt(kSection, kParamKeys[i], params->whole(Params::kFirstInFiles + i));
+        for (int i = 0; params && i < kFileEntries; ++i)
+            ini.WriteInt(kSection, kParamKeys[i], fileEntry(*params, i));
         ini.WriteInt(kSection, "dump", 0);
         ini.WriteText(kSection, "dumpfolder", "");
     });
@@ -116,7 +90,7 @@ void IQUtils_Base::GetCameraImageParams(const char* path, _tagTOV_REFOCUSCAMERAI
 
 void IQUtils_Base::SaveCameraImageParams(const char* path, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {
     if (!info) return;
-    update(path, [=](MyINIParser& ini) {
+    updateINI(path, [=](MyINIParser& ini) {
         ini.WriteInt(kSection, kSizeKeys[0], info->mainWidth);
         ini.WriteInt(kSection, kSizeKeys[1], info->mainHeight);
         ini.WriteInt(kSection, kSizeKeys[2], info->auxWidth);
@@ -127,21 +101,20 @@ void IQUtils_Base::SaveCameraImageParams(const char* path, const _tagTOV_REFOCUS
 void IQUtils_Base::SaveMetadata(const char* path, const _tag_TOV_ZVK_METADATA_INTER* metadata,
                                 const char* section, const int32_t* blurIntensity) {
     if (!metadata || !section) return;
-    update(path, [=](MyINIParser& ini) {
+    updateINI(path, [=](MyINIParser& ini) {
         ini.WriteInt(section, "ptFocus_x", metadata->focus.x);
         ini.WriteInt(section, "ptFocus_y", metadata->focus.y);
-        ini.WriteInt(section, "bFocusRectValid", metadata->focusRectValid);
-        writeRect(ini, section, {"rtFocus_left", "rtFocus_top", "rtFocus_right", "rtFocus_bottom"},
-                  metadata->focusRect);
+        ini.WriteInt(section, "bFocusRectValid", metadata->focusRectValid != 0);
+        ini.WriteRect(section, "rtFocus_", metadata->focusRect);
         ini.WriteInt(section, "i32SceneMode", metadata->sceneMode);
         if (blurIntensity) ini.WriteInt(section, "i32BlurIntensity", *blurIntensity);
 
-        const auto& faces = metadata->faces;
+        const TovZvkRegions& faces = metadata->faces;
         ini.WriteInt(section, "facenum", faces.count);
-        for (int i = 0; i < std::min(faces.count, metadata->kMostFaces); ++i) {
+        for (int i = 0; i < std::min(faces.count, 16); ++i) {
             char name[64];
             std::snprintf(name, sizeof name, "%s_face_%d", section, i);
-            writeRect(ini, name, {"left", "top", "right", "bottom"}, faces.rects[i]);
+            ini.WriteRect(name, "", faces.rects[i]);
             ini.WriteInt(name, "orient", faces.values[i]);
         }
     });

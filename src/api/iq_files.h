@@ -2,77 +2,59 @@
 // run.
 #pragma once
 
-#include <array>
-#include <bit>
-#include <cstdint>
-
 #include "base/buf.h"
-#include "tovalin/refocus.h"
+#include "tovalin/tuning.h"
 
 namespace tov {
 
-/// 76 numbers of 32 bits, most of them whole. Files know the entries 16 to 48 by name.
-struct Zorvane_Param_Image {
-    static constexpr int kFirstInFiles = 16, kLastInFiles = 48;
-    enum Entry {
-        antiCornerDistortion = 16,
-        antiCornerDistortionByFace,
-        blurIntensity,
-        bokehCurve,  ///< thousandths
-        foregroundBlurScale,
-        weakBlurSize,
-        shineLevel = 26,
-        shineBrightness,
-        addNoiseMode = 35,
-        randomNoiseIntensity,  ///< a float, like the next
-        randomNoiseAcceptTh,
-        noiseOnWholeImage,
-        randomNoiseMode,
-        stereoMatchingMethod = 47,
-        addNoise = 49,
-        noiseLevel,
-        filterMode = 54,
-        filterIntensity = 56,  ///< a float
-        cameraRoll = 64,
-        maxForegroundBlurScale,
-        iso = 75
-    };
-
-    std::array<int32_t, 76> entries{};
-
-    int32_t& operator[](int entry) { return entries[static_cast<size_t>(entry)]; }
-    int32_t operator[](int entry) const { return entries[static_cast<size_t>(entry)]; }
-    float real(int entry) const { return std::bit_cast<float>((*this)[entry]); }
-    void setReal(int entry, float value) { (*this)[entry] = std::bit_cast<int32_t>(value); }
-    /// The entry as files show it: a float loses its fraction.
-    int32_t whole(int entry) const;
-};
-
-/// What is known about a picture beside its pixels.
-struct _tag_TOV_ZVK_METADATA_INTER {
-    static constexpr int kMostFaces = 16;
-    struct Faces {
-        __tag_rect rects[kMostFaces];
-        int32_t values[kMostFaces];  ///< where the head points, 1 up, 2 left, 3 right, 4 down
-        int32_t count;
-    };
-
-    __tag_point focus{};
-    int32_t focusRectValid = 0;
-    __tag_rect focusRect{};
-    int32_t sceneMode = 0;  ///< 2: from the HDR path, 3: low light
-    Faces faces{};
-    Faces extras{};
-    int32_t imageDegree = 0;
-};
+/// What a request takes where the host says nothing else.
+inline constexpr Zorvane_Param_Image kDefaultParams = [] {
+    Zorvane_Param_Image p{};
+    p.blurIntensity = 70;
+    p.bokehCurve = 1400;
+    p.foregroundBlurScale = 13;
+    p.removeBokehStairArtifact = -1;
+    p.autoBlurScale = 100;
+    p.autoBlurMaxDisp = 21;
+    p.autoBlurMinDisp = 7;
+    p.shineLevel = 3;
+    p.shineBrightness = 35;
+    p.removeLargeShineArea = 1;
+    p.removeLargeShineLevel = 5;
+    p.removeLargeShineRatio = 15;
+    p.removeLargeShineCount = 20;
+    p.removeLargeShineScale = 3000;
+    p.removeLargeShineRectangle = 3000;
+    p.removeLargeShineShape = 450;
+    p.randomNoiseIntensity = 1500;
+    p.randomNoiseThreshold = 100;
+    p.noiseOnWholeImage = 1;
+    p.depthLowThreshold1 = 3200;
+    p.depthLowThreshold2 = 4000;
+    p.depthLowIntensity = 15;
+    p.refocusMethod = -1;
+    p.addNoise = 1;
+    p.noiseLevel = 1;
+    p.reserved2 = 1;
+    p.noiseThreshold = 3;
+    p.noiseRadius = 2;
+    p.reserved3 = 1;
+    p.filterIntensity = 1;
+    p.maxForegroundBlurScale = 6;
+    p.largeShineLevel = 2;
+    p.largeShineArea = 15;
+    p.largeShineCount = 20;
+    p.largeShineScale = 3;
+    p.largeShineRectangle = 3;
+    p.largeShineShape = 0.45f;
+    return p;
+}();
 
 namespace IQUtils_Image {
 
-using ParamRow = std::array<int32_t, 48>;
-extern const ParamRow kDefaultParams[1];
-
-/// Loads a row of defaults into the entries 16 to 53, 55 and 56; nothing for a null table.
-void SetDefaultInternalParamFromParamList(int row, Zorvane_Param_Image& params, const ParamRow* table);
+/// Files know the entries from antiCornerDistortion to refocusMethod, as whole numbers.
+inline constexpr int kFileEntries = 33;
+int32_t fileEntry(const Zorvane_Param_Image& params, int index);
 
 /// Without parameters only the file's frame is written.
 void SaveIQParams(const char* path, const Zorvane_Param_Image* params);

@@ -1,21 +1,51 @@
+// Making, emptying and freeing a handle.
+#include <chrono>
 #include <new>
 
+#include "api/calibration_input.h"
 #include "api/handle.h"
+#include "base/file.h"
 
 namespace {
 
 using Handle = _tag_TOV_ZVKP_Handle;
+using Tuning = Zorvane_Image_IQTuning;
 
-int32_t create(Handle& h, int32_t mode) {
-    h.mode = mode == 17 ? 2 : mode;
-    if (const int32_t status = TOVZVK_Init(&h.engine, h.mode)) return status;
+int32_t createEngines(Handle& h, int32_t mode) {
+    if (const int32_t status = TOVZVK_Init(&h.engine, mode == 17 ? 2 : mode)) return status;
     constexpr uint32_t kPortraits = 60;
     TOVZVK_InitDeepPortraitSegmentationEngine(h.engine, kPortraits);  // pictures without people do without it
     TOVZVK_SetPortraitSegmentationParallelMode(h.engine, 2);
     if (const auto status = tov::KFD_InitialFaceEngine(nullptr, &h.faceDetector, 8, 16, Handle::kMostFaces);
         status != tov::Status::ok)
         return code(status);
-    return code(tov::Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector));
+    if (const auto status = tov::Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector); status != tov::Status::ok)
+        return code(status);
+    if (const int32_t status = BOKEHBASE_KNS_Init(nullptr, &h.bokehBase)) return status;
+    return BOKEHBASE_KNS_GetDefaultParam(&h.bokehBaseParams);
+}
+
+void readDistortion(const char* path, std::array<float, 11>& table) {
+    const tov::File file = tov::openFile(path, "r");
+    const char* format = "%f";
+    for (size_t i = 0; file && i < table.size() && std::fscanf(file.get(), format, &table[i]) == 1; ++i)
+        format = ",%f";
+}
+
+void readTuningFiles(Handle& h) {
+    const Tuning& t = h.tuning;
+    if (t.useCalibrationFile) {
+        const tov::Buf<uint8_t> data = tov::CMyUtils::ReadFileStream(t.calibrationFile);
+        if (data.size() > 0 && data.size() <= INT32_MAX)
+            tov::decodeCalibration({data.data(), static_cast<int32_t>(data.size())}, t.calibrationType,
+                                   h.calibration);
+    }
+    if (t.useDistortionFiles) {
+        readDistortion(t.mainDistortionFile, h.distortion.percent[0]);
+        readDistortion(t.auxDistortionFile, h.distortion.percent[1]);
+    }
+    if (t.useCropSizeFile) tov::IQUtils_Base::GetCameraImageParams(t.cropSizeFile, &h.camera, nullptr);
+    if (t.overrideEffects) TOVZVK_SetVyrBokehDegree(h.engine, static_cast<uint32_t>(t.vyrBokehDegree));
 }
 
 }  // namespace
@@ -32,20 +62,43 @@ int32_t TOV_ZVKP_GetDefaultParam(_tag_TOV_ZVKP_PARAM* param) {
     return TOV_OK;
 }
 
+int64_t tov::millisecondsNow() {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
 int32_t TOV_ZVKP_Init(Handle** handle, int32_t mode) {
+    static const Tuning none{};
+    return TOV_ZVKP_Init_Inter(handle, mode, &none);
+}
+
+int32_t TOV_ZVKP_Init_Inter(Handle** handle, int32_t mode, const Tuning* tuning) {
     if (!handle) return TOV_INVALID;
     *handle = new (std::nothrow) Handle;
     if (!*handle) return TOV_NO_MEMORY;
-    const int32_t status = create(**handle, mode);
-    if (status != TOV_OK) TOV_ZVKP_Uninit(handle);
-    return status;
+    Handle& h = **handle;
+    if (const int32_t status = createEngines(h, mode)) {
+        TOV_ZVKP_Uninit(handle);
+        return status;
+    }
+    h.created = tov::millisecondsNow();
+    if (tuning) {
+        h.tuning = *tuning;
+        readTuningFiles(h);
+    }
+    return TOV_OK;
 }
 
-int32_t TOV_ZVKP_Uninit(Handle** handle) {
+int32_t TOV_ZVKP_Uninit(Handle** handle) { return TOV_ZVKP_Uninit_Inter(handle); }
+
+int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
     if (!handle || !*handle) return TOV_OK;
     Handle& h = **handle;
     if (h.engine) TOVZVK_Uninit(&h.engine);
     (void)tov::KFD_UninitialFaceEngine(nullptr, h.faceDetector);
+    PortraitFilter_Uninit(h.portraitFilter);
+    if (h.hdr) TOV_HDR_Uninit(&h.hdr);
+    BOKEHBASE_KNS_Uninit(&h.bokehBase);
     if (h.bodyDetector) (void)tov::Tovalin_HBD_UinitEngine(nullptr, &h.bodyDetector);
     delete *handle;
     *handle = nullptr;
@@ -56,4 +109,10 @@ int32_t TOV_ZVKP_Reset(Handle* handle) {
     if (!handle) return TOV_INVALID;
     handle->calibrated = false;
     return TOVZVK_Reset(handle->engine);
+}
+
+int32_t TOV_ZVKP_SetDumpInfo(Handle* handle, int64_t timestamp, int32_t) {
+    if (!handle) return TOV_INVALID;
+    handle->dumpTimestamp = timestamp;
+    return TOV_OK;
 }

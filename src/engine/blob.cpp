@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 namespace tov {
 namespace {
@@ -18,7 +19,7 @@ class Reader {
     }
     const uint8_t* skip(int64_t bytes) {
         const uint8_t* here = at_;
-        left_ -= bytes;
+        if (left_ >= 0) left_ -= bytes;
         if (left_ >= 0) at_ += bytes;
         return here;
     }
@@ -102,32 +103,45 @@ void mirrorPlane(Plane<const uint8_t> plane, bool columns) {
 
 }  // namespace
 
-std::optional<BlobView> BlobView::parse(const void* blob, int64_t size) {
-    if (!blob || size < 16) return {};
-    Reader reader(static_cast<const uint8_t*>(blob), size);
+static std::optional<BlobView> read(Reader& reader) {
     BlobView view;
     int32_t width = reader.next();
-    if (static_cast<uint32_t>(width) >= kMarker) {
+    if (static_cast<uint32_t>(width) >= BlobView::kMarker) {
         view.flags = static_cast<uint32_t>(width) & 0xFFFF;
         width = reader.next();
     }
     int32_t maskHeader[3] = {};
     const int32_t height = reader.next(), pitch = reader.next();
-    if (view.flags & kHasMask) std::generate_n(maskHeader, 3, [&] { return reader.next(); });
+    if (view.flags & BlobView::kHasMask) std::generate_n(maskHeader, 3, [&] { return reader.next(); });
     view.faceCount = reader.next();
     const auto [maskWidth, maskHeight, maskPitch] = maskHeader;
     if (!plausible(width, height, pitch) || !plausible(maskWidth, maskHeight, maskPitch)) return {};
     if (view.faceCount < 0 || reader.broken()) return {};
 
-    view.faces = reader.skip(int64_t{view.faceCount} * kFaceBytes);
-    if (view.flags & kHasRange) view.range = reader.skip(8);
-    if (view.flags & kHasMask) {
+    view.faces = reader.skip(int64_t{view.faceCount} * BlobView::kFaceBytes);
+    if (view.flags & BlobView::kHasExtras) {
+        const auto a = static_cast<uint32_t>(reader.next()), b = static_cast<uint32_t>(reader.next());
+        reader.skip(4 + int64_t{a} * 20 + int64_t{b} * 16);
+    }
+    if (view.flags & BlobView::kHasRange) view.range = reader.skip(8);
+    if (view.flags & BlobView::kHasMask) {
         view.maskRect = reader.skip(32);
         view.mask = {reader.skip(int64_t{maskPitch} * maskHeight), maskWidth, maskHeight, maskPitch};
     }
     view.depth = {reader.skip(int64_t{pitch} * height), width, height, pitch};
-    if (!reader.whole()) return {};
     return view;
+}
+
+std::optional<BlobView> BlobView::parse(const void* blob, int64_t size) {
+    if (!blob || size < 16) return {};
+    Reader reader(static_cast<const uint8_t*>(blob), size);
+    const std::optional<BlobView> view = read(reader);
+    return reader.whole() ? view : std::nullopt;
+}
+
+std::optional<BlobView> BlobView::parseWhole(const void* blob) {
+    Reader reader(static_cast<const uint8_t*>(blob), std::numeric_limits<int64_t>::max());
+    return read(reader);
 }
 
 Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, ImageMat& depth) {

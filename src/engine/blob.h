@@ -6,6 +6,7 @@
 //     i32 width, height, pitch of the mask plane    with kHasMask
 //     i32 face count
 //     per face: u32 orientation, i32 left, top, right, bottom
+//     u32 a, b, unused; a x 20 and b x 16 bytes     with kHasExtras, which other writers may set
 //     i32 disparity offset, disparity range         with kHasRange
 //     i32 left, top, right, bottom of the mask      with kHasMask
 //     i64 large-region flag, i64 face-region flag   with kHasMask
@@ -21,7 +22,7 @@
 namespace tov {
 
 struct BlobView {
-    enum Flags : uint32_t { kHasRange = 1, kHasMask = 2 };
+    enum Flags : uint32_t { kHasRange = 1, kHasMask = 2, kHasExtras = 4 };
     static constexpr uint32_t kMarker = 0xFFFF0000;
     static constexpr int kFaceBytes = 20;
 
@@ -35,6 +36,8 @@ struct BlobView {
 
     /// Empty when `size` isn't exactly what the header announces, or a plane can't be what it says.
     static std::optional<BlobView> parse(const void* blob, int64_t size);
+    /// For a blob that is known to be whole. Empty only when a plane can't be what the header says.
+    static std::optional<BlobView> parseWhole(const void* blob);
 };
 
 /// Takes a stored blob into the context, and its depth plane into `depth`. badDisparity, with nothing

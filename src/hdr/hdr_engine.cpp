@@ -18,6 +18,12 @@ bool valid(const HdrEngine* engine) { return engine && engine->magic == HdrEngin
 
 }  // namespace
 
+const TovZvkpVersion* KHDR_GetVersion() {
+    static const TovZvkpVersion version = {
+        {2, 3, 125235020, 34}, "2.3.125235020.34", "12/01/2024", "All rights reserved."};
+    return &version;
+}
+
 int32_t KHDR_EXP_Init(PlatMemHandle memory, HdrEngine** engine) {
     if (!engine) return TOV_INVALID;
     void* block = PlatMemAlloc(memory, sizeof(HdrEngine));

@@ -3,27 +3,19 @@
 #pragma once
 
 #include "base/status.h"
+#include "tovalin/hdr.h"
 #include "tovalin/memory.h"
 
 namespace tov {
 
 struct HdrEngine;
 
-struct KHDR_FACEREF {
-    int32_t count;
-    const __tag_rect* rects;
-    const int32_t* orientations;
-};
-
-struct __tag_KHDR_Param {
-    int64_t toneLength, brightness, toneSaturation;
-    int64_t curveShadow, curveMid, curveHighlight, curveContrast;
-    int64_t fixed;       ///< always 6
-    int64_t cameraType;  ///< 0 or 0x100
-};
+using KHDR_FACEREF = _tag_TOV_HDR_FACEINFO;
 
 /// A handle that isn't one of this engine's.
 inline constexpr int32_t kHdrBadHandle = 21;
+
+const TovZvkpVersion* KHDR_GetVersion();
 
 /// These answer with numbers of the HDR engine's own: 0, 2, 4, kHdrBadHandle.
 int32_t KHDR_EXP_Init(PlatMemHandle memory, HdrEngine** engine);

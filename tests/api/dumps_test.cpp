@@ -8,14 +8,6 @@
 namespace tov {
 namespace {
 
-using Params = Zorvane_Param_Image;
-
-Params defaults() {
-    Params p;
-    IQUtils_Image::SetDefaultInternalParamFromParamList(0, p, IQUtils_Image::kDefaultParams);
-    return p;
-}
-
 struct Frame {
     Frame(int width, int height) : bytes(static_cast<size_t>(width * height * 3 / 2), 'p') {
         image = {TOV_NV21, width, height, {bytes.data(), bytes.data() + width * height}, {width, width}};
@@ -27,7 +19,7 @@ struct Frame {
 TEST(Dumps, ADepthRequestLeavesItsInput) {
     const test::TempFolder folder;
     const Frame main(8, 6), aux(4, 2);
-    const _tag_TOV_ZVK_METADATA_INTER metadata;
+    const _tag_TOV_ZVK_METADATA_INTER metadata{};
     const _tagCALIBRATIONDATA calibration{};
     IQUtils_Image::DumpInputDataAndParams(&main.image, &aux.image, &metadata, calibration, {1, 2, 3, 4},
                                           {folder.path().c_str(), 1234});
@@ -44,10 +36,10 @@ TEST(Dumps, ADepthRequestLeavesItsInput) {
 TEST(Dumps, ARefocusRequestLeavesInputAndResult) {
     const test::TempFolder folder;
     const Frame main(8, 6);
-    const _tag_TOV_ZVK_METADATA_INTER metadata;
+    const _tag_TOV_ZVK_METADATA_INTER metadata{};
     const uint8_t blob[] = {1, 0, 3};
     const IQUtils_Image::DumpTarget target{folder.path().c_str(), 5};
-    IQUtils_Image::DumpRefocusInputData(&main.image, &metadata, blob, 3, defaults(), target);
+    IQUtils_Image::DumpRefocusInputData(&main.image, &metadata, blob, 3, kDefaultParams, target);
     EXPECT_EQ(folder.names(),
               (std::set<std::string>{"TOVZVKP_Refocus_5_0_8X6.NV21", "TOVZVKP_5_0_8X6_metadata.txt",
                                      "TOVZVKP_5_0_8X6.disp"}));
@@ -57,7 +49,7 @@ TEST(Dumps, ARefocusRequestLeavesInputAndResult) {
     const test::TempFolder results;
     std::vector<uint8_t> depth(6, 9);
     const __tag_PXFR_OFFSCREEN map{TOV_GRAY8, 3, 2, {depth.data()}, {3}};
-    IQUtils_Image::DumpResultData(&map, &main.image, defaults(), {results.path().c_str(), 5});
+    IQUtils_Image::DumpResultData(&map, &main.image, kDefaultParams, {results.path().c_str(), 5});
     EXPECT_EQ(results.names(), (std::set<std::string>{"TOVZVKP_5_0_3X2.GRAY", "TOVZVKP_5_0_8X6.txt",
                                                       "TOVZVKP_5_8X6-0-0-70-1400-13-0--1-100-21-7-3-35-1-5-"
                                                       "15-20-3000-3000-450-0-1500-100-1-0-3200-4000-0-"
@@ -66,10 +58,10 @@ TEST(Dumps, ARefocusRequestLeavesInputAndResult) {
 
 TEST(Dumps, NothingHappensWithoutAFolder) {
     const Frame main(8, 6);
-    IQUtils_Image::DumpRefocusInputData(&main.image, nullptr, nullptr, 0, defaults(), {nullptr, 5});
-    IQUtils_Image::DumpResultData(nullptr, &main.image, defaults(), {"/nowhere/at/all", 5});
+    IQUtils_Image::DumpRefocusInputData(&main.image, nullptr, nullptr, 0, kDefaultParams, {nullptr, 5});
+    IQUtils_Image::DumpResultData(nullptr, &main.image, kDefaultParams, {"/nowhere/at/all", 5});
     char path[4096] = "as it was";
-    IQUtils_Image::GetDumpResPath(1, 1, TOV_NV21, "a", 5, defaults(), nullptr, path);
+    IQUtils_Image::GetDumpResPath(1, 1, TOV_NV21, "a", 5, kDefaultParams, nullptr, path);
     EXPECT_STREQ(path, "as it was");
 }
 

@@ -7,40 +7,18 @@
 namespace tov {
 namespace {
 
-using Params = Zorvane_Param_Image;
-
-TEST(IqFiles, DefaultsReplaceWhatBelongsToARun) {
-    Params p;
-    p.entries.fill(-7);
-    IQUtils_Image::SetDefaultInternalParamFromParamList(0, p, nullptr);
-    EXPECT_EQ(p[Params::blurIntensity], -7);
-    IQUtils_Image::SetDefaultInternalParamFromParamList(0, p, IQUtils_Image::kDefaultParams);
-    EXPECT_EQ(p[15], -7);
-    EXPECT_EQ(p[Params::blurIntensity], 70);
-    EXPECT_EQ(p[Params::shineBrightness], 35);
-    EXPECT_EQ(p.real(Params::randomNoiseIntensity), 1500.0f);
-    EXPECT_EQ(p.real(Params::randomNoiseAcceptTh), 100.0f);
-    EXPECT_EQ(p[Params::noiseOnWholeImage], 1);
-    EXPECT_EQ(p[48], -1);
-    EXPECT_EQ(p[52], 3);
-    EXPECT_EQ(p[53], 2);
-    EXPECT_EQ(p[Params::filterMode], -7);
-    EXPECT_EQ(p[55], 1);
-    EXPECT_EQ(p.real(Params::filterIntensity), 1.0f);
-    EXPECT_EQ(p[57], -7);
-}
-
 TEST(IqFiles, ParametersAreWrittenByName) {
     const test::TempFolder folder;
-    Params p;
-    IQUtils_Image::SetDefaultInternalParamFromParamList(0, p, IQUtils_Image::kDefaultParams);
-    p[Params::blurIntensity] = 50;
+    Zorvane_Param_Image p = kDefaultParams;
+    p.blurIntensity = 50;
+    p.randomNoiseThreshold = 0.9f;
     IQUtils_Image::SaveIQParams((folder / "iq.txt").c_str(), &p);
     const std::string text = folder.read("iq.txt");
     EXPECT_TRUE(text.starts_with("[0]\r\nnUseIQParam=0\r\nbAntiCornerDistortion=0\r\n")) << text;
     EXPECT_TRUE(text.ends_with("\r\nnRefocusMethod=-1\r\ndump=0\r\ndumpfolder=\r\n")) << text;
-    for (const char* line : {"i32BlurIntensity=50", "fBokehCurveParam=1400", "nShineLevel=35",
-                             "fRandomNoiseIntensity=1500", "fSetDepthLowTh2=4000", "nIntensityDepthLow1=15"})
+    for (const char* line :
+         {"i32BlurIntensity=50", "fBokehCurveParam=1400", "nShineLevel=35", "fRandomNoiseIntensity=1500",
+          "fRandomNoiseAcceptTh=0", "bAddedToFullImg=1", "fSetDepthLowTh2=4000", "nIntensityDepthLow1=15"})
         EXPECT_NE(text.find(std::string("\r\n") + line + "\r\n"), std::string::npos) << line;
 
     IQUtils_Image::SaveIQParams((folder / "none.txt").c_str(), nullptr);
@@ -80,7 +58,7 @@ TEST(IqFiles, CameraSizesComeBack) {
 
 TEST(IqFiles, MetadataListsTheFaces) {
     const test::TempFolder folder;
-    _tag_TOV_ZVK_METADATA_INTER m;
+    _tag_TOV_ZVK_METADATA_INTER m{};
     m.focus = {11, 22};
     m.focusRect = {1, 2, 3, 4};
     m.faces.count = 1;

@@ -5,70 +5,28 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <thread>
-#include <vector>
 
+#include "api/session.h"
 #include "support/fail.h"
-#include "support/scene/scene.h"
-#include "tovalin/calibration.h"
 
 namespace tov {
 namespace {
 
-using Image = __tag_PXFR_OFFSCREEN;
+using test::Image;
+using test::Session;
 
 constexpr int kWidth = 1600, kHeight = 1200;
 
-scene::Rig rig(int width = kWidth, int height = kHeight) {
-    scene::Rig r = scene::phoneRig(width, height);
-    r.translation = {-20, 0, 0};
-    r.drift = {};
-    return r;
-}
-
-const scene::Shot& shot() {
-    static const scene::Shot once = photograph(scene::livingRoom(), rig());
+const scene::Rig& rig() {
+    static const scene::Rig once = test::rigOf(kWidth, kHeight);
     return once;
 }
 
-/// A handle that knows the rig.
-class Handle {
-  public:
-    explicit Handle(const scene::Rig& r = rig()) {
-        const std::vector<uint8_t> module = moduleCalibration(r);
-        std::vector<uint8_t> container(2048);
-        EXPECT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container.data(), 2048), 0);
-        status_ = TOV_ZVKP_Init(&handle_, 1);
-        if (status_) return;
-        const _tagTOV_REFOCUSCAMERAIMAGE_PARAM sizes = {r.main.width, r.main.height, r.aux.width,
-                                                        r.aux.height};
-        const _tagTOV_ZV_CALDATA calibration = {container.data(), 2048};
-        EXPECT_EQ(TOV_ZVKP_SetCameraImageInfo(handle_, &sizes), 0);
-        EXPECT_EQ(TOV_ZVKP_SetCaliData(handle_, &calibration), 0);
-    }
-    ~Handle() {
-        EXPECT_EQ(TOV_ZVKP_Uninit(&handle_), 0);
-        EXPECT_EQ(handle_, nullptr);
-    }
-    operator _tag_TOV_ZVKP_Handle*() const { return handle_; }
-    int32_t status() const { return status_; }
-
-    int32_t measure(const scene::Shot& s, std::vector<uint8_t>& depth, int degree = 0) const {
-        const _tag_TOV_ZVKP_METADATA metadata = {degree, nullptr, nullptr, 0};
-        if (const int32_t status =
-                TOV_ZVKP_CalcDisparityData(handle_, &s.main.image, &s.aux.image, &metadata))
-            return status;
-        uint32_t size;
-        if (const int32_t status = TOV_ZVKP_GetDisparityDataSize(handle_, &size)) return status;
-        depth.resize(size);
-        return TOV_ZVKP_GetDisparityData(handle_, depth.data());
-    }
-
-  private:
-    _tag_TOV_ZVKP_Handle* handle_ = nullptr;
-    int32_t status_ = 0;
-};
+const scene::Shot& shot() {
+    static const scene::Shot once = test::photographOf(rig());
+    return once;
+}
 
 struct DepthMap {
     int width = 0, height = 0;
@@ -102,7 +60,7 @@ size_t framePixel(const DepthMap& map, int x, int y) {
 }
 
 TEST(RefocusApi, DepthAgreesWithTheTruth) {
-    const Handle handle;
+    const Session handle(rig());
     std::vector<uint8_t> data;
     ASSERT_EQ(handle.measure(shot(), data), 0);
     const DepthMap map = unpack(data);
@@ -127,7 +85,7 @@ TEST(RefocusApi, DepthAgreesWithTheTruth) {
 }
 
 TEST(RefocusApi, TheSubjectHasItsOutline) {
-    const Handle handle;
+    const Session handle(rig());
     std::vector<uint8_t> data;
     ASSERT_EQ(handle.measure(shot(), data), 0);
     const DepthMap map = unpack(data);
@@ -149,7 +107,7 @@ TEST(RefocusApi, TheSubjectHasItsOutline) {
 }
 
 TEST(RefocusApi, TheImageDegreeDoesNotChangeTheDepth) {
-    const Handle handle;
+    const Session handle(rig());
     std::vector<uint8_t> data;
     ASSERT_EQ(handle.measure(shot(), data), 0);
     const DepthMap upright = unpack(data);
@@ -166,17 +124,11 @@ TEST(RefocusApi, TheImageDegreeDoesNotChangeTheDepth) {
     }
 }
 
-struct Picture {
-    std::vector<uint8_t> pixels = shot().main.pixels;
-    Image image = shot().main.image;
-
-    Picture() {
-        for (int i = 0; i < 2; ++i)
-            image.planes[i] = pixels.data() + (image.planes[i] - shot().main.pixels.data());
-    }
+struct Picture : test::Picture {
+    Picture() : test::Picture(shot().main) {}
 };
 
-int32_t process(const Handle& handle, const std::vector<uint8_t>& depth, const Image& out, int x, int y) {
+int32_t process(const Session& handle, const std::vector<uint8_t>& depth, const Image& out, int x, int y) {
     const _tag_TOV_ZVKP_REFOCUS_PARAM request = {x, y, 80};
     return TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &shot().main.image,
                             &request, &out);
@@ -186,14 +138,14 @@ TEST(RefocusApi, AUsedHandleEqualsANewOne) {
     std::vector<uint8_t> first, second;
     Picture fromUsed, fromNew;
     {
-        const Handle handle;
+        const Session handle(rig());
         ASSERT_EQ(handle.measure(shot(), first), 0);
         ASSERT_EQ(process(handle, first, fromUsed.image, 100, 100), 0);
         ASSERT_EQ(TOV_ZVKP_Reset(handle), 0);
         ASSERT_EQ(handle.measure(shot(), first), 0);
         ASSERT_EQ(process(handle, first, fromUsed.image, 560, 720), 0);
     }
-    const Handle handle;
+    const Session handle(rig());
     ASSERT_EQ(handle.measure(shot(), second), 0);
     ASSERT_EQ(process(handle, second, fromNew.image, 560, 720), 0);
     EXPECT_EQ(first, second);
@@ -202,7 +154,7 @@ TEST(RefocusApi, AUsedHandleEqualsANewOne) {
 }
 
 TEST(RefocusApi, ScalesAndCropsIntoOtherSizes) {
-    const Handle handle;
+    const Session handle(rig());
     std::vector<uint8_t> depth;
     ASSERT_EQ(handle.measure(shot(), depth), 0);
     std::vector<uint8_t> pixels(800 * 600 * 3 / 2);
@@ -227,7 +179,7 @@ TEST(RefocusApi, HandlesOnTwoThreadsDoNotMeet) {
     std::thread threads[2];
     for (int i = 0; i < 2; ++i)
         threads[i] = std::thread([&, i] {
-            const Handle handle;
+            const Session handle(rig());
             EXPECT_EQ(handle.measure(shot(), depth[i]), 0);
         });
     for (std::thread& t : threads) t.join();
@@ -235,7 +187,7 @@ TEST(RefocusApi, HandlesOnTwoThreadsDoNotMeet) {
 }
 
 TEST(RefocusApi, RefusesWhatItCannotUse) {
-    const Handle handle;
+    const Session handle(rig());
     std::vector<uint8_t> depth;
     const _tag_TOV_ZVKP_METADATA metadata = {};
     const Image& main = shot().main.image;
@@ -260,9 +212,9 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
 }
 
 TEST(RefocusApi, SurvivesEveryFailedAllocation) {
-    const scene::Rig small = rig(320, 240);
-    const scene::Shot tiny = photograph(scene::livingRoom(), small);
-    const Handle handle(small);
+    const scene::Rig small = test::rigOf(320, 240);
+    const scene::Shot tiny = test::photographOf(small);
+    const Session handle(small);
     const _tag_TOV_ZVKP_METADATA metadata = {};
     ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
     int failures = 0;

@@ -1,0 +1,161 @@
+// The exported face of the HDR engine: a handle with a memory pool of its own, checked faces, dumps.
+#include <algorithm>
+#include <atomic>
+#include <new>
+
+#include "api/hdr_dumps.h"
+#include "base/buf.h"
+#include "hdr/hdr_engine.h"
+
+struct TovHdr {
+    static constexpr int kMostFaces = 10;
+
+    tov::Buf<uint8_t> pool;
+    PlatMemHandle memory = nullptr;
+    tov::HdrEngine* engine = nullptr;
+    __tag_rect faceRects[kMostFaces] = {};
+    int32_t faceOrientations[kMostFaces] = {};
+    int64_t cameraType = 0;
+    int64_t dumpTimestamp = 0;
+    int32_t dumpIndex = 0;
+};
+
+namespace {
+
+using Image = __tag_PXFR_OFFSCREEN;
+using Faces = _tag_TOV_HDR_FACEINFO;
+
+constexpr int64_t kPoolBytes = int64_t{120} << 20;
+constexpr _tag_TOV_ZVKP_HDR_PARAM kDefaults = {20, -10, 0, 30};
+
+std::atomic<bool> engineSeen{false};
+
+__tag_KHDR_Param engineParams(const TovHdr& hdr, const _tag_TOV_ZVKP_HDR_PARAM& p) {
+    return {.toneLength = p.toneLength,
+            .brightness = p.brightness,
+            .toneSaturation = p.toneSaturation,
+            .curveShadow = 0,
+            .curveMid = 0,
+            .curveHighlight = 0,
+            .curveContrast = p.curveContrast,
+            .ghostThreshold = 6,
+            .cameraType = hdr.cameraType};
+}
+
+/// Copies the faces into the handle, where the engine finds them during the run. A single damaged one means
+/// that the list can't be trusted.
+Faces takeFaces(TovHdr& hdr, const Faces* given) {
+    Faces taken{0, hdr.faceRects, hdr.faceOrientations};
+    if (!given || given->count < 1 || !given->rects || !given->orientations) return taken;
+    const int count = std::min(given->count, TovHdr::kMostFaces);
+    for (int i = 0; i < count; ++i) {
+        const __tag_rect& r = given->rects[i];
+        if (r.left < 0 || r.top < 0 || r.right <= r.left || r.bottom <= r.top || given->orientations[i] < 0)
+            return taken;
+        hdr.faceRects[i] = r;
+        hdr.faceOrientations[i] = given->orientations[i];
+    }
+    taken.count = count;
+    return taken;
+}
+
+int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, const Image* frames,
+            int32_t count, Image* output) {
+    const Faces faces = takeFaces(hdr, given);
+    if (const int32_t status = tov::KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
+    return tov::KHDR_Run(hdr.memory, hdr.engine, frames, count, output, &param);
+}
+
+}  // namespace
+
+int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
+    if (!out) return TOV_INVALID;
+    *out = new (std::nothrow) TovHdr;
+    if (!*out) return TOV_NO_MEMORY;
+    TovHdr& hdr = **out;
+    hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
+    hdr.pool = tov::Buf<uint8_t>::alloc(kPoolBytes);
+    hdr.memory = PlatMemMgrCreate(hdr.pool.data(), hdr.pool.size());
+    const int32_t status = hdr.memory ? tov::KHDR_EXP_Init(hdr.memory, &hdr.engine) : TOV_NO_MEMORY;
+    if (status != TOV_OK)
+        TOV_HDR_Uninit(out);
+    else
+        engineSeen = true;
+    return status;
+}
+
+int32_t TOV_HDR_Uninit(TovHdr** out) {
+    if (!out || !*out) return TOV_INVALID;
+    const TovHdr& hdr = **out;
+    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(hdr.memory, hdr.engine) : TOV_FAILED;
+    if (hdr.memory) PlatMemMgrDestroy(hdr.memory);
+    delete *out;
+    *out = nullptr;
+    return status;
+}
+
+const TovZvkpVersion* TOV_HDR_GetVersion() {
+    static const TovZvkpVersion version = {{1, 0, 0, 1}, "1.0.0.1", __DATE__, "All rights reserved."};
+    return &version;
+}
+
+const TovZvkpVersion* TOV_HDR_GetVersion_Inter() {
+    return engineSeen ? tov::KHDR_GetVersion() : TOV_HDR_GetVersion();
+}
+
+int32_t TOV_HDR_GetDefaultParam(TovHdr* hdr, _tag_TOV_ZVKP_HDR_PARAM* param) {
+    if (!hdr || !param) return TOV_INVALID;
+    *param = kDefaults;
+    return TOV_OK;
+}
+
+int32_t TOV_HDR_GetDefaultParam_Inter(TovHdr* hdr, __tag_KHDR_Param* param, int64_t* performance,
+                                      int64_t* ghostLevel) {
+    if (!hdr || !param || !performance || !ghostLevel) return TOV_INVALID;
+    *param = engineParams(*hdr, kDefaults);
+    *performance = 2;
+    *ghostLevel = 6;
+    return TOV_OK;
+}
+
+int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param, const Faces* faces,
+                        const Image* frames, int32_t frameCount, Image* output) {
+    if (!hdr || !param || !frames || !output) return TOV_INVALID;
+    return run(*hdr, engineParams(*hdr, *param), faces, frames, frameCount, output);
+}
+
+int32_t TOV_HDR_Process_Inter(TovHdr* hdr, const __tag_KHDR_Param* param, const Faces* faces,
+                              const Image* frames, int32_t frameCount, Image* output, int64_t performance,
+                              int64_t ghostLevel, int32_t dump, const char* folder) {
+    if (!hdr || !param || !frames || !output) return TOV_INVALID;
+    const bool dumps = dump == 1 && folder;
+    const tov::IQUtils_HDR::DumpTarget target{folder, hdr->dumpTimestamp, hdr->dumpIndex};
+    if (dumps) tov::IQUtils_HDR::DumpFrames(frames, frameCount, target);
+    const int32_t status = run(*hdr, *param, faces, frames, frameCount, output);
+    constexpr int32_t kPartial = 24;  // a picture came out, though not all of it could be fused
+    if (dumps && (status == TOV_OK || status == kPartial))
+        tov::IQUtils_HDR::DumpResult(*output, {*param, hdr->cameraType, performance, ghostLevel}, faces,
+                                     target);
+    return status;
+}
+
+int32_t TOV_HDR_GetCropRect(TovHdr* hdr, __tag_rect* crop) {
+    if (!hdr || !crop) return TOV_INVALID;
+    *crop = {};
+    return tov::KHDR_GetCropRect(hdr->engine, crop);
+}
+
+int32_t TOV_HDR_SetPortraitImg(TovHdr* hdr, const Image* image) {
+    return hdr && image ? tov::KHDR_SetPortraitImg(hdr->engine, image) : TOV_INVALID;
+}
+
+int32_t TOV_HDR_SetDepthMap(TovHdr* hdr, const Image* image) {
+    return hdr && image ? tov::KHDR_SetDepthMap(hdr->engine, image) : TOV_INVALID;
+}
+
+int32_t TOV_HDR_SetDumpInfo(TovHdr* hdr, int64_t timestamp, uint32_t firstIndex) {
+    if (!hdr) return TOV_INVALID;
+    hdr->dumpTimestamp = timestamp;
+    hdr->dumpIndex = static_cast<int32_t>(firstIndex);
+    return TOV_OK;
+}

@@ -1,0 +1,53 @@
+// HDR through a refocus handle, with the depth that belongs to the frames.
+#include <algorithm>
+
+#include "api/depth_container.h"
+#include "api/handle.h"
+
+namespace {
+
+using Handle = _tag_TOV_ZVKP_Handle;
+using Image = __tag_PXFR_OFFSCREEN;
+
+int32_t ensureHdr(Handle& h) { return h.hdr ? TOV_OK : TOV_HDR_Init(&h.hdr, 0); }
+
+}  // namespace
+
+int32_t TOV_ZVKP_GetDefaultParam_HDR(Handle* handle, _tag_TOV_ZVKP_HDR_PARAM* param) {
+    if (!handle || ensureHdr(*handle) != TOV_OK) return TOV_INVALID;
+    return TOV_HDR_GetDefaultParam(handle->hdr, param);
+}
+
+int32_t TOV_ZVKP_HDRProcess(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINFO* frames, const uint8_t* depth,
+                            int32_t depthSize, const _tag_TOV_ZVKP_HDR_PARAM* param,
+                            const _tag_TOV_ZVK_FACE_PARAM* faces, Image* output, __tag_rect* crop) {
+    return TOV_ZVKP_HDRProcess_Inter(handle, frames, depth, depthSize, param, faces, output, crop);
+}
+
+int32_t TOV_ZVKP_HDRProcess_Inter(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINFO* given, const uint8_t* data,
+                                  int32_t size, const _tag_TOV_ZVKP_HDR_PARAM* param,
+                                  const _tag_TOV_ZVK_FACE_PARAM* faces, Image* output, __tag_rect* crop) {
+    if (!handle || !given || !data || size < 1 || !param || !output) return TOV_INVALID;
+    Image frames[std::size(_tag_TOV_ZVKP_EHINPUTINFO{}.frames)];
+    if (given->count < 0 || given->count > std::ssize(frames)) return TOV_INVALID;
+    for (int64_t i = 0; i < given->count; ++i) {
+        if (!given->frames[i]) return TOV_INVALID;
+        frames[i] = *given->frames[i];
+    }
+    if (ensureHdr(*handle) != TOV_OK) return TOV_INVALID;
+
+    tov::StoredDepth depth;
+    if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
+    Image depthImage{};
+    if (const auto blob = tov::BlobView::parse(depth.data(), depth.size()))
+        tov::describeDepth(*blob, depthImage);
+    if (TOV_HDR_SetDepthMap(handle->hdr, &depthImage) != TOV_OK) return TOV_FAILED;
+
+    const _tag_TOV_HDR_FACEINFO faceList =
+        faces ? _tag_TOV_HDR_FACEINFO{faces->count, faces->rects, faces->orientations}
+              : _tag_TOV_HDR_FACEINFO{};
+    const int32_t status =
+        TOV_HDR_Process(handle->hdr, param, &faceList, frames, static_cast<int32_t>(given->count), output);
+    if (status == TOV_OK && crop) TOV_HDR_GetCropRect(handle->hdr, crop);
+    return status;
+}

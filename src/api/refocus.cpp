@@ -1,0 +1,158 @@
+#include "api/refocus.h"
+
+#include <algorithm>
+
+#include "api/dumps.h"
+#include "imgproc/image/image.h"
+
+namespace {
+
+using tov::Status;
+using tov::StoredDepth;
+using Handle = _tag_TOV_ZVKP_Handle;
+using Image = __tag_PXFR_OFFSCREEN;
+using Params = Zorvane_Param_Image;
+using Metadata = _tag_TOV_ZVK_METADATA_INTER;
+using Request = tov::PictureRequest;
+
+void setNoise(TovZvkContext* engine, const Params& p) {
+    const int32_t mode = p.addNoise ? p.addNoiseMode : 0;
+    if (p.addNoise && (mode < 1 || mode > 2)) return;  // the engine's own stays
+    TOVZVK_SetAddNoiseMode(engine, static_cast<uint32_t>(mode));
+    if (mode == 1) {
+        TOVZVK_SetAddNoiseParam(engine, static_cast<uint32_t>(p.noiseThreshold),
+                                static_cast<uint32_t>(p.noiseRadius));
+    } else if (mode == 2 && (p.noiseLevel == 1 || p.noiseLevel == 2)) {
+        TOVZVK_SetAddRandomNoiseParam(engine, 1, 1, p.noiseLevel == 1 ? 0.7f : 1.0f, 0.0f);
+    } else if (mode == 2) {
+        TOVZVK_SetAddRandomNoiseParam(engine, p.noiseOnWholeImage, static_cast<uint32_t>(p.randomNoiseGrain),
+                                      p.randomNoiseIntensity, p.randomNoiseThreshold);
+    }
+}
+
+void setEffects(TovZvkContext* engine, const Params& p) {
+    TOVZVK_SetBokehCurveParam(engine, std::max(static_cast<float>(p.bokehCurve) / 1000, 1.0f));
+    TOVZVK_SetForegroundBlurScale(engine, p.foregroundBlurScale);
+    TOVZVK_SetMaxForegroundBlurScale(engine, p.maxForegroundBlurScale);
+    TOVZVK_SetRemoveLargeShineAreaParam(engine, static_cast<uint32_t>(p.largeShineLevel), p.largeShineArea,
+                                        p.largeShineScale, p.largeShineRectangle, p.largeShineShape,
+                                        p.largeShineCount);
+    setNoise(engine, p);
+    TOVZVK_SetShineParma(engine, p.shineLevel, p.shineBrightness);
+    // Noise would pass for lights, and blurring twice smooths it better.
+    const bool noisy = p.iso > 50;
+    TOVZVK_SetRemoveLargeShineArea(engine, noisy);
+    TOVZVK_SetRefocusMethod(engine, noisy ? 2 : 1);
+}
+
+/// The point to focus on. Cuts the focus rectangle to the picture.
+__tag_point focusOf(Metadata& metadata, const Image& source) {
+    if (!metadata.focusRectValid) return metadata.focus;
+    __tag_rect& r = metadata.focusRect;
+    r = {std::max(r.left, 0), std::max(r.top, 0), std::min(r.right, source.width - 1),
+         std::min(r.bottom, source.height - 1)};
+    if (r.right <= r.left || r.bottom <= r.top) return metadata.focus;
+    return {(r.left + r.right) / 2, (r.top + r.bottom) / 2};
+}
+
+bool isEmpty(const __tag_rect& r) { return r.right <= r.left || r.bottom <= r.top; }
+
+/// The crop rectangle with even corners, and with the picture's proportions.
+__tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
+    const int left = crop.left & ~1, top = crop.top & ~1;
+    int64_t width = crop.right - left + 1, height = crop.bottom - top + 1;
+    if (width * image.height > height * image.width)
+        width = height * image.width / image.height;
+    else
+        height = width * image.height / image.width;
+    return {left, top, left + static_cast<int>(width & ~7), top + static_cast<int>(height & ~1)};
+}
+
+/// Renders at the source's size. Whatever isn't refused leaves a picture, if only the unblurred source.
+Status render(Handle& h, const Request& request, const Image& destination) {
+    const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.blurIntensity};
+    const auto status = static_cast<Status>(TOVZVK_DoRefocus(
+        h.engine, request.depth.data(), request.depth.size(), &request.source, &param, &destination));
+    if (status == Status::invalid || status == Status::badDisparity || status == Status::unsupported)
+        return status;
+    return gradePortrait(h, request, destination);
+}
+
+Status renderScaled(Handle& h, const Request& request, const Image& destination) {
+    const Image& source = request.source;
+    if (source.format != TOV_NV12 && source.format != TOV_NV21) return Status::unsupported;
+    const bool cropped = !isEmpty(h.crop);
+    if (cropped &&
+        (h.crop.left < 0 || h.crop.top < 0 || h.crop.right >= source.width || h.crop.bottom >= source.height))
+        return Status::invalid;
+
+    Image picture{};
+    picture.format = source.format;
+    picture.width = source.width;
+    picture.height = source.height;
+    if (!PxfrOffscreenUtils::AllocPxfrOffScreen(&picture, 0)) return Status::noMemory;
+    Status status = render(h, request, picture);
+    if (status == Status::ok) {
+        Image view = picture;
+        if (cropped) {
+            const __tag_rect part = fitCrop(h.crop, picture);
+            view.width = part.right - part.left;
+            view.height = part.bottom - part.top;
+            view.planes[0] += static_cast<ptrdiff_t>(part.top) * view.pitches[0] + part.left;
+            view.planes[1] += static_cast<ptrdiff_t>(part.top / 2) * view.pitches[1] + part.left;
+        }
+        Image to = destination;
+        status = static_cast<Status>(TOVZVK_ImageResizeCubic2X(h.engine, &view, &to));
+    }
+    PlatMemFree(nullptr, picture.planes[0]);
+    return status;
+}
+
+void dumpInput(const Handle& h, const Request& request, const char* folder) {
+    tov::IQUtils_Image::DumpRefocusInputData(&request.source, &request.metadata, request.depth.data(),
+                                             request.depth.size(), request.params, {folder, h.dumpTimestamp});
+    tov::IQUtils_Base::DumpCropSizes(folder, h.created, h.camera);
+}
+
+void dumpResult(const Handle& h, const Request& request, const Image& destination, const char* folder) {
+    Image depth{};
+    if (const auto blob = tov::BlobView::parse(request.depth.data(), request.depth.size()))
+        tov::describeDepth(*blob, depth);
+    tov::IQUtils_Image::DumpResultData(depth.planes[0] ? &depth : nullptr, &destination, request.params,
+                                       {folder, h.dumpTimestamp});
+}
+
+}  // namespace
+
+int32_t TOV_ZVKP_Process(Handle* handle, const uint8_t* depth, int32_t depthSize, const Image* source,
+                         const _tag_TOV_ZVKP_REFOCUS_PARAM* request, const Image* destination) {
+    if (!handle || !request) return TOV_INVALID;
+    tov::HostRequest host(*handle, *request);
+    return TOV_ZVKP_Process_Inter(handle, source, depth, depthSize, &host.params, &host.metadata, destination,
+                                  0, nullptr);
+}
+
+int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_t* data, int32_t size,
+                               const Params* params, Metadata* metadata, const Image* destination,
+                               int32_t dumps, const char* folder) {
+    if (!handle || !source || !data || size == 0 || !params || !metadata || !destination) return TOV_INVALID;
+    Handle& h = *handle;
+    if (size < 0 || h.tuning.effectMode > 100) return TOV_FAILED;
+    StoredDepth depth;
+    if (const Status status = depth.open(data, size); status != Status::ok) return code(status);
+    const Request request{*source, depth, *params, *metadata, focusOf(*metadata, *source)};
+    setEffects(h.engine, *params);
+
+    if (dumps == 1 && folder) dumpInput(h, request, folder);
+    const bool sameSize = source->width == destination->width && source->height == destination->height;
+    const Status status = (sameSize && isEmpty(h.crop) ? render : renderScaled)(h, request, *destination);
+    h.crop = {};
+    if (dumps != 0 && folder) dumpResult(h, request, *destination, folder);
+    return code(status);
+}
+
+int32_t TOV_ZVKP_SetCropRect(Handle* handle, const __tag_rect* rect) {
+    if (!handle || !rect) return TOV_INVALID;
+    handle->crop = *rect;
+    return TOV_OK;
+}

@@ -1,0 +1,35 @@
+// The refocused picture, from the engine to the host's image.
+#pragma once
+
+#include "api/depth_container.h"
+#include "api/handle.h"
+
+namespace tov {
+
+/// What the host has set, and what it asks for with one picture.
+struct HostRequest {
+    Zorvane_Param_Image params;
+    _tag_TOV_ZVK_METADATA_INTER metadata{};
+
+    HostRequest(const _tag_TOV_ZVKP_Handle& handle, const _tag_TOV_ZVKP_REFOCUS_PARAM& request)
+        : params(handle.params) {
+        params.blurIntensity = request.blurIntensity;
+        metadata.focus = {request.focusX, request.focusY};
+    }
+};
+
+/// One picture to make.
+struct PictureRequest {
+    const __tag_PXFR_OFFSCREEN& source;
+    const StoredDepth& depth;
+    const Zorvane_Param_Image& params;
+    const _tag_TOV_ZVK_METADATA_INTER& metadata;
+    __tag_point focus;
+};
+
+/// Grades the finished picture in the look that is asked for; where there are faces, only the people that the
+/// depth data outlines. Nothing without a look.
+Status gradePortrait(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
+                     const __tag_PXFR_OFFSCREEN& picture);
+
+}  // namespace tov
