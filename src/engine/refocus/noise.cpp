@@ -16,16 +16,26 @@ namespace {
 
 constexpr int kNoGrain = 128;
 
-/// Runs change(x, y) for the pixels of `out` that are blurred or near a depth edge, or for all.
-template <class Change>
-void forGrainyPixels(const RefocusObject& r, Plane<uint8_t> out, bool everywhere, Change change) {
-    const int lowest = r.blurLevelMin <= 2 ? 1 : 2;
+/// out += noise(x, y) for the pixels that are blurred or near a depth edge, or for all.
+template <class Noise>
+void addToBlurred(const RefocusObject& r, Plane<uint8_t> out, bool everywhere, Noise noise) {
+    const int lowest = everywhere ? 0 : r.blurLevelMin <= 2 ? 1 : 2;
+    constexpr int kChunk = 256;
     forBands(r.pool, out.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            const uint8_t *const level = r.blurLevelMap.row(y / 2), *const edge = r.depthEdgeMap.row(y / 2);
-            for (int x = 0; x < out.width; ++x)
-                if (everywhere || level[x / 2] >= lowest || edge[x / 2]) change(x, y);
-        }
+        uint8_t chosen[kChunk];
+        for (int y = first; y < end; ++y)
+            for (int x = 0; x < out.width; x += kChunk) {
+                const int count = std::min(kChunk, out.width - x);
+                const uint8_t* const level = r.blurLevelMap.row(y / 2) + x / 2;
+                const uint8_t* const edge = r.depthEdgeMap.row(y / 2) + x / 2;
+                uint8_t* const to = out.row(y) + x;
+                for (int i = 0; i < count / 2; ++i)
+                    chosen[2 * i] = chosen[2 * i + 1] = (level[i] >= lowest) | (edge[i] != 0);
+                for (int i = 0; i < count; ++i) {
+                    const int sum = to[i] + noise(x + i, y);
+                    to[i] = chosen[i] ? clampU8(sum) : to[i];
+                }
+            }
     });
 }
 
@@ -37,9 +47,9 @@ Status addDetail(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint
     if (!maps) return Status::noMemory;
     const Plane<uint8_t> mean = maps.planes[0];
     TOV_TRY(boxFilter(r.pool, source, mean, radius));
-    forGrainyPixels(r, out, false, [&](int x, int y) {
+    addToBlurred(r, out, false, [=](int x, int y) {
         const int residual = source.at(x, y) - mean.at(x, y);
-        if (std::abs(residual) <= threshold) out.at(x, y) = clampU8(out.at(x, y) + residual);
+        return std::abs(residual) <= threshold ? residual : 0;
     });
     return Status::ok;
 }
@@ -66,18 +76,37 @@ class GrainTable {
     uint32_t count_ = 0;
 };
 
-/// A small generator; every row has its own, so that the grain doesn't depend on who draws it.
-class Random {
-  public:
-    explicit Random(uint32_t seed) : state_((uint64_t{seed} + 1) * 0x9E3779B97F4A7C15) {}
-    uint32_t operator()() {
-        state_ = (state_ & 0xFFFFFFFF) * 4164903690 + (state_ >> 32);
-        return static_cast<uint32_t>(state_);
+/// Scrambles n, so that neighbours have nothing in common.
+uint32_t randomAt(uint32_t n) {
+    n = (n ^ n >> 16) * 0x7FEB352D;
+    n = (n ^ n >> 15) * 0x846CA68B;
+    return n ^ n >> 16;
+}
+
+/// Fills `field` with grain; the share `rejected` of its pixels gets none. The same picture always gets the
+/// same grain.
+Status drawGrain(QcvParallelPool* pool, const GrainTable& table, float rejected, Plane<const uint8_t> source,
+                 Plane<uint8_t> field) {
+    // Rows are pieces of one long row, from anywhere on: that is much faster than drawing every pixel.
+    constexpr uint32_t kPlaces = 32768;
+    const Buf<uint8_t> stock = Buf<uint8_t>::alloc(field.width + int64_t{kPlaces});
+    if (!stock) return Status::noMemory;
+    const auto limit = static_cast<uint32_t>(rejected * 4294967040.0f);
+    uint32_t n = 0;
+    for (uint8_t& grain : stock) {
+        grain = randomAt(n) >= limit ? table(randomAt(n + 1)) : uint8_t{kNoGrain};
+        n += 2;
     }
 
-  private:
-    uint64_t state_;
-};
+    const int scale = source.height / field.height;
+    forBands(pool, field.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const uint32_t place = randomAt(static_cast<uint32_t>(y) * 256 + source.at(0, scale * y));
+            std::copy_n(stock.data() + place % kPlaces, field.width, field.row(y));
+        }
+    });
+    return Status::ok;
+}
 
 Status addGrain(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8_t> out) {
     const float sigma = r.settings.randomNoiseIntensity, rejected = r.settings.randomNoiseThreshold;
@@ -92,16 +121,7 @@ Status addGrain(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8
     const auto [raw, shaped] = drawn.planes;
     const Plane<uint8_t> grain = full.planes[0];
 
-    const auto limit = static_cast<uint32_t>(rejected * 4294967040.0f);
-    const Plane<uint8_t> field = raw;
-    forBands(r.pool, field.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            // The same picture always gets the same grain.
-            Random random(static_cast<uint32_t>(y) * 256 + source.at(0, scale * y));
-            for (int x = 0; x < field.width; ++x)
-                field.at(x, y) = random() >= limit ? table(random()) : uint8_t{kNoGrain};
-        }
-    });
+    TOV_TRY(drawGrain(r.pool, table, rejected, source, raw));
     Plane<uint8_t> shape = shaped;
     switch (r.settings.randomNoiseSelector) {
         case 1:
@@ -120,8 +140,7 @@ Status addGrain(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8
         resample1xU8(r.pool, shape, grain, kNoGrain);
     else
         resample2xU8(r.pool, shape, grain, kNoGrain);
-    forGrainyPixels(r, out, r.settings.noiseFullImage,
-                    [&](int x, int y) { out.at(x, y) = clampU8(out.at(x, y) + grain.at(x, y) - kNoGrain); });
+    addToBlurred(r, out, r.settings.noiseFullImage, [=](int x, int y) { return grain.at(x, y) - kNoGrain; });
     return Status::ok;
 }
 
