@@ -20,7 +20,10 @@ int splatGain(const RefocusObject& r) {
     const int most = (r.settings.shineMode == 1 ? 28 : 56) >> (r.settings.bigBokeh ? 1 : 0);
     const int levels = std::min(most, r.kernelImages.count);
     const float x = 17.0f / static_cast<float>(levels);
-    const float gain = levels <= 16 ? std::sqrt(x) : x * x;
+    const float disc = levels <= 16 ? std::sqrt(x) : x * x;
+    // Through a line, a pixel sees one row of a light, not all of it as through a disc: trails would fade.
+    const bool lines = r.settings.refocusEffectMode == 2;
+    const float gain = lines ? 8 * disc : disc;
     return r.highlightParam ? std::min(static_cast<int>(gain * 256.0f), 512) * 16 / r.highlightParam : 0;
 }
 

@@ -173,6 +173,19 @@ TEST(Highlights, PointsBecomeDiscsThatGrowWithTheLevel) {
     }
 }
 
+TEST(Highlights, TrailsAreNoDarkerThanDiscs) {
+    for (const int effect : {0, 2}) {
+        Night night(150, 60, 70);
+        night.r.settings.refocusEffectMode = effect;
+        ASSERT_EQ(setupKernels(night.r, 70), Status::ok);
+        for (int y = 25; y < 35; ++y)
+            for (int x = 70; x < 80; ++x) night.light(x, y, 250, 60);
+        ASSERT_EQ(renderHighlights(night.r), Status::ok);
+        for (const int x : {50, 75, 100}) EXPECT_GT(night.r.blurLuma.row(30)[x], 140) << effect;
+        EXPECT_EQ(night.r.blurLuma.row(20)[75] > 0, effect == 0);
+    }
+}
+
 TEST(Highlights, StrengthensPaleColoursOnly) {
     const struct { uint8_t from, to; } cases[] = {{100, 72}, {128, 128}, {150, 172}, {190, 192}, {255, 255}};
     for (const auto& c : cases) {
