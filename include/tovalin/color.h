@@ -2,8 +2,12 @@
  * Conversions between pixel layouts. Images come as descriptors whose formats are the function's; the source
  * covers the destination. All functions return 0, -1 for a null pointer, and -2 for another format, a missing
  * plane, a size below the least one (2 x 2 unless stated) or a source that is too small; then nothing is
- * written. Where two or four pixels share chroma, the first of them gives it. An odd last row or column that
- * a layout can't hold stays as it was.
+ * written. Where two or four pixels share chroma, the first of them gives it.
+ *
+ * With odd sides, shared chroma has (width + 1) / 2 samples in (height + 1) / 2 rows. Some conversions leave
+ * an odd last column as it was: those from I420, I422H, I422V, I444 and LPI422H, those from NV12 and NV21
+ * except to YUV and YUYV, and YUYV to I420. Of these, only the ones from I422H and LPI422H, and I444 to
+ * LPI422H, write an odd last row. All others convert the whole picture.
  */
 #ifndef TOVALIN_COLOR_H
 #define TOVALIN_COLOR_H
@@ -117,7 +121,8 @@ TOV_API int32_t qcvColorYV12toNV21u8_2(const __tag_PXFR_OFFSCREEN* source,
 TOV_API int32_t qcvColorYUYVtoNV12u8_v2(const __tag_PXFR_OFFSCREEN* source,
                                         const __tag_PXFR_OFFSCREEN* destination);
 
-/* Images in one block each, planes and rows without gaps. */
+/* Images in one block each, planes and rows without gaps. The width is even; NV12 and NV21 have
+ * (height + 1) / 2 rows of chroma, I420 and YV12 height / 2. */
 TOV_API int32_t qcvColorYUYVtoNV21u8(const uint8_t* source, uint8_t* destination, int32_t width,
                                      int32_t height);
 TOV_API int32_t qcvColorYUYVtoNV12u8(const uint8_t* source, uint8_t* destination, int32_t width,

@@ -1,9 +1,11 @@
 #include "imgproc/color/convert.h"
 
 #include <algorithm>
-#include <cmath>
+#include <cstdlib>
+#include <cstring>
 
 #include "base/numeric.h"
+#include "imgproc/color/exact.h"
 #include "tovalin/color.h"
 
 namespace tov {
@@ -24,17 +26,22 @@ Size leastSize(uint32_t from, uint32_t to) {
     return {2, 2};
 }
 
+/// Calls work(x, y, count) for every piece of rows [first, end).
+template <class Work>
+void forPieces(const Conversion& c, int first, int end, Work work) {
+    for (int y = first; y < end; ++y)
+        for (int x = 0; x < c.width; x += kPiece) work(x, y, std::min(kPiece, c.width - x));
+}
+
 /// The part of an image that the conversion writes: some leave an odd last row or column alone.
 Size convertedSize(uint32_t from, uint32_t to, Size all) {
     const Size even{all.width & ~1, all.height & ~1};
-    if (isColor(from)) return isPacked422(to) || to == TOV_I422H ? Size{even.width, all.height} : all;
-    if (isColor(to)) {
-        if (from == TOV_YV12 || from == TOV_YUYV) return all;
-        return from == TOV_LPI422H ? Size{even.width, all.height} : even;
-    }
-    const bool wholeHeight = from == TOV_I422H || from == TOV_YV12 || (from == TOV_YUYV && to != TOV_I420) ||
-                             (from == TOV_NV21 && to == TOV_YUYV) || (from == TOV_I444 && to == TOV_LPI422H);
-    return wholeHeight ? Size{even.width, all.height} : even;
+    const bool packed = to == TOV_YUV || to == TOV_YUYV;
+    if (isColor(from) || from == TOV_YUV || from == TOV_YV12) return all;
+    if (from == TOV_YUYV) return to == TOV_I420 ? even : all;
+    if ((from == TOV_NV12 || from == TOV_NV21) && packed) return all;
+    const bool everyRow = from == TOV_I422H || from == TOV_LPI422H || (from == TOV_I444 && to == TOV_LPI422H);
+    return everyRow ? Size{even.width, all.height} : even;
 }
 
 bool hasPlanes(const Image& image, uint32_t format) {
@@ -68,45 +75,21 @@ void toYuvPiece(const Piece& rgb, int count, int shiftX, const ChromaWeights& w,
     gather(v, 1 << shiftX, (count + shiftX) >> shiftX, yuv.c);
 }
 
-/// With the exact weights. Rounding differs between the row's body and its last pixels, as it always has.
-void toYuvPieceExact(const Piece& rgb, int count, int body, Piece& yuv) {
-    const auto put = [&](int x, auto luma, auto u, auto v) {
-        yuv.a[x] = clampU8(static_cast<int>(luma));
-        if (x % 2) return;
-        yuv.b[x / 2] = clampU8(static_cast<int>(u) + 128);
-        yuv.c[x / 2] = clampU8(static_cast<int>(v) + 128);
-    };
-    for (int x = 0; x < count; ++x) {
-        if (x < body) {
-            const float r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
-            put(x, (0.299f * r + 0.587f * g) + 0.114f * b, (-0.1687f * r + -0.3313f * g) + 0.5f * b,
-                (0.5f * r + -0.4187f * g) + -0.0813f * b);
-        } else {
-            const double r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
-            put(x, static_cast<float>(std::fma(0.114, b, std::fma(0.299, r, 0.587 * g))),
-                std::fma(0.5, b, std::fma(-0.1687, r, -0.3313 * g)),
-                std::fma(-0.0813, b, std::fma(0.5, r, -0.4187 * g)));
-        }
-    }
-}
-
-void colorToYuv(const Image& src, uint32_t from, const Image& dst, uint32_t to, Size size) {
-    const ColorLayout layout = colorLayout(from);
-    const int shiftX = yuvLayout(to).shiftX;
-    const ChromaWeights weights = weightsFor(from, to);
-    const bool exact = layout.size == 4 && to == TOV_NV21;
-    const int body = size.width >= 9 ? (size.width - 1) / 8 * 8 : 0;
+void colorToYuv(const Conversion& c, int first, int end) {
+    const ColorLayout layout = colorLayout(c.from);
+    const int shiftX = yuvLayout(c.to).shiftX;
+    const ChromaWeights weights = weightsFor(c.from, c.to);
+    const bool exact = layout.size == 4 && c.to == TOV_NV21;
+    const int body = (c.width - 1) / 8 * 8;
     Piece rgb, yuv;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; x += kPiece) {
-            const int count = std::min(kPiece, size.width - x);
-            readColor(src, layout, x, y, count, rgb);
-            if (exact)
-                toYuvPieceExact(rgb, count, body - x, yuv);
-            else
-                toYuvPiece(rgb, count, shiftX, weights, yuv);
-            writeYuv(dst, to, x, y, count, yuv);
-        }
+    forPieces(c, first, end, [&](int x, int y, int count) {
+        readColor(c.src, layout, x, y, count, rgb);
+        if (exact)
+            toYuvExact(rgb, count, body - x, yuv);
+        else
+            toYuvPiece(rgb, count, shiftX, weights, yuv);
+        writeYuv(c.dst, c.to, x, y, count, yuv);
+    });
 }
 
 // ---- between luma-chroma layouts ----
@@ -114,30 +97,40 @@ void colorToYuv(const Image& src, uint32_t from, const Image& dst, uint32_t to, 
 /// Chroma samples of the destination's columns from `x` on.
 void readChroma(const Image& src, const YuvLayout& l, int x, int chromaRow, int samples, int shiftX,
                 Piece& yuv) {
+    const bool repeats = shiftX < l.shiftX;
+    const int skip = repeats ? 0 : shiftX - l.shiftX, count = repeats ? (samples + 1) / 2 : samples;
+    // Behind an odd last pixel, a row may end within the group; then the group before it serves.
+    const int bytes = l.uPlane == 0 ? l.lumaStep * src.width : std::abs(src.pitches[l.uPlane]);
+    const int first = x >> l.shiftX;
+    const int last = std::min(first + ((count - 1) << skip), std::max(bytes / l.chromaStep, 1) - 1);
     const auto read = [&](int plane, int offset, uint8_t* out) {
+        uint8_t once[kPiece];
+        uint8_t* const to = repeats ? once : out;
         const uint8_t* const row = rowOf(src, plane, chromaRow) + offset;
-        const ptrdiff_t first = static_cast<ptrdiff_t>(x >> l.shiftX) * l.chromaStep;
-        if (shiftX >= l.shiftX) return gather(row + first, l.chromaStep << (shiftX - l.shiftX), samples, out);
-        for (int i = 0; i < samples; ++i) out[i] = row[first + (i >> 1) * l.chromaStep];
+        gather(row + static_cast<ptrdiff_t>(first) * l.chromaStep, l.chromaStep << skip, count - 1, to);
+        to[count - 1] = row[static_cast<ptrdiff_t>(last) * l.chromaStep];
+        if (repeats) twice(once, count, out);
     };
     read(l.uPlane, l.uOffset, yuv.b);
     read(l.vPlane, l.vOffset, yuv.c);
 }
 
-void yuvToYuv(const Image& src, uint32_t from, const Image& dst, uint32_t to, Size size) {
-    const YuvLayout in = yuvLayout(from), out = yuvLayout(to);
-    const bool evenRows = from == TOV_I444 && to == TOV_YUYV;  // whose odd rows repeat the chroma above
+void readLuma(const Image& src, const YuvLayout& l, int x, int y, int count, Piece& yuv) {
+    gather(rowOf(src, 0, y) + l.lumaOffset + static_cast<ptrdiff_t>(x) * l.lumaStep, l.lumaStep, count,
+           yuv.a);
+}
+
+void yuvToYuv(const Conversion& c, int first, int end) {
+    const YuvLayout in = yuvLayout(c.from), out = yuvLayout(c.to);
+    const bool evenRows = c.from == TOV_I444 && c.to == TOV_YUYV;  // whose odd rows repeat the chroma above
     Piece yuv;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; x += kPiece) {
-            const int count = std::min(kPiece, size.width - x);
-            gather(rowOf(src, 0, y) + in.lumaOffset + static_cast<ptrdiff_t>(x) * in.lumaStep, in.lumaStep,
-                   count, yuv.a);
-            if ((y & ((1 << out.shiftY) - 1)) == 0)
-                readChroma(src, in, x, (evenRows ? y & ~1 : y) >> in.shiftY,
-                           (count + out.shiftX) >> out.shiftX, out.shiftX, yuv);
-            writeYuv(dst, to, x, y, count, yuv);
-        }
+    forPieces(c, first, end, [&](int x, int y, int count) {
+        readLuma(c.src, in, x, y, count, yuv);
+        if ((y & ((1 << out.shiftY) - 1)) == 0)
+            readChroma(c.src, in, x, (evenRows ? y & ~1 : y) >> in.shiftY, (count + out.shiftX) >> out.shiftX,
+                       out.shiftX, yuv);
+        writeYuv(c.dst, c.to, x, y, count, yuv);
+    });
 }
 
 // ---- luma and chroma to colour ----
@@ -168,91 +161,69 @@ void findTints(const Piece& yuv, int samples, Tints& t) {
 }
 
 void addTints(const uint8_t* luma, const Tints& t, int samples, int shiftX, int count, Piece& rgb) {
-    Tints wide;
-    const Tints* all = &t;
-    if (shiftX) {
-        const auto twice = [&](const int16_t* from, int16_t* __restrict to) {
-            for (int i = 0; i < samples; ++i) to[2 * i] = to[2 * i + 1] = from[i];
-        };
-        twice(t.r, wide.r);
-        twice(t.g, wide.g);
-        twice(t.b, wide.b);
-        all = &wide;
-    }
     const auto add = [&](const int16_t* tint, uint8_t* __restrict out) {
+        int16_t wide[kPiece];
+        if (shiftX) {
+            twice(tint, samples, wide);
+            tint = wide;
+        }
         for (int x = 0; x < count; ++x) {
             const int16_t value = short16(luma[x] + tint[x]);
             out[x] = static_cast<uint8_t>(std::clamp<int16_t>(value, 0, 255));
         }
     };
-    add(all->r, rgb.a);
-    add(all->g, rgb.b);
-    add(all->b, rgb.c);
+    add(t.r, rgb.a);
+    add(t.g, rgb.b);
+    add(t.b, rgb.c);
 }
 
-/// With the exact weights; again with another rounding in the row's last pixels.
-void toColorPieceExact(const Piece& yuv, int count, int body, Piece& rgb) {
-    for (int x = 0; x < count; ++x) {
-        const auto y = static_cast<float>(yuv.a[x]);
-        const auto u = static_cast<float>(yuv.b[x / 2] - 128), v = static_cast<float>(yuv.c[x / 2] - 128);
-        const float g =
-            x < body ? (-0.714f * v + -0.344f * u) + y : std::fma(u, -0.344f, std::fma(v, -0.714f, y));
-        rgb.a[x] = clampU8(static_cast<int>(1.402f * v + y));
-        rgb.b[x] = clampU8(static_cast<int>(g));
-        rgb.c[x] = clampU8(static_cast<int>(1.772f * u + y));
-    }
-}
-
-void yuvToColor(const Image& src, uint32_t from, const Image& dst, uint32_t to, Size size, uint8_t alpha) {
-    const YuvLayout in = yuvLayout(from);
-    const ColorLayout out = colorLayout(to);
-    const bool exact = from == TOV_NV21 && to == TOV_BGRA8888, once = roundsOnce(from, to);
-    const int body = size.width / 16 * 16;
+void yuvToColor(const Conversion& c, int first, int end) {
+    const YuvLayout in = yuvLayout(c.from);
+    const ColorLayout out = colorLayout(c.to);
+    const bool exact = c.from == TOV_NV21 && c.to == TOV_BGRA8888, once = roundsOnce(c.from, c.to);
+    const int body = c.width / 16 * 16;
     Piece yuv, rgb;
     Tints tints;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; x += kPiece) {
-            const int count = std::min(kPiece, size.width - x), samples = (count + in.shiftX) >> in.shiftX;
-            gather(rowOf(src, 0, y) + in.lumaOffset + static_cast<ptrdiff_t>(x) * in.lumaStep, in.lumaStep,
-                   count, yuv.a);
-            readChroma(src, in, x, y >> in.shiftY, samples, in.shiftX, yuv);
-            if (exact) {
-                toColorPieceExact(yuv, count, body - x, rgb);
-            } else {
-                if (once)
-                    findTints<true>(yuv, samples, tints);
-                else
-                    findTints<false>(yuv, samples, tints);
-                addTints(yuv.a, tints, samples, in.shiftX, count, rgb);
-            }
-            writeColor(dst, out, x, y, count, rgb, alpha);
+    forPieces(c, first, end, [&](int x, int y, int count) {
+        const int samples = (count + in.shiftX) >> in.shiftX;
+        readLuma(c.src, in, x, y, count, yuv);
+        readChroma(c.src, in, x, y >> in.shiftY, samples, in.shiftX, yuv);
+        if (exact) {
+            toColorExact(yuv, count, body - x, rgb);
+        } else {
+            if (once)
+                findTints<true>(yuv, samples, tints);
+            else
+                findTints<false>(yuv, samples, tints);
+            addTints(yuv.a, tints, samples, in.shiftX, count, rgb);
         }
+        writeColor(c.dst, out, x, y, count, rgb, c.alpha);
+    });
 }
 
 // ---- between colour layouts ----
 
-void colorToColor(const Image& src, uint32_t from, const Image& dst, uint32_t to, Size size) {
+void colorToColor(const Conversion& c, int first, int end) {
     Piece rgb;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; x += kPiece) {
-            const int count = std::min(kPiece, size.width - x);
-            readColor(src, colorLayout(from), x, y, count, rgb);
-            writeColor(dst, colorLayout(to), x, y, count, rgb, 255);
-        }
+    forPieces(c, first, end, [&](int x, int y, int count) {
+        readColor(c.src, colorLayout(c.from), x, y, count, rgb);
+        writeColor(c.dst, colorLayout(c.to), x, y, count, rgb, 255);
+    });
 }
 
-void colorTo565(const Image& src, uint32_t from, const Image& dst, uint32_t to, Size size) {
+void colorTo565(const Conversion& c, int first, int end) {
     Piece rgb;
-    const uint8_t *const low = to == TOV_BGR565 ? rgb.a : rgb.c, *const high =
-                                                                     to == TOV_BGR565 ? rgb.c : rgb.a;
-    for (int y = 0; y < size.height; ++y)
-        for (int x = 0; x < size.width; x += kPiece) {
-            const int count = std::min(kPiece, size.width - x);
-            readColor(src, colorLayout(from), x, y, count, rgb);
-            auto* const out = reinterpret_cast<uint16_t*>(rowOf(dst, 0, y)) + x;
-            for (int i = 0; i < count; ++i)
-                out[i] = static_cast<uint16_t>((high[i] >> 3) << 11 | (rgb.b[i] >> 2) << 5 | low[i] >> 3);
+    const bool redLow = c.to == TOV_BGR565;
+    const uint8_t *const low = redLow ? rgb.a : rgb.c, *const high = redLow ? rgb.c : rgb.a;
+    forPieces(c, first, end, [&](int x, int y, int count) {
+        readColor(c.src, colorLayout(c.from), x, y, count, rgb);
+        uint8_t* const out = rowOf(c.dst, 0, y) + 2 * static_cast<ptrdiff_t>(x);
+        for (int i = 0; i < count; ++i) {
+            const auto word =
+                static_cast<uint16_t>((high[i] >> 3) << 11 | (rgb.b[i] >> 2) << 5 | low[i] >> 3);
+            std::memcpy(out + 2 * i, &word, 2);
         }
+    });
 }
 
 }  // namespace
@@ -271,26 +242,30 @@ bool canConvert(uint32_t from, uint32_t to) {
     return (from == TOV_RGB888 && to == TOV_BGR888) || (from == TOV_YV12 && to == TOV_NV21);
 }
 
-int32_t convertColor(const Image* src, uint32_t from, const Image* dst, uint32_t to, uint8_t alpha) {
-    if (!src || !dst) return -1;
+void Conversion::rows(int first, int end) const {
+    if (is565(to)) return colorTo565(*this, first, end);
+    if (isColor(from)) return isColor(to) ? colorToColor(*this, first, end) : colorToYuv(*this, first, end);
+    return isColor(to) ? yuvToColor(*this, first, end) : yuvToYuv(*this, first, end);
+}
+
+std::optional<Conversion> planConversion(const Image& src, uint32_t from, const Image& dst, uint32_t to,
+                                         uint8_t alpha) {
     const Size least = leastSize(from, to);
     // Here the source says how large the picture is.
     const bool bySource = isColor(from) && to == TOV_LPI422H;
-    const Image &leader = bySource ? *src : *dst, &other = bySource ? *dst : *src;
+    const Image &leader = bySource ? src : dst, &other = bySource ? dst : src;
     if (leader.width < least.width || leader.height < least.height || other.width < leader.width ||
-        other.height < leader.height || !hasPlanes(*src, from) || !hasPlanes(*dst, to))
-        return -2;
+        other.height < leader.height || !hasPlanes(src, from) || !hasPlanes(dst, to))
+        return std::nullopt;
     const Size size = convertedSize(from, to, {leader.width, leader.height});
-    if (is565(to))
-        colorTo565(*src, from, *dst, to, size);
-    else if (isColor(from) && isColor(to))
-        colorToColor(*src, from, *dst, to, size);
-    else if (isColor(from))
-        colorToYuv(*src, from, *dst, to, size);
-    else if (isColor(to))
-        yuvToColor(*src, from, *dst, to, size, alpha);
-    else
-        yuvToYuv(*src, from, *dst, to, size);
+    return Conversion{src, dst, from, to, size.width, size.height, alpha};
+}
+
+int32_t convertColor(const Image* src, uint32_t from, const Image* dst, uint32_t to, uint8_t alpha) {
+    if (!src || !dst) return -1;
+    const auto conversion = planConversion(*src, from, *dst, to, alpha);
+    if (!conversion) return -2;
+    conversion->rows(0, conversion->height);
     return 0;
 }
 

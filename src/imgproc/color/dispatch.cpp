@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <iterator>
 #include <new>
 
@@ -36,17 +35,6 @@ constexpr Pair kThreaded[] = {
     {TOV_BGR888, TOV_YUYV},
 };
 static_assert(std::size(kThreaded) == 46);
-
-/// Rows [first, end) of an image; `first` is even.
-Image rowsOf(const Image& image, int first, int end) {
-    Image part = image;
-    part.height = end - first;
-    const int halved = tov::isYuv(image.format) ? tov::yuvLayout(image.format).shiftY : 0;
-    for (int plane = 0; plane < 4; ++plane)
-        if (part.planes[plane])
-            part.planes[plane] = tov::rowOf(image, plane, plane ? first >> halved : first);
-    return part;
-}
 
 }  // namespace
 
@@ -86,17 +74,12 @@ int32_t qcvColorCvtProcess_MultiThreads(QcvColorCvtThreadRecord* record, const I
                                         const Image* destination, const uint8_t* alpha) {
     if (!record || !source || !destination) return -1;
     if (qcvColorCvtFunc(source, destination) < 0) return -2;
-    // A band of one row would be refused, where the whole image isn't.
-    const int bands = std::clamp(destination->height / 16, 1, 16);
-    std::atomic<int32_t> status{0};
-    tov::forBands(record->pool, std::max(destination->height, 1), tov::evenBands(bands, 16),
-                  [&](int first, int end, int) {
-                      const Image from =
-                          rowsOf(*source, first, std::min(end, std::max(source->height, first)));
-                      const Image to = rowsOf(*destination, first, std::min(end, destination->height));
-                      if (const int32_t s = qcvColorCvt(&from, &to, alpha ? *alpha : 255)) status = s;
-                  });
-    return status;
+    const auto conversion =
+        tov::planConversion(*source, source->format, *destination, destination->format, alpha ? *alpha : 255);
+    if (!conversion) return -2;
+    tov::forBands(record->pool, conversion->height, tov::evenBands(16, 16),
+                  [&](int first, int end, int) { conversion->rows(first, end); });
+    return 0;
 }
 
 int32_t qcvColorCvtUnInit_MultiThreads(PlatMemHandle memory, QcvColorCvtThreadRecord* record) {

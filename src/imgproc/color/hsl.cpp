@@ -1,58 +1,75 @@
 #include <algorithm>
-#include <array>
 #include <cstddef>
-#include <utility>
+#include <cstring>
 
 #include "base/numeric.h"
+#include "imgproc/color/layouts.h"
 #include "tovalin/color.h"
 
 namespace {
 
-struct Rgb {
-    int r, g, b;
-};
+using tov::Piece;
 
-/// 65536 / k, as far as 16 bits hold it.
-constexpr auto kReciprocals = [] {
-    std::array<int, 256> t{};
-    t[0] = t[1] = 65535;
-    for (int k = 2; k < 256; ++k) t[static_cast<size_t>(k)] = 65536 / k;
-    return t;
-}();
+/// 65536 / k, at most 65535, also for 0. Divided anew each time: vectors do that faster than they look up,
+/// and no quotient comes so near to a whole number that single precision would miss it.
+int reciprocal(int k) { return static_cast<int>(std::min(65536.0f / static_cast<float>(k), 65535.0f)); }
 
-void writeHsl(Rgb p, uint8_t* out) {
-    const auto [r, g, b] = p;
-    const int most = std::max({r, g, b}), least = std::min({r, g, b}), range = most - least;
-    const int lightness = (most + least + 1) >> 1;
-    out[2] = static_cast<uint8_t>(lightness);
-    if (range == 0) {
-        out[0] = 170;
-        out[1] = 0;
-        return;
+void toHsl(const Piece& rgb, int count, Piece& hsl) {
+    for (int x = 0; x < count; ++x) {
+        const int r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
+        const int most = std::max(r, std::max(g, b)), least = std::min(r, std::min(g, b));
+        const int sum = most + least, range = most - least, lightness = (sum + 1) >> 1;
+        const int possible = lightness < 128 ? sum : 510 - sum;
+        const int saturation = ((255 * range + (possible >> 1)) * reciprocal(possible)) >> 16;
+
+        // Gray comes out as 170, 0 by itself: both numerators are then too small.
+        const bool redMost = (r > g) & (r >= b), greenMost = (g >= r) & (g >= b) & (range > 0);
+        const int offset = redMost ? 0 : greenMost ? 85 : 170;
+        const int toward = redMost ? b - g : greenMost ? r - b : g - r;
+        const int turn = ((42 * toward + (range >> 1)) * reciprocal(range)) >> 16;
+        hsl.a[x] = tov::clampU8(offset - turn);
+        hsl.b[x] = tov::clampU8(saturation);
+        hsl.c[x] = static_cast<uint8_t>(lightness);
     }
-    const int possible = lightness < 128 ? most + least : 510 - (most + least);
-    const int saturation =
-        ((255 * range + (possible >> 1)) * kReciprocals[static_cast<size_t>(possible)]) >> 16;
-    const auto [offset, toward] = r > g && r >= b    ? std::pair{0, b - g}
-                                  : g >= r && g >= b ? std::pair{85, r - b}
-                                                     : std::pair{170, g - r};
-    const int turn = ((42 * toward + (range >> 1)) * kReciprocals[static_cast<size_t>(range)]) >> 16;
-    out[0] = tov::clampU8(offset - turn);
-    out[1] = tov::clampU8(saturation);
 }
 
-/// pixel(x, y) gives R, G, B.
-template <class Pixel>
-int32_t convert(uint8_t* out, uint32_t width, uint32_t height, uint32_t pitch, Pixel pixel) {
-    if (width < 3 || height < 3) return -2;
+/// One row of packed colour.
+tov::Image row(const uint8_t* pixels, uint32_t format) {
+    return {format, 0, 1, {const_cast<uint8_t*>(pixels)}, {}};
+}
+
+/// read(x, y, count, rgb) gives a piece of R, G, B.
+template <class Read>
+int32_t convert(uint8_t* out, uint32_t width, uint32_t height, uint32_t pitch, Read read) {
+    if (width < 3 || height < 3 || width > INT32_MAX / 3) return -2;
+    const int columns = static_cast<int>(width);
+    Piece rgb, hsl;
     for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; ++x) writeHsl(pixel(x, y), out + size_t{y} * pitch + size_t{3} * x);
+        for (int x = 0; x < columns; x += tov::kPiece) {
+            const int count = std::min(tov::kPiece, columns - x);
+            read(x, y, count, rgb);
+            toHsl(rgb, count, hsl);
+            const tov::Image to = row(out + size_t{y} * pitch, TOV_RGB888);
+            tov::writeColor(to, tov::colorLayout(TOV_RGB888), x, 0, count, hsl, 0);
+        }
     return 0;
 }
 
-template <class T>
-const T* rowAt(const T* first, uint32_t y, uint32_t pitch) {
-    return reinterpret_cast<const T*>(reinterpret_cast<const uint8_t*>(first) + size_t{y} * pitch);
+int32_t convert565(const uint16_t* src, uint8_t* dst, uint32_t height, uint32_t width, uint32_t srcPitch,
+                   uint32_t dstPitch, uint8_t (Piece::*low)[tov::kPiece],
+                   uint8_t (Piece::*high)[tov::kPiece]) {
+    if (!src || !dst) return -1;
+    return convert(dst, width, height, dstPitch, [=](int x, uint32_t y, int count, Piece& rgb) {
+        const auto* const from = reinterpret_cast<const uint8_t*>(src) + size_t{y} * srcPitch + size_t{2} * x;
+        uint8_t *const l = rgb.*low, *const h = rgb.*high;
+        for (int i = 0; i < count; ++i) {
+            uint16_t word;
+            std::memcpy(&word, from + 2 * i, 2);
+            l[i] = static_cast<uint8_t>(word << 3);
+            rgb.b[i] = static_cast<uint8_t>(word >> 5 << 2);
+            h[i] = static_cast<uint8_t>(word >> 11 << 3);
+        }
+    });
 }
 
 }  // namespace
@@ -60,41 +77,45 @@ const T* rowAt(const T* first, uint32_t y, uint32_t pitch) {
 int32_t qcvColorBGR888toHSL888u8(const uint8_t* src, uint8_t* dst, uint32_t height, uint32_t width,
                                  uint32_t srcPitch, uint32_t dstPitch) {
     if (!src || !dst) return -1;
-    return convert(dst, width, height, dstPitch, [=](uint32_t x, uint32_t y) {
-        const uint8_t* const p = rowAt(src, y, srcPitch) + size_t{3} * x;
-        return Rgb{p[2], p[1], p[0]};
+    return convert(dst, width, height, dstPitch, [=](int x, uint32_t y, int count, Piece& rgb) {
+        const tov::Image from = row(src + size_t{y} * srcPitch, TOV_BGR888);
+        tov::readColor(from, tov::colorLayout(TOV_BGR888), x, 0, count, rgb);
     });
 }
 
 int32_t qcvColorBGR565toHSL888u8(const uint16_t* src, uint8_t* dst, uint32_t height, uint32_t width,
                                  uint32_t srcPitch, uint32_t dstPitch) {
-    if (!src || !dst) return -1;
-    return convert(dst, width, height, dstPitch, [=](uint32_t x, uint32_t y) {
-        const int word = rowAt(src, y, srcPitch)[x];
-        return Rgb{word >> 11 << 3, (word >> 5 & 63) << 2, (word & 31) << 3};
-    });
+    return convert565(src, dst, height, width, srcPitch, dstPitch, &Piece::c, &Piece::a);
 }
 
 int32_t qcvColorRGB565toHSL888u8(const uint16_t* src, uint8_t* dst, uint32_t height, uint32_t width,
                                  uint32_t srcPitch, uint32_t dstPitch) {
-    if (!src || !dst) return -1;
-    return convert(dst, width, height, dstPitch, [=](uint32_t x, uint32_t y) {
-        const int word = rowAt(src, y, srcPitch)[x];
-        return Rgb{(word & 31) << 3, (word >> 5 & 63) << 2, word >> 11 << 3};
-    });
+    return convert565(src, dst, height, width, srcPitch, dstPitch, &Piece::a, &Piece::c);
 }
 
 int32_t qcvColorI420toHSL888u8(const uint8_t* luma, const uint8_t* u, const uint8_t* v, uint32_t width,
                                uint32_t height, uint8_t* dst, uint32_t lumaPitch, uint32_t chromaPitch,
                                uint32_t dstPitch) {
     if (!luma || !u || !v || !dst) return -1;
-    // Whole pairs of rows and columns share their chroma; an odd last one has none.
-    const uint32_t chromaWidth = std::max(width / 2, 1u), chromaHeight = std::max(height / 2, 1u);
-    return convert(dst, width, height, dstPitch, [=](uint32_t x, uint32_t y) {
-        const uint32_t cx = std::min(x / 2, chromaWidth - 1), cy = std::min(y / 2, chromaHeight - 1);
-        const int base = 16384 * rowAt(luma, y, lumaPitch)[x] + 8192;
-        const int cb = rowAt(u, cy, chromaPitch)[cx] - 128, cr = rowAt(v, cy, chromaPitch)[cx] - 128;
-        const auto level = [](int value) { return int{tov::clampU8(value >> 14)}; };
-        return Rgb{level(base + 22987 * cr), level(base - 5636 * cb - 11698 * cr), level(base + 29049 * cb)};
+    return convert(dst, width, height, dstPitch, [=](int x, uint32_t y, int count, Piece& rgb) {
+        // Whole pairs of rows and columns share their chroma; an odd last one takes that of the pair before.
+        const size_t at = std::min(y / 2, height / 2 - 1) * size_t{chromaPitch};
+        const int first = x / 2, samples = (count + 1) / 2;
+        const int whole = std::min(samples, static_cast<int>(width / 2) - first);
+        int16_t cb[tov::kPiece], cr[tov::kPiece];
+        const auto read = [&](const uint8_t* plane, int16_t* __restrict to) {
+            const uint8_t* const from = plane + at + first;
+            for (int i = 0; i < whole; ++i) to[2 * i] = to[2 * i + 1] = static_cast<int16_t>(from[i] - 128);
+            if (whole < samples) to[count - 1] = static_cast<int16_t>(from[whole - 1] - 128);
+        };
+        read(u, cb);
+        read(v, cr);
+        const uint8_t* const from = luma + size_t{y} * lumaPitch + x;
+        for (int i = 0; i < count; ++i) {
+            const int base = 16384 * from[i] + 8192;
+            rgb.a[i] = tov::clampU8((base + 22987 * cr[i]) >> 14);
+            rgb.b[i] = tov::clampU8((base - 5636 * cb[i] - 11698 * cr[i]) >> 14);
+            rgb.c[i] = tov::clampU8((base + 29049 * cb[i]) >> 14);
+        }
     });
 }

@@ -1,5 +1,7 @@
 #include "imgproc/color/layouts.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 namespace tov {
@@ -94,15 +96,24 @@ void writeYuv(const Image& image, uint32_t format, int x, int y, int count, cons
     if (l.lumaStep == 3) return weave(yuv.a, yuv.b, yuv.c, count, luma);
     if (l.lumaStep == 2) {
         uint8_t chroma[kPiece];
-        weave(first, second, count / 2, chroma);
+        weave(first, second, samples, chroma);
         return l.lumaOffset == 0 ? weave(yuv.a, chroma, count, luma) : weave(chroma, yuv.a, count, luma);
     }
     std::memcpy(luma, yuv.a, static_cast<size_t>(count));
     if (y & ((1 << l.shiftY) - 1)) return;
-    const int row = y >> l.shiftY, column = x >> l.shiftX;
-    if (l.chromaStep == 2) return weave(first, second, samples, rowOf(image, 1, row) + 2 * column);
-    std::memcpy(rowOf(image, l.uPlane, row) + column, yuv.b, static_cast<size_t>(samples));
-    std::memcpy(rowOf(image, l.vPlane, row) + column, yuv.c, static_cast<size_t>(samples));
+    // Rows of an odd width may end before the last sample, or within it. What comes next belongs to the next
+    // row, and that to another thread.
+    const int row = y >> l.shiftY, column = (x >> l.shiftX) * l.chromaStep;
+    const int room = std::abs(image.pitches[l.uPlane]) - column,
+              bytes = std::min(samples * l.chromaStep, room);
+    if (l.chromaStep == 2) {
+        uint8_t* const out = rowOf(image, 1, row) + column;
+        weave(first, second, bytes / 2, out);
+        if (bytes % 2) out[bytes - 1] = first[bytes / 2];
+        return;
+    }
+    std::memcpy(rowOf(image, l.uPlane, row) + column, yuv.b, static_cast<size_t>(bytes));
+    std::memcpy(rowOf(image, l.vPlane, row) + column, yuv.c, static_cast<size_t>(bytes));
 }
 
 }  // namespace tov

@@ -85,6 +85,12 @@ struct Piece {
     uint8_t a[kPiece], b[kPiece], c[kPiece];
 };
 
+/// Each element for two pixels.
+template <class T>
+void twice(const T* from, int count, T* __restrict to) {
+    for (int i = 0; i < count; ++i) to[2 * i] = to[2 * i + 1] = from[i];
+}
+
 /// Every `step`-th byte.
 void gather(const uint8_t* from, int step, int count, uint8_t* __restrict to);
 

@@ -1,4 +1,6 @@
 // The conversions whose names or arguments don't follow the rule.
+#include <algorithm>
+
 #include "imgproc/color/convert.h"
 #include "tovalin/color.h"
 
@@ -30,23 +32,31 @@ int32_t convertBlocks(const uint8_t* src, uint32_t from, uint8_t* dst, uint32_t 
     if (!src || !dst) return -1;
     if (width < 2 || height < 2 || width > INT32_MAX / 2 || height > INT32_MAX) return -2;
     const auto w = static_cast<int32_t>(width), h = static_cast<int32_t>(height);
-    const Image source = packed(src, from, w, h), destination = packed(dst, to, w, h);
-    return tov::convertColor(&source, from, &destination, to, 255);
+    Image source = packed(src, from, w, h), destination = packed(dst, to, w, h);
+    if (from != TOV_YV12 || h % 2 == 0) return tov::convertColor(&source, from, &destination, to);
+    // The odd last row has no chroma in the source's block, and takes that of the rows above.
+    source.height = destination.height = h - 1;
+    const int32_t status = tov::convertColor(&source, from, &destination, to);
+    if (status == 0) {
+        std::copy_n(tov::rowOf(source, 0, h - 1), w, tov::rowOf(destination, 0, h - 1));
+        std::copy_n(tov::rowOf(destination, 1, h / 2 - 1), w, tov::rowOf(destination, 1, h / 2));
+    }
+    return status;
 }
 
 }  // namespace
 
 int32_t qcvColorRGB888toBGR888u8_2(const Image* source, const Image* destination) {
-    return tov::convertColor(source, TOV_RGB888, destination, TOV_BGR888, 255);
+    return tov::convertColor(source, TOV_RGB888, destination, TOV_BGR888);
 }
 int32_t qcvColorYUYVtoNV21u8_v2(const Image* source, const Image* destination) {
-    return tov::convertColor(source, TOV_YUYV, destination, TOV_NV21, 255);
+    return tov::convertColor(source, TOV_YUYV, destination, TOV_NV21);
 }
 int32_t qcvColorYUYVtoI420u8_2(const Image* source, const Image* destination) {
-    return tov::convertColor(source, TOV_YUYV, destination, TOV_I420, 255);
+    return tov::convertColor(source, TOV_YUYV, destination, TOV_I420);
 }
 int32_t qcvColorYV12toNV21u8_2(const Image* source, const Image* destination) {
-    return tov::convertColor(source, TOV_YV12, destination, TOV_NV21, 255);
+    return tov::convertColor(source, TOV_YV12, destination, TOV_NV21);
 }
 int32_t qcvColorYUYVtoNV12u8_v2(const Image* source, const Image* destination) {
     return tov::convertChecked(source, TOV_YUYV, destination, TOV_NV12);
@@ -71,5 +81,5 @@ int32_t qcvColorRGB888toBGR888u8(const uint8_t* source, uint8_t* destination, in
     const auto w = static_cast<int32_t>(width), h = static_cast<int32_t>(height);
     const Image from{TOV_RGB888, w, h, {const_cast<uint8_t*>(source)}, {3 * w}};
     const Image to{TOV_BGR888, w, h, {destination}, {3 * w}};
-    return tov::convertColor(&from, TOV_RGB888, &to, TOV_BGR888, 255);
+    return tov::convertColor(&from, TOV_RGB888, &to, TOV_BGR888);
 }
