@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
 #include "api/iq_files.h"
 #include "face/face_detector.h"
@@ -55,6 +54,7 @@ struct _tag_TOV_ZVKP_Handle {
     int32_t portraitLook = 0;
 
     TovHdr* hdr = nullptr;
+    // Kept ready for light enhancement, which no request does yet.
     _tag_KNS_BOKEHBASE_HANDLE* bokehBase = nullptr;
     _tag_KNS_BOKEHBASE_PARAM bokehBaseParams{};
 };

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <thread>
 
 #include "api/handle.h"
 #include "api/session.h"
@@ -136,6 +137,34 @@ TEST(Tuning, AHandleThatCannotBeMadeLeavesNothing) {
     failEverything<test::FailAllocation>();
     failEverything<test::FailThread>();
     EXPECT_EQ(TOV_ZVKP_Init(nullptr, 1), TOV_INVALID);
+}
+
+TEST(Tuning, HandlesLeaveNoThreadAndNoFileBehind) {
+    const scene::Rig small = test::rigOf(320, 240);
+    const scene::Shot tiny = test::photographOf(small);
+    const auto count = [](const char* what) {
+        return std::distance(std::filesystem::directory_iterator(what), {});
+    };
+    const auto live = [&] {
+        const Session session(small);
+        const _tag_TOV_ZVKP_METADATA metadata{};
+        EXPECT_EQ(TOV_ZVKP_CalcDisparityData(session, &tiny.main.image, &tiny.aux.image, &metadata), 0);
+        const _tag_TOV_ZVKP_REFOCUS_PARAM request = {100, 100, 80};
+        _tagTOV_ZVK_GDepthData depth{};
+        EXPECT_EQ(TOV_ZVKP_GetGDepthData(session, &depth), 0);
+        TOV_ZVKP_SetFilterMode(session, 2);
+        Picture out(tiny.main);
+        EXPECT_EQ(
+            TOV_ZVKP_ProcessWithGDepth(session, &tiny.main.image, &depth, &request, nullptr, &out.image), 0);
+    };
+    live();
+    const auto threads = count("/proc/self/task"), files = count("/proc/self/fd");
+    for (int i = 0; i < 20; ++i) live();
+    // A thread that has been joined may stay in the list for a moment.
+    for (int i = 0; i < 200 && count("/proc/self/task") > threads; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_LE(count("/proc/self/task"), threads);
+    EXPECT_EQ(count("/proc/self/fd"), files);
 }
 
 }  // namespace
