@@ -96,6 +96,12 @@ TOV_API int32_t TOVZVK_SetDepthCamCaliData(TovZvkContext* context, const double*
 /* Builds the rectification maps for images of these sizes. */
 TOV_API int32_t TOVZVK_CalCaliData(TovZvkContext* context, int32_t mainWidth, int32_t mainHeight,
                                    int32_t auxWidth, int32_t auxHeight);
+/*
+ * The same for a module whose lenses lie neither on a row nor on a column of the images. `imageDegree` is the
+ * clockwise turn that sets them upright; the lenses then lie nearly side by side, or the result is 5.
+ */
+TOV_API int32_t TOVZVK_CalCaliData_Diagonal(TovZvkContext* context, int32_t mainWidth, int32_t mainHeight,
+                                            int32_t auxWidth, int32_t auxHeight, int32_t imageDegree);
 
 /* ---- depth ---- */
 
@@ -109,7 +115,7 @@ typedef struct DisparityInputList {
 
 /* What a depth request knows about its images. Start from TOVZVK_GetDefaultParam. */
 typedef struct DisparityInputInfo {
-    int32_t imageDegree; /* how far the images are turned clockwise from upright */
+    int32_t imageDegree; /* the clockwise turn that sets the images upright */
     float fieldOfView;   /* of the main camera, degrees */
     int64_t reserved1[2];
     DisparityInputList faces;  /* values: where the head points, 1 up, 2 left, 3 right, 4 down */
@@ -127,6 +133,10 @@ TOV_API int32_t TOVZVK_GetDefaultParam(DisparityInputInfo* info);
  */
 TOV_API int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
                                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info);
+/* The same for images turned by any angle, with a calibration. It has no time budget. */
+TOV_API int32_t TOVZVK_CalcDisparityMap_Diagonal(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                                                 const __tag_PXFR_OFFSCREEN* aux,
+                                                 const DisparityInputInfo* info);
 
 /*
  * The depth of the last request with all that a later refocus needs, as one block to store. Ask for the size
@@ -195,8 +205,8 @@ TOV_API int32_t TOVZVK_SetDispResolution(TovZvkContext* context, int32_t sourceW
                                          int32_t width, int32_t height);
 /* 1 block matching, 2 local, 3 semi-global (default), 4 with a depth camera, 5 over a pyramid. */
 TOV_API int32_t TOVZVK_SetStereoMatchingMethod(TovZvkContext* context, int32_t method);
-TOV_API int32_t TOVZVK_SetRecPreBlurSize(TovZvkContext* context, int32_t mainSize,
-                                         int32_t auxSize); /* 0 to 3 */
+/* 0 to 3, where 3 leaves pictures at any angle unsmoothed. */
+TOV_API int32_t TOVZVK_SetRecPreBlurSize(TovZvkContext* context, int32_t mainSize, int32_t auxSize);
 TOV_API int32_t TOVZVK_SetbKeepPorDepthConsistentBySeg(TovZvkContext* context, int64_t on);
 /* Segmentation 0 inline, 1 as a task, 2 in the background with the passes that need it. */
 TOV_API int32_t TOVZVK_SetPortraitSegmentationParallelMode(TovZvkContext* context, uint32_t mode);

@@ -84,7 +84,7 @@ TOV_API int32_t TOV_ZVKP_GetImageSizeInCalibration(_tag_TOV_ZVKP_Handle* handle,
 
 /* What is known about a pair. */
 typedef struct _tag_TOV_ZVKP_METADATA {
-    int32_t imageDegree; /* how far the images are turned clockwise from upright: 0, 90, 180 or 270 */
+    int32_t imageDegree; /* the clockwise turn that sets the images upright, any angle */
     const __tag_rect* faces;
     const int32_t* orientations; /* where each head points: 1 up, 2 left, 3 right, 4 down */
     int32_t faceCount;

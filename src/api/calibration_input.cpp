@@ -80,7 +80,10 @@ int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* m
     if (h.tuning.useDisparitySize)
         TOVZVK_SetDispResolution(h.engine, main->width, main->height, h.tuning.disparityWidth,
                                  h.tuning.disparityHeight);
-    const int32_t status = TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height);
+    const int32_t status =
+        h.upright() ? TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height)
+                    : TOVZVK_CalCaliData_Diagonal(h.engine, main->width, main->height, aux->width,
+                                                  aux->height, h.imageDegree);
     h.calibrated = status == TOV_OK;
     return status;
 }

@@ -97,7 +97,8 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     findBodies(h, *main, params->cameraRoll, bodies);
     info.bodies = {bodies.rects, bodies.values, bodies.count, 0};
     if (dumps == 1 && folder) dump(h, *main, *aux, *metadata, folder);
-    return TOVZVK_CalcDisparityMap(h.engine, main, aux, &info);
+    return h.upright() ? TOVZVK_CalcDisparityMap(h.engine, main, aux, &info)
+                       : TOVZVK_CalcDisparityMap_Diagonal(h.engine, main, aux, &info);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {

@@ -40,6 +40,7 @@ struct _tag_TOV_ZVKP_Handle {
     bool calibrated = false;
 
     int32_t imageDegree = 0;
+    bool upright() const { return imageDegree >= 0 && imageDegree <= 270 && imageDegree % 90 == 0; }
     tov::FaceDetector* faceDetector = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};

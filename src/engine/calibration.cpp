@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <iterator>
+#include <optional>
 #include <tuple>
 #include <utility>
 
@@ -41,7 +42,43 @@ Status cropTable(const TableCrop& crop, const float* centre, const float* size, 
                                                         crop.newHeight, table.data(), cx, cy));
 }
 
-Status calibrate(TovZvkContext& c, FrameSizes frames) {
+/// For pictures that stand upright or lie on a side. The auxiliary camera may see more than the main one.
+Status makeMaps(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p) {
+    const MatSize work{c.workWidth, c.workHeight};
+    MatSize canvas = work;
+    DistortionSettings& d = c.distortion;
+    if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
+    if (d.largeFovEnabled && frames.main.width > 0) {
+        const float scale = static_cast<float>(work.width) / static_cast<float>(frames.main.width);
+        const auto evenCeil = [&](int32_t x) {
+            return static_cast<int32_t>(std::ceil(static_cast<float>(x) * scale)) & ~1;
+        };
+        int32_t size[2], margin[2];
+        KSSC_LargerFOV_Map(frames.main.width, frames.main.height, size, margin, p.v[0], 2.0f);
+        canvas = {evenCeil(size[0]), evenCeil(size[1])};
+    }
+    c.auxMargin = {(canvas.width - work.width) >> 1, (canvas.height - work.height) >> 1};
+    c.maps.mainMapSize = work;
+    c.maps.auxCanvasSize = canvas;
+    c.maps.auxCanvasOffset = c.auxMargin;
+    return genRectifyMaps(c, frames, p);
+}
+
+/// For pictures at any angle: both cameras' maps hold the whole turned picture.
+Status makeMapsAtAnyAngle(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p, int imageDegree) {
+    MatSize canvas;
+    TOV_TRY(
+        static_cast<Status>(KSSC_GetRotateImageSize(p.v, frames.main.width, frames.main.height, c.workWidth,
+                                                    c.workHeight, &canvas.width, &canvas.height)));
+    if (std::max(canvas.width, canvas.height) > INT16_MAX) return Status::outOfRange;  // what spans can hold
+    c.auxMargin = {};
+    c.maps.mainMapSize = c.maps.auxCanvasSize = canvas;
+    c.maps.auxCanvasOffset = {};
+    return genRectifyMapsDiagonal(c, frames, {c.workWidth, c.workHeight}, p, imageDegree);
+}
+
+/// With an image degree, for pictures at any angle.
+Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDegree = {}) {
     if (!c.calibration) return Status::invalid;
     _tagRecCalibParam p = recordOf(*c.calibration);
 
@@ -67,25 +104,10 @@ Status calibrate(TovZvkContext& c, FrameSizes frames) {
     MatSize work = c.dispResolution;
     if (work.width < 1 || work.height < 1)
         work = workingSizeFor(frames.main.width, frames.main.height, c.performanceLevel);
-    MatSize canvas = work;
-    if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
-    if (d.largeFovEnabled && frames.main.width > 0) {
-        const float scale = static_cast<float>(work.width) / static_cast<float>(frames.main.width);
-        const auto evenCeil = [&](int32_t x) {
-            return static_cast<int32_t>(std::ceil(static_cast<float>(x) * scale)) & ~1;
-        };
-        int32_t size[2], margin[2];
-        KSSC_LargerFOV_Map(frames.main.width, frames.main.height, size, margin, p.v[0], 2.0f);
-        canvas = {evenCeil(size[0]), evenCeil(size[1])};
-    }
     c.workWidth = work.width;
     c.workHeight = work.height;
-    c.auxMargin = {(canvas.width - work.width) >> 1, (canvas.height - work.height) >> 1};
-    c.maps.mainMapSize = work;
-    c.maps.auxCanvasSize = canvas;
-    c.maps.auxCanvasOffset = c.auxMargin;
-
-    const Status made = genRectifyMaps(c, frames, p);
+    c.maps.mapsReady = false;
+    const Status made = imageDegree ? makeMapsAtAnyAngle(c, frames, p, *imageDegree) : makeMaps(c, frames, p);
     std::tie(d.tableMain, d.tableAux) = given;  // the next calibration crops them anew
     return made;
 }
@@ -198,4 +220,10 @@ int32_t TOVZVK_CalCaliData(Context* c, int32_t mainWidth, int32_t mainHeight, in
     const tov::Status status = tov::calibrate(*c, {{mainWidth, mainHeight}, {auxWidth, auxHeight}});
     if (status == tov::Status::ok) tov::zvkLogPrintf("CCD end \n");
     return tov::code(status);
+}
+
+int32_t TOVZVK_CalCaliData_Diagonal(Context* c, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
+                                    int32_t auxHeight, int32_t imageDegree) {
+    if (!c || mainWidth < 1 || mainHeight < 1 || auxWidth < 1 || auxHeight < 1) return TOV_INVALID;
+    return tov::code(tov::calibrate(*c, {{mainWidth, mainHeight}, {auxWidth, auxHeight}}, imageDegree));
 }

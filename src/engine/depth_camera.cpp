@@ -111,8 +111,8 @@ void findPeople(const TovZvkContext& c, int imageDegree, int degree, DepthCamera
 void depthCamValidRatio(TovZvkContext& c) {
     DepthCamera& d = c.depthCam;
     d.priorUsable = d.secondUsable = false;
-    const bool anyAngle = static_cast<bool>(c.maps.mainValidMask);
-    if (c.stereoMethod != 4 || d.usageState == 0 || !c.calibration || anyAngle || d.depth.empty()) return;
+    if (c.stereoMethod != 4 || d.usageState == 0 || !c.calibration || c.maps.anyAngle() || d.depth.empty())
+        return;
     int64_t count = 0;
     for (int y = 0; y < d.depth.rows; ++y) {
         const auto* const row = d.depth.row<uint16_t>(y);

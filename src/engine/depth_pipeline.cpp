@@ -54,7 +54,7 @@ class SolverTask {
         made_ = createBilateralSolver(pool, guide.plane(), context_.mainChromaPlane.plane<ChromaPair>(),
                                       {24, 6, 4}, 16.0f);
         if (!made_) return Status::noMemory;
-        zvkLogPrintf("ICF end \n");
+        logStage(context_, "ICF end \n");
         return Status::ok;
     }
 
@@ -67,47 +67,51 @@ class SolverTask {
 Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
     const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
     const bool valid = c.mode == 1 && main && aux && (main->format == TOV_NV12 || main->format == TOV_NV21) &&
-                       aux->format == main->format && info.fieldOfView > 0 && info.imageDegree >= 0 &&
-                       info.imageDegree <= 270 && info.imageDegree % 90 == 0 && main->width >= 2 &&
+                       aux->format == main->format && info.fieldOfView > 0 && main->width >= 2 &&
                        main->height >= 2 && aux->width >= 2 && aux->height >= 2;
-    return valid ? Status::ok : Status::invalid;
+    const bool quarter = info.imageDegree >= 0 && info.imageDegree <= 270 && info.imageDegree % 90 == 0;
+    return valid && (c.requestAtAnyAngle ? c.calibration.has_value() : quarter) ? Status::ok
+                                                                                : Status::invalid;
 }
 
 /// Sees to the working size and, with a calibration, to its maps.
-Status chooseWorkingSize(TovZvkContext& c) {
+Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
     if (!c.calibration) {
         const MatSize size = workingSizeFor(main.width, main.height, c.performanceLevel);
         c.workWidth = size.width;
         c.workHeight = size.height;
         c.auxMargin = {};
-    } else if (!c.maps.mapsReady) {
-        TOV_TRY(static_cast<Status>(TOVZVK_CalCaliData(&c, main.width, main.height, aux.width, aux.height)));
+    } else if (!c.maps.mapsReady || c.maps.anyAngle() != c.requestAtAnyAngle) {
+        TOV_TRY(static_cast<Status>(
+            c.requestAtAnyAngle
+                ? TOVZVK_CalCaliData_Diagonal(&c, main.width, main.height, aux.width, aux.height, imageDegree)
+                : TOVZVK_CalCaliData(&c, main.width, main.height, aux.width, aux.height)));
     }
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }
 
-/// All stages up to the finished map, in the orientation given by the image degree.
-Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info) {
+/// All stages up to the finished map, which is turned by `degree` as the picture is.
+Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree) {
     const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
     TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
     TOV_TRY(c.timeBudget.check());
-    TOV_TRY(prepareWorkImages(c, info.imageDegree));
-    zvkLogPrintf("RSR end \n");
-    const SubjectLists people = rotateFaceList(c, info.imageDegree);
+    TOV_TRY(prepareWorkImages(c, degree));
+    logStage(c, "RSR end \n");
+    const SubjectLists people = rotateFaceList(c, degree);
     TOV_TRY(c.timeBudget.check());
 
     SolverTask solver(c);
     solver.start();
     MatchResult matched;
-    TOV_TRY(zvkCorrectAndMatch(c, info.imageDegree, matched));
-    zvkLogPrintf("CSD end \n");
+    TOV_TRY(zvkCorrectAndMatch(c, degree, matched));
+    logStage(c, "CSD end \n");
     TOV_TRY(solver.join());
     TOV_TRY(c.timeBudget.check());
 
     c.disparityMap8 = matched.disparity;
     replaceZeroLabels(matched.confidence.plane<uint32_t>());
-    zvkLogPrintf("SDRF end \n");
+    logStage(c, "SDRF end \n");
     TOV_TRY(c.timeBudget.check());
 
     DisparityRefineInput in;
@@ -119,7 +123,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info) {
     in.largeRegion = c.largeRegionFlag;
     in.faceRegion = c.faceRegionFlag;
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, c.disparityMap8));
-    zvkLogPrintf("DBF end \n");
+    logStage(c, "DBF end \n");
     TOV_TRY(c.timeBudget.check());
 
     const auto map = c.disparityMap8.plane();
@@ -132,7 +136,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info) {
     }
     c.disparityOffset = -matched.minD;
     c.disparityRange = matched.numD;
-    zvkLogPrintf("DDRF end \n");
+    logStage(c, "DDRF end \n");
     return Status::ok;
 }
 
@@ -149,24 +153,25 @@ Status turnBack(TovZvkContext& c, int degree) {
     return Status::ok;
 }
 
-}  // namespace
-}  // namespace tov
-
-int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
-                                const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info) {
-    using namespace tov;
+/// The whole request. At any angle, the pictures are turned by the quarter that brings them nearest to
+/// upright.
+int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle) {
     if (!context || !info) return TOV_INVALID;
     TovZvkContext& c = *context;
     c.requestMainImage = main;
     c.requestAuxImage = aux;
+    c.requestAtAnyAngle = anyAngle;
+    c.timeBudget.stop();
     destroyRefocusObject(c);  // it belongs to the picture before
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
-        c.timeBudget.start();
-        status = chooseWorkingSize(c);
+        if (!anyAngle) c.timeBudget.start();
+        status = chooseWorkingSize(c, info->imageDegree);
     }
-    if (status == Status::ok) status = computeDepth(c, *info);
-    if (status == Status::ok) status = turnBack(c, info->imageDegree);
+    const int degree = anyAngle ? c.maps.rectifiedRotation : info->imageDegree;
+    if (status == Status::ok) status = computeDepth(c, *info, degree);
+    if (status == Status::ok) status = turnBack(c, degree);
     if (status != Status::ok && c.workWidth > 0 && c.workHeight > 0) {
         // A flat map lets the caller go on: nothing is blurred.
         matCreate(c.disparityMap8, c.workHeight, c.workWidth, kU8);
@@ -174,6 +179,19 @@ int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCRE
     }
     c.disparityReady = !c.disparityMap8.empty();
     c.requestMainImage = c.requestAuxImage = nullptr;
-    zvkLogPrintf("CD all end \n");
+    logStage(c, "CD all end \n");
     return code(status);
+}
+
+}  // namespace
+}  // namespace tov
+
+int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                                const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info) {
+    return tov::calcDisparityMap(context, main, aux, info, false);
+}
+
+int32_t TOVZVK_CalcDisparityMap_Diagonal(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info) {
+    return tov::calcDisparityMap(context, main, aux, info, true);
 }

@@ -13,7 +13,8 @@ namespace {
 
 void releaseImages(TovZvkContext& c) {
     for (tov::ImageMat* m : {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.rectifiedMainLuma,
-                             &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.auxResultMap}) {
+                             &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.rectifiedMainMask,
+                             &c.rectifiedAuxMask, &c.auxResultMap}) {
         tov::matRelease(*m);
     }
 }

@@ -12,6 +12,23 @@
 namespace tov {
 namespace {
 
+/// The valid parts of the main frame's rows and columns.
+struct MainSpans {
+    Buf<RowSpan> rows;
+    Buf<ColumnSpan> columns;
+
+    /// None without a mask: all is valid.
+    Status find(QcvParallelPool* pool, const ImageMat& mask) {
+        if (mask.empty()) return Status::ok;
+        rows = Buf<RowSpan>::alloc(mask.rows);
+        columns = Buf<ColumnSpan>::alloc(mask.cols);
+        if (!rows || !columns) return Status::noMemory;
+        maskRowSpans(pool, mask.plane(), rows.data());
+        columnSpanScan(pool, mask.plane(), columns.data());
+        return Status::ok;
+    }
+};
+
 /// Where the main frame lies in the auxiliary canvas after turning it.
 __tag_rect placementOf(const ImageMat& main, const ImageMat& aux) {
     const int left = (aux.cols - main.cols) / 2, top = (aux.rows - main.rows) / 2;
@@ -34,6 +51,10 @@ Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibrati
     in.mainChroma = c.rectifiedMainChroma.plane<ChromaPair>();
     in.auxLuma = c.rectifiedAuxLuma.plane();
     in.placement = placementOf(c.rectifiedMainLuma, c.rectifiedAuxLuma);
+    MainSpans spans;
+    TOV_TRY(spans.find(c.bandPool, c.rectifiedMainMask));
+    in.rowSpans = spans.rows.data();
+    in.columnSpans = spans.columns.data();
     in.lowLight = c.nlxMode;
     in.points = calibration.points;
     in.pointCount = calibration.pointCount;
@@ -72,14 +93,15 @@ Status zvkCorrectAndMatch(TovZvkContext& c, int imageDegree, MatchResult& result
         // The correction refers to the main frame's part of the auxiliary canvas.
         const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.aux *
                          Mat3::translation(-main.left, -main.top);
-        RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma};
+        RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma,
+                           c.rectifiedMainMask, c.rectifiedAuxMask};
         TOV_TRY(applyEpipolarCorrection(c, c.bandPool, calibration.main, aux, degree, pair));
     }
-    zvkLogPrintf("EPRT end \n");
+    logStage(c, "EPRT end \n");
     TOV_TRY(c.timeBudget.check());
 
     TOV_TRY(match(c, imageDegree, calibration, result));
-    zvkLogPrintf("CDM end \n");
+    logStage(c, "CDM end \n");
     TOV_TRY(c.timeBudget.check());
 
     if (calibration.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.main, result));

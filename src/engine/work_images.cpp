@@ -49,7 +49,9 @@ int matchingDegree(const TovZvkContext& c) {
     if (!c.calibration) return 0;
     // A camera to the right sees everything further left.
     const float x = (*c.calibration)[3], y = (*c.calibration)[4];
-    if (std::fabs(x) >= std::fabs(y)) return x <= 0 ? 0 : 180;
+    const bool alongRows =
+        c.maps.anyAngle() ? c.maps.rectifiedRotation % 180 == 0 : std::fabs(x) >= std::fabs(y);
+    if (alongRows) return x <= 0 ? 0 : 180;
     return y <= 0 ? 270 : 90;
 }
 
@@ -78,7 +80,12 @@ Status prepareWorkImages(TovZvkContext& c, int imageDegree) {
     const int degree = matchingDegree(c);
     TOV_TRY(rotateMat(pool, degree, pair.mainLuma, c.rectifiedMainLuma));
     TOV_TRY(rotateMat(pool, degree, pair.mainChroma, c.rectifiedMainChroma));
-    return rotateMat(pool, degree, pair.auxLuma, c.rectifiedAuxLuma);
+    TOV_TRY(rotateMat(pool, degree, pair.auxLuma, c.rectifiedAuxLuma));
+    matRelease(c.rectifiedMainMask);
+    matRelease(c.rectifiedAuxMask);
+    if (pair.mainMask.empty()) return Status::ok;
+    TOV_TRY(rotateMat(pool, degree, pair.mainMask, c.rectifiedMainMask));
+    return rotateMat(pool, degree, pair.auxMask, c.rectifiedAuxMask);
 }
 
 }  // namespace tov

@@ -124,6 +124,23 @@ TEST(RefocusApi, TheImageDegreeDoesNotChangeTheDepth) {
     }
 }
 
+TEST(RefocusApi, LensesMayLieAtAnyAngle) {
+    scene::Rig tilted = rig();
+    tilted.translation = {-17.3, -10, 0};
+    const Session handle(tilted);
+    std::vector<uint8_t> data;
+    const scene::Shot pair = test::photographOf(tilted);
+    EXPECT_EQ(handle.measure(pair, data, 60), TOV_FAILED) << "no calibration for this angle";
+    ASSERT_EQ(handle.measure(pair, data, 330), 0);
+    const DepthMap map = unpack(data);
+    const int subject = map.at(map.width * 35 / 100, map.height * 6 / 10);
+    int right = 0;
+    for (int y = 0; y < map.height; ++y)
+        for (int x = 0; x < map.width; ++x)
+            right += (map.at(x, y) <= subject + 3) == (pair.depth[framePixel(map, x, y)] < 1300);
+    EXPECT_GT(right, 0.95 * map.width * map.height);
+}
+
 struct Picture : test::Picture {
     Picture() : test::Picture(shot().main) {}
 };
@@ -211,11 +228,15 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
     TOV_ZVKP_Uninit(&bare);
 }
 
-TEST(RefocusApi, SurvivesEveryFailedAllocation) {
-    const scene::Rig small = test::rigOf(320, 240);
+class FailedAllocations : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(RefocusApi, FailedAllocations, testing::Values(0, 330));
+
+TEST_P(FailedAllocations, EveryOneIsSurvived) {
+    scene::Rig small = test::rigOf(320, 240);
+    if (GetParam() == 330) small.translation = {-17.3, -10, 0};
     const scene::Shot tiny = test::photographOf(small);
     const Session handle(small);
-    const _tag_TOV_ZVKP_METADATA metadata = {};
+    const _tag_TOV_ZVKP_METADATA metadata = {GetParam(), nullptr, nullptr, 0};
     ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
     int failures = 0;
     for (int n = 1;; ++n) {

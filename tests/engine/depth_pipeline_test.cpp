@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "engine/context/context.h"
@@ -34,8 +35,8 @@ class DepthPipeline : public testing::Test {
     }
     void TearDown() override { TOVZVK_Uninit(&context_); }
 
-    void calibrate() {
-        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
+    void calibrate(const scene::Rig& rig = *rig_) {
+        const std::vector<uint8_t> module = scene::moduleCalibration(rig);
         uint8_t container[2048];
         CalibRecordF24 record;
         ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
@@ -44,7 +45,7 @@ class DepthPipeline : public testing::Test {
     }
 
     /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
-    double rightPixels(double tolerance) const {
+    double rightPixels(double tolerance, const scene::Shot& shot = *shot_) const {
         const ImageMat& map = context_->disparityMap8;
         const double step = static_cast<double>(kWidth) / map.cols;
         const double baseline = rig_->main.focal / step * 20;
@@ -53,11 +54,11 @@ class DepthPipeline : public testing::Test {
             for (int x = 0; x < map.cols; ++x) {
                 const auto at =
                     static_cast<size_t>((y + 0.5) * step) * kWidth + static_cast<size_t>((x + 0.5) * step);
-                if (!shot_->visible[at]) continue;
+                if (!shot.visible[at]) continue;
                 ++all;
                 const double found =
                     (255 - map.row(y)[x]) / 255.0 * context_->disparityRange - context_->disparityOffset;
-                right += std::fabs(found - baseline / shot_->depth[at]) <= tolerance;
+                right += std::fabs(found - baseline / shot.depth[at]) <= tolerance;
             }
         return static_cast<double>(right) / all;
     }
@@ -102,6 +103,69 @@ TEST_F(DepthPipeline, MatchesRectifiedPairsWithoutACalibration) {
 
     info_.imageDegree = 45;
     EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &pair.main.image, &pair.aux.image, &info_), TOV_INVALID);
+}
+
+/// The rig with its auxiliary camera in another direction, in degrees down from the right.
+scene::Rig tilted(scene::Rig rig, double degrees) {
+    const double angle = degrees * std::numbers::pi / 180;
+    rig.translation = {-20 * std::cos(angle), -20 * std::sin(angle), 0};
+    return rig;
+}
+
+TEST_F(DepthPipeline, MeasuresAtAnyAngle) {
+    const struct {
+        double tilt;
+        int degree, quarter;
+    } cases[] = {{30, 330, 0}, {65, 295, 270}, {-150, 330, 0}, {-150, 150, 180}};
+    for (const auto& [tilt, degree, quarter] : cases) {
+        SCOPED_TRACE(testing::Message() << tilt << ", " << degree);
+        const scene::Rig rig = tilted(*rig_, tilt);
+        const scene::Shot shot = photograph(scene::livingRoom(), rig);
+        calibrate(rig);
+        info_.imageDegree = degree;
+        ASSERT_EQ(TOVZVK_FreeMemAfterCalDepth(context_), 0);
+        ASSERT_EQ(TOVZVK_CalcDisparityMap_Diagonal(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+        EXPECT_EQ(context_->maps.rectifiedRotation, quarter);
+        EXPECT_EQ(context_->disparityMap8.cols, 800);
+        EXPECT_EQ(context_->disparityMap8.rows, 600);
+        EXPECT_GT(rightPixels(1.5, shot), 0.95);
+    }
+}
+
+TEST_F(DepthPipeline, SmallFramesMayLieAskew) {
+    // Turned, they need maps that are larger than they are.
+    const scene::Rig rig = tilted(scene::phoneRig(640, 360), 44);
+    const scene::Shot shot = photograph(scene::livingRoom(), rig);
+    calibrate(rig);
+    info_.imageDegree = 316;
+    EXPECT_EQ(TOVZVK_CalcDisparityMap_Diagonal(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+    EXPECT_GT(context_->maps.mainMapSize.height, 640);
+    EXPECT_EQ(context_->disparityMap8.rows, 360);
+}
+
+TEST_F(DepthPipeline, AnyAngleNeedsACalibrationThatAgrees) {
+    const auto measure = [&](int degree) {
+        info_.imageDegree = degree;
+        return TOVZVK_CalcDisparityMap_Diagonal(context_, &shot_->main.image, &shot_->aux.image, &info_);
+    };
+    EXPECT_EQ(measure(10), TOV_INVALID);
+    calibrate();
+    EXPECT_EQ(measure(45), tov::code(Status::outOfRange));
+    EXPECT_EQ(measure(90), tov::code(Status::outOfRange)) << "the baseline lies along the rows";
+    const ImageMat& map = context_->disparityMap8;
+    EXPECT_EQ(map.total(), 800 * 600);
+    EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
+
+    // The time budget is for upright pictures, and each kind of request makes its own maps.
+    ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 1, 0), 0);
+    EXPECT_EQ(measure(10), 0);
+    EXPECT_GT(rightPixels(1.5), 0.95);
+    ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 0, 0), 0);
+    info_.imageDegree = 0;
+    EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
+    EXPECT_GT(rightPixels(1.5), 0.95);
+    EXPECT_EQ(measure(10), 0);
+    EXPECT_GT(rightPixels(1.5), 0.95);
 }
 
 }  // namespace

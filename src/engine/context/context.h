@@ -85,9 +85,12 @@ struct RectifyMaps {
     Buf<uint8_t> mainValidMask, auxValidMask;  ///< 255 inside the camera's frame; arbitrary angles only
     MatSize mainMapSize;
     MatSize auxCanvasSize;
+    MatSize resultSize;  ///< of the main frame at the maps' scale; at any angle, the maps are larger
     __tag_point auxCanvasOffset{};  ///< where the main frame lies in the auxiliary canvas
     bool mapsReady = false;
     int32_t rectifiedRotation = 0;  ///< 0, 90, 180 or 270; arbitrary angles only
+
+    bool anyAngle() const { return static_cast<bool>(mainValidMask); }
 };
 
 /// What a depth camera beside the pair delivered.
@@ -159,6 +162,7 @@ struct TovZvkContext {
     // The running call.
     const __tag_PXFR_OFFSCREEN* requestMainImage = nullptr;
     const __tag_PXFR_OFFSCREEN* requestAuxImage = nullptr;
+    bool requestAtAnyAngle = false;  ///< the pictures needn't stand upright or lie on a side
     tov::TimeBudget timeBudget;
 
     // Calibration.
@@ -175,11 +179,13 @@ struct TovZvkContext {
     tov::ImageMat mainColorImage;  ///< B, G, R
     tov::ImageMat mainLumaPlane;
     tov::ImageMat mainChromaPlane;  ///< V, U pairs, one for every pixel
-    /// The pair as it is matched: on equal rows, the auxiliary camera to the right. These three aren't turned
-    /// by the image degree, but by matchingDegree.
+    /// The pair as it is matched: on equal rows, the auxiliary camera to the right. These aren't turned by
+    /// the image degree, but by matchingDegree.
     tov::ImageMat rectifiedMainLuma;
     tov::ImageMat rectifiedMainChroma;
     tov::ImageMat rectifiedAuxLuma;
+    tov::ImageMat rectifiedMainMask;  ///< where they show something; empty when that is everywhere
+    tov::ImageMat rectifiedAuxMask;
     tov::ImageMat disparityMap8;  ///< smaller is nearer, 0 no value
     tov::ImageMat auxResultMap;   ///< the refined subject mask; all 0 without a face
     tov::ImageMat segNetMask;     ///< the segmentation mask at the network's resolution

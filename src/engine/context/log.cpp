@@ -23,3 +23,7 @@ void tov::zvkLogPrintf(const char* format, ...) {
     hook("TOVZVK_C", format, arguments);
     va_end(arguments);
 }
+
+void tov::logStage(const TovZvkContext& context, const char* line) {
+    if (!context.requestAtAnyAngle) zvkLogPrintf("%s", line);
+}

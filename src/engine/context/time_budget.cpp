@@ -17,14 +17,15 @@ int64_t now() {
 }  // namespace
 
 void TimeBudget::start() {
-    if (!enabled) return;
+    running = enabled;
+    if (!running) return;
     startMicroseconds = now();
     consumed = 0;
     isOverTime = false;
 }
 
 Status TimeBudget::check() {
-    if (!enabled) return Status::ok;
+    if (!enabled || !running) return Status::ok;
     checkMicroseconds = now();
     consumed = (checkMicroseconds - startMicroseconds) / 1000;
     const bool over = consumed >= threshold;

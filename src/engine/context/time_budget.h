@@ -12,12 +12,15 @@ struct TimeBudget {
     int64_t startMicroseconds = 0;
     int64_t checkMicroseconds = 0;
     bool enabled = false;
+    bool running = false;
     int64_t consumed = 0;   ///< milliseconds from the start to the last check
     int64_t threshold = 0;  ///< milliseconds
     bool isOverTime = false;
 
     void start();
-    /// overTime once the threshold is reached; ok while it isn't, or when the budget is switched off.
+    void stop() { running = false; }
+    /// overTime once the threshold is reached; ok while it isn't, or when the budget is switched off or
+    /// stopped.
     Status check();
 };
 

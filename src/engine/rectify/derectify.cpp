@@ -8,26 +8,38 @@
 namespace tov {
 namespace {
 
+constexpr __tag_point kNowhere = {-2, -2};
+
+MatSize turned(MatSize size, int degree) {
+    return degree % 180 != 0 ? MatSize{size.height, size.width} : size;
+}
+
 /// Where each pixel of the turned result goes. The inverse maps keep the caller's orientation.
 struct Targets {
     Plane<const float> x, y;
+    Plane<const uint8_t> valid;  ///< of the maps; empty: all
     int degree;
-    int width, height;
+    MatSize from, to;  ///< turned
 
     __tag_point at(int column, int row) const {
-        const float right = static_cast<float>(width - 1), bottom = static_cast<float>(height - 1);
+        const int left = from.width - 1 - column, up = from.height - 1 - row;
+        const float right = static_cast<float>(to.width - 1), bottom = static_cast<float>(to.height - 1);
         const auto point = [](float u, float v) { return __tag_point{truncSat<int>(u), truncSat<int>(v)}; };
+        const auto [i, j] = degree == 90    ? std::pair{row, left}
+                            : degree == 180 ? std::pair{left, up}
+                            : degree == 270 ? std::pair{up, column}
+                                            : std::pair{column, row};
+        if (valid && !valid.at(i, j)) return kNowhere;
+        const float u = x.at(i, j), v = y.at(i, j);
         switch (degree) {
             case 90:
-                return point(right - y.at(row, width - 1 - column), x.at(row, width - 1 - column));
-            case 180: {
-                const int c = width - 1 - column, r = height - 1 - row;
-                return point(right - x.at(c, r), bottom - y.at(c, r));
-            }
+                return point(right - v, u);
+            case 180:
+                return point(right - u, bottom - v);
             case 270:
-                return point(y.at(height - 1 - row, column), bottom - x.at(height - 1 - row, column));
+                return point(v, bottom - u);
             default:
-                return point(x.at(column, row), y.at(column, row));
+                return point(u, v);
         }
     }
 };
@@ -53,19 +65,22 @@ Status derectifyResult(const TovZvkContext& c, ImageMat& disparity, ImageMat& co
                        ImageMat& texture, int degree) {
     if (degree != 0 && degree != 90 && degree != 180 && degree != 270) return Status::ok;
     const MatSize size = c.maps.mainMapSize;
-    const bool turned = degree % 180 != 0;
-    const int width = turned ? size.height : size.width, height = turned ? size.width : size.height;
+    const MatSize from = turned(size, degree), to = turned(c.maps.resultSize, degree);
     ImageMat* const maps[] = {&confidence, &disparity, &second, &texture};
     ImageMat results[4];
     for (int i = 0; i < 4; ++i) {
         const ImageMat& m = *maps[i];
-        if (m.rows != height || m.cols != width || !c.maps.inverseMapX || !c.maps.inverseMapY)
+        if (m.rows != from.height || m.cols != from.width || !c.maps.inverseMapX || !c.maps.inverseMapY)
             return Status::invalid;
-        if (!matTryCreate(results[i], m.rows, m.cols, m.type)) return Status::noMemory;
+        if (!matTryCreate(results[i], to.height, to.width, m.type)) return Status::noMemory;
         matSetTo(results[i], {});
     }
     const Targets targets{c.maps.inverseMapX.plane(size.width, size.height),
-                          c.maps.inverseMapY.plane(size.width, size.height), degree, width, height};
+                          c.maps.inverseMapY.plane(size.width, size.height),
+                          c.maps.mainValidMask.plane(size.width, size.height),
+                          degree,
+                          from,
+                          to};
     // One map for each worker: within a map the order of the writes counts.
     forBands(c.bandPool, 4, bands(4), [&](int first, int end, int) {
         for (int i = first; i < end; ++i) {

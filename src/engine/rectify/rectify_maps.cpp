@@ -66,6 +66,7 @@ Status genRectifyMaps(TovZvkContext& context, FrameSizes f, const _tagRecCalibPa
     const DistortionSettings& d = context.distortion;
     m.mapsReady = false;
     TOV_TRY(allocate(m, false));
+    m.resultSize = m.mainMapSize;
     const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
     const bool measured = d.tableMain && d.tableAux;
     _tagRecParameters found{};
@@ -103,6 +104,7 @@ Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes f, ImageSize ou
     const DistortionSettings& d = context.distortion;
     m.mapsReady = false;
     TOV_TRY(allocate(m, true));
+    m.resultSize = {out.width, out.height};
     const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
     _tagRecParameters found{};
     if (d.distortionCoefEnabled && d.tableMain && d.tableAux) {

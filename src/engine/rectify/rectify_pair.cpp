@@ -7,6 +7,7 @@
 #include "engine/mat/smooth.h"
 #include "engine/mat/tone.h"
 #include "engine/rectify/remap.h"
+#include "engine/rectify/warp.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -39,11 +40,13 @@ class TurnedMap {
     TurnedMap(const MapPair& stored, const Mat3& correction, int degree, MatSize size)
         : stored_(stored), back_(inverse(correction)), degree_(degree), size_(size) {}
 
-    void fill(QcvParallelPool* pool, Plane<float> x, Plane<float> y) const {
+    /// Only the pixels inside `region`.
+    void fill(QcvParallelPool* pool, const Region& region, Plane<float> x, Plane<float> y) const {
         forBands(pool, size_.height, bands(8), [&](int first, int end, int) {
             for (int row = first; row < end; ++row) {
                 const Vec3 start = back_ * Vec3{0, static_cast<double>(row), 1};
-                for (int column = 0; column < size_.width; ++column) {
+                const Range columns = region.span(row);
+                for (int column = columns.begin; column < columns.end; ++column) {
                     const double r = 1 / (start[2] + back_(2, 0) * column);
                     sample((start[0] + back_(0, 0) * column) * r, (start[1] + back_(1, 0) * column) * r,
                            x.at(column, row), y.at(column, row));
@@ -83,17 +86,62 @@ class TurnedMap {
     MatSize size_;
 };
 
-struct NewMap {
-    Buf<float> x, y;
-    MatSize size;
+/// The valid part of each row of a mask, which becomes solid between its ends. Without a mask, all is valid.
+Status findSpans(QcvParallelPool* pool, const ImageMat& mask, Buf<RowSpan>& spans) {
+    if (mask.empty()) return Status::ok;
+    spans = Buf<RowSpan>::alloc(mask.rows);
+    if (!spans) return Status::noMemory;
+    fillRegionRows(pool, mask.plane(), spans.data(), mask.plane());
+    return Status::ok;
+}
 
-    explicit NewMap(const ImageMat& like) : size{like.cols, like.rows} {
-        x = Buf<float>::alloc(like.total());
-        y = Buf<float>::alloc(like.total());
+Status moveMask(QcvParallelPool* pool, const Mat3& correction, ImageMat& mask) {
+    if (mask.empty()) return Status::ok;
+    ImageMat before;
+    matCopyTo(mask, before);
+    if (!before.data) return Status::noMemory;
+    warpDisparityToView(pool, before.plane(), mask.plane(), inverse(correction), Filter::nearest);
+    return Status::ok;
+}
+
+/// One camera's map with a correction folded in.
+class CorrectedMap {
+  public:
+    /// For a frame of the size of `like`. The mask of its valid part moves with the correction.
+    Status make(QcvParallelPool* pool, const MapPair& stored, const Mat3& correction, int degree,
+                const ImageMat& like, ImageMat& mask) {
+        size_ = {like.cols, like.rows};
+        x_ = Buf<float>::alloc(like.total());
+        y_ = Buf<float>::alloc(like.total());
+        if (!x_ || !y_) return Status::noMemory;
+        TOV_TRY(moveMask(pool, correction, mask));
+        TOV_TRY(findSpans(pool, mask, spans_));
+        TurnedMap(stored, correction, degree, size_)
+            .fill(pool, {size_.width, size_.height, spans_.data()}, x_.plane(size_.width, size_.height),
+                  y_.plane(size_.width, size_.height));
+        return Status::ok;
     }
-    explicit operator bool() const { return x && y; }
-    MapPair pair() const { return mapPair(x, y, size); }
+    MapPair pair() const { return mapPair(x_, y_, size_, spans_.data()); }
+
+  private:
+    Buf<float> x_, y_;
+    Buf<RowSpan> spans_;
+    MatSize size_;
 };
+
+/// A copy of a map's mask, which stays as it is.
+Status copyMask(const Buf<uint8_t>& from, MatSize size, ImageMat& to) {
+    matRelease(to);
+    if (!from) return Status::ok;
+    if (!matTryCreate(to, size.height, size.width, kU8)) return Status::noMemory;
+    std::copy(from.begin(), from.end(), to.data);
+    return Status::ok;
+}
+
+/// Whether an image comes with its mask, or with none where it has no need of one.
+bool hasMask(const ImageMat& image, const ImageMat& mask, bool needed) {
+    return needed ? mask.data && mask.cols == image.cols && mask.rows == image.rows : mask.empty();
+}
 
 }  // namespace
 
@@ -104,8 +152,13 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
         return Status::invalid;
     }
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    const MapPair mainMap = mapPair(m.mainMapX, m.mainMapY, m.mainMapSize);
-    const MapPair auxMap = mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize);
+    Buf<RowSpan> mainSpans, auxSpans;
+    TOV_TRY(copyMask(m.mainValidMask, m.mainMapSize, out.mainMask));
+    TOV_TRY(copyMask(m.auxValidMask, m.auxCanvasSize, out.auxMask));
+    TOV_TRY(findSpans(c.bandPool, out.mainMask, mainSpans));
+    TOV_TRY(findSpans(c.bandPool, out.auxMask, auxSpans));
+    const MapPair mainMap = mapPair(m.mainMapX, m.mainMapY, m.mainMapSize, mainSpans.data());
+    const MapPair auxMap = mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize, auxSpans.data());
     TOV_TRY(checkReach(mainMap, main.width, main.height));
     TOV_TRY(checkReach(auxMap, aux.width, aux.height));
 
@@ -118,7 +171,10 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
     remapChroma(c.bandPool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
     remapLuma(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, Sampling::mean);
     if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, out.mainChroma.plane<ChromaPair>());
-    toneMatchMatrices(out.mainLuma, out.auxLuma, {m.auxCanvasOffset.x, m.auxCanvasOffset.y, cols, rows});
+    if (m.anyAngle())
+        toneMatchApply(out.mainLuma, out.auxLuma, mainSpans.data(), auxSpans.data());
+    else
+        toneMatchMatrices(out.mainLuma, out.auxLuma, {m.auxCanvasOffset.x, m.auxCanvasOffset.y, cols, rows});
     return Status::ok;
 }
 
@@ -128,30 +184,34 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     if (!m.mapsReady || !readable(c.requestMainImage, true) || !readable(c.requestAuxImage, false))
         return Status::invalid;
     if (degree < 0 || degree > 270 || degree % 90 != 0 || out.mainLuma.empty() || out.mainChroma.empty() ||
-        out.auxLuma.empty()) {
+        out.auxLuma.empty() || !hasMask(out.mainLuma, out.mainMask, m.anyAngle()) ||
+        !hasMask(out.auxLuma, out.auxMask, m.anyAngle())) {
         return Status::invalid;
     }
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    const NewMap mainMap(out.mainLuma), auxMap(out.auxLuma);
-    if (!mainMap || !auxMap) return Status::noMemory;
-    TurnedMap(mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), mainCorrection, degree, mainMap.size)
-        .fill(pool, mainMap.x.plane(mainMap.size.width, mainMap.size.height),
-              mainMap.y.plane(mainMap.size.width, mainMap.size.height));
-    TurnedMap(mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), auxCorrection, degree, auxMap.size)
-        .fill(pool, auxMap.x.plane(auxMap.size.width, auxMap.size.height),
-              auxMap.y.plane(auxMap.size.width, auxMap.size.height));
-    TOV_TRY(checkReach(mainMap.pair(), main.width, main.height));
-    TOV_TRY(checkReach(auxMap.pair(), aux.width, aux.height));
+    CorrectedMap corrected[2];
+    TOV_TRY(corrected[0].make(pool, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), mainCorrection, degree,
+                              out.mainLuma, out.mainMask));
+    TOV_TRY(corrected[1].make(pool, mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), auxCorrection, degree,
+                              out.auxLuma, out.auxMask));
+    const MapPair mainMap = corrected[0].pair(), auxMap = corrected[1].pair();
+    TOV_TRY(checkReach(mainMap, main.width, main.height));
+    TOV_TRY(checkReach(auxMap, aux.width, aux.height));
 
     ImageMat copy;
     Plane<const uint8_t> luma;
-    TOV_TRY(smoothedLuma(pool, main, c.recPreBlurSizeMain, copy, luma));
-    remapLuma(pool, luma, out.mainLuma.plane(), mainMap.pair(), Sampling::bilinear);
-    remapChroma(pool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap.pair());
+    // At any angle, the widest blur isn't on offer.
+    const auto blurSize = [&](int size) { return m.anyAngle() && size == 3 ? 0 : size; };
+    TOV_TRY(smoothedLuma(pool, main, blurSize(c.recPreBlurSizeMain), copy, luma));
+    remapLuma(pool, luma, out.mainLuma.plane(), mainMap, Sampling::bilinear);
+    remapChroma(pool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
     if (main.format == TOV_NV12) swapChromaPairs(pool, out.mainChroma.plane<ChromaPair>());
-    TOV_TRY(smoothedLuma(pool, aux, c.recPreBlurSizeAux, copy, luma));
-    remapLuma(pool, luma, out.auxLuma.plane(), auxMap.pair(), Sampling::bilinear);
-    toneMatchLut(out.mainLuma, out.auxLuma);
+    TOV_TRY(smoothedLuma(pool, aux, blurSize(c.recPreBlurSizeAux), copy, luma));
+    remapLuma(pool, luma, out.auxLuma.plane(), auxMap, Sampling::bilinear);
+    if (m.anyAngle())
+        toneMatchApply(out.mainLuma, out.auxLuma, mainMap.spans, auxMap.spans);
+    else
+        toneMatchLut(out.mainLuma, out.auxLuma);
     return Status::ok;
 }
 

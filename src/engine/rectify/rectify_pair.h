@@ -6,11 +6,16 @@
 
 namespace tov {
 
-/// What the matcher compares. All three are created; chroma has one V, U pair for every pixel.
+/// What the matcher compares. Chroma has one V, U pair for every pixel.
 struct RectifiedPair {
     ImageMat mainLuma;
     ImageMat mainChroma;
     ImageMat auxLuma;  ///< as large as the auxiliary canvas, its brightness matched to the main luma
+
+    /// Of maps for any angle: 255 from the first to the last valid pixel of each row. The images are 0
+    /// outside.
+    ImageMat mainMask;
+    ImageMat auxMask;
 };
 
 /// From the request's frames, in their own orientation. Invalid without maps; outOfRange when the maps belong
@@ -19,7 +24,7 @@ Status rectifyImagePair(const TovZvkContext& context, RectifiedPair& pair);
 
 /// Once more from the request's frames, with a correction for each camera folded into the maps: `main` and
 /// `aux` lead a point of the rectified frame, turned by `degree`, to its corrected place. The outputs keep
-/// the sizes that they come with.
+/// the sizes that they come with, and the masks move along.
 Status applyEpipolarCorrection(const TovZvkContext& context, QcvParallelPool* pool, const Mat3& main,
                                const Mat3& aux, int degree, RectifiedPair& pair);
 

@@ -28,10 +28,16 @@ Corners cornersAt(Plane<const T> src, int x, int y) {
 /// Far beyond any frame, and safe to add to.
 int whole(float position) { return std::clamp(truncSat<int>(position), -(1 << 28), 1 << 28); }
 
-template <class Row>
-void forRows(QcvParallelPool* pool, int rows, Row row) {
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y);
+/// Calls row(y, columns) for every row, and clears what it leaves out.
+template <class T, class Row>
+void forRows(QcvParallelPool* pool, Plane<T> dst, const MapPair& map, Row row) {
+    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const Range columns = map.columns(y);
+            std::fill(dst.row(y), dst.row(y) + columns.begin, T{});
+            row(y, columns);
+            std::fill(dst.row(y) + columns.end, dst.row(y) + dst.width, T{});
+        }
     });
 }
 
@@ -39,11 +45,11 @@ void forRows(QcvParallelPool* pool, int rows, Row row) {
 
 void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
                Sampling how) {
-    forRows(pool, dst.height, [&](int y) {
+    forRows(pool, dst, map, [&](int y, Range columns) {
         const float* const mx = map.x.row(y);
         const float* const my = map.y.row(y);
         uint8_t* const out = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) {
+        for (int x = columns.begin; x < columns.end; ++x) {
             const int column = whole(mx[x]), row = whole(my[x]);
             const Corners c = cornersAt(src, column, row);
             const uint8_t* const a = src.data + c.above;
@@ -64,9 +70,9 @@ void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> d
 
 void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
                  const MapPair& map) {
-    forRows(pool, dst.height, [&](int y) {
+    forRows(pool, dst, map, [&](int y, Range columns) {
         const auto* const bytes = reinterpret_cast<const uint8_t*>(src.data);
-        for (int x = 0; x < dst.width; ++x) {
+        for (int x = columns.begin; x < columns.end; ++x) {
             const Corners c = cornersAt(src, whole(map.x.at(x, y)) >> 1, whole(map.y.at(x, y)) >> 1);
             const uint8_t* const a = bytes + c.above;
             const uint8_t* const b = bytes + c.below;
@@ -79,14 +85,22 @@ void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<Chrom
 
 int mapReach(const MapPair& map, int width, int height) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
-    float minX = 0, minY = 0, maxX = static_cast<float>(right - 1), maxY = static_cast<float>(bottom - 1);
+    // A map with spans may be far larger than the frame that it shows.
+    float minX = 0, minY = 0, maxX = map.spans ? 0 : static_cast<float>(right - 1),
+          maxY = map.spans ? 0 : static_cast<float>(bottom - 1);
     const auto look = [&](int x, int y) {
         const float u = map.x.at(x, y), v = map.y.at(x, y);
         minX = std::min(minX, u), maxX = std::max(maxX, u);
         minY = std::min(minY, v), maxY = std::max(maxY, v);
     };
-    for (int y = 0; y <= bottom; ++y) look(0, y), look(right, y);
-    for (int x = 0; x <= right; ++x) look(x, 0), look(x, bottom);
+    for (int y = 0; y <= bottom; ++y) {
+        const Range columns = map.columns(y);
+        if (!columns.empty()) look(columns.begin, y), look(columns.end - 1, y);
+    }
+    for (const int y : {0, bottom}) {
+        const Range columns = map.columns(y);
+        for (int x = columns.begin; x < columns.end; ++x) look(x, y);
+    }
     return std::max({0, whole(std::ceil(maxX)) + 2 - width, -whole(std::floor(minX)),
                      -whole(std::floor(minY)), whole(std::ceil(maxY)) + 2 - height});
 }

@@ -1,19 +1,23 @@
 // Resamples frames through maps that say, for every output pixel, where in the frame to look.
 //
 // Positions outside the frame read it mirrored about its edges, so that no padded copy is needed; positions
-// that aren't numbers read the first pixel.
+// that aren't numbers read the first pixel. Output pixels outside the map's spans are 0.
 #pragma once
 
 #include "base/plane.h"
 #include "engine/context/context.h"
+#include "engine/postproc/disparity.h"
 
 namespace tov {
 
 struct MapPair {
     Plane<const float> x, y;
+    const RowSpan* spans = nullptr;  ///< the part of each row that has a meaning; null: all of it
+
+    Range columns(int row) const { return Region{x.width, x.height, spans}.span(row); }
 };
-inline MapPair mapPair(const Buf<float>& x, const Buf<float>& y, MatSize s) {
-    return {x.plane(s.width, s.height), y.plane(s.width, s.height)};
+inline MapPair mapPair(const Buf<float>& x, const Buf<float>& y, MatSize s, const RowSpan* spans = nullptr) {
+    return {x.plane(s.width, s.height), y.plane(s.width, s.height), spans};
 }
 
 enum class Sampling {

@@ -32,8 +32,8 @@ class RoomTest : public testing::Test {
         delete rig_;
     }
 
-    void SetUp() override {
-        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
+    void readCameras(const scene::Rig& rig) {
+        const std::vector<uint8_t> module = scene::moduleCalibration(rig);
         uint8_t container[2048];
         CalibRecordD24 d;
         ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
@@ -42,6 +42,10 @@ class RoomTest : public testing::Test {
                             11, 12, 15, 13, 14, 0, 1, 2,  -1, -1, -1, 3,  4,  5};
         for (size_t i = 0; i < std::size(from); ++i)
             cameras_.v[i] = from[i] < 0 ? 0 : static_cast<float>(d.v[from[i]]);
+    }
+
+    void SetUp() override {
+        readCameras(*rig_);
         context_.calibration.emplace();
         context_.bandPool = pool_;
         context_.requestMainImage = &shot_->main.image;
@@ -149,6 +153,84 @@ TEST_F(RoomTest, ResultsComeBackToTheirPlace) {
                 ASSERT_NEAR(back.row(y)[x], 1 + x / 4 + y / 4, 3) << degree << ": " << x << ", " << y;
         }
     }
+}
+
+/// Maps for an auxiliary camera that lies 30 degrees below the row. The main frame stays the same.
+class TiltedRoomTest : public RoomTest {
+  protected:
+    void SetUp() override {
+        RoomTest::SetUp();
+        scene::Rig tilted = *rig_;
+        tilted.translation = {-17.3, -10, 0};
+        readCameras(tilted);
+        MatSize canvas;
+        ASSERT_EQ(KSSC_GetRotateImageSize(cameras_.v, kWidth, kHeight, kWorkWidth, kWorkHeight, &canvas.width,
+                                          &canvas.height),
+                  0);
+        context_.maps.mainMapSize = context_.maps.auxCanvasSize = canvas;
+        ASSERT_EQ(genRectifyMapsDiagonal(context_, {{kWidth, kHeight}, {kWidth, kHeight}},
+                                         {kWorkWidth, kWorkHeight}, cameras_, 330),
+                  Status::ok);
+        ASSERT_EQ(rectifyImagePair(context_, pair_), Status::ok);
+    }
+
+    RectifiedPair pair_;
+};
+
+TEST_F(TiltedRoomTest, EveryPixelComesBackToItsPlace) {
+    // Each value names the place that it was taken from, as 1000 rows + columns.
+    const MatSize canvas = context_.maps.mainMapSize;
+    ImageMat places;
+    matCreateSize(places, canvas, kS32);
+    for (int i = 0; i < canvas.width * canvas.height; ++i) {
+        const float x = context_.maps.mainMapX[i] / 2, y = context_.maps.mainMapY[i] / 2;
+        reinterpret_cast<int32_t*>(places.data)[i] = 1000 * static_cast<int>(y + 1) + static_cast<int>(x + 1);
+    }
+    for (const int degree : {0, 90, 180, 270}) {
+        SCOPED_TRACE(degree);
+        ImageMat map[4], back;
+        for (int i = 0; i < 4; ++i)
+            ASSERT_EQ(rotateMat(pool_, degree, i == 1 ? places : pair_.mainLuma, map[i]), Status::ok);
+        ASSERT_EQ(derectifyResult(context_, map[0], map[1], map[2], map[3], degree), Status::ok);
+        ASSERT_EQ(rotateMat(pool_, (360 - degree) % 360, map[1], back), Status::ok);
+        ASSERT_EQ(back.cols, kWorkWidth);
+        ASSERT_EQ(back.rows, kWorkHeight);
+        for (int y = 0; y < kWorkHeight; ++y)
+            for (int x = 0; x < kWorkWidth; ++x) {
+                const int place = back.row<int32_t>(y)[x];
+                ASSERT_NEAR(place % 1000 - 1, x, 2) << x << ", " << y;
+                ASSERT_NEAR(place / 1000 - 1, y, 2) << x << ", " << y;
+            }
+    }
+}
+
+TEST_F(TiltedRoomTest, CorrectionsMoveTheValidPart) {
+    const auto copy = [](const ImageMat& from) {
+        ImageMat to;
+        matCopyTo(from, to);
+        return to;
+    };
+    const ImageMat luma = copy(pair_.mainLuma), mask = copy(pair_.mainMask), other = copy(pair_.auxMask);
+    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, Mat3::translation(7, -3), {}, 0, pair_), Status::ok);
+    int valid = 0, differing = 0, wrongMask = 0;
+    for (int y = 3; y < mask.rows; ++y)
+        for (int x = 0; x < mask.cols - 7; ++x) {
+            const bool inside = pair_.mainMask.row(y - 3)[x + 7] != 0;
+            wrongMask += inside != (mask.row(y)[x] != 0);
+            if (inside) {
+                ++valid;
+                differing += std::abs(pair_.mainLuma.row(y - 3)[x + 7] - luma.row(y)[x]) > 40;
+            } else {
+                ASSERT_EQ(pair_.mainLuma.row(y - 3)[x + 7], 0);
+            }
+        }
+    EXPECT_EQ(wrongMask, 0);
+    EXPECT_GT(valid, 0.95 * kWorkWidth * kWorkHeight);
+    EXPECT_LT(differing, valid / 100);
+    EXPECT_TRUE(std::equal(other.data, other.data + other.total(), pair_.auxMask.data));
+
+    pair_.auxMask = {};
+    EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, pair_), Status::invalid);
 }
 
 TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
