@@ -27,3 +27,8 @@ if(TOV_SANITIZE)
     add_compile_options(-fno-sanitize-recover=undefined)
   endif()
 endif()
+
+if(TOV_FUZZ)
+  # Without traced comparisons, which make pixel loops four times as slow.
+  add_compile_options(-fsanitize-coverage=inline-8bit-counters,pc-table)
+endif()

@@ -2,6 +2,7 @@
 // one.
 #include <algorithm>
 
+#include "base/numeric.h"
 #include "engine/blob.h"
 #include "engine/blur_strength.h"
 #include "engine/mat/percentiles.h"
@@ -51,7 +52,7 @@ int kernelSize(TovZvkContext& c, const DepthSpan& span, int intensity) {
     int level = intensity;
     if (c.disparityOffset != 0 || c.disparityRange != 0) {
         const float wanted = c.autoBlurFactor * static_cast<float>(intensity);
-        level = wanted < 1.5f ? 0 : static_cast<int>(wanted + 0.5f);
+        level = wanted < 1.5f ? 0 : truncSat<int>(wanted + 0.5f);
     }
     return std::max(std::clamp(level, 0, 100) * 35 / 50, 3);
 }

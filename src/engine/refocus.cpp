@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/numeric.h"
 #include "engine/blob.h"
 #include "engine/blur_strength.h"
 #include "engine/context/log.h"
@@ -41,7 +42,7 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
 
     // A picture blurred at a quarter of its size needs half the strength, and may have all of it.
     const bool big = c.refocus.bigBokeh;
-    const int intensity = big ? (request.intensity + 1) >> 1 : request.intensity;
+    const int intensity = big ? (request.intensity >> 1) + (request.intensity & 1) : request.intensity;
     const int most = big ? (c.refocus.maxBlurLevel + 1) >> 1 : c.refocus.maxBlurLevel;
     if (c.disparityOffset == 0 && c.disparityRange == 0) {
         plan.level = std::clamp(intensity, 0, most);
@@ -51,8 +52,8 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
         c.autoBlurFactor = strength.factor;
         plan.curveFactor = strength.curveFactor;
         const float wanted = strength.factor * static_cast<float>(intensity);
-        const int rounded = wanted <= 0 ? 0 : std::max(static_cast<int>(wanted + 0.5f), 1);
-        plan.level = big ? intensity : std::min(rounded, most);
+        const int rounded = wanted <= 0 ? 0 : std::max(truncSat<int>(wanted + 0.5f), 1);
+        plan.level = std::min(big ? intensity : rounded, most);
     }
     if (c.dofRangeChange) c.dofValue = depthOfFieldValue(c, effectiveSpread(c, {low, high, median}));
     return plan;

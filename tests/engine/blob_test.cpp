@@ -80,6 +80,20 @@ TEST(Blob, DamageIsAStatusAndChangesNothing) {
     }
 }
 
+TEST(Blob, RectanglesStayWithinWhatStagesCanCount) {
+    TovZvkContext from, c;
+    fill(from);
+    from.faces.faceRect[0] = {INT32_MIN, -3, INT32_MAX, 4};
+    from.segMaskRect = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    const std::vector<uint8_t> blob = blobOf(from);
+    ASSERT_EQ(loadRefocusDepthRecord(c, blob.data(), static_cast<int64_t>(blob.size()), c.disparityMap8),
+              Status::ok);
+    EXPECT_EQ(c.faces.faceRect[0].top, -3);
+    for (const __tag_rect& r : {c.faces.faceRect[0], c.segMaskRect}) {
+        EXPECT_LT(std::abs((int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top)), int64_t{1} << 31);
+    }
+}
+
 TEST(Blob, FlipsWithItsFaces) {
     TovZvkContext c;
     fill(c);

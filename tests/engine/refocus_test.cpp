@@ -130,6 +130,18 @@ TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {
     EXPECT_EQ(refocus({0, 0, 50}), TOV_BAD_DISPARITY);
 }
 
+TEST_F(Refocus, AnyStrengthBeyondTheLargestIsTheLargest) {
+    for (const int64_t big : {0, 1}) {
+        SCOPED_TRACE(big);
+        ASSERT_EQ(TOVZVK_SetbBigBokeh(context_, big), 0);
+        ASSERT_EQ(refocus({kSubject.x, kSubject.y, 1000}), 0);
+        const std::vector<uint8_t> largest = out_;
+        EXPECT_NE(largest, shot_->main.pixels);
+        ASSERT_EQ(refocus({kSubject.x, kSubject.y, INT32_MAX}), 0);
+        EXPECT_TRUE(out_ == largest);
+    }
+}
+
 TEST_F(Refocus, MasksTellWhatIsInFocus) {
     std::vector<uint8_t> pixels(600 * 450);
     __tag_PXFR_OFFSCREEN mask{};

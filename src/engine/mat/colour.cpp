@@ -89,9 +89,9 @@ void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plan
 }
 
 void swapChromaPairs(QcvParallelPool* pool, Plane<ChromaPair> plane) {
-    forRows(pool, plane.height, [&](int y) {
-        auto* const row = reinterpret_cast<uint16_t*>(plane.row(y));
-        for (int x = 0; x < plane.width; ++x) row[x] = static_cast<uint16_t>(row[x] << 8 | row[x] >> 8);
+    forRows(pool, plane.height, [=](int y) {
+        ChromaPair* const row = plane.row(y);
+        for (int x = 0; x < plane.width; ++x) row[x] = {row[x].u, row[x].v};
     });
 }
 

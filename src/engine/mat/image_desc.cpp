@@ -111,13 +111,17 @@ Status copyNvImageRect(const __tag_PXFR_OFFSCREEN& src, const __tag_rect& from,
     }
     const Layout* const l = layoutOf(src.format);
     if (!l) return Status::unsupported;
+    for (int p = 0; p <= l->chromaPlanes; ++p)
+        if (!src.planes[p] || !dst.planes[p]) return Status::invalid;
     const auto copy = [&](int p, int columnShift, int rowShift, int bytes) {
-        // A pair takes as many bytes as the two pixels that share it.
+        // A pair takes as many bytes as the two pixels that share it; an odd last pixel has none.
+        const bool pairs = l->pairs && p > 0;
         const auto at = [&](const __tag_PXFR_OFFSCREEN& i, const __tag_rect& r) {
-            const int column = l->pairs && p > 0 ? r.left & ~1 : r.left >> columnShift;
+            const int column = pairs ? r.left & ~1 : r.left >> columnShift;
             return i.planes[p] + static_cast<ptrdiff_t>(r.top >> rowShift) * i.pitches[p] + column * bytes;
         };
-        copyBytes(at(src, from), src.pitches[p], at(dst, to), dst.pitches[p], (width >> columnShift) * bytes,
+        const int columns = pairs ? width & ~1 : width >> columnShift;
+        copyBytes(at(src, from), src.pitches[p], at(dst, to), dst.pitches[p], columns * bytes,
                   height >> rowShift);
     };
     copy(0, 0, 0, l->bytes);

@@ -192,5 +192,20 @@ TEST(ImageDesc, CopiesRectanglesWithTheirChroma) {
     PlatMemFree(nullptr, b.planes[0]);
 }
 
+TEST(ImageDesc, AnOddLastPixelHasNoChroma) {
+    const std::vector<uint8_t> luma(15, 1), chroma(5, 2);
+    std::vector<uint8_t> lumaOut(15), chromaOut(5);
+    const auto image = [](const std::vector<uint8_t>& y, const std::vector<uint8_t>& vu) {
+        return __tag_PXFR_OFFSCREEN{
+            TOV_NV21, 5, 3, {const_cast<uint8_t*>(y.data()), const_cast<uint8_t*>(vu.data())}, {5, 5}};
+    };
+    __tag_PXFR_OFFSCREEN from = image(luma, chroma);
+    ASSERT_EQ(copyNvImage(from, image(lumaOut, chromaOut)), Status::ok);
+    EXPECT_EQ(lumaOut, luma);
+    EXPECT_EQ(chromaOut, (std::vector<uint8_t>{2, 2, 2, 2, 0}));
+    from.planes[1] = nullptr;
+    EXPECT_EQ(copyNvImage(from, image(lumaOut, chromaOut)), Status::invalid);
+}
+
 }  // namespace
 }  // namespace tov

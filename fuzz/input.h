@@ -1,0 +1,157 @@
+// What the fuzzers make out of their bytes: images and depth blobs.
+#pragma once
+
+#include <fuzzer/FuzzedDataProvider.h>
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "engine/blob.h"
+#include "tovalin/types.h"
+
+namespace tov {
+
+using Input = FuzzedDataProvider;
+
+/// An image whose planes lie in a block each, which ends with the last byte that belongs to the image: the
+/// sanitizer sees every access beyond.
+class Picture {
+  public:
+    /// Sides up to `most`; now and then a plane is missing, or a side isn't positive.
+    Picture(Input& in, uint32_t format, int most) {
+        image_.format = format;
+        image_.width = in.ConsumeIntegralInRange(1, most);
+        image_.height = in.ConsumeIntegralInRange(1, most);
+        lay(in);
+        const int harm = in.ConsumeIntegralInRange(0, 31);
+        if (harm < 4) image_.planes[harm] = nullptr;
+        if (harm == 4) image_.width = -in.ConsumeIntegralInRange(0, 2);
+        if (harm == 5) image_.height = -in.ConsumeIntegralInRange(0, 2);
+    }
+    Picture(Input& in, uint32_t format, int width, int height) {
+        image_.format = format;
+        image_.width = std::max(width, 0);
+        image_.height = std::max(height, 0);
+        lay(in);
+    }
+
+    __tag_PXFR_OFFSCREEN* operator&() { return &image_; }
+    __tag_PXFR_OFFSCREEN* operator->() { return &image_; }
+
+  private:
+    void plane(Input& in, int index, int rowBytes, int rows) {
+        const int pitch = rowBytes + in.ConsumeIntegralInRange(0, 5);
+        const int64_t size = rows > 0 ? int64_t{pitch} * (rows - 1) + rowBytes : 0;
+        blocks_[index] = std::make_unique<uint8_t[]>(static_cast<size_t>(size));
+        image_.planes[index] = blocks_[index].get();
+        image_.pitches[index] = pitch;
+        const int slope = in.ConsumeIntegralInRange(0, 9), noise = in.ConsumeIntegralInRange(0, 255);
+        uint32_t random = 1;
+        for (int64_t i = 0; i < size; ++i) {
+            random = random * 1664525 + 1013904223;
+            image_.planes[index][i] = static_cast<uint8_t>(i % pitch * slope + (random >> 24 & noise));
+        }
+    }
+    void lay(Input& in) {
+        const int w = image_.width, h = image_.height;
+        switch (image_.format) {
+            case TOV_NV12:
+            case TOV_NV21:
+                plane(in, 0, w, h);
+                plane(in, 1, w / 2 * 2, h / 2);
+                break;
+            case TOV_LPI422H:
+                plane(in, 0, w, h);
+                plane(in, 1, w / 2 * 2, h);
+                break;
+            case TOV_I420:
+            case TOV_I422H:
+                plane(in, 0, w, h);
+                for (const int chroma : {1, 2})
+                    plane(in, chroma, w / 2, image_.format == TOV_I420 ? h / 2 : h);
+                break;
+            case TOV_GRAY16:
+            case TOV_BGR565:
+            case TOV_RGB565:
+                plane(in, 0, 2 * w, h);
+                break;
+            case TOV_YUYV:
+                plane(in, 0, (w + 1) / 2 * 4, h);
+                break;
+            case TOV_BGR888:
+            case TOV_RGB888:
+                plane(in, 0, 3 * w, h);
+                break;
+            case TOV_BGRA8888:
+            case TOV_ARGB8888:
+            case TOV_RGBA8888:
+                plane(in, 0, 4 * w, h);
+                break;
+            default:
+                plane(in, 0, w, h);
+        }
+    }
+
+    __tag_PXFR_OFFSCREEN image_{};
+    std::unique_ptr<uint8_t[]> blocks_[4];
+};
+
+inline __tag_rect rectFrom(Input& in) {
+    const bool near = in.ConsumeBool();
+    const auto side = [&] {
+        return near ? in.ConsumeIntegralInRange(-2, 300) : in.ConsumeIntegral<int32_t>();
+    };
+    return {side(), side(), side(), side()};
+}
+
+/// A depth blob that is in order as far as its parser can tell: every number in it is anything.
+inline std::vector<uint8_t> blobFrom(Input& in, int leastSide, int mostSide) {
+    std::vector<uint8_t> blob;
+    const auto put = [&](auto value) {
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(&value);
+        blob.insert(blob.end(), bytes, bytes + sizeof value);
+    };
+    const auto side = [&] { return in.ConsumeIntegralInRange(leastSide, mostSide); };
+    struct Size {
+        int width, height, pitch;
+    };
+    const auto size = [&] {
+        const int width = side();
+        return Size{width, side(), width + in.ConsumeIntegralInRange(0, 5)};
+    };
+    const auto pixels = [&](const Size& s) {
+        const int from = in.ConsumeIntegral<uint8_t>(), right = in.ConsumeIntegralInRange(-4, 4),
+                  down = in.ConsumeIntegralInRange(-4, 4), block = in.ConsumeIntegralInRange(1, 64);
+        for (int y = 0; y < s.height; ++y)
+            for (int x = 0; x < s.pitch; ++x)
+                put(static_cast<uint8_t>(from + x / block * block * right + y / block * block * down));
+    };
+
+    const auto flags = in.ConsumeIntegralInRange(0u, 3u);
+    const Size depth = size(), mask = flags & BlobView::kHasMask ? size() : Size{};
+    const int faces = in.ConsumeIntegralInRange(0, 20);
+    if (flags) put(BlobView::kMarker | flags);
+    put(depth);
+    if (flags & BlobView::kHasMask) put(mask);
+    put(faces);
+    for (int i = 0; i < faces; ++i) {
+        put(in.ConsumeIntegralInRange(-1, 5));
+        put(rectFrom(in));
+    }
+    if (flags & BlobView::kHasRange) {
+        const bool likely = in.ConsumeBool();
+        for (int i = 0; i < 2; ++i)
+            put(likely ? in.ConsumeIntegralInRange(-64, 200) : in.ConsumeIntegral<int32_t>());
+    }
+    if (flags & BlobView::kHasMask) {
+        put(rectFrom(in));
+        put(in.ConsumeIntegral<int64_t>());
+        put(int64_t{in.ConsumeBool()});
+        pixels(mask);
+    }
+    pixels(depth);
+    return blob;
+}
+
+}  // namespace tov
