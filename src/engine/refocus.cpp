@@ -62,9 +62,11 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
 /// Whether the kept object was made for another kind of picture.
 bool isOutdated(const RefocusObject& r, const TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source) {
     const RefocusSettings &made = r.settings, &now = c.refocus;
+    const bool lightsWerePainted = made.enhanceColorSpotLevel == 2 && now.enhanceColorSpotLevel != 2;
     return made.refocusMethod != now.refocusMethod || made.bigBokeh != now.bigBokeh ||
-           made.refocusNoDownScale != now.refocusNoDownScale || !r.srcImage ||
-           r.srcImage->width != source.width || r.srcImage->height != source.height;
+           made.refocusNoDownScale != now.refocusNoDownScale || lightsWerePainted ||
+           r.srcImage.width != source.width || r.srcImage.height != source.height ||
+           (r.srcFormat == TOV_NV12) != (source.format == TOV_NV12);
 }
 
 /// Takes over the settings. Returns whether the lights must be looked for again.
@@ -82,7 +84,8 @@ bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
     if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
     const auto lightSettings = [](const RefocusSettings& s) {
         return std::tie(s.refocusEffectMode, s.shineLevel, s.shineThreshold, s.removeLargeShineArea,
-                        s.enhanceColorSpotLevel);
+                        s.enhanceColorSpotLevel, s.largeShineArea, s.largeShineParamA, s.largeShineParamB,
+                        s.largeShineParamC, s.largeShineParamD, s.vyrBokehStateParams);
     };
     return lightSettings(before) != lightSettings(r.settings);
 }

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "engine/context/context.h"
-#include "engine/mat/colour.h"
+#include "engine/refocus/attach.h"
 #include "support/scene/scene.h"
 
 namespace tov {
@@ -89,25 +90,75 @@ TEST_F(Refocus, KeepsTheFocusAndBlursTheRest) {
 }
 
 TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
-    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 60}), 0);
-    const std::vector<uint8_t> expected = out_;
-
-    // The same source with the chroma bytes exchanged, into the usual order.
-    std::vector<uint8_t> swapped = shot_->main.pixels;
-    __tag_PXFR_OFFSCREEN nv12 = source();
-    nv12.format = TOV_NV12;
-    for (int i = 0; i < 2; ++i)
-        nv12.planes[i] = swapped.data() + (source().planes[i] - shot_->main.pixels.data());
-    swapChromaPairs(
-        nullptr, {reinterpret_cast<ChromaPair*>(nv12.planes[1]), kWidth / 2, kHeight / 2, nv12.pitches[1]});
     const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 60};
-    TearDown();
-    SetUp();
-    const __tag_PXFR_OFFSCREEN to = destination();
-    ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &nv12, &request, &to), 0);
-    int worst = 0;
-    for (size_t i = 0; i < expected.size(); ++i) worst = std::max(worst, std::abs(expected[i] - out_[i]));
-    EXPECT_LE(worst, 1);
+    ASSERT_EQ(refocus(request), 0);
+    const std::vector<uint8_t> expected = out_;
+    std::vector<uint8_t> memory[2];
+    const auto image = [&](int i, uint32_t format) {
+        const bool packed = format == TOV_BGR888 || format == TOV_RGB888;
+        memory[i].resize(3 * kWidth * kHeight);
+        __tag_PXFR_OFFSCREEN m{};
+        m.format = format;
+        m.width = kWidth;
+        m.height = kHeight;
+        m.planes[0] = memory[i].data();
+        m.planes[1] = packed ? nullptr : m.planes[0] + kWidth * kHeight;
+        m.pitches[0] = packed ? 3 * kWidth : kWidth;
+        m.pitches[1] = packed ? 0 : kWidth;
+        return m;
+    };
+    for (const uint32_t from : {TOV_NV12, TOV_NV21, TOV_BGR888, TOV_RGB888})
+        for (const uint32_t to : {TOV_NV12, TOV_NV21, TOV_BGR888, TOV_RGB888}) {
+            SCOPED_TRACE(testing::Message() << std::hex << from << " to " << to);
+            const auto in = image(0, from), out = image(1, to);
+            ASSERT_EQ(copyUnblurred(nullptr, source(), in), Status::ok);
+            ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &in, &request, &out), 0);
+            ASSERT_EQ(copyUnblurred(nullptr, out, destination()), Status::ok);
+            double difference = 0;
+            for (size_t i = 0; i < expected.size(); ++i) difference += std::abs(expected[i] - out_[i]);
+            // Colours are rounded on each way.
+            EXPECT_LT(difference / static_cast<double>(expected.size()), 1);
+        }
+}
+
+TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {
+    const struct {
+        const char* name;
+        std::function<int32_t(TovZvkContext*)> change;
+    } steps[] = {
+        {"new", [](auto) { return 0; }},
+        {"another method", [](auto c) { return TOVZVK_SetRefocusMethod(c, 0); }},
+        {"painted lights", [](auto c) { return TOVZVK_SetRefocusMethod(c, 1); }},
+        {"coloured lights", [](auto c) { return TOVZVK_SetEnhanceColorSpotLevel(c, 2); }},
+        {"lights as they are", [](auto c) { return TOVZVK_SetEnhanceColorSpotLevel(c, 0); }},
+        {"trails", [](auto c) { return TOVZVK_SetRefocusEffectMode(c, 2); }},
+        {"discs", [](auto c) { return TOVZVK_SetRefocusEffectMode(c, 0); }},
+        {"few lights", [](auto c) { return TOVZVK_SetRemoveLargeShineArea(c, 1); }},
+        {"larger lights",
+         [](auto c) { return TOVZVK_SetRemoveLargeShineAreaParam(c, 25, 50, 9, 5, 0.2f, 2); }},
+        {"quarter size", [](auto c) { return TOVZVK_SetbBigBokeh(c, 1); }},
+        {"full size", [](auto c) { return TOVZVK_SetbBigBokeh(c, 0) + TOVZVK_SetbRefocusNoDownScale(c, 1); }},
+        {"soft edges", [](auto c) { return TOVZVK_SetShineMode(c, 1); }},
+        {"stronger", [](auto c) { return TOVZVK_SetMaxBlurLevel(c, 300); }},
+    };
+    const _tag_REFOCUS_PARAM requests[] = {{kSubject.x, kSubject.y, 90}, {kWall.x, kWall.y, 20}};
+    TovZvkContext* const used = context_;
+    for (size_t i = 0; i < std::size(steps); ++i) {
+        SCOPED_TRACE(steps[i].name);
+        const _tag_REFOCUS_PARAM request = requests[i % 2];
+        ASSERT_EQ(steps[i].change(used), 0);
+        context_ = used;
+        ASSERT_EQ(refocus(requests[0]), 0);
+        ASSERT_EQ(refocus(request), 0);
+        const std::vector<uint8_t> again = out_;
+
+        SetUp();
+        for (size_t k = 0; k <= i; ++k) ASSERT_EQ(steps[k].change(context_), 0);
+        ASSERT_EQ(refocus(request), 0);
+        EXPECT_TRUE(out_ == again);
+        TearDown();
+        context_ = used;
+    }
 }
 
 TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {

@@ -22,7 +22,7 @@ struct Scene {
             std::fill_n(depth.row(y) + kWorkWidth / 2 - half, 2 * half, uint8_t{60});
         }
         refocus.pool = pool();
-        refocus.srcImage = &source;
+        refocus.srcImage = source;
         refocus.faces = {&face, &orientation, 1};
     }
     bool ready() {

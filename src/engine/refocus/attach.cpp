@@ -46,24 +46,24 @@ Status setRefocusImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
         source.height != destination.height)
         return Status::invalid;
 
-    r.srcImage = &source;
-    r.dstImage = &destination;
+    r.srcImage = source;
+    r.dstImage = destination;
     if (isPacked(source.format)) {
         TOV_TRY(makeOwned(r.ownedSrc, source));
         TOV_TRY(toNv21(r.pool, source, r.ownedSrc.image));
-        r.srcImage = &r.ownedSrc.image;
+        r.srcImage = r.ownedSrc.image;
     }
     if (isPacked(destination.format)) {
         TOV_TRY(makeOwned(r.ownedDst, destination));
-        r.dstImage = &r.ownedDst.image;
+        r.dstImage = r.ownedDst.image;
     }
     return Status::ok;
 }
 
 Status refocusWriteOutput(const RefocusObject& r, const __tag_PXFR_OFFSCREEN& destination) {
     // The stages keep the source's order of chroma.
-    if (r.srcImage->format != r.dstImage->format) swapChromaPairs(r.pool, chromaOf(*r.dstImage));
-    return isPacked(destination.format) ? fromNv21(r.pool, *r.dstImage, destination) : Status::ok;
+    if (r.srcImage.format != r.dstImage.format) swapChromaPairs(r.pool, chromaOf(r.dstImage));
+    return isPacked(destination.format) ? fromNv21(r.pool, r.dstImage, destination) : Status::ok;
 }
 
 Status copyUnblurred(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& source,
@@ -72,9 +72,9 @@ Status copyUnblurred(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& source,
     RefocusObject r;
     r.pool = pool;
     TOV_TRY(setRefocusImages(r, source, destination));
-    __tag_PXFR_OFFSCREEN sameOrder = *r.dstImage;
-    sameOrder.format = r.srcImage->format;
-    TOV_TRY(copyNvImage(*r.srcImage, sameOrder));
+    __tag_PXFR_OFFSCREEN sameOrder = r.dstImage;
+    sameOrder.format = r.srcImage.format;
+    TOV_TRY(copyNvImage(r.srcImage, sameOrder));
     return refocusWriteOutput(r, destination);
 }
 

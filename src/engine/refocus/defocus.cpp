@@ -133,7 +133,7 @@ Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> l
 }  // namespace
 
 Status renderDefocus(RefocusObject& r) {
-    if (!r.srcImage || !r.dstImage) return Status::invalid;
+    if (!r.srcImage.planes[0] || !r.dstImage.planes[0]) return Status::invalid;
     const int method = r.settings.refocusMethod;
     const LevelRange range{r.blurLevelMin, r.blurLevelMax, r.lumaShapes.count()};
     const ScratchMaps<2> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
@@ -158,7 +158,7 @@ Status renderDefocus(RefocusObject& r) {
     else if (r.levelMapFlags)
         TOV_TRY(restoreSubjectChroma(r));
 
-    const LayerImages images = layerImages(*r.srcImage, *r.dstImage);
+    const LayerImages images = layerImages(r.srcImage, r.dstImage);
     TOV_TRY(enlarge(r, images));
     if (method == 1 && r.settings.bigBokeh)
         TOV_TRY(renderBlurLayer2(r, range, maps.jumps, images));

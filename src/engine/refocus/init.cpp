@@ -12,7 +12,7 @@ namespace tov {
 namespace {
 
 MatSize workingSize(const RefocusObject& r, const ImageMat& depth) {
-    const MatSize source{r.srcImage->width, r.srcImage->height};
+    const MatSize source{r.srcImage.width, r.srcImage.height};
     if (r.settings.refocusNoDownScale || source.width < depth.cols || source.height < depth.rows)
         return source;
     const int divisor = r.settings.bigBokeh ? 4 : 2;
@@ -52,8 +52,8 @@ Status createMaps(RefocusObject& r, MatSize work, MatSize depth) {
 /// The source at working size. Odd sources lose their last row or column in a way that only the area filter
 /// spreads evenly.
 Status reducePicture(const RefocusObject& r) {
-    const Plane<const uint8_t> luma = lumaPlane(*r.srcImage);
-    const Plane<const ChromaPair> chroma = chromaPlane(*r.srcImage);
+    const Plane<const uint8_t> luma = lumaPlane(r.srcImage);
+    const Plane<const ChromaPair> chroma = chromaPlane(r.srcImage);
     const auto workLuma = r.workLuma.plane();
     const auto workChroma = r.workChroma.plane<ChromaPair>();
     if (luma.width == 2 * workLuma.width && luma.height == 2 * workLuma.height) {
@@ -83,8 +83,8 @@ Status makeGuides(const RefocusObject& r) {
     const Buf<ChromaPair> memory = Buf<ChromaPair>::alloc(r.guideLuma.total());
     if (!memory) return Status::noMemory;
     const Plane<ChromaPair> chroma = memory.plane(luma.width, luma.height);
-    TOV_TRY(resizeBilinear(r.pool, lumaPlane(*r.srcImage), luma));
-    TOV_TRY(resizeBilinear(r.pool, chromaPlane(*r.srcImage), chroma));
+    TOV_TRY(resizeBilinear(r.pool, lumaPlane(r.srcImage), luma));
+    TOV_TRY(resizeBilinear(r.pool, chromaPlane(r.srcImage), chroma));
     colour(chroma);
     return Status::ok;
 }
@@ -104,11 +104,11 @@ Status markDepthEdges(QcvParallelPool* pool, Plane<const uint8_t> depth, Plane<u
 }  // namespace
 
 Status runRefocusInit(RefocusObject& r, const ImageMat& depth, int low, int high) {
-    if (!r.srcImage || depth.empty()) return Status::invalid;
-    if (r.srcImage->format != TOV_NV12 && r.srcImage->format != TOV_NV21) return Status::unsupported;
+    if (!r.srcImage.planes[0] || depth.empty()) return Status::invalid;
+    if (r.srcImage.format != TOV_NV12 && r.srcImage.format != TOV_NV21) return Status::unsupported;
     const MatSize work = workingSize(r, depth);
     if (work.width < 2 || work.height < 2) return Status::invalid;
-    r.srcFormat = r.srcImage->format;
+    r.srcFormat = r.srcImage.format;
     r.depthLow = clampU8(low);
     r.depthHigh = clampU8(high);
     TOV_TRY(createMaps(r, work, {depth.cols, depth.rows}));

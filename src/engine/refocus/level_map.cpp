@@ -76,12 +76,12 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     const auto [scaled, edgeMask] = scratch.planes;
     TOV_TRY(scaleMap(r.pool, levels, scaled));
     // The source's chroma is the picture's colour at working size only when that is half the source's.
-    if (!r.levelMapFlags || r.srcImage->width != 2 * out.width || r.srcImage->height != 2 * out.height) {
+    if (!r.levelMapFlags || r.srcImage.width != 2 * out.width || r.srcImage.height != 2 * out.height) {
         TOV_TRY(scaleMap(r.pool, scaled, out));
         maskedMedian(r.pool, scaled, out, edges, 2);
         return Status::ok;
     }
-    const LevelRefineInput guides{edges, r.workLuma.plane(), chromaPlane(*r.srcImage).as<const uint8_t>(),
+    const LevelRefineInput guides{edges, r.workLuma.plane(), chromaPlane(r.srcImage).as<const uint8_t>(),
                                   levels, r.depthBlurMap.plane()};
     TOV_TRY(refineLevelMapOutputSize(r.pool, guides, range, scaled, out, edgeMask));
     TOV_TRY(scaleMap(r.pool, out, scaled));

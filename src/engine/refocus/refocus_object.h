@@ -39,8 +39,8 @@ struct RefocusObject {
     float largeShineAreaRatio = 0;
 
     // The pictures. Both are semi-planar; a 24-bit picture has an NV21 image of our own in its place.
-    const __tag_PXFR_OFFSCREEN* srcImage = nullptr;
-    const __tag_PXFR_OFFSCREEN* dstImage = nullptr;
+    __tag_PXFR_OFFSCREEN srcImage{};
+    __tag_PXFR_OFFSCREEN dstImage{};
     uint32_t srcFormat = 0;  ///< 0x801 or 0x802: which of the two chroma bytes comes first
 
     // The source at working size W x H, and the guides at the depth map's size.

@@ -147,7 +147,7 @@ Status markLargeShineAreas(const RefocusObject& r) {
 
 Status unifySpotChroma(const RefocusObject& r) {
     const int width = r.shineMap.cols, height = r.shineMap.rows;
-    const __tag_PXFR_OFFSCREEN& source = *r.srcImage;
+    const __tag_PXFR_OFFSCREEN& source = r.srcImage;
     ImageMat chroma;
     const ScratchMaps<2> maps(width, height);
     if (!maps || !matTryCreate(chroma, height, width, kU8C2)) return Status::noMemory;

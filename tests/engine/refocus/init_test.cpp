@@ -82,9 +82,9 @@ TEST(RefocusInit, RefusesWhatItCantRender) {
     Portrait p;
     RefocusObject r;
     EXPECT_EQ(runRefocusInit(r, p.depth, 0, 255), Status::invalid);
-    r.srcImage = &p.source;
+    r.srcImage = p.source;
     EXPECT_EQ(runRefocusInit(r, ImageMat(), 0, 255), Status::invalid);
-    p.source.format = TOV_YUYV;
+    r.srcImage.format = TOV_YUYV;
     EXPECT_EQ(runRefocusInit(r, p.depth, 0, 255), Status::unsupported);
 }
 
@@ -93,7 +93,7 @@ TEST(RefocusInit, ReportsMissingMemory) {
         for (int n = 1;; ++n) {
             Portrait p(scale);
             RefocusObject r;
-            r.srcImage = &p.source;
+            r.srcImage = p.source;
             test::FailAllocation fail(n);
             const Status status = runRefocusInit(r, p.depth, 0, 255);
             if (!fail.happened()) break;

@@ -43,7 +43,7 @@ struct Portrait {
 
     /// The state in which the level-map stages find it; everything else as a new context has it.
     Status prepare(RefocusObject& r, int levels = 15) {
-        r.srcImage = &source;
+        r.srcImage = source;
         r.lumaKernelSize = r.tpLumaKernelSizeA = r.tpLumaKernelSizeB = 2 * levels + 1;
         r.lumaShapes.shapes = Buf<KernelShape>::alloc(1);
         r.lumaShapes.shapes[0] = {levels, 3 * levels * levels, 0, 0};

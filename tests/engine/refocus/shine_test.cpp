@@ -22,7 +22,7 @@ struct Street {
         r.shineMap = filled(kHeight, kWidth, kU8, 77);
         r.dsMaskB = filled(kHeight, kWidth, kU8, 77);
         r.largeShineAreaRatio = 0.005f;  // 600 pixels
-        r.srcImage = &source;
+        r.srcImage = source;
     }
     void light(__tag_rect at, uint8_t luma = 255) { paint(r.workLuma, at, luma); }
     int shine(int x, int y) const { return r.shineMap.row(y)[x]; }
