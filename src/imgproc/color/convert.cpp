@@ -1,10 +1,13 @@
 #include "imgproc/color/convert.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "base/numeric.h"
+#include "base/vec.h"
 #include "imgproc/color/exact.h"
 #include "tovalin/color.h"
 
@@ -62,32 +65,44 @@ constexpr ChromaWeights weightsFor(uint32_t from, uint32_t to) {
     return from == TOV_RGBA8888 ? ChromaWeights{9, 4, 23, 5} : ChromaWeights{1, 1, 7, 3};
 }
 
-void toYuvPiece(const Piece& rgb, int count, int shiftX, const ChromaWeights& w, Piece& yuv) {
+/// All of it fits 16 bits, and so do twice as many pixels into a vector.
+constexpr int16_t short16(int x) { return static_cast<int16_t>(x); }
+
+void findLuma(const Piece& rgb, int count, Piece& yuv) {
     for (int x = 0; x < count; ++x)
         yuv.a[x] = static_cast<uint8_t>((19 * rgb.a[x] + 38 * rgb.b[x] + 7 * rgb.c[x]) >> 6);
-    // Worked out for every pixel: vectors do that faster than they skip.
-    uint8_t u[kPiece], v[kPiece];
-    for (int x = 0; x < count; ++x) {
-        u[x] = clampU8((((rgb.c[x] - yuv.a[x]) * w.u) >> w.uShift) + 128);
-        v[x] = clampU8((((rgb.a[x] - yuv.a[x]) * w.v) >> w.vShift) + 128);
-    }
-    gather(u, 1 << shiftX, (count + shiftX) >> shiftX, yuv.b);
-    gather(v, 1 << shiftX, (count + shiftX) >> shiftX, yuv.c);
+}
+
+/// The chroma of every 2^shiftX-th pixel.
+void findChroma(const Piece& rgb, int count, int shiftX, const ChromaWeights& w, Piece& yuv) {
+    const auto find = [&](const uint8_t* color, int weight, int shift, uint8_t* out) {
+        // Worked out for every pixel: vectors do that faster than they skip.
+        uint8_t all[kPiece];
+        for (int x = 0; x < count; ++x) {
+            const int16_t far = short16(short16(color[x] - yuv.a[x]) * short16(weight));
+            all[x] = clampU8((far >> shift) + 128);
+        }
+        gather(all, 1 << shiftX, (count + shiftX) >> shiftX, out);
+    };
+    find(rgb.c, w.u, w.uShift, yuv.b);
+    find(rgb.a, w.v, w.vShift, yuv.c);
 }
 
 void colorToYuv(const Conversion& c, int first, int end) {
     const ColorLayout layout = colorLayout(c.from);
-    const int shiftX = yuvLayout(c.to).shiftX;
+    const YuvLayout out = yuvLayout(c.to);
     const ChromaWeights weights = weightsFor(c.from, c.to);
     const bool exact = layout.size == 4 && c.to == TOV_NV21;
     const int body = (c.width - 1) / 8 * 8;
     Piece rgb, yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
         readColor(c.src, layout, x, y, count, rgb);
-        if (exact)
+        if (exact) {
             toYuvExact(rgb, count, body - x, yuv);
-        else
-            toYuvPiece(rgb, count, shiftX, weights, yuv);
+        } else {
+            findLuma(rgb, count, yuv);
+            if (y % (1 << out.shiftY) == 0) findChroma(rgb, count, out.shiftX, weights, yuv);
+        }
         writeYuv(c.dst, c.to, x, y, count, yuv);
     });
 }
@@ -126,7 +141,7 @@ void yuvToYuv(const Conversion& c, int first, int end) {
     Piece yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
         readLuma(c.src, in, x, y, count, yuv);
-        if ((y & ((1 << out.shiftY) - 1)) == 0)
+        if (y % (1 << out.shiftY) == 0)
             readChroma(c.src, in, x, (evenRows ? y & ~1 : y) >> in.shiftY, (count + out.shiftX) >> out.shiftX,
                        out.shiftX, yuv);
         writeYuv(c.dst, c.to, x, y, count, yuv);
@@ -144,9 +159,6 @@ struct Tints {
 bool roundsOnce(uint32_t from, uint32_t to) {
     return to == TOV_BGR888 ? from == TOV_NV21 || from == TOV_NV12 : from == TOV_NV21 && to == TOV_RGBA8888;
 }
-
-/// All of it fits 16 bits, and so do twice as many pixels into a vector.
-constexpr int16_t short16(int x) { return static_cast<int16_t>(x); }
 
 template <bool RoundsOnce>
 void findTints(const Piece& yuv, int samples, Tints& t) {
@@ -203,12 +215,41 @@ void yuvToColor(const Conversion& c, int first, int end) {
 
 // ---- between colour layouts ----
 
+constexpr int kOpaque = 16;
+
+/// Puts the bytes of every pixel into another order: `Bytes` names the old place of each new one. A vector
+/// takes four or five pixels; when they leave some of it unused, the next ones write over that.
+template <int OldSize, int... Bytes>
+void reorder(const uint8_t* from, int count, uint8_t* to) {
+    constexpr int newSize = sizeof...(Bytes), pixels = std::min(16 / OldSize, 16 / newSize);
+    constexpr std::array<int, newSize> bytes{Bytes...};
+    constexpr auto oldPlace = [=](int i) {
+        const int byte = bytes[static_cast<size_t>(i % newSize)];
+        return byte == kOpaque ? kOpaque : std::min(OldSize * (i / newSize) + byte, 15);
+    };
+    const auto opaque = splat<u8x16>(255);
+    int x = 0;
+    for (; x + 6 <= count; x += pixels) {
+        const auto v = load<u8x16>(from + OldSize * x);
+        store(
+            to + newSize * x, [&]<int... I>(std::integer_sequence<int, I...>) {
+                return __builtin_shufflevector(v, opaque, oldPlace(I)...);
+            }(std::make_integer_sequence<int, 16>()));
+    }
+    for (; x < count; ++x) {
+        uint8_t old[kOpaque + 1];
+        std::copy_n(from + OldSize * x, OldSize, old);
+        old[kOpaque] = 255;
+        for (int i = 0; i < newSize; ++i) to[newSize * x + i] = old[bytes[static_cast<size_t>(i)]];
+    }
+}
+
 void colorToColor(const Conversion& c, int first, int end) {
-    Piece rgb;
-    forPieces(c, first, end, [&](int x, int y, int count) {
-        readColor(c.src, colorLayout(c.from), x, y, count, rgb);
-        writeColor(c.dst, colorLayout(c.to), x, y, count, rgb, 255);
-    });
+    const auto run = c.from == TOV_RGBA8888 ? reorder<4, 2, 1, 0>
+                     : c.to == TOV_BGR888   ? reorder<3, 2, 1, 0>
+                     : c.from == TOV_BGR888 ? reorder<3, kOpaque, 2, 1, 0>
+                                            : reorder<3, kOpaque, 0, 1, 2>;
+    for (int y = first; y < end; ++y) run(rowOf(c.src, 0, y), c.width, rowOf(c.dst, 0, y));
 }
 
 void colorTo565(const Conversion& c, int first, int end) {
