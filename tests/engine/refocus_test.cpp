@@ -161,6 +161,23 @@ TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {
     }
 }
 
+TEST_F(Refocus, ThreadsChangeNothing) {
+    for (const int method : {0, 1, 2}) {
+        std::vector<uint8_t> threaded;
+        for (const bool alone : {false, true}) {
+            TearDown();
+            SetUp();
+            QcvParallelPool* const pool = context_->bandPool;
+            if (alone) context_->bandPool = nullptr;
+            ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetAddNoiseMode(context_, 2), 0);
+            ASSERT_EQ(refocus({kSubject.x, kSubject.y, 90}), 0);
+            context_->bandPool = pool;
+            if (!alone) threaded = out_;
+        }
+        EXPECT_TRUE(out_ == threaded) << method;
+    }
+}
+
 TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {
     const auto unblurred = [&] { return out_ == shot_->main.pixels; };
     std::fill(out_.begin(), out_.end(), uint8_t{7});

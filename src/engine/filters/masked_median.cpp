@@ -123,9 +123,9 @@ void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
     forInnerRows(pool, src.height, radius, 16, [&](int first, int end) {
         SlidingMedian median(src, radius);
         forSelected(mask, 1, first, end, left, right, [&](int x, int y) {
-            const int weight = pool ? mask.at(x >> 1, y >> 1) : 256;
-            const int old = pool ? (255 - weight) * dst.at(x, y) + 128 : 0;
-            dst.at(x, y) = static_cast<uint8_t>((old + weight * median.at(x, y)) >> 8);
+            const int m = mask.at(x >> 1, y >> 1), weight = m + (m >> 7);
+            dst.at(x, y) =
+                static_cast<uint8_t>(((256 - weight) * dst.at(x, y) + weight * median.at(x, y) + 128) >> 8);
         });
     });
 }

@@ -19,8 +19,7 @@ void maskedMedian(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t
 /// The same with a mask of half the image's size, rounded up, whose pixels stand for 2 x 2 image pixels. With
 /// an odd radius, one column more keeps its value on the left, and on the right if the width is even.
 ///
-/// On a pool the mask value m is also the median's weight: dst = ((255 - m) dst + m median + 128) >> 8, which
-/// takes one level from bright pixels even at m = 255. Without a pool the median is written as it is.
+/// The mask value is also the median's weight: 255 writes it as it is, less leaves a share of the old value.
 void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                          Plane<const uint8_t> mask, int radius);
 

@@ -67,7 +67,7 @@ bool pairInside(Plane<const uint8_t> plane, int x, int y, int radius) {
            y < plane.height - radius;
 }
 
-TEST(MaskedMedianHalfRes, BlendsByTheMaskOnAPoolOnly) {
+TEST(MaskedMedianHalfRes, BlendsByTheMask) {
     Pool pool;
     for (const test::Size s : kSizes) {
         for (const int radius : {1, 2, 3}) {
@@ -77,14 +77,15 @@ TEST(MaskedMedianHalfRes, BlendsByTheMaskOnAPoolOnly) {
             thinOut(mask);
             maskedMedianHalfRes(pool, src, dst, mask, radius);
             maskedMedianHalfRes(nullptr, src, alone, mask, radius);
+            EXPECT_EQ(dst.pixels(), alone.pixels());
             for (int y = 0; y < s.height; ++y) {
                 for (int x = 0; x < s.width; ++x) {
                     const int m = pairInside(src, x, y, radius) ? mask.plane().at(x / 2, y / 2) : 0;
                     const int old = before.plane().at(x, y);
                     const int median = m != 0 ? plainMedian(src, x, y, radius) : old;
-                    const int blended = m != 0 ? ((255 - m) * old + m * median + 128) >> 8 : old;
-                    ASSERT_EQ(dst.plane().at(x, y), blended) << "radius " << radius << ", " << x << ", " << y;
-                    ASSERT_EQ(alone.plane().at(x, y), median) << x << ", " << y;
+                    ASSERT_NEAR(dst.plane().at(x, y), old + (median - old) * m / 255.0,
+                                m == 0 || m == 255 ? 0 : 1)
+                        << "radius " << radius << ", " << x << ", " << y;
                 }
             }
         }
