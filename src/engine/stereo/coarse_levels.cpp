@@ -6,7 +6,6 @@
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/smooth.h"
-#include "engine/stereo/large_pages.h"
 #include "engine/stereo/sgm.h"
 
 namespace tov {
@@ -61,8 +60,6 @@ Status CoarseLevels::match(const MatchRun& run, const ImageMat& main, const Imag
     Buf<uint8_t> costMemory = Buf<uint8_t>::alloc(size), armMemory = Buf<uint8_t>::alloc(4 * pixels);
     level.sums = Buf<int16_t>::alloc(size);
     if (!identity || !costMemory || !armMemory || !level.sums) return Status::noMemory;
-    preferLargePages(costMemory);
-    preferLargePages(level.sums);
     std::iota(identity.begin(), identity.end(), int16_t{0});
     const Region region{width, height};
     const CostVolume<uint8_t> costs{costMemory.data(), level.dispCount, ptrdiff_t{width} * level.dispCount};

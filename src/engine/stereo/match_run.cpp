@@ -11,7 +11,6 @@
 #include "engine/postproc/region_mean.h"
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/spans.h"
-#include "engine/stereo/large_pages.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -158,7 +157,6 @@ Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowOffsets, CostVolume<
     }
     data = Buf<uint8_t>::alloc(volumeSize());
     if (!data) return Status::noMemory;
-    preferLargePages(data);
     volume.data = data.data();
     const CostInput input{
         mainSmooth.plane(),     auxSmooth.plane(),         in.placement,

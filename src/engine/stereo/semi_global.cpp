@@ -6,7 +6,6 @@
 #include "engine/postproc/speckle.h"
 #include "engine/postproc/winner.h"
 #include "engine/stereo/coarse_levels.h"
-#include "engine/stereo/large_pages.h"
 #include "engine/stereo/prior_guide.h"
 #include "engine/stereo/sgm.h"
 
@@ -63,7 +62,6 @@ template <class Sum>
 Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
     const Buf<Sum> memory = Buf<Sum>::alloc(run.volumeSize());
     if (!memory) return Status::noMemory;
-    preferLargePages(memory);
     return aggregateAndPick(run, costs, coarse, MatchRun::volumeLike(costs, memory.data()));
 }
 

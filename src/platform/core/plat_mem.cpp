@@ -4,6 +4,11 @@
 // that of the chunk before it, so that a freed chunk merges with its neighbours. Free chunks also form a
 // list. What doesn't fit comes from the heap, behind a record of the same size that links it to the
 // manager.
+#ifdef __linux__
+#include <sys/mman.h>
+#endif
+
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -34,10 +39,23 @@ constexpr bool kServeFromBlock = true;
 
 int64_t roundUp(int64_t n) { return (n + kAlign - 1) / kAlign * kAlign; }
 
+/// Asks for large pages behind the middle of a large block: handing out new memory in pages of 4 KB takes
+/// the system as long as an image operation takes to fill them. It may refuse.
+void preferLargePages([[maybe_unused]] char* block, [[maybe_unused]] int64_t size) {
+#ifdef MADV_HUGEPAGE
+    constexpr int64_t kLarge = 2 << 20;
+    const int64_t skip = -reinterpret_cast<intptr_t>(block) & (kLarge - 1);
+    const int64_t length = (size - skip) & ~(kLarge - 1);
+    if (length >= kLarge) madvise(block + skip, static_cast<size_t>(length), MADV_HUGEPAGE);
+#endif
+}
+
 void* heapAlloc(int64_t size) {
     if (size <= 0 || size > kMaxRequest) return nullptr;
     void* p = nullptr;
-    return posix_memalign(&p, kAlign, static_cast<size_t>(size)) == 0 ? p : nullptr;
+    if (posix_memalign(&p, kAlign, static_cast<size_t>(size)) != 0) return nullptr;
+    preferLargePages(static_cast<char*>(p), size);
+    return p;
 }
 
 /// Two lists use these links: the free chunks, and the blocks taken from the heap.
