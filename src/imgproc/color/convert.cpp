@@ -96,12 +96,13 @@ void colorToYuv(const Conversion& c, int first, int end) {
     const int body = (c.width - 1) / 8 * 8;
     Piece rgb, yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
+        const bool chroma = y % (1 << out.shiftY) == 0;
         readColor(c.src, layout, x, y, count, rgb);
         if (exact) {
-            toYuvExact(rgb, count, body - x, yuv);
+            toYuvExact(rgb, count, body - x, chroma, yuv);
         } else {
             findLuma(rgb, count, yuv);
-            if (y % (1 << out.shiftY) == 0) findChroma(rgb, count, out.shiftX, weights, yuv);
+            if (chroma) findChroma(rgb, count, out.shiftX, weights, yuv);
         }
         writeYuv(c.dst, c.to, x, y, count, yuv);
     });

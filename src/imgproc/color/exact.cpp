@@ -21,17 +21,7 @@ void yuvOfLastPixel(const Piece& rgb, int x, Piece& yuv) {
     yuv.c[x / 2] = byte(static_cast<int>(sum(0.5, -0.4187, -0.0813)) + 128);
 }
 
-/// Towards minus infinity, for |x| < 256 that is whole or at least 1/1000 away from it.
-int16_t floorOf(float x) { return static_cast<int16_t>(static_cast<int>(x + 256) - 256); }
-
-}  // namespace
-
-void toYuvExact(const Piece& rgb, int count, int body, Piece& yuv) {
-    for (int x = 0; x < count; ++x) {
-        const float r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
-        yuv.a[x] = byte(static_cast<int>((0.299f * r + 0.587f * g) + 0.114f * b));
-    }
-    const int samples = (count + 1) / 2;
+void findChroma(const Piece& rgb, int samples, Piece& yuv) {
     Piece some;
     gather(rgb.a, 2, samples, some.a);
     gather(rgb.b, 2, samples, some.b);
@@ -41,6 +31,19 @@ void toYuvExact(const Piece& rgb, int count, int body, Piece& yuv) {
         yuv.b[i] = byte(static_cast<int>((-0.1687f * r + -0.3313f * g) + 0.5f * b) + 128);
         yuv.c[i] = byte(static_cast<int>((0.5f * r + -0.4187f * g) + -0.0813f * b) + 128);
     }
+}
+
+/// Towards minus infinity, for |x| < 256 that is whole or at least 1/1000 away from it.
+int16_t floorOf(float x) { return static_cast<int16_t>(static_cast<int>(x + 256) - 256); }
+
+}  // namespace
+
+void toYuvExact(const Piece& rgb, int count, int body, bool chroma, Piece& yuv) {
+    for (int x = 0; x < count; ++x) {
+        const float r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
+        yuv.a[x] = byte(static_cast<int>((0.299f * r + 0.587f * g) + 0.114f * b));
+    }
+    if (chroma) findChroma(rgb, (count + 1) / 2, yuv);
     for (int x = std::max(body, 0); x < count; ++x) yuvOfLastPixel(rgb, x, yuv);
 }
 

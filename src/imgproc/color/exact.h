@@ -6,9 +6,9 @@
 
 namespace tov {
 
-/// Y, U, V of a piece, chroma of every other pixel. The row's body ends `body` pixels after the piece's
-/// start.
-void toYuvExact(const Piece& rgb, int count, int body, Piece& yuv);
+/// Y of a piece, and with `chroma` U and V of every other pixel. The row's body ends `body` pixels after the
+/// piece's start.
+void toYuvExact(const Piece& rgb, int count, int body, bool chroma, Piece& yuv);
 
 /// Back again.
 void toColorExact(const Piece& yuv, int count, int body, Piece& rgb);
