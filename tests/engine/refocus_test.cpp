@@ -161,6 +161,32 @@ TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {
     }
 }
 
+TEST_F(Refocus, TakesPicturesOfAnySize) {
+    const struct {
+        int width, height;
+    } sizes[] = {{1199, 899}, {1198, 897}, {601, 450}, {299, 224}, {64, 48}, {17, 13}, {3, 2}, {2, 2}};
+    for (const int method : {0, 1, 2})
+        for (const bool big : {false, true})
+            for (const auto& size : sizes) {
+                SCOPED_TRACE(testing::Message()
+                             << size.width << " x " << size.height << ", method " << method);
+                ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetbBigBokeh(context_, big), 0);
+                __tag_PXFR_OFFSCREEN from = source(), to = destination();
+                from.width = to.width = size.width;
+                from.height = to.height = size.height;
+                const _tag_REFOCUS_PARAM request{size.width / 3, size.height * 2 / 3, 80};
+                std::fill(out_.begin(), out_.end(), uint8_t{0});
+                const int32_t status = TOVZVK_DoRefocus(context_, nullptr, 0, &from, &request, &to);
+                const int at = request.focusY * from.pitches[0] + request.focusX;
+                EXPECT_EQ(status, 0);
+                // In the smallest, transitions leave no room for anything sharp.
+                if (size.width > 100) {
+                    EXPECT_EQ(to.planes[0][at], from.planes[0][at]);
+                }
+                EXPECT_NE(to.planes[0][(size.height - 1) * to.pitches[0] + size.width - 1], 0);
+            }
+}
+
 TEST_F(Refocus, ThreadsChangeNothing) {
     for (const int method : {0, 1, 2}) {
         std::vector<uint8_t> threaded;
