@@ -1,5 +1,6 @@
 // From a camera pair to the depth map of its main picture.
 #include <algorithm>
+#include <memory>
 
 #include "engine/context/log.h"
 #include "engine/disparity_refine.h"
@@ -11,58 +12,29 @@
 #include "engine/subject/face_list.h"
 #include "engine/work_images.h"
 #include "engine/working_size.h"
+#include "imgproc/parallel/stage_task.h"
 
 namespace tov {
 namespace {
 
-/// The "ICF" stage: makes the solver for the request's picture while the pair is being matched.
-class SolverTask {
-  public:
-    explicit SolverTask(TovZvkContext& context) : context_(context) {}
-    ~SolverTask() { (void)join(); }
-    SolverTask(const SolverTask&) = delete;
-    SolverTask& operator=(const SolverTask&) = delete;
-
-    void start() {
-        id_ = qcvAddTask(context_.stagePool, run, this);
-        if (id_ < 0) run(this);
-    }
-    /// Waits, and hands the solver to the context.
-    Status join() {
-        if (id_ >= 0) qcvWaitTask(context_.stagePool, id_);
-        id_ = -1;
-        if (made_) {
-            destroyBilateralSolver(context_.solver);
-            context_.solver = std::exchange(made_, nullptr);
-        }
-        return status_;
-    }
-
-  private:
-    static void* run(void* self) {
-        auto& task = *static_cast<SolverTask*>(self);
-        task.status_ = task.make();
-        return nullptr;
-    }
-    Status make() {
-        // Dark regions matter as much as bright ones: their steps are smaller.
-        ImageMat guide;
-        matCopyTo(context_.mainLumaPlane, guide);
-        if (!guide.data) return Status::noMemory;
-        QcvParallelPool* const pool = context_.auxPoolA;
-        applyTone(pool, toneGammaLut(1.6, 224.0), guide.plane());
-        made_ = createBilateralSolver(pool, guide.plane(), context_.mainChromaPlane.plane<ChromaPair>(),
-                                      {24, 6, 4}, 16.0f);
-        if (!made_) return Status::noMemory;
-        logStage(context_, "ICF end \n");
-        return Status::ok;
-    }
-
-    TovZvkContext& context_;
-    int32_t id_ = -1;
-    BilateralSolver* made_ = nullptr;
-    Status status_ = Status::ok;
+struct DestroySolver {
+    void operator()(BilateralSolver* solver) const { destroyBilateralSolver(solver); }
 };
+using SolverPtr = std::unique_ptr<BilateralSolver, DestroySolver>;
+
+/// The "ICF" stage: a solver for the request's picture.
+Status makeSolver(const TovZvkContext& c, SolverPtr& solver) {
+    // Dark regions matter as much as bright ones: their steps are smaller.
+    ImageMat guide;
+    matCopyTo(c.mainLumaPlane, guide);
+    if (!guide.data) return Status::noMemory;
+    applyTone(c.auxPoolA, toneGammaLut(1.6, 224.0), guide.plane());
+    solver.reset(createBilateralSolver(c.auxPoolA, guide.plane(), c.mainChromaPlane.plane<ChromaPair>(),
+                                       {24, 6, 4}, 16.0f));
+    if (!solver) return Status::noMemory;
+    logStage(c, "ICF end \n");
+    return Status::ok;
+}
 
 Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
     const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
@@ -101,12 +73,12 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     const SubjectLists people = rotateFaceList(c, degree);
     TOV_TRY(c.timeBudget.check());
 
-    SolverTask solver(c);
-    solver.start();
+    SolverPtr solver;
+    StageTask making(c.stagePool, [&] { return makeSolver(c, solver); });
     MatchResult matched;
     TOV_TRY(zvkCorrectAndMatch(c, degree, matched));
     logStage(c, "CSD end \n");
-    TOV_TRY(solver.join());
+    TOV_TRY(making.join());
     TOV_TRY(c.timeBudget.check());
 
     c.disparityMap8 = matched.disparity;
@@ -115,7 +87,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     TOV_TRY(c.timeBudget.check());
 
     DisparityRefineInput in;
-    in.solver = c.solver;
+    in.solver = solver.get();
     in.weights = matched.confidence.plane<uint32_t>();
     in.texture = matched.texture.plane();
     in.disparityRange = matched.numD;

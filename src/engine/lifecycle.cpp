@@ -4,7 +4,6 @@
 
 #include "engine/context/context.h"
 #include "engine/release.h"
-#include "engine/solver/bilateral_solver.h"
 #include "segmentation/portrait_segmentation.h"
 
 static_assert(sizeof(DisparityInputInfo) == 136);
@@ -22,7 +21,6 @@ void releaseImages(TovZvkContext& c) {
 /// What was made for one picture only.
 void releasePicture(TovZvkContext& c) {
     releaseImages(c);
-    tov::destroyBilateralSolver(std::exchange(c.solver, nullptr));
     tov::destroyRefocusObject(c);
 }
 
@@ -70,7 +68,6 @@ int32_t TOVZVK_Reset(TovZvkContext* c) {
     tov::matRelease(c->segNetMask);
     c->segMaskRect = {};
     tov::matRelease(c->depthCam.depth);
-    c->lastEffectMode = -1;
     c->focusDepthValue = -1;
     c->timeBudget.consumed = 0;
     c->timeBudget.isOverTime = false;

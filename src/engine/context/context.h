@@ -13,7 +13,6 @@
 
 namespace tov {
 
-struct BilateralSolver;
 struct RefocusObject;
 struct SegEngine;
 
@@ -213,8 +212,6 @@ struct TovZvkContext {
     bool hdrInputFlag = false;
     bool nlxMode = false;  ///< low light
     float dynamicTolerance = 0;
-    /// Two sets of hue from, hue to, least saturation, least value.
-    std::array<std::array<int32_t, 4>, 2> subjectHsvLimits = {{{170, 2, 110, 100}, {170, 6, 110, 110}}};
     tov::DepthCamera depthCam;
 
     // Segmentation.
@@ -239,15 +236,12 @@ struct TovZvkContext {
     int32_t dofRangeLower = 10;
 
     // What the last rendering found out.
-    int32_t lastEffectMode = -1;  ///< of the last shine-spot pass; -1 makes it run again
-    std::array<int32_t, 2> lastShine{};
     int32_t vyrBokehState = 0;
     std::array<int32_t, 2> vyrBokehStateValues{};
     float disparitySpread = 0;
     float autoBlurFactor = 1.0f;
     float dofValue = 0;
 
-    // Owned objects of later stages; the engine creates and destroys them.
-    tov::BilateralSolver* solver = nullptr;
+    // What rendering keeps for the next picture of the same pair.
     tov::RefocusObject* refocusObject = nullptr;
 };
