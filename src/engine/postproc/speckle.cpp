@@ -15,28 +15,43 @@ struct Run {
     uint16_t begin, end;
 };
 
-/// The islands of some rows. Runs are numbered in reading order.
+/// The islands of a map. Runs of one row have successive numbers.
 class Islands {
   public:
-    /// `runs` has room for a run per pixel, `rowStarts` for a number per row and one more.
-    Islands(Run* runs, int32_t* rowStarts, const SpeckleRule& rule)
-        : runs_(runs), rowStarts_(rowStarts), rule_(rule) {}
+    Islands(Plane<const int16_t> map, const SpeckleRule& rule, PlatMemHandle mem)
+        : map_(map),
+          rule_(rule),
+          runMemory_(Buf<Run>::alloc(int64_t{map.width} * map.height, mem)),
+          rowMemory_(Buf<RowRuns>::alloc(map.height, mem)),
+          runs_(runMemory_.data()),
+          rows_(rowMemory_.data()) {}
 
-    void find(Plane<const int16_t> map) {
-        int32_t count = 0;
-        for (int y = 0; y < map.height; ++y) {
-            rowStarts_[y] = count;
-            count = findRuns(map.row(y), map.width, count);
-            rowStarts_[y + 1] = count;
-            if (y > 0) joinRows(map.row(y - 1), map.row(y), y);
+    explicit operator bool() const { return runMemory_ && rowMemory_; }
+
+    void find(QcvParallelPool* pool) {
+        const BandRule rule = bands(4);
+        forBands(pool, map_.height, rule, [this](int first, int end, int) {
+            int32_t count = first * map_.width;  // as if every pixel before were a run
+            for (int y = first; y < end; ++y) {
+                rows_[y].begin = count;
+                count = findRuns(map_.row(y), map_.width, count);
+                rows_[y].end = count;
+                if (y > first) joinRows(y);
+            }
+        });
+        for (int band = 1; band < rule.count; ++band) {
+            const int seam = rule.first(map_.height, band);
+            if (seam > 0) joinRows(seam);
         }
     }
 
     /// Calls body(begin, end) for the runs of row y that belong to islands small enough to go.
     template <class Body>
-    void forSmall(int y, Body&& body) {
-        for (int32_t i = rowStarts_[y]; i < rowStarts_[y + 1]; ++i) {
-            if (-runs_[root(i)].parent <= rule_.maxSize) body(runs_[i].begin, runs_[i].end);
+    void forSmall(int y, Body&& body) const {
+        for (int32_t i = rows_[y].begin; i < rows_[y].end; ++i) {
+            int32_t root = i;
+            while (runs_[root].parent >= 0) root = runs_[root].parent;
+            if (-runs_[root].parent <= rule_.maxSize) body(runs_[i].begin, runs_[i].end);
         }
     }
 
@@ -58,9 +73,10 @@ class Islands {
     }
 
     /// Joins the runs of rows y - 1 and y that touch where their disparities are close.
-    void joinRows(const int16_t* above, const int16_t* row, int y) {
-        int32_t a = rowStarts_[y - 1], b = rowStarts_[y];
-        while (a < rowStarts_[y] && b < rowStarts_[y + 1]) {
+    void joinRows(int y) {
+        const int16_t *const above = map_.row(y - 1), *const row = map_.row(y);
+        int32_t a = rows_[y - 1].begin, b = rows_[y].begin;
+        while (a < rows_[y - 1].end && b < rows_[y].end) {
             const int end = std::min(runs_[a].end, runs_[b].end);
             for (int x = std::max(runs_[a].begin, runs_[b].begin); x < end; ++x) {
                 if (connected(above[x], row[x])) {
@@ -90,39 +106,32 @@ class Islands {
         runs_[b].parent = a;
     }
 
-    Run* runs_;
-    int32_t* rowStarts_;
+    struct RowRuns {
+        int32_t begin, end;
+    };
+
+    Plane<const int16_t> map_;
     const SpeckleRule& rule_;
-};
-
-/// The memory for Islands over a whole map, also when bands of rows have their own.
-struct IslandMemory {
-    Buf<Run> runs;
-    Buf<int32_t> rowStarts;
-
-    IslandMemory(int width, int height, int bands, PlatMemHandle mem)
-        : runs(Buf<Run>::alloc(int64_t{width} * height, mem)),
-          rowStarts(Buf<int32_t>::alloc(int64_t{height} + bands, mem)) {}
-    explicit operator bool() const { return runs && rowStarts; }
+    Buf<Run> runMemory_;
+    Buf<RowRuns> rowMemory_;
+    Run* runs_;
+    RowRuns* rows_;
 };
 
 }  // namespace
 
 Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
-    const BandRule bandRule = bands(pool ? 4 : 1);
-    const IslandMemory memory(region.width, region.height, bandRule.count, mem);
-    if (!memory) return Status::noMemory;
+    Islands islands(disparity, rule, mem);
+    if (!islands) return Status::noMemory;
+    islands.find(pool);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
-    forBands(pool, region.height, bandRule, [&](int first, int end, int band) {
-        Islands islands(memory.runs.data() + int64_t{first} * region.width,
-                        memory.rowStarts.data() + first + band, rule);
-        islands.find(disparity.rows(first, end));
+    forBands(pool, region.height, bands(4), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             int16_t* const row = disparity.row(y);
             const uint8_t* const closed = gate.image ? gate.image.row(y) : nullptr;
             const Range span = region.span(y);
-            islands.forSmall(y - first, [&](int begin, int stop) {
+            islands.forSmall(y, [&](int begin, int stop) {
                 for (int x = std::max(begin, span.begin); x < std::min(stop, span.end); ++x) {
                     if (!closed || closed[x] < gate.threshold) row[x] = code;
                 }
@@ -134,10 +143,9 @@ Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> 
 
 Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
                      const SpeckleRule& rule, const Margins& margins) {
-    const IslandMemory memory(region.width, region.height, 1, mem);
-    if (!memory) return Status::noMemory;
-    Islands islands(memory.runs.data(), memory.rowStarts.data(), rule);
-    islands.find(disparity);
+    Islands islands(disparity, rule, mem);
+    if (!islands) return Status::noMemory;
+    islands.find(nullptr);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
     for (int y = 0; y < region.height; ++y) {
         int16_t* const row = disparity.row(y);

@@ -22,8 +22,7 @@ struct SpeckleGate {
 };
 
 /// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
-/// inside is removed. With a pool the map is cut into four bands of equal height, and an island that lies
-/// across a seam is measured on each side on its own; without one it is measured whole.
+/// inside is removed.
 Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate = {});
 

@@ -100,27 +100,23 @@ TEST(Speckle, RemovesIslandsOnlyWithinTheMargins) {
     }
 }
 
-TEST(Speckle, KeepsIslandsAboveTheLimitAndCutsThemAtSeams) {
+TEST(Speckle, KeepsIslandsAboveTheLimitAlsoAcrossBands) {
     test::Pool pool;
     GuardedPlane<int16_t> map(40, 40);
     const auto square = [&](int x, int y, int width, int height) {
         for (int v = y; v < y + height; ++v) std::fill_n(&map.plane().at(x, v), width, int16_t{160});
     };
     const auto kept = [&](int x, int y) { return map.plane().at(x, y) == 160; };
-    const auto paint = [&] {
+    for (QcvParallelPool* const p :
+         {static_cast<QcvParallelPool*>(nullptr), static_cast<QcvParallelPool*>(pool)}) {
         map.fill(-16);
         square(0, 0, 8, 8);     // 64 pixels
         square(20, 0, 13, 5);   // 65 pixels
-        square(20, 16, 10, 8);  // 80 pixels, half of them on each side of the seam at row 20
-    };
-    paint();
-    ASSERT_EQ(speckleFilterMT(nullptr, nullptr, map, {40, 40}, {0}), Status::ok);
-    EXPECT_EQ((std::vector{kept(0, 0), kept(20, 0), kept(20, 16), kept(29, 23)}),
-              (std::vector{false, true, true, true}));
-    paint();
-    ASSERT_EQ(speckleFilterMT(pool, nullptr, map, {40, 40}, {0}), Status::ok);
-    EXPECT_EQ((std::vector{kept(0, 0), kept(20, 0), kept(20, 16), kept(29, 23)}),
-              (std::vector{false, true, false, false}));
+        square(20, 16, 10, 8);  // 80 pixels, half of them in the next band
+        ASSERT_EQ(speckleFilterMT(p, nullptr, map, {40, 40}, {0}), Status::ok);
+        EXPECT_EQ((std::vector{kept(0, 0), kept(20, 0), kept(20, 16), kept(29, 23)}),
+                  (std::vector{false, true, true, true}));
+    }
 }
 
 TEST(Speckle, LeavesTheMapWithoutMemory) {
