@@ -29,6 +29,8 @@ if(TOV_SANITIZE)
 endif()
 
 if(TOV_FUZZ)
+  # Hints to GCC's vectoriser, and masks written for it.
+  add_compile_options(-Wno-unknown-pragmas -Wno-bitwise-conditional-parentheses -Wno-psabi)
   # Without traced comparisons, which make pixel loops four times as slow.
   add_compile_options(-fsanitize-coverage=inline-8bit-counters,pc-table)
 endif()

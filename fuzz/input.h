@@ -14,34 +14,39 @@ namespace tov {
 
 using Input = FuzzedDataProvider;
 
+/// How a 4:2:0 or 4:2:2 image of odd sides ends.
+enum class Chroma {
+    cut,    ///< without samples for the last row and column
+    whole,  ///< with them
+    pitch0  ///< cut, and all planes share the first one's pitch; separate U and V planes have half of it
+};
+
 /// An image whose planes lie in a block each, which ends with the last byte that belongs to the image: the
 /// sanitizer sees every access beyond.
 class Picture {
   public:
     /// Sides up to `most`; now and then a plane is missing, or a side isn't positive.
-    Picture(Input& in, uint32_t format, int most) {
-        image_.format = format;
-        image_.width = in.ConsumeIntegralInRange(1, most);
-        image_.height = in.ConsumeIntegralInRange(1, most);
-        lay(in);
+    Picture(Input& in, uint32_t format, int most, Chroma chroma = Chroma::cut)
+        : Picture(in, format, in.ConsumeIntegralInRange(1, most), in.ConsumeIntegralInRange(1, most),
+                  chroma) {
         const int harm = in.ConsumeIntegralInRange(0, 31);
         if (harm < 4) image_.planes[harm] = nullptr;
         if (harm == 4) image_.width = -in.ConsumeIntegralInRange(0, 2);
         if (harm == 5) image_.height = -in.ConsumeIntegralInRange(0, 2);
     }
-    Picture(Input& in, uint32_t format, int width, int height) {
+    Picture(Input& in, uint32_t format, int width, int height, Chroma chroma = Chroma::cut) {
         image_.format = format;
         image_.width = std::max(width, 0);
         image_.height = std::max(height, 0);
-        lay(in);
+        lay(in, chroma);
     }
 
     __tag_PXFR_OFFSCREEN* operator&() { return &image_; }
     __tag_PXFR_OFFSCREEN* operator->() { return &image_; }
 
   private:
-    void plane(Input& in, int index, int rowBytes, int rows) {
-        const int pitch = rowBytes + in.ConsumeIntegralInRange(0, 5);
+    void plane(Input& in, int index, int rowBytes, int rows, int pitch = -1) {
+        if (pitch < rowBytes) pitch = rowBytes + in.ConsumeIntegralInRange(0, 5);
         const int64_t size = rows > 0 ? int64_t{pitch} * (rows - 1) + rowBytes : 0;
         blocks_[index] = std::make_unique<uint8_t[]>(static_cast<size_t>(size));
         image_.planes[index] = blocks_[index].get();
@@ -50,35 +55,49 @@ class Picture {
         uint32_t random = 1;
         for (int64_t i = 0; i < size; ++i) {
             random = random * 1664525 + 1013904223;
-            image_.planes[index][i] = static_cast<uint8_t>(i % pitch * slope + (random >> 24 & noise));
+            image_.planes[index][i] =
+                static_cast<uint8_t>(i % pitch * slope + (random >> 24 & static_cast<uint32_t>(noise)));
         }
     }
-    void lay(Input& in) {
-        const int w = image_.width, h = image_.height;
+    void lay(Input& in, Chroma chroma) {
+        const int w = image_.width, h = image_.height, add = chroma == Chroma::whole;
+        const int halfW = (w + add) / 2, halfH = (h + add) / 2;
         switch (image_.format) {
             case TOV_NV12:
             case TOV_NV21:
-                plane(in, 0, w, h);
-                plane(in, 1, w / 2 * 2, h / 2);
-                break;
             case TOV_LPI422H:
                 plane(in, 0, w, h);
-                plane(in, 1, w / 2 * 2, h);
+                plane(in, 1, 2 * halfW, image_.format == TOV_LPI422H ? h : halfH,
+                      chroma == Chroma::pitch0 ? image_.pitches[0] : -1);
                 break;
             case TOV_I420:
+            case TOV_YV12:
             case TOV_I422H:
+            case TOV_I422V:
+            case TOV_I444:
+            case TOV_YV24: {
+                const uint32_t f = image_.format;
+                const bool fullW = f == TOV_I422V || f == TOV_I444 || f == TOV_YV24,
+                           fullH = f == TOV_I422H || f == TOV_I444 || f == TOV_YV24;
                 plane(in, 0, w, h);
-                for (const int chroma : {1, 2})
-                    plane(in, chroma, w / 2, image_.format == TOV_I420 ? h / 2 : h);
+                for (const int p : {1, 2})
+                    plane(in, p, fullW ? w : halfW, fullH ? h : halfH,
+                          chroma == Chroma::pitch0 ? image_.pitches[0] / 2 : -1);
                 break;
+            }
             case TOV_GRAY16:
             case TOV_BGR565:
             case TOV_RGB565:
                 plane(in, 0, 2 * w, h);
+                image_.pitches[0] &= ~1;  // whole samples
                 break;
             case TOV_YUYV:
-                plane(in, 0, (w + 1) / 2 * 4, h);
+            case TOV_YVYU:
+            case TOV_UYVY:
+            case TOV_VYUY:
+                plane(in, 0, (w + add) / 2 * 4 + (w & 1 & ~add) * 2, h);
                 break;
+            case TOV_YUV:
             case TOV_BGR888:
             case TOV_RGB888:
                 plane(in, 0, 3 * w, h);

@@ -67,9 +67,11 @@ Layout layoutOf(uint32_t format, int64_t width, int64_t height) {
 int32_t layOut(Image* image, int64_t& size) {
     if (!image || image->width < 0 || image->height < 0) return TOV_INVALID;
     const Layout layout = layoutOf(image->format, image->width, image->height);
-    size = layout.size();
     if (layout.planes == 0) return TOV_UNSUPPORTED;
-    if (size > std::numeric_limits<int32_t>::max()) return TOV_INVALID;
+    constexpr int64_t most = std::numeric_limits<int32_t>::max();
+    if (int64_t{image->width} * image->height > most) return TOV_INVALID;  // the size may not fit 64 bits
+    size = layout.size();
+    if (size > most) return TOV_INVALID;
     for (int p = 0; p < layout.planes; ++p) image->pitches[p] = static_cast<int32_t>(layout.plane[p].pitch);
     return TOV_OK;
 }

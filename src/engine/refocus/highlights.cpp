@@ -126,7 +126,7 @@ Status renderHighlights(RefocusObject& r) {
     if (!work || !half) return Status::noMemory;
     TOV_TRY(outlines.trace(r.kernelImages));
     const Plane<uint8_t> coverage = work.planes[0];
-    const auto [halfGains, halfCoverage] = half.planes;
+    const Plane<uint8_t> halfGains = half.planes[0], halfCoverage = half.planes[1];
     const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.dsMaskA.plane<const uint8_t>();
 
     Spots spots;

@@ -32,9 +32,12 @@ Plane<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
     return {image.planes[1], image.width / 2 * 2, image.height / 2, image.pitches[1]};
 }
 
-int32_t checkNv21(const __tag_PXFR_OFFSCREEN* src, const __tag_PXFR_OFFSCREEN* dst) {
+/// `turned`: the destination is as wide as the source is high.
+int32_t checkNv21(const __tag_PXFR_OFFSCREEN* src, const __tag_PXFR_OFFSCREEN* dst, bool turned = false) {
     if (!src || !dst) return -1;
-    if (src->format != TOV_NV21) return -2;
+    const int width = turned ? src->height : src->width, height = turned ? src->width : src->height;
+    if (src->format != TOV_NV21 || width < 1 || height < 1 || dst->width != width || dst->height != height)
+        return -2;
     return src->planes[0] && src->planes[1] && dst->planes[0] && dst->planes[1] ? 0 : -1;
 }
 
@@ -69,7 +72,7 @@ void qcvRotateUVRestrictAngle(int64_t angle, const uint8_t* src, uint32_t srcPit
 }
 
 void qcvRotate(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* dst, int32_t mode) {
-    if (checkNv21(src, dst) != 0) return;
+    if (checkNv21(src, dst, mode == 1 || mode == 3) != 0) return;
     const Turn turn = mode == 1 ? Turn::quarter : mode == 3 ? Turn::threeQuarters : Turn::half;
     rotatePixels<1>(nullptr, luma(*src), luma(*dst), turn);
     rotatePixels<2>(nullptr, chroma(*src), chroma(*dst), turn);

@@ -90,7 +90,8 @@ struct WithChroma {
 struct Nv21 : WithChroma<Nv21> {
     static bool complete(const __tag_PXFR_OFFSCREEN& image) { return image.planes[0] && image.planes[1]; }
     static ChromaView<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
-        return vuPairs(image.planes[1], image.pitches[0], image.width, image.height, 1);
+        const int pitch = image.pitches[1] ? image.pitches[1] : image.pitches[0];
+        return vuPairs(image.planes[1], pitch, image.width, image.height, 1);
     }
 };
 
@@ -99,8 +100,8 @@ struct I420 : WithChroma<I420> {
         return image.planes[0] && image.planes[1] && image.planes[2];
     }
     static ChromaView<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
-        const int pitch = image.pitches[0] >> 1;
-        return uvPlanes(image.planes[1], pitch, image.planes[2], pitch, image.width, image.height, 1);
+        const auto pitch = [&](int p) { return image.pitches[p] ? image.pitches[p] : image.pitches[0] >> 1; };
+        return uvPlanes(image.planes[1], pitch(1), image.planes[2], pitch(2), image.width, image.height, 1);
     }
 };
 

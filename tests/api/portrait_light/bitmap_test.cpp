@@ -83,8 +83,10 @@ TEST(Bitmap, LaysOutEveryFormat) {
     EXPECT_EQ(bitmapGetMemSize(&image, &size), TOV_UNSUPPORTED);
     EXPECT_EQ(size, 0);
     EXPECT_EQ(bitmapAlloc(nullptr, &image), TOV_UNSUPPORTED);
-    image = {TOV_BGRA8888, 50000, 50000, {}, {}};
-    EXPECT_EQ(bitmapAlloc(nullptr, &image), TOV_INVALID);
+    for (const int side : {50000, INT32_MAX}) {
+        image = {TOV_BGRA8888, side, side, {}, {}};
+        EXPECT_EQ(bitmapAlloc(nullptr, &image), TOV_INVALID);
+    }
     image = {TOV_GRAY8, 5, 5, {}, {}};
     {
         const test::FailAllocation fail(1);

@@ -92,8 +92,23 @@ TEST(Flip, MirrorsLumaAndChromaPairs) {
     EXPECT_EQ(across.y.plane().at(0, 4), src.y.plane().at(9, 4));
     EXPECT_EQ(across.vu.plane().at(0, 1), src.vu.plane().at(8, 1));
 
-    src.image.format = TOV_NV12;
-    EXPECT_EQ(qcvflip_horizontal_nv21(&src.image, &down.image), -2);
+    // A picture that doesn't fit stays out.
+    const std::vector<uint8_t> before = down.pixels();
+    for (const auto& [format, width, height] : {std::tuple{TOV_NV12, 10, 5},
+                                                {TOV_NV21, 9, 5},
+                                                {TOV_NV21, 10, 6},
+                                                {TOV_NV21, 0, 5},
+                                                {TOV_NV21, 10, -1}}) {
+        __tag_PXFR_OFFSCREEN other = src.image;
+        other.format = format;
+        other.width = width;
+        other.height = height;
+        EXPECT_EQ(qcvflip_horizontal_nv21(&other, &down.image), -2);
+        EXPECT_EQ(qcvflip_vertical_nv21(&other, &down.image), -2);
+        qcvRotate(&other, &down.image, 2);
+    }
+    qcvRotate(&src.image, &down.image, 1);
+    EXPECT_EQ(down.pixels(), before);
 }
 
 }  // namespace

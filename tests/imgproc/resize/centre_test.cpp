@@ -103,7 +103,7 @@ TEST(ResizeNv21, CopiesThePairAtOrBeforeEachPosition) {
 
 TEST(ResizeI420, ResizesLikeNv21) {
     GuardedNv21 vu(33, 21, 1), vuSmall(14, 9, 3);
-    GuardedPlane<uint8_t> u(16, 10, 5, 8), v(16, 10, 6, 8), uSmall(7, 4, 7, 1), vSmall(7, 4, 8, 1);
+    GuardedPlane<uint8_t> u(16, 10, 5, 8), v(16, 10, 6, 30), uSmall(7, 4, 7, 20), vSmall(7, 4, 8, 1);
     for (int y = 0; y < 10; ++y) {
         for (int x = 0; x < 16; ++x) {
             v.plane().at(x, y) = vu.vu.plane().at(2 * x, y);
@@ -117,10 +117,14 @@ TEST(ResizeI420, ResizesLikeNv21) {
     dst.planes[0] = luma.plane().data;
     dst.planes[1] = uSmall.plane().data;
     dst.planes[2] = vSmall.plane().data;
-    dst.pitches[0] = 16;
+    // Unless it is given, a pitch is half the first one.
+    src.pitches[1] = 0;
+    src.pitches[2] = static_cast<int32_t>(v.plane().pitch);
+    dst.pitches[0] = static_cast<int32_t>(luma.plane().pitch);
+    dst.pitches[1] = static_cast<int32_t>(uSmall.plane().pitch);
+    dst.pitches[2] = 0;
     ASSERT_EQ(u.plane().pitch * 2, src.pitches[0]);
-    ASSERT_EQ(uSmall.plane().pitch * 2, dst.pitches[0]);
-    ASSERT_EQ(luma.plane().pitch, dst.pitches[0]);
+    ASSERT_EQ(vSmall.plane().pitch * 2, dst.pitches[0]);
     std::vector<uint32_t> scratch(3 * 14);
     ASSERT_EQ(qcvResizeI420Bilinear(scratch.data(), 12 * 14, &src, &dst), 0);
     ASSERT_EQ(qcvResizeNV21Bilinear(scratch.data(), 12 * 14, &vu.image, &vuSmall.image), 0);
