@@ -95,7 +95,10 @@ void KSSC_LargerFOV_Map(int32_t w, int32_t h, int32_t* size, int32_t* margin, fl
     const double angle = degrees * std::numbers::pi / 180;
     const double halfW = w / 2, halfH = h / 2;
     const Vec3 q = tov::rotationFromVector({angle, -angle, 0}) * Vec3{-halfW / focal, -halfH / focal, 1};
-    const auto even = [](double x) { return tov::truncSat<int32_t>(std::fabs(x) + 1) & ~1; };
+    // A corner that the tilt brings level with the camera would be infinitely far away.
+    const auto even = [](double x) {
+        return std::min(tov::truncSat<int32_t>(std::fabs(x) + 1), 1 << 16) & ~1;
+    };
     margin[0] = even(q[0] / q[2] * focal + halfW);
     margin[1] = even(q[1] / q[2] * focal + halfH);
     size[0] = w + 2 * margin[0];

@@ -41,7 +41,7 @@ Vec3 CameraModel::rayOf(double u, double v) const {
 }
 
 PackedSize::PackedSize(float packed)
-    : size(truncSat<int>(static_cast<double>(packed / 100.0f) + 0.5)),
+    : size(clampTo(truncSat<int>(static_cast<double>(packed / 100.0f) + 0.5), -kLargest, kLargest)),
       rest(packed - static_cast<float>(static_cast<double>(size) * 100)) {}
 
 CameraPair::CameraPair(const float* v) {

@@ -62,6 +62,9 @@ DistortionCurve curveOf(const CameraModel& camera, double radius);
 
 /// Splits a value that holds 100 size + coefficient.
 struct PackedSize {
+    /// No image is that large, and sizes of damaged records can still be added and subtracted.
+    static constexpr int kLargest = 1 << 24;
+
     int size;
     float rest;
     explicit PackedSize(float packed);

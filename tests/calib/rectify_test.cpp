@@ -266,6 +266,38 @@ TEST(Rectify, NeedsNoThreads) {
     EXPECT_TRUE(threads.x1 == none.x1 && threads.y2 == none.y2);
 }
 
+/// Calibration comes from outside: whatever a record holds, there is a status, and the sanitizers are silent.
+TEST(Rectify, AnyRecordIsSafe) {
+    constexpr ImageSize size{24, 18};
+    const float wild[] = {0, 1e-30f, 1e30f, -1e30f, NAN};
+    const float none[3] = {}, table[11] = {};
+    for (size_t i = 0; i < 38; ++i) {
+        for (const float value : wild) {
+            _tagRecCalibParam record = pairRecord({-19, 3, 1}), cropped;
+            record.v[i] = value;
+            Maps maps(size, size);
+            float *const x1 = maps.x1.data(), *const y1 = maps.y1.data();
+            float *const x2 = maps.x2.data(), *const y2 = maps.y2.data();
+            for (const auto build : {KSSC_Gen_WTRectificationMap, KSSC_Gen_WTRectificationMap_W,
+                                     KSSC_Gen_WTRectificationMap_ori}) {
+                const int32_t status = build(1600, 1200, 1280, 960, size.width, size.height, x1, y1, x2, y2,
+                                             record.v, &maps.found);
+                EXPECT_TRUE(status == 0 || status == 2) << i << ' ' << value;
+            }
+            KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(1600, 1200, 1280, 960, size.width,
+                                                                   size.height, x1, y1, x2, y2, record.v,
+                                                                   &maps.found, table, table);
+            KSSC_Gen_WTiRectTeleMap(size.width, size.height, x1, y1, &maps.found);
+            KSSC_ParamTransform(record.v, 38, 1600, 1200, 1280, 960, none, cropped.v, 1, 1);
+            int32_t width = 0, height = 0, canvas[2], margin[2];
+            KSSC_GetRotateImageSize(record.v, 0, 0, 1600, 1200, &width, &height);
+            EXPECT_TRUE(width > 0 && height > 0);
+            KSSC_LargerFOV_Map(1600, 1200, canvas, margin, record.v[0], 2);
+            EXPECT_TRUE(canvas[0] >= 1600 && canvas[1] >= 1200) << i << ' ' << value;
+        }
+    }
+}
+
 TEST(Rectify, RefusesWhatCannotBe) {
     Maps maps(kMap, kMap);
     _tagRecCalibParam record = pairRecord({-20, 0, 0});

@@ -29,7 +29,16 @@ Tables tablesOf(const DistortionSettings& d, FrameSizes frames, const _tagRecCal
             blended(p, 1, frames.aux, *d.tableAux, d.fullCoefStartAux), true};
 }
 
+/// A turned or widened picture is larger than the picture itself, but only so much: more than twice its
+/// longest possible side means a damaged record, whose maps could take all the memory that a phone has.
+bool plausible(MatSize canvas, MatSize picture) {
+    const int64_t most = 2 * (int64_t{picture.width} + picture.height);
+    return canvas.width <= most && canvas.height <= most;
+}
+
 Status allocate(RectifyMaps& m, bool masks) {
+    if (!plausible(m.mainMapSize, m.resultSize) || !plausible(m.auxCanvasSize, m.resultSize))
+        return Status::outOfRange;
     const int64_t main = int64_t{m.mainMapSize.width} * m.mainMapSize.height;
     const int64_t aux = int64_t{m.auxCanvasSize.width} * m.auxCanvasSize.height;
     if (m.mainMapSize.width < 1 || m.mainMapSize.height < 1 || m.auxCanvasSize.width < 1 ||
@@ -65,8 +74,8 @@ Status genRectifyMaps(TovZvkContext& context, FrameSizes f, const _tagRecCalibPa
     RectifyMaps& m = context.maps;
     const DistortionSettings& d = context.distortion;
     m.mapsReady = false;
-    TOV_TRY(allocate(m, false));
     m.resultSize = m.mainMapSize;
+    TOV_TRY(allocate(m, false));
     const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
     const bool measured = d.tableMain && d.tableAux;
     _tagRecParameters found{};
@@ -103,8 +112,8 @@ Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes f, ImageSize ou
     RectifyMaps& m = context.maps;
     const DistortionSettings& d = context.distortion;
     m.mapsReady = false;
-    TOV_TRY(allocate(m, true));
     m.resultSize = {out.width, out.height};
+    TOV_TRY(allocate(m, true));
     const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
     _tagRecParameters found{};
     if (d.distortionCoefEnabled && d.tableMain && d.tableAux) {

@@ -12,12 +12,13 @@ struct FrameSizes {
 };
 
 /// Builds all maps at the sizes that context.maps names, with the distortion that the settings choose. The
-/// second camera's canvas may be larger than the main map. The maps are marked ready only when all stand.
+/// second camera's canvas may be larger than the main map; outOfRange when it is larger than any lens could
+/// ask for. The maps are marked ready only when all stand.
 Status genRectifyMaps(TovZvkContext& context, FrameSizes frames, const _tagRecCalibParam& cameras);
 
 /// The same for frames at any angle: both cameras turn, and the maps have masks. `out` gives the scale. Finds
-/// the quarter turn that the rectified frame is nearest to; outOfRange when none is near or it contradicts
-/// the baseline.
+/// the quarter turn that the rectified frame is nearest to; outOfRange when none is near, when it contradicts
+/// the baseline and when the maps are far larger than `out`.
 Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes frames, ImageSize out,
                               const _tagRecCalibParam& cameras, int imageDegree);
 

@@ -246,6 +246,15 @@ TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
     EXPECT_EQ(rectifyImagePair(context_, pair), Status::invalid);
 }
 
+TEST_F(RoomTest, RefusesMapsThatOnlyADamagedRecordAsksFor) {
+    const FrameSizes frames{{kWidth, kHeight}, {kWidth, kHeight}};
+    context_.maps.auxCanvasSize.width = 20 * kWorkWidth;
+    EXPECT_EQ(genRectifyMaps(context_, frames, cameras_), Status::outOfRange);
+    EXPECT_FALSE(context_.maps.mapsReady);
+    EXPECT_EQ(genRectifyMapsDiagonal(context_, frames, {kWorkWidth, kWorkHeight}, cameras_, 0),
+              Status::outOfRange);
+}
+
 TEST(Warp, FollowsTheHomography) {
     test::Pool pool;
     test::GuardedPlane<uint8_t> src(120, 90), dst(120, 90, 2);
