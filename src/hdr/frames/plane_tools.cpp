@@ -81,4 +81,17 @@ void hdrErode(Plane<uint8_t> plane, int n) {
     binarize(plane, [n](int steps) { return steps > n; });
 }
 
+void hdrFillOutside(Plane<uint8_t> plane, const __tag_rect& inside) {
+    if (inside.left >= inside.right || inside.top >= inside.bottom) return;
+    for (int y = inside.top; y < inside.bottom; ++y) {
+        uint8_t* const row = plane.row(y);
+        std::fill(row, row + inside.left, row[inside.left]);
+        std::fill(row + inside.right, row + plane.width, row[inside.right - 1]);
+    }
+    for (int y = 0; y < inside.top; ++y) std::copy_n(plane.row(inside.top), plane.width, plane.row(y));
+    for (int y = inside.bottom; y < plane.height; ++y) {
+        std::copy_n(plane.row(inside.bottom - 1), plane.width, plane.row(y));
+    }
+}
+
 }  // namespace tov

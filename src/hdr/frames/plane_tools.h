@@ -4,6 +4,7 @@
 #include "base/plane.h"
 #include "base/status.h"
 #include "tovalin/parallel.h"
+#include "tovalin/types.h"
 
 namespace tov {
 
@@ -22,5 +23,9 @@ Status hdrBoxBlur(QcvParallelPool* pool, Plane<int8_t> plane, int radius);
 void hdrDilate(Plane<uint8_t> plane, int n);
 /// 255 where every clear pixel lies more than `n` steps away, else 0. Everything is clear outside.
 void hdrErode(Plane<uint8_t> plane, int n);
+
+/// Gives every pixel outside the rectangle the value of the nearest one inside. An empty rectangle changes
+/// nothing.
+void hdrFillOutside(Plane<uint8_t> plane, const __tag_rect& inside);
 
 }  // namespace tov

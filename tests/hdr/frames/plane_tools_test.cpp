@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "support/guarded_plane.h"
@@ -61,6 +62,20 @@ TEST(HdrPlanes, DiamondsGrowAndShrink) {
                 ASSERT_EQ(grown.plane().at(x, y), anyWithin(mask.plane(), x, y, n, true) ? 255 : 0);
                 ASSERT_EQ(shrunk.plane().at(x, y), anyWithin(mask.plane(), x, y, n, false) ? 0 : 255);
             }
+    }
+}
+
+TEST(HdrPlanes, TheOutsideRepeatsTheNearestPixelInside) {
+    GuardedPlane<uint8_t> plane(9, 7);
+    const auto before = plane.pixels();
+    hdrFillOutside(plane, {5, 5, 5, 7});
+    EXPECT_EQ(plane.pixels(), before);
+    hdrFillOutside(plane, {2, 1, 8, 5});
+    for (int y = 0; y < 7; ++y) {
+        for (int x = 0; x < 9; ++x) {
+            const int inside = std::clamp(y, 1, 4) * 9 + std::clamp(x, 2, 7);
+            ASSERT_EQ(plane.plane().at(x, y), before[static_cast<size_t>(inside)]) << x << ", " << y;
+        }
     }
 }
 

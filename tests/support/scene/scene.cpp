@@ -1,11 +1,11 @@
 #include "support/scene/scene.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <thread>
+
+#include "support/scene/row_pairs.h"
 
 namespace tov::scene {
 namespace {
@@ -219,19 +219,6 @@ Frame blankFrame(const Camera& c, uint32_t format) {
 }
 
 uint8_t toByte(float x) { return static_cast<uint8_t>(std::clamp(x, 1.0f, 254.0f) + 0.5f); }
-
-/// Runs body(row) for every other row on all processors.
-template <class Body>
-void forRowPairs(int rows, Body body) {
-    std::atomic<int> next{0};
-    const auto work = [&] {
-        for (int y = next.fetch_add(2); y < rows; y = next.fetch_add(2)) body(y);
-    };
-    std::vector<std::thread> threads;
-    for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) threads.emplace_back(work);
-    work();
-    for (std::thread& t : threads) t.join();
-}
 
 /// Writes two rows of luma and one of chroma; `each` receives every pixel's hit.
 template <class Each>
