@@ -1,0 +1,97 @@
+#include "hdr/align/align.h"
+
+#include "hdr/align/features.h"
+#include "hdr/align/fit_motion.h"
+#include "hdr/align/match_table.h"
+#include "hdr/align/warp.h"
+#include "hdr/align/work_frames.h"
+#include "hdr/frames/plane_tools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kSameLook = 44;  // the largest distance between descriptors of one place
+
+/// The dark frame as bright as the bright one. Its chroma stays, and isn't copied.
+Status brighten(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
+    out = dark.work;
+    matRelease(out.y);
+    if (!matTryCreate(out.y, dark.work.y.rows, dark.work.y.cols, kU8)) return Status::noMemory;
+    for (int y = 0; y < out.y.rows; ++y) {
+        const uint8_t* const from = dark.work.y.row(y);
+        uint8_t* const to = out.y.row(y);
+        for (int x = 0; x < out.y.cols; ++x) to[x] = table[from[x]];
+    }
+    return Status::ok;
+}
+
+std::optional<Perspective> fitFeatures(const FeatureTrack& track, int width, int height) {
+    std::array<PointMatch, kMostMatches> matches;
+    size_t count = 0;
+    for (int i = 0; i < track.count(); ++i) {
+        const Feature& f = track[i];
+        if (f.foundWithin(kSameLook)) matches[count++] = {f.x, f.y, f.foundX, f.foundY};
+    }
+    return fitMotion({matches.data(), count}, width, height);
+}
+
+/// What the dark frame doesn't show repeats the nearest pixel, in all planes: blurs and pyramids carry the
+/// colour from there far into the picture.
+Status moveFrame(QcvParallelPool* pool, const Yuv444& src, const Perspective& model, Yuv444& dst,
+                 __tag_rect& valid) {
+    Yuv444 moved;
+    if (!moved.create(src.y.cols, src.y.rows)) return Status::noMemory;
+    ImageMat* const planes[] = {&moved.y, &moved.u, &moved.v};
+    for (ImageMat* plane : planes) matSetTo(*plane, {});
+    valid = warpFrame(pool, src, moved, model);
+    for (const ImageMat* plane : planes) hdrFillOutside(plane->plane(), valid);
+    dst = std::move(moved);
+    return Status::ok;
+}
+
+bool coversEnough(const __tag_rect& valid, int width, int height) {
+    return 20 * (valid.right - valid.left) >= 19 * width && 20 * (valid.bottom - valid.top) >= 18 * height;
+}
+
+/// Features with what the model leaves unexplained of their motion.
+void keepPoints(const FeatureTrack& track, const Perspective& model, TwoFrameRun& run) {
+    // Whoever reads these has other needs than the fit; a dark frame that came first gets the looser limit.
+    const int limit = run.bright == 0 ? 29 : kSameLook;
+    run.pointCount = track.count();
+    for (int i = 0; i < track.count(); ++i) {
+        const Feature& f = track[i];
+        const Perspective::Place at = model(f.x, f.y);
+        run.points[static_cast<size_t>(i)] = {f.x, f.y, static_cast<float>(f.foundX - at.x),
+                                              static_cast<float>(f.foundY - at.y), f.foundWithin(limit)};
+    }
+}
+
+}  // namespace
+
+Status hdrAlign(TwoFrameRun& run) {
+    run.rejected = false;
+    run.pointCount = 0;
+    TOV_TRY(hdrOpenFrames(run));
+    HdrFrame& dark = run.darkFrame();
+    const HdrFrame& bright = run.brightFrame();
+    FeatureTrack track;
+    TOV_TRY(track.create(bright.work.y.plane()));
+    run.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
+    Yuv444 brightened;
+    TOV_TRY(brighten(dark, run.matchTable, brightened));
+    TOV_TRY(track.match(run.pool, brightened.y.plane()));
+
+    const std::optional<Perspective> fitted = fitFeatures(track, run.workWidth, run.workHeight);
+    if (!fitted) {
+        run.rejected = true;
+        return Status::ok;
+    }
+    TOV_TRY(moveFrame(run.pool, brightened, *fitted, run.matched, run.valid));
+    TOV_TRY(moveFrame(run.pool, dark.work, *fitted, dark.work, run.valid));
+    run.rejected = !coversEnough(run.valid, run.workWidth, run.workHeight);
+    keepPoints(track, *fitted, run);
+    hdrAnalyseFrame(dark);
+    return sampleMotion(fitted->enlarged(kHdrScale), run.width, run.height, run.grid);
+}
+
+}  // namespace tov

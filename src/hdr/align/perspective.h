@@ -1,0 +1,43 @@
+// The motion between two frames of one scene.
+#pragma once
+
+#include <cmath>
+
+#include "hdr/frames/two_frame_run.h"
+
+namespace tov {
+
+/// Maps (x, y) of the bright frame to the place that shows the same in the dark one:
+/// ((a x + b y + tx) / w, (c x + d y + ty) / w) with w = 1 - g x - h y.
+struct Perspective {
+    double a = 1, b = 0, c = 0, d = 1;
+    double tx = 0, ty = 0;
+    double g = 0, h = 0;
+
+    double denominator(double x, double y) const { return 1 - g * x - h * y; }
+
+    struct Place {
+        double x, y;
+    };
+    /// For a denominator that isn't 0.
+    Place project(double x, double y) const {
+        const double w = denominator(x, y);
+        return {(tx + (a * x + b * y)) / w, (ty + (c * x + d * y)) / w};
+    }
+    /// For any point; on the horizon, far away.
+    Place operator()(double x, double y) const {
+        const double w = denominator(x, y), safe = std::fabs(w) < 1e-10 ? 1e-10 : w;
+        return {(tx + (a * x + b * y)) / safe, (ty + (c * x + d * y)) / safe};
+    }
+
+    /// The same motion in a frame `factor` times as large.
+    Perspective enlarged(double factor) const {
+        return {a, b, c, d, tx * factor, ty * factor, g / factor, h / factor};
+    }
+};
+
+/// Samples the model for the input's pixels, half a cell beyond the frame on the left and above: node
+/// (i, j) stands at ((i - 0.5) * kHdrWarpCell, (j - 0.5) * kHdrWarpCell).
+Status sampleMotion(const Perspective& model, int width, int height, HdrWarpGrid& grid);
+
+}  // namespace tov
