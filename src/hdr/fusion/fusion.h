@@ -20,7 +20,7 @@ Status hdrPrepareLuma(TwoFrameRun& run);
 /// in their full size, empty or not.
 Status hdrFuseLuma(TwoFrameRun& run);
 
-/// `slope`, `offset` and the luma of both frames' `offset` images, from `fused.y`.
+/// `slope`, `offset` and the luma of the bright frame's `offset` image, from `fused.y`.
 Status hdrFitModels(TwoFrameRun& run);
 
 /// `fused.u`, `fused.v`, and the chroma of both frames' `offset` images. Shares nothing that hdrFitModels

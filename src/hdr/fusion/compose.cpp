@@ -1,0 +1,215 @@
+// The output at full size: what was decided for each working pixel, carried over to the 8 x 8 input pixels
+// around it. The only step of the fusion whose speed counts.
+#include <algorithm>
+
+#include "base/buf.h"
+#include "base/numeric.h"
+#include "base/vec.h"
+#include "engine/mat/image_desc.h"
+#include "hdr/fusion/fusion.h"
+#include "hdr/fusion/saturation.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+constexpr int kHalf = kHdrScale / 2;
+constexpr int kCells = 32;                    ///< steps between working pixels that are handled at once
+constexpr int kSegment = kCells * kHdrScale;  ///< the output columns they cover
+
+/// A row of a map, between two of its rows, in 1/8. Node i is working pixel i - 1 and lies at output column
+/// 8 i - 4; edge pixels repeat outside. `stride` leaves room for another map's nodes.
+template <class T, class Node>
+void mixRows(const ImageMat& map, int y, Node* nodes, int count, int stride = 1) {
+    const int at = y + kHalf, below = at % kHdrScale;
+    const auto row = [&](int r) { return map.row<T>(std::clamp(r, 0, map.rows - 1)); };
+    const T *const upper = row(at / kHdrScale - 1), *const lower = row(at / kHdrScale);
+    const auto put = [&](int i, int x) {
+        nodes[i * stride] = static_cast<Node>((kHdrScale - below) * upper[x] + below * lower[x]);
+    };
+    put(0, 0);
+    for (int x = 0; x < map.cols; ++x) put(x + 1, x);
+    for (int i = map.cols + 1; i < count; ++i) put(i, map.cols - 1);
+}
+
+constexpr i16x8 kSteps = {0, 1, 2, 3, 4, 5, 6, 7};
+constexpr i16x8 kPairSteps = {0, 0, 2, 2, 4, 4, 6, 6};
+
+i16x8 spread(const int16_t* node) { return splat<i16x8>(*node); }
+i16x8 spreadPair(const int16_t* nodes) { return i16x8(splat<i32x4>(load<Vec<int32_t, 1>>(nodes)[0])); }
+
+/// The columns between one node and the next, for a segment of them.
+void fillBetween(const int16_t* nodes, i16x8 steps, int16_t* out) {
+    for (int c = 0; c < kCells; ++c) {
+        const i16x8 left = spread(nodes + c), right = spread(nodes + c + 1);
+        store(out + 8 * c, i16x8((left * 8 + (right - left) * steps) >> 6));
+    }
+}
+void fillBetweenPairs(const int16_t* nodes, i16x8 steps, int16_t* out) {
+    for (int c = 0; c < kCells; ++c) {
+        const i16x8 left = spreadPair(nodes + 2 * c), right = spreadPair(nodes + 2 * c + 2);
+        store(out + 8 * c, i16x8((left * 8 + (right - left) * steps) >> 6));
+    }
+}
+void fillBetween(const int32_t* nodes, int16_t* out) {
+    constexpr i32x8 steps = {0, 1, 2, 3, 4, 5, 6, 7};
+    for (int c = 0; c < kCells; ++c) {
+        const i32x8 left = splat<i32x8>(nodes[c]), right = splat<i32x8>(nodes[c + 1]);
+        store(out + 8 * c, convert<i16x8>((left * 8 + (right - left) * steps) >> 6));
+    }
+}
+
+/// Nodes of all maps for one output row.
+struct Nodes {
+    int count = 0;
+    Buf<int16_t> narrow;
+    Buf<int32_t> wide;
+    int16_t *weight = nullptr, *luma = nullptr;  ///< part of the dark frame; offset to the bright one
+    int16_t *brightChroma = nullptr, *darkChroma = nullptr;  ///< offsets, in the order of the output's chroma
+    int32_t *slope = nullptr, *offset = nullptr;
+
+    Status create(int width) {
+        count = (width + kHalf + kSegment - 1) / kSegment * kCells + 1;
+        narrow = Buf<int16_t>::alloc(6 * int64_t{count});
+        wide = Buf<int32_t>::alloc(2 * int64_t{count});
+        if (!narrow || !wide) return Status::noMemory;
+        weight = narrow.data();
+        luma = weight + count;
+        brightChroma = luma + count;
+        darkChroma = brightChroma + 2 * count;
+        slope = wide.data();
+        offset = slope + count;
+        return Status::ok;
+    }
+};
+
+/// The part of a row that is handled at once.
+struct Segment {
+    int node;      ///< the first
+    int skip;      ///< columns between it and the first one inside the picture
+    int x, width;  ///< in the output
+    bool blended;  ///< the dark frame has a part in it
+};
+
+class Composer {
+  public:
+    Composer(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output)
+        : run_(run),
+          bright_(run.frames[run.bright]),
+          dark_(run.frames[1 - run.bright]),
+          brightLuma_(lumaPlane(*bright_.input)),
+          luma_(lumaPlane(output)),
+          brightChroma_(chromaPlane(*bright_.input).as<uint8_t>()),
+          chroma_(chromaPlane(output).as<uint8_t>()),
+          uFirst_(output.format == TOV_NV12),
+          saturation_(hdrSaturationTable(run.param.toneSaturation)) {}
+
+    void row(int y, Nodes& nodes) const;
+
+  private:
+    void readMaps(int y, Nodes& nodes) const;
+    void lumaSegment(int y, const Nodes& nodes, const Segment& s) const;
+    void chromaSegment(int y, const Nodes& nodes, const Segment& s) const;
+
+    const TwoFrameRun& run_;
+    const HdrFrame &bright_, &dark_;
+    Plane<uint8_t> brightLuma_, luma_, brightChroma_, chroma_;
+    bool uFirst_;
+    SaturationTable saturation_;
+};
+
+void Composer::readMaps(int y, Nodes& nodes) const {
+    mixRows<uint8_t>(dark_.selectionWeight, y, nodes.weight, nodes.count);
+    mixRows<uint8_t>(bright_.offset.y, y, nodes.luma, nodes.count);
+    mixRows<int16_t>(run_.slope, y, nodes.slope, nodes.count);
+    mixRows<int16_t>(run_.offset, y, nodes.offset, nodes.count);
+    if (y % 4 != 0) return;  // two rows of chroma share their offsets
+    const int u = uFirst_ ? 0 : 1, v = 1 - u;
+    mixRows<uint8_t>(bright_.offset.u, y, nodes.brightChroma + u, nodes.count, 2);
+    mixRows<uint8_t>(bright_.offset.v, y, nodes.brightChroma + v, nodes.count, 2);
+    mixRows<uint8_t>(dark_.offset.u, y, nodes.darkChroma + u, nodes.count, 2);
+    mixRows<uint8_t>(dark_.offset.v, y, nodes.darkChroma + v, nodes.count, 2);
+}
+
+void Composer::lumaSegment(int y, const Nodes& nodes, const Segment& s) const {
+    int16_t g[kSegment], w[kSegment], slope[kSegment], offset[kSegment];
+    fillBetween(nodes.luma + s.node, kSteps, g);
+    const uint8_t* const bright = brightLuma_.row(y) + s.x;
+    uint8_t* const out = luma_.row(y) + s.x;
+    if (!s.blended) {
+#pragma GCC ivdep
+        for (int x = 0; x < s.width; ++x) out[x] = clampU8(bright[x] + g[x + s.skip] - 128);
+        return;
+    }
+    fillBetween(nodes.weight + s.node, kSteps, w);
+    fillBetween(nodes.slope + s.node, slope);
+    fillBetween(nodes.offset + s.node, offset);
+    const uint8_t* const dark = run_.warpedLuma.row(y) + s.x;
+#pragma GCC ivdep
+    for (int x = 0; x < s.width; ++x) {
+        const int i = x + s.skip;
+        const int line = (slope[i] * dark[x] + offset[i] * 128 + 512) >> 10;
+        const int fromBright = bright[x] + g[i] - 128, fromDark = dark[x] + (dark[x] >> 1) + line - 128;
+        out[x] = clampU8(((256 - w[i]) * fromBright + w[i] * fromDark) >> 8);
+    }
+}
+
+void Composer::chromaSegment(int y, const Nodes& nodes, const Segment& s) const {
+    // U lies at the odd column of its pair and V at the even one, whichever comes first.
+    constexpr i16x8 vFirst = {0, 1, 2, 3, 4, 5, 6, 7}, uFirst = {1, 0, 3, 2, 5, 4, 7, 6};
+    const i16x8 steps = uFirst_ ? uFirst : vFirst;
+    int16_t fromBright[kSegment], fromDark[kSegment], w[kSegment];
+    uint16_t entry[kSegment];
+    fillBetweenPairs(nodes.brightChroma + 2 * s.node, steps, fromBright);
+    const uint8_t* const bright = brightChroma_.row(y / 2) + s.x;
+    uint8_t* const out = chroma_.row(y / 2) + s.x;
+    const int width = std::min(s.width, chroma_.width - s.x);
+    if (s.blended) {
+        fillBetweenPairs(nodes.darkChroma + 2 * s.node, steps, fromDark);
+        fillBetween(nodes.weight + s.node, kPairSteps, w);
+        const uint8_t* const dark = run_.warpedChroma.row(y / 2) + s.x;
+        for (int x = 0; x < width; ++x) {
+            const int i = x + s.skip;
+            const int mixed =
+                w[i] * (dark[x] + fromDark[i] - 128) + (256 - w[i]) * (bright[x] + fromBright[i] - 128);
+            entry[x] = static_cast<uint16_t>(clampTo(mixed >> 4, 0, 4095));
+        }
+    } else {
+        for (int x = 0; x < width; ++x) {
+            entry[x] = static_cast<uint16_t>(16 * clampU8(bright[x] + fromBright[x + s.skip] - 128));
+        }
+    }
+    for (int x = 0; x < width; ++x) out[x] = saturation_[entry[x]];
+}
+
+void Composer::row(int y, Nodes& nodes) const {
+    readMaps(y, nodes);
+    for (int node = 0; node + 1 < nodes.count; node += kCells) {
+        const int first = std::max(node * kHdrScale - kHalf, 0);
+        const int end = std::min((node + kCells) * kHdrScale - kHalf, luma_.width);
+        const int16_t* const weight = nodes.weight + node;
+        const bool blended = std::any_of(weight, weight + kCells + 1, [](int w) { return w != 0; });
+        const Segment s = {node, first - (node * kHdrScale - kHalf), first, end - first, blended};
+        lumaSegment(y, nodes, s);
+        if (y % 2 == 0 && y / 2 < chroma_.height) chromaSegment(y, nodes, s);
+    }
+}
+
+}  // namespace
+
+Status hdrCompose(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output) {
+    const __tag_PXFR_OFFSCREEN& input = *run.frames[run.bright].input;
+    if (output.width != input.width || output.height != input.height || output.format != input.format) {
+        return Status::invalid;
+    }
+    constexpr BandRule kBands = {8, 4};
+    std::array<Nodes, 8> nodes;
+    for (Nodes& n : nodes) TOV_TRY(n.create(output.width));
+    const Composer composer(run, output);
+    forBands(run.pool, output.height, kBands, [&](int first, int end, int band) {
+        for (int y = first; y < end; ++y) composer.row(y, nodes[static_cast<size_t>(band)]);
+    });
+    return Status::ok;
+}
+
+}  // namespace tov

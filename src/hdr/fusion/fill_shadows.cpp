@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "base/numeric.h"
+#include "engine/mat/map_pixels.h"
+#include "hdr/frames/light_tables.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/fusion/each_row.h"
+#include "hdr/fusion/local_gain.h"
+#include "hdr/fusion/luma_steps.h"
+
+namespace tov {
+namespace {
+
+Status findGain(const TwoFrameRun& run, ImageMat& gain) {
+    const ImageMat& luma = run.fusedLuma16;
+    ImageMat light;
+    if (!matTryCreate(light, luma.rows, luma.cols, kU16) || !matTryCreate(gain, luma.rows, luma.cols, kS16)) {
+        return Status::noMemory;
+    }
+    const auto& linear = hdrLightTables().linear10;
+    mapPixels(run.pool, light.plane<uint16_t>(), luma.plane<int16_t>(),
+              [&](int16_t v) { return linear[static_cast<size_t>(v)]; });
+    return hdrLocalGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
+}
+
+/// Where white of the bright frame borders on black of the dark one: full gain would draw a halo there.
+Status findHarshEdges(TwoFrameRun& run, ImageMat& harsh) {
+    const ImageMat &bright = run.brightFrame().work.y, &dark = run.darkFrame().work.y;
+    ImageMat black;
+    if (!matTryCreate(harsh, bright.rows, bright.cols, kU8) ||
+        !matTryCreate(black, bright.rows, bright.cols, kU8)) {
+        return Status::noMemory;
+    }
+    const Plane<uint8_t> mask = harsh.plane();
+    mapPixels(run.pool, mask, bright.plane(), [](int l) { return l > 249 ? 255 : 0; });
+    mapPixels(run.pool, black.plane(), dark.plane(), [](int s) { return s < 17 ? 255 : 0; });
+    for (const Plane<uint8_t>& side : {mask, black.plane()}) {
+        hdrErode(side, 1);
+        hdrDilate(side, 8);
+    }
+    mapPixels(run.pool, mask, mask, black.plane(), [](int a, int b) { return a & b; });
+    hdrDilate(mask, 16);
+    return hdrBoxBlur(run.pool, mask, 8, BoxGain::twice);
+}
+
+int weaken(int gain, int harsh) {
+    const int weak = gain <= 0 ? 0 : gain < 1024 ? gain * gain / 1024 : gain;
+    return harsh == 0 ? gain : (weak * harsh + (256 - harsh) * gain + 128) >> 8;
+}
+
+/// `level` has 10 bits, `factor` is in 1/1024; the result has 8 bits.
+int light(const HdrLightTables& tables, int level, int factor) {
+    const int lit = tables.linear10[static_cast<size_t>(level)] * factor >> 10;
+    return tables.encoded[static_cast<size_t>(std::min(lit, 4095))];
+}
+
+/// The same, but highlights that would get darker stay as they are.
+int lightButKeepHighlights(const HdrLightTables& tables, int level, int factor) {
+    const int lit = light(tables, level, factor);
+    if (factor >= 1024 || level < 4 * 193) return lit;
+    const int own = level >> 2;
+    return ((256 - own) * lit + (own - 192) * own + 32) >> 6;
+}
+
+}  // namespace
+
+Status hdrFillShadows(TwoFrameRun& run) {
+    ImageMat gain, harsh, careful;
+    TOV_TRY(findGain(run, gain));
+    TOV_TRY(findHarshEdges(run, harsh));
+    matCopyTo(run.brightFrame().selectionWeight, careful);
+    if (!careful.data) return Status::noMemory;
+    TOV_TRY(hdrBoxBlur(run.pool, careful.plane(), 16));
+
+    // What the output takes from the bright frame needs less.
+    const Buf<uint16_t> full = hdrFillLight(run.param.toneLength);
+    const Buf<uint16_t> less = hdrFillLight(std::max<int64_t>(run.param.toneLength, 15) - 15);
+    if (!full || !less) return Status::noMemory;
+    const HdrLightTables& tables = hdrLightTables();
+    forEachRow(run.pool, run.workHeight, [&](int y) {
+        const auto *const levels = run.fusedLuma16.row<int16_t>(y), *const gains = gain.row<int16_t>(y);
+        for (int x = 0; x < run.workWidth; ++x) {
+            const auto g = static_cast<uint16_t>(weaken(gains[x], harsh.row(y)[x]));
+            const int share = careful.row(y)[x];
+            const int usual = lightButKeepHighlights(tables, levels[x], full[g]);
+            const int protectedLight = light(tables, levels[x], less[g]);
+            run.fused.y.row(y)[x] = clampU8(((256 - share) * usual + share * protectedLight + 128) >> 8);
+        }
+    });
+    return Status::ok;
+}
+
+}  // namespace tov

@@ -1,0 +1,116 @@
+#include "hdr/fusion/guided_lines.h"
+
+#include "base/numeric.h"
+#include "engine/mat/box_sums.h"
+#include "hdr/fusion/each_row.h"
+
+namespace tov {
+namespace {
+
+constexpr uint32_t kSamples = kU16 | 3 << 3;  ///< p, I, I p and I I of a pixel
+constexpr uint32_t kLines = kS32 | 1 << 3;    ///< a in 1/1024, b in 1/16
+
+/// An image with room for mirrored pixels around it.
+struct Framed {
+    ImageMat whole, inner;
+
+    Status create(const ImageMat& like, int border, uint32_t type) {
+        if (!matTryCreate(whole, like.rows + 2 * border, like.cols + 2 * border, type)) {
+            return Status::noMemory;
+        }
+        matWrapRoi(inner, whole, {border, border, like.cols, like.rows});
+        return Status::ok;
+    }
+    Status mirror(int border) {
+        return matCopyMakeBorder(inner, whole, border, border, border, border, kBorderReflect101);
+    }
+};
+
+/// Calls write(y, at) for every row of the inner image, where at(x, c) is the sum of channel c around x.
+template <int C, class T, class Write>
+Status forSums(QcvParallelPool* pool, const Framed& image, int radius, const Write& write) {
+    return forBoxSums<C>(pool, image.whole.plane<const T>(), radius,
+                         [&](int y, const uint32_t* low, const uint32_t* high) {
+                             if (y < radius || y >= radius + image.inner.rows) return;
+                             write(y - radius, [=](int x, int c) {
+                                 const int i = C * (x + radius) + c;
+                                 return static_cast<int>(high[i] - low[i]);
+                             });
+                         });
+}
+
+struct Line {
+    int a, b;
+};
+
+Line fitLine(int p, int i, int ip, int ii, int count, double eps) {
+    if (p <= 0 || p >= 255 * count) return {0, 16 * p / count};  // flat windows keep their value exactly
+    const double share = 1.0 / count;
+    const double meanI = i * share, meanP = p * share;
+    const double a = (ip * share - meanI * meanP) / (eps + (ii * share - meanI * meanI));
+    const double b = meanP - a * meanI;
+    return {static_cast<int>(clampTo(a, -32.0, 32.0) * 1024),
+            static_cast<int>(clampTo(b, -4096.0, 4096.0) * 16)};
+}
+
+/// Calls use(y, at) for every row, where at(x) is the mean line around x.
+template <class Use>
+Status forMeanLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input, GuidedWindow window,
+                    const Use& use) {
+    const int radius = window.radius, count = (2 * radius + 1) * (2 * radius + 1);
+    Framed samples, lines;
+    TOV_TRY(samples.create(guide, radius, kSamples));
+    TOV_TRY(lines.create(guide, radius, kLines));
+    forEachRow(pool, guide.rows, [&](int y) {
+        const uint8_t *const p = input.row(y), *const i = guide.row(y);
+        auto* out = samples.inner.row<uint16_t>(y);
+        for (int x = 0; x < guide.cols; ++x, out += 4) {
+            out[0] = p[x];
+            out[1] = i[x];
+            out[2] = static_cast<uint16_t>(i[x] * p[x]);
+            out[3] = static_cast<uint16_t>(i[x] * i[x]);
+        }
+    });
+    TOV_TRY(samples.mirror(radius));
+    TOV_TRY((forSums<4, uint16_t>(pool, samples, radius, [&](int y, const auto& sum) {
+        Line* const out = lines.inner.row<Line>(y);
+        for (int x = 0; x < guide.cols; ++x) {
+            out[x] = fitLine(sum(x, 0), sum(x, 1), sum(x, 2), sum(x, 3), count, window.eps);
+        }
+    })));
+    TOV_TRY(lines.mirror(radius));
+    return forSums<2, int32_t>(pool, lines, radius, [&](int y, const auto& sum) {
+        use(y, [&](int x) { return Line{sum(x, 0) / count, sum(x, 1) / count}; });
+    });
+}
+
+}  // namespace
+
+Status hdrGuidedFilter(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                       GuidedWindow window, ImageMat& output) {
+    if (!matTryCreate(output, guide.rows, guide.cols, kU8)) return Status::noMemory;
+    return forMeanLines(pool, guide, input, window, [&](int y, const auto& at) {
+        for (int x = 0; x < guide.cols; ++x) {
+            const Line line = at(x);
+            output.row(y)[x] = clampU8((line.a * guide.row(y)[x] + line.b * 64) >> 10);
+        }
+    });
+}
+
+Status hdrGuidedLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                      GuidedWindow window, ImageMat& slope, ImageMat& offset) {
+    if (!matTryCreate(slope, guide.rows, guide.cols, kS16) ||
+        !matTryCreate(offset, guide.rows, guide.cols, kS16)) {
+        return Status::noMemory;
+    }
+    const auto narrow = [](int v) { return static_cast<int16_t>(clampTo(v, -32768, 32767)); };
+    return forMeanLines(pool, guide, input, window, [&](int y, const auto& at) {
+        for (int x = 0; x < guide.cols; ++x) {
+            const Line line = at(x);
+            slope.row<int16_t>(y)[x] = narrow(line.a);
+            offset.row<int16_t>(y)[x] = narrow(line.b >> 1);
+        }
+    });
+}
+
+}  // namespace tov

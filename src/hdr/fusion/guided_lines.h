@@ -1,0 +1,28 @@
+// The HDR stages' guided filter: in every window, the linear function of the guide that fits the input best.
+//
+//     a = cov(I, p) / (var(I) + eps),   b = mean(p) - a mean(I)
+//
+// over (2 radius + 1)^2 pixels, with the picture mirrored at its edges. Its a and b, averaged over the same
+// window, can be kept and applied to a larger guide. Unlike engine/filters/guided_filter.h it works on whole
+// numbers, and gives the lines out.
+#pragma once
+
+#include "engine/mat/image_mat.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+struct GuidedWindow {
+    int radius;  ///< up to 90
+    double eps;  ///< squared levels
+};
+
+/// mean(a) I + mean(b), as kU8 of the guide's size. `guide` and `input` are kU8.
+Status hdrGuidedFilter(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                       GuidedWindow window, ImageMat& output);
+
+/// mean(a) in 1/1024 and mean(b) in 1/8 levels, both kS16.
+Status hdrGuidedLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                      GuidedWindow window, ImageMat& slope, ImageMat& offset);
+
+}  // namespace tov

@@ -1,0 +1,64 @@
+#include <algorithm>
+#include <array>
+
+#include "engine/mat/map_pixels.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/fusion/each_row.h"
+#include "hdr/fusion/luma_steps.h"
+#include "hdr/fusion/pyramid_fusion.h"
+
+namespace tov {
+namespace {
+
+/// Both weights are never 0 at once, so that a mixture has something everywhere.
+void complement(QcvParallelPool* pool, const ImageMat& weight, ImageMat& other) {
+    mapPixels(pool, other.plane(), weight.plane(), [](int w) { return std::min(256 - w, 255); });
+}
+
+/// The bright frame, a little brighter except deep inside skin.
+Status makeSkinLight(TwoFrameRun& run, ImageMat& weight, ImageMat& other, ImageMat& light) {
+    const ImageMat& luma = run.brightFrame().work.y;
+    std::array<uint8_t, 256> curve;
+    for (int i = 0; i < 256; ++i) {
+        curve[static_cast<size_t>(i)] = static_cast<uint8_t>(hdrLiftedLevel(i, 255, 1.14));
+    }
+    mapPixels(run.pool, light.plane(), luma.plane(), [&](uint8_t l) { return curve[l]; });
+    matCopyTo(run.skinMask, weight);
+    if (!weight.data) return Status::noMemory;
+    hdrErode(weight.plane(), 32);
+    complement(run.pool, weight, other);
+    return hdrPyramidFusion(run.pool, {luma.plane(), weight.plane()}, {light.plane(), other.plane()},
+                            light.plane(), 6);
+}
+
+/// Where the result takes that light: on skin, but neither along its edges nor where it is nearly white.
+void weighSkin(const TwoFrameRun& run, const ImageMat& light, const ImageMat& inner, ImageMat& weight) {
+    forEachRow(run.pool, weight.rows, [&](int y) {
+        for (int x = 0; x < weight.cols; ++x) {
+            const bool edge = run.skinMask.row(y)[x] != 0 && inner.row(y)[x] == 0;
+            int w = edge || run.saturationMask.row(y)[x] ? 0 : run.softSkin.row(y)[x];
+            if (run.ghostWithHighlights && run.ghostMask.row(y)[x]) w = 255;
+            const int share = std::clamp(232 - light.row(y)[x], 0, 32);
+            weight.row(y)[x] = static_cast<uint8_t>((share * w + 16) >> 5);
+        }
+    });
+}
+
+}  // namespace
+
+Status hdrProtectSkin(TwoFrameRun& run) {
+    ImageMat weight, other, light, inner;
+    for (ImageMat* m : {&weight, &other, &light}) {
+        if (!matTryCreate(*m, run.workHeight, run.workWidth, kU8)) return Status::noMemory;
+    }
+    TOV_TRY(makeSkinLight(run, weight, other, light));
+    matCopyTo(run.skinMask, inner);
+    if (!inner.data) return Status::noMemory;
+    hdrErode(inner.plane(), 16);
+    weighSkin(run, light, inner, weight);
+    complement(run.pool, weight, other);
+    const Plane<uint8_t> result = run.fused.y.plane();
+    return hdrPyramidFusion(run.pool, {light.plane(), weight.plane()}, {result, other.plane()}, result, 4);
+}
+
+}  // namespace tov
