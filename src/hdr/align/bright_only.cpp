@@ -1,0 +1,60 @@
+#include <algorithm>
+
+#include "engine/mat/resize.h"
+#include "hdr/align/align.h"
+#include "imgproc/resize/bicubic_2x.h"
+
+namespace tov {
+namespace {
+
+/// An NV12 or NV21 image; each order of chroma stays as it is.
+struct Picture {
+    Plane<uint8_t> luma;
+    Plane<ChromaPair> chroma;
+
+    explicit Picture(const __tag_PXFR_OFFSCREEN& image)
+        : luma{image.planes[0], image.width, image.height, image.pitches[0]},
+          chroma{reinterpret_cast<ChromaPair*>(image.planes[1]), image.width / 2, image.height / 2,
+                 image.pitches[1]} {}
+
+    Picture middle(int width, int height) const {
+        const int x = (luma.width - width) / 2, y = (luma.height - height) / 2;
+        Picture part = *this;
+        part.luma = luma.window(x, y, width, height);
+        part.chroma = chroma.window(x / 2, y / 2, width / 2, height / 2);
+        return part;
+    }
+};
+
+/// Rows may lie in the same place already: the output may be the frame itself.
+template <class T>
+void copyRows(Plane<T> src, Plane<T> dst) {
+    if (src.data == dst.data) return;
+    for (int y = 0; y < dst.height; ++y) std::copy_n(src.row(y), dst.width, dst.row(y));
+}
+
+}  // namespace
+
+Status hdrBrightOnly(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output) {
+    const __tag_PXFR_OFFSCREEN& input = *run.frames[static_cast<size_t>(run.bright)].input;
+    if (output.format != input.format || (input.format != TOV_NV12 && input.format != TOV_NV21)) {
+        return Status::unsupported;
+    }
+    const Picture frame(input), out(output);
+    const int width = output.width, height = output.height;
+    if (input.width >= width && input.height >= height) {
+        const Picture part = frame.middle(width, height);
+        copyRows(part.luma, out.luma);
+        copyRows(part.chroma, out.chroma);
+        return Status::ok;
+    }
+    // The largest part of the output's shape; even sides, so that all of its chroma counts.
+    const int64_t across = int64_t{width} * input.height, down = int64_t{height} * input.width;
+    const int partWidth = across < down ? static_cast<int>(across / height) : input.width;
+    const int partHeight = across < down ? input.height : static_cast<int>(down / width);
+    const Picture part = frame.middle(partWidth / 2 * 2, partHeight / 2 * 2);
+    TOV_TRY(resizeBicubic(run.pool, part.luma, out.luma));
+    return resizeBilinear(run.pool, part.chroma, out.chroma);
+}
+
+}  // namespace tov
