@@ -1,0 +1,103 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "engine/mat/image_desc.h"
+#include "face/face_detector.h"
+#include "hdr/masks/masks.h"
+#include "hdr/masks/skin.h"
+#include "hdr/masks/stages.h"
+
+namespace tov {
+namespace {
+
+struct FaceList {
+    static constexpr int capacity = 10;  // as many as callers may give
+    std::array<__tag_rect, capacity> rects;
+    std::array<int32_t, capacity> orientations;
+    int count = 0;
+};
+
+/// The frame with chroma of a quarter of the size, which the detector takes.
+Status reduceChroma(const Yuv444& frame, ImageMat& vu) {
+    if (!matTryCreate(vu, frame.y.rows / 2, frame.y.cols / 2, kU8C2)) return Status::noMemory;
+    const auto mean = [](const ImageMat& plane, int x, int y) {
+        const uint8_t* const upper = plane.row(2 * y) + 2 * x;
+        const uint8_t* const lower = plane.row(2 * y + 1) + 2 * x;
+        return static_cast<uint8_t>((upper[0] + upper[1] + lower[0] + lower[1] + 2) >> 2);
+    };
+    for (int y = 0; y < vu.rows; ++y) {
+        ChromaPair* const out = vu.row<ChromaPair>(y);
+        for (int x = 0; x < vu.cols; ++x) out[x] = {mean(frame.v, x, y), mean(frame.u, x, y)};
+    }
+    return Status::ok;
+}
+
+Status detectFaces(const Yuv444& frame, FaceList& faces) {
+    ImageMat vu;
+    TOV_TRY(reduceChroma(frame, vu));
+    const __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(frame.y.plane(), vu.plane<ChromaPair>());
+    FaceDetector* detector = nullptr;
+    TOV_TRY(KFD_InitialFaceEngine(nullptr, &detector, 2, 16, 5));
+    KfdFaceResult result{faces.rects.data(), 0, faces.orientations.data()};
+    const Status status = KFD_StillImageFaceDetection(detector, &image, &result);
+    (void)KFD_UninitialFaceEngine(nullptr, detector);
+    faces.count = status == Status::ok ? result.count : 0;
+    return status;
+}
+
+void takeCallerFaces(const _tag_TOV_HDR_FACEINFO& given, FaceList& faces) {
+    if (!given.rects || !given.orientations) return;
+    faces.count = std::clamp(given.count, 0, FaceList::capacity);
+    for (int i = 0; i < faces.count; ++i) {
+        const __tag_rect& r = given.rects[i];
+        const auto scaled = [](int32_t at) { return at / kHdrScale; };
+        faces.rects[i] = {scaled(r.left), scaled(r.top), scaled(r.right), scaled(r.bottom)};
+        faces.orientations[i] = given.orientations[i];
+    }
+}
+
+/// Inclusive bounds inside the frame. A face that lies on its side fills four fifths of its rectangle's
+/// height.
+__tag_rect fitFace(__tag_rect r, int orientation, const ImageMat& frame) {
+    if (orientation == 2 || orientation == 3) {
+        const int half = (r.bottom - r.top) / 2, centre = r.top + half, reach = 4 * half / 5;
+        r.top = centre - reach;
+        r.bottom = centre + reach;
+    }
+    const int right = frame.cols - 1, bottom = frame.rows - 1;
+    return {std::clamp(r.left, 0, right), std::clamp(r.top, 0, bottom), std::clamp(r.right, 0, right),
+            std::clamp(r.bottom, 0, bottom)};
+}
+
+}  // namespace
+
+Status hdrFindSkin(TwoFrameRun& run) {
+    const Yuv444& frame = run.brightFrame().work;
+    run.faceCount = 0;
+    if (!clearedMask(run.softSkin, frame.y) || !clearedMask(run.skinMask, frame.y)) return Status::noMemory;
+
+    FaceList faces;
+    const Status detection = detectFaces(frame, faces);
+    if (detection == Status::noMemory) return detection;
+    if (faces.count == 0) takeCallerFaces(run.callerFaces, faces);
+    for (int i = 0; i < faces.count; ++i) {
+        __tag_rect& face = faces.rects[i];
+        face = fitFace(face, faces.orientations[i], frame.y);
+        for (int y = face.top; y <= face.bottom; ++y) {
+            std::fill_n(run.skinMask.row(y) + face.left, std::max(face.right - face.left + 1, 0),
+                        uint8_t{255});
+        }
+    }
+    run.faceCount = faces.count;
+    if (faces.count == 0) return Status::ok;
+    run.firstOrientation = faces.orientations[0];
+    run.firstFace = faces.rects[0];
+
+    // This build has no skin extractor, so nothing is known but the faces' rectangles.
+    ImageMat brightSkin, darkSkin;
+    if (!clearedMask(brightSkin, frame.y) || !clearedMask(darkSkin, frame.y)) return Status::noMemory;
+    return hdrSpreadSkin(run, brightSkin, darkSkin);
+}
+
+}  // namespace tov

@@ -1,0 +1,53 @@
+#include <algorithm>
+
+#include "engine/mat/masks.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/masks/block_grid.h"
+#include "hdr/masks/stages.h"
+
+namespace tov {
+namespace {
+
+/// The pixels of `trace` in these cells, and everything well inside them.
+Status refine(QcvParallelPool* pool, const ImageMat& cells, const ImageMat& trace, ImageMat& mask) {
+    ImageMat inner, innerCells;
+    matCopyTo(cells, innerCells);
+    if (!innerCells.data || !clearedMask(mask, trace) || !clearedMask(inner, trace)) return Status::noMemory;
+    hdrErode(innerCells.plane(), 2);
+    hdrBlockGridToMask(cells.plane(), mask.plane());
+    hdrBlockGridToMask(innerCells.plane(), inner.plane());
+    maskAnd(pool, mask.plane(), trace.plane(), mask.plane());
+    maskOr(pool, mask.plane(), inner.plane(), mask.plane());
+    // The frames' outermost pixels are no good for comparing.
+    hdrFillOutside(mask.plane(), {5, 5, mask.cols - 5, mask.rows - 5});
+    return Status::ok;
+}
+
+Status soften(QcvParallelPool* pool, const ImageMat& mask, ImageMat& weight) {
+    matCopyTo(mask, weight);
+    return weight.data ? hdrBoxBlur(pool, weight.plane(), 8, BoxGain::twice) : Status::noMemory;
+}
+
+bool anySet(const ImageMat& mask) {
+    for (int y = 0; y < mask.rows; ++y) {
+        const uint8_t* const row = mask.row(y);
+        if (std::any_of(row, row + mask.cols, [](uint8_t m) { return m != 0; })) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+Status hdrMaskPixels(TwoFrameRun& run, const BlockMasks& blocks, ImageMat& trace) {
+    hdrDilate(trace.plane(), 1);
+    TOV_TRY(refine(run.pool, blocks.ghosts, trace, run.ghostMask));
+    TOV_TRY(refine(run.pool, blocks.highlights, trace, run.saturationMask));
+    subtractClampU8(run.pool, run.ghostMask.plane(), run.saturationMask.plane(), run.ghostMask.plane());
+    TOV_TRY(soften(run.pool, run.ghostMask, run.ghostWeight));
+    TOV_TRY(soften(run.pool, run.saturationMask, run.saturationWeight));
+    run.ghostPresent = anySet(run.ghostMask);
+    run.saturationPresent = anySet(run.saturationMask);
+    return Status::ok;
+}
+
+}  // namespace tov

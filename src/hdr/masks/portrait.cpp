@@ -1,0 +1,93 @@
+#include "hdr/masks/portrait.h"
+
+#include <algorithm>
+
+#include "engine/mat/colour.h"
+#include "engine/mat/map_pixels.h"
+#include "engine/mat/resize.h"
+#include "engine/mat/rotate.h"
+#include "hdr/masks/stages.h"
+#include "segmentation/portrait_segmentation.h"
+
+namespace tov {
+namespace {
+
+constexpr int kPortraitModel = 35;
+
+Status uprightImage(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageMat& network) {
+    ImageMat bgr, upright;
+    if (!matTryCreate(bgr, frame.y.rows, frame.y.cols, kU8C3)) return Status::noMemory;
+    mapPixels(pool, bgr.plane<Bgr>(), frame.y.plane<const uint8_t>(), frame.u.plane<const uint8_t>(),
+              frame.v.plane<const uint8_t>(), yuvPixelToBgr);
+    TOV_TRY(rotateMat(pool, turn, bgr, upright));
+    return resizeBilinear(pool, upright.plane<const Bgr>(), network.plane<Bgr>());
+}
+
+Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, const ImageMat& mask) {
+    int32_t width = 0, height = 0, channels = 0;
+    TOV_TRY(KSEG_GetSegWHC(engine, &width, &height, &channels));
+    if (width < 1 || height < 1) return Status::ok;  // no model is built in: nobody
+    ImageMat network, answer;
+    if (!matTryCreate(network, height, width, kU8C3) || !matTryCreate(answer, height, width, kU8)) {
+        return Status::noMemory;
+    }
+    TOV_TRY(uprightImage(run.pool, run.frames[run.bright].work, turn, network));
+    TOV_TRY(KSEG_DoSegment(engine, network.plane(), answer.plane()));
+    return hdrPlacePortrait(run.pool, answer, turn, mask);
+}
+
+}  // namespace
+
+int hdrPortraitTurn(const TwoFrameRun& run) {
+    switch (run.firstOrientation) {
+        case 1:
+            return 0;
+        case 3:
+            return 270;
+        case 4:
+            return 180;
+        case 2:
+            break;
+        default:
+            return -1;
+    }
+    const ImageMat& luma = run.frames[run.bright].work.y;
+    const __tag_rect& face = run.firstFace;
+    const int left = std::clamp(face.left, 0, luma.cols), right = std::clamp(face.right, left, luma.cols);
+    const auto white = [](uint8_t y) { return y > 250; };
+    int64_t balance = 0;
+    for (int y = std::max(face.top, 0); y < std::min(face.bottom, luma.rows); ++y) {
+        const uint8_t* const row = luma.row(y);
+        balance += std::count_if(row + right, row + luma.cols, white) - std::count_if(row, row + left, white);
+    }
+    return balance > 0 ? 270 : 90;
+}
+
+Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, const ImageMat& mask) {
+    const Plane<uint8_t> people = answer.plane();
+    int low = 255, high = 0;
+    for (int y = 0; y < people.height; ++y) {
+        const auto [least, most] = std::minmax_element(people.row(y), people.row(y) + people.width);
+        low = std::min<int>(low, *least);
+        high = std::max<int>(high, *most);
+    }
+    const int range = high - low;
+    mapPixels(pool, people, answer.plane<const uint8_t>(),
+              [=](int p) { return range > 0 ? 255 * (p - low) / range : 0; });
+    ImageMat turned;
+    TOV_TRY(rotateMat(pool, (360 - turn) % 360, answer, turned));
+    return resizeBilinear(pool, turned.plane<const uint8_t>(), mask.plane());
+}
+
+Status hdrFindPortrait(TwoFrameRun& run) {
+    if (!clearedMask(run.portraitMask, run.brightFrame().work.y)) return Status::noMemory;
+    const int turn = run.faceCount > 0 ? hdrPortraitTurn(run) : -1;
+    if (turn < 0) return Status::ok;
+    SegEngine* engine = nullptr;
+    TOV_TRY(KSEG_Init(nullptr, kPortraitModel, &engine));
+    const Status status = askSegmentation(run, engine, turn, run.portraitMask);
+    KSEG_Uninit(&engine);
+    return status;
+}
+
+}  // namespace tov

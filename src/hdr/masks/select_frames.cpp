@@ -1,0 +1,136 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/numeric.h"
+#include "engine/mat/map_pixels.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/masks/follow_guide.h"
+#include "hdr/masks/lazy_snapping.h"
+#include "hdr/masks/stages.h"
+
+namespace tov {
+namespace {
+
+Plane<const uint8_t> view(const ImageMat& mat) { return mat.plane<const uint8_t>(); }
+
+/// Where the bright frame has next to nothing to show, and where nothing at all.
+struct Whites {
+    ImageMat near, strong;
+};
+
+Status findWhites(TwoFrameRun& run, Whites& whites) {
+    const Yuv444& bright = run.brightFrame().work;
+    ImageMat around;
+    if (!clearedMask(whites.near, bright.y) || !clearedMask(whites.strong, bright.y)) return Status::noMemory;
+    const auto brightness = [](int y, int u, int v) {
+        return y + ((std::abs(u - 128) + std::abs(v - 128)) >> 1);
+    };
+    mapPixels(run.pool, whites.near.plane(), view(bright.y), view(bright.u), view(bright.v),
+              [=](int y, int u, int v) { return brightness(y, u, v) >= 225 ? 255 : 0; });
+    mapPixels(run.pool, whites.strong.plane(), view(bright.y), view(bright.u), view(bright.v),
+              [=](int y, int u, int v) { return brightness(y, u, v) >= 249 ? 255 : 0; });
+    matCopyTo(whites.near, around);
+    if (!around.data) return Status::noMemory;
+
+    hdrDilate(around.plane(), 1);
+    hdrDilate(whites.strong.plane(), 4);
+    mapPixels(run.pool, whites.strong.plane(), view(whites.strong), view(around),
+              [](int strong, int near) { return strong & near; });
+    hdrErode(whites.near.plane(), 1);
+    hdrDilate(whites.near.plane(), 1);
+    return Status::ok;
+}
+
+/// Where the dark frame is too dark to be used, sooner on skin.
+Status findUnderlit(TwoFrameRun& run, ImageMat& underlit) {
+    const ImageMat& dark = run.darkFrame().work.y;
+    if (!clearedMask(underlit, dark)) return Status::noMemory;
+    mapPixels(run.pool, underlit.plane(), view(dark), view(run.softSkin),
+              [](int y, int skin) { return y < (skin > 128 ? 64 : 32) ? 255 : 0; });
+    hdrErode(underlit.plane(), 1);
+    hdrDilate(underlit.plane(), 1);
+    return Status::ok;
+}
+
+/// Takes away what the dark frame can't show, and adds the blown-out regions.
+void allowOnly(TwoFrameRun& run, const ImageMat& mask, const ImageMat& forbidden) {
+    mapPixels(run.pool, mask.plane(), view(mask), view(forbidden), view(run.saturationMask),
+              [](int set, int no, int always) { return (set & ~no) | always; });
+}
+
+/// The pixels that the output takes from the dark frame, with the boundary where both frames agree.
+Status selectDark(TwoFrameRun& run, ImageMat& selected) {
+    Whites whites;
+    ImageMat unusable, ghosts, sure;
+    TOV_TRY(findWhites(run, whites));
+    TOV_TRY(findUnderlit(run, unusable));
+    mapPixels(run.pool, unusable.plane(), view(unusable), view(run.ghostMask),
+              [](int underlit, int ghost) { return underlit | ghost; });
+    matCopyTo(run.ghostMask, ghosts);
+    if (!ghosts.data) return Status::noMemory;
+    hdrDilate(ghosts.plane(), 1);
+    allowOnly(run, whites.strong, ghosts);
+    allowOnly(run, whites.near, unusable);
+
+    matCopyTo(whites.near, sure);
+    matCopyTo(whites.near, selected);
+    if (!sure.data || !selected.data) return Status::noMemory;
+    hdrErode(sure.plane(), 2);
+    mapPixels(run.pool, sure.plane(), view(sure), view(run.saturationMask),
+              [](int a, int b) { return a | b; });
+    hdrDilate(selected.plane(), 8);
+    allowOnly(run, selected, unusable);
+    TOV_TRY(lazy_snapping_diffmask(run.brightFrame().work.y.plane(), run.matched.y.plane(), sure.plane(),
+                                   selected.plane(), selected.plane()));
+    hdrFillOutside(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
+
+    ImageMat& around = sure;
+    matCopyTo(selected, around);
+    hdrDilate(around.plane(), 8);
+    mapPixels(run.pool, selected.plane(), view(selected), view(around), view(whites.strong),
+              [](int own, int near, int white) { return own | (near & white); });
+    return Status::ok;
+}
+
+/// Blurs the selection widely where ghosts and highlights meet, less where the frames differ: a sharp
+/// boundary would show there.
+Status blendAtGhosts(TwoFrameRun& run, ImageMat& weight) {
+    ImageMat wide, ghosts, difference;
+    matCopyTo(weight, wide);
+    matCopyTo(run.ghostMask, ghosts);
+    matCopyTo(run.difference, difference);
+    if (!wide.data || !ghosts.data || !difference.data) return Status::noMemory;
+    TOV_TRY(hdrBoxBlur(run.pool, wide.plane(), 8));
+    TOV_TRY(hdrBoxBlur(run.pool, ghosts.plane(), 8));
+    TOV_TRY(hdrBoxBlur(run.pool, difference.plane(), 2, BoxGain::twice));
+    TOV_TRY(hdrBoxBlur(run.pool, difference.plane(), 4));
+    for (int y = 0; y < weight.rows; ++y) {
+        for (int x = 0; x < weight.cols; ++x) {
+            const int mean = wide.row(y)[x];
+            if (mean == 0 || ghosts.row(y)[x] == 0) continue;
+            weight.row(y)[x] = clampU8(mean - 8 * difference.row(y)[x]);
+        }
+    }
+    return Status::ok;
+}
+
+}  // namespace
+
+Status hdrSelectFrames(TwoFrameRun& run) {
+    ImageMat selected;
+    TOV_TRY(selectDark(run, selected));
+    ImageMat& dark = run.darkFrame().selectionWeight;
+    ImageMat& bright = run.brightFrame().selectionWeight;
+    matCopyTo(selected, dark);
+    if (!dark.data || !clearedMask(bright, selected)) return Status::noMemory;
+    mapPixels(run.pool, bright.plane(), view(selected), [](int m) { return 255 - m; });
+
+    const ImageMat& guide = run.darkFrame().work.y;
+    TOV_TRY(hdrFollowGuide(run.pool, guide, dark, 4, 2.0f));
+    mapPixels(run.pool, dark.plane(), view(dark), view(selected), view(run.ghostMask),
+              [](int weight, int own, int ghost) { return ghost && !own ? 0 : weight; });
+    if (run.ghostWithHighlights) return blendAtGhosts(run, dark);
+    return hdrFollowGuide(run.pool, guide, dark, 4, 2.0f);
+}
+
+}  // namespace tov

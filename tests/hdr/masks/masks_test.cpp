@@ -1,0 +1,133 @@
+#include "hdr/masks/masks.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "still_run.h"
+#include "support/fail.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 1600, kHeight = 1200;
+
+const scene::Frame& room() {
+    static const scene::Frame frame = test::roomAround(kWidth, kHeight);
+    return frame;
+}
+
+/// The room with something in it that another frame doesn't show, or shows elsewhere. `at` is in frame
+/// pixels.
+scene::Frame withBox(const __tag_rect& at, int light, int stripes) {
+    scene::Frame frame = room();
+    uint8_t* const luma = frame.pixels.data();
+    uint8_t* const chroma = luma + (frame.image.planes[1] - frame.image.planes[0]);
+    frame.image.planes[0] = luma;
+    frame.image.planes[1] = chroma;
+    const int left = at.left + (frame.image.width - kWidth) / 2;
+    const int top = at.top + (frame.image.height - kHeight) / 2;
+    for (int y = 0; y < at.bottom - at.top; ++y) {
+        uint8_t* const row = luma + (top + y) * frame.image.pitches[0] + left;
+        for (int x = 0; x < at.right - at.left; ++x) {
+            row[x] = static_cast<uint8_t>(light + stripes * (x / 40 % 2));
+        }
+        std::fill_n(chroma + (top + y) / 2 * frame.image.pitches[1] + left / 2 * 2, at.right - at.left,
+                    uint8_t{128});
+    }
+    return frame;
+}
+
+/// The share of the rectangle, given in input pixels, where the mask is above `level`.
+double share(const ImageMat& mask, const __tag_rect& at, int level = 0) {
+    int set = 0;
+    for (int y = at.top / 8; y < at.bottom / 8; ++y) {
+        for (int x = at.left / 8; x < at.right / 8; ++x) set += mask.row(y)[x] > level;
+    }
+    return static_cast<double>(set) / ((at.bottom / 8 - at.top / 8) * (at.right / 8 - at.left / 8));
+}
+
+constexpr __tag_rect kWhole{0, 0, kWidth, kHeight};
+
+struct Frames : test::TwoFrames {
+    Frames(const scene::Frame& first, const scene::Frame& second, double light,
+           QcvParallelPool* pool = nullptr)
+        : TwoFrames(room(), kWidth, kHeight, {}, {}) {
+        inputs[0] = scene::expose(first, kWidth, kHeight, {.light = light});
+        inputs[1] = scene::expose(second, kWidth, kHeight, {.light = light / 4});
+        run.pool = pool;
+        test::prepareStill(run);
+    }
+    Status build() {
+        const Status skin = hdrFindSkin(run);
+        return skin == Status::ok ? hdrBuildMasks(run) : skin;
+    }
+};
+
+TEST(HdrMasks, AStillSceneHasNoGhosts) {
+    // Light that leaves nothing white.
+    Frames still(room(), room(), 0.5);
+    ASSERT_EQ(still.build(), Status::ok);
+    EXPECT_FALSE(still.run.ghostPresent || still.run.saturationPresent || still.run.ghostWithHighlights);
+    EXPECT_EQ(share(still.run.ghostMask, kWhole), 0);
+    EXPECT_EQ(share(still.run.saturationMask, kWhole), 0);
+    EXPECT_EQ(share(still.run.darkFrame().selectionWeight, kWhole), 0);
+    EXPECT_EQ(share(still.run.brightFrame().selectionWeight, kWhole, 254), 1);
+}
+
+TEST(HdrMasks, WhatMovesIsAGhostInBothPlaces) {
+    constexpr __tag_rect before{400, 560, 640, 880}, after{960, 560, 1200, 880};
+    test::Pool pool;
+    Frames moved(withBox(before, 50, 30), withBox(after, 50, 30), 1, pool);
+    ASSERT_EQ(moved.build(), Status::ok);
+    EXPECT_TRUE(moved.run.ghostPresent);
+    EXPECT_GT(share(moved.run.ghostMask, before), 0.9);
+    EXPECT_GT(share(moved.run.ghostMask, after), 0.9);
+    EXPECT_LT(share(moved.run.ghostMask, kWhole), 0.14);  // the boxes are 8 %
+    EXPECT_EQ(moved.run.ghostWeight.row(90)[65], 255);
+    EXPECT_LT(share(moved.run.darkFrame().selectionWeight, before, 8), 0.01);
+
+    Frames alone(withBox(before, 50, 30), withBox(after, 50, 30), 1);
+    ASSERT_EQ(alone.build(), Status::ok);
+    for (int y = 0; y < alone.run.workHeight; ++y) {
+        ASSERT_TRUE(std::equal(alone.run.ghostMask.row(y), alone.run.ghostMask.row(y) + 200,
+                               moved.run.ghostMask.row(y)));
+        ASSERT_TRUE(std::equal(alone.run.darkFrame().selectionWeight.row(y),
+                               alone.run.darkFrame().selectionWeight.row(y) + 200,
+                               moved.run.darkFrame().selectionWeight.row(y)));
+    }
+}
+
+TEST(HdrMasks, ABlownOutWindowComesFromTheDarkFrame) {
+    constexpr __tag_rect window{800, 160, 1280, 560}, inside{832, 192, 1248, 528};
+    const scene::Frame bright = withBox(window, 255, 0);
+    Frames run(bright, bright, 1);
+    ASSERT_EQ(run.build(), Status::ok);
+    EXPECT_EQ(share(run.run.brightFrame().work.y, inside, 249), 1);
+    EXPECT_GT(share(run.run.darkFrame().selectionWeight, inside, 200), 0.98);
+    EXPECT_EQ(share(run.run.brightFrame().selectionWeight, inside, 0), 0);
+    EXPECT_LT(share(run.run.darkFrame().selectionWeight, {640, 640, 1600, 1200}, 8), 0.01);
+    EXPECT_FALSE(run.run.ghostPresent);
+}
+
+TEST(HdrMasks, SayWhenMemoryIsShort) {
+    constexpr __tag_rect before{400, 560, 640, 880}, after{960, 560, 1200, 880};
+    const __tag_rect face{400, 160, 600, 400};
+    const int32_t up = 1;
+    Frames moved(withBox(before, 50, 30), withBox(after, 50, 30), 1);
+    moved.run.callerFaces = {1, &face, &up};
+    int n = 1;
+    for (;; ++n) {
+        TwoFrameRun run = moved.run;
+        test::FailAllocation fail(n);
+        const Status skin = hdrFindSkin(run);
+        const Status status = skin == Status::ok ? hdrBuildMasks(run) : skin;
+        if (!fail.happened()) break;
+        ASSERT_EQ(status, Status::noMemory) << "allocation " << n;
+    }
+    EXPECT_GT(n, 50);
+}
+
+}  // namespace
+}  // namespace tov
