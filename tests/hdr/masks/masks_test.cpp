@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "still_run.h"
+#include "aligned_run.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -55,9 +55,10 @@ struct Frames : test::TwoFrames {
            QcvParallelPool* pool = nullptr)
         : TwoFrames(room(), kWidth, kHeight, {}, {}) {
         inputs[0] = scene::expose(first, kWidth, kHeight, {.light = light});
-        inputs[1] = scene::expose(second, kWidth, kHeight, {.light = light / 4});
+        inputs[1] =
+            scene::expose(second, kWidth, kHeight, {.light = light / 4, .degrees = 0.3, .dx = 9, .dy = -6});
         run.pool = pool;
-        test::prepareStill(run);
+        test::alignForMasks(run);
     }
     Status build() {
         const Status skin = hdrFindSkin(run);
@@ -107,7 +108,7 @@ TEST(HdrMasks, ABlownOutWindowComesFromTheDarkFrame) {
     EXPECT_EQ(share(run.run.brightFrame().work.y, inside, 249), 1);
     EXPECT_GT(share(run.run.darkFrame().selectionWeight, inside, 200), 0.98);
     EXPECT_EQ(share(run.run.brightFrame().selectionWeight, inside, 0), 0);
-    EXPECT_LT(share(run.run.darkFrame().selectionWeight, {640, 640, 1600, 1200}, 8), 0.01);
+    EXPECT_LT(share(run.run.darkFrame().selectionWeight, {640, 760, 1600, 1200}, 8), 0.01);
     EXPECT_FALSE(run.run.ghostPresent);
 }
 

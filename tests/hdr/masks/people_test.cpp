@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "hdr/masks/masks.h"
+#include "hdr/masks/portrait.h"
+#include "hdr/masks/skin.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 200, kHeight = 150;
+
+/// Equal frames of one luma, with skin-coloured faces where asked for.
+TwoFrameRun evenRun(double luma) {
+    TwoFrameRun run;
+    for (HdrFrame& frame : run.frames) {
+        EXPECT_TRUE(frame.work.create(kWidth, kHeight));
+        matSetTo(frame.work.y, {{luma}});
+        matSetTo(frame.work.u, {{128}});
+        matSetTo(frame.work.v, {{128}});
+    }
+    return run;
+}
+
+int count(const ImageMat& mask) {
+    return static_cast<int>(mask.total() - std::count(mask.data, mask.data + mask.total(), uint8_t{0}));
+}
+
+TEST(HdrSkin, TakesTheCallersFaces) {
+    const __tag_rect faces[] = {{800, 400, 1200, 900}, {1400, 0, 4000, 80}};
+    const int32_t directions[] = {2, 1};
+    TwoFrameRun run = evenRun(100);
+    run.callerFaces = {2, faces, directions};
+    ASSERT_EQ(hdrFindSkin(run), Status::ok);
+    EXPECT_EQ(run.faceCount, 2);
+    EXPECT_EQ(run.firstOrientation, 2);
+    const __tag_rect& first = run.firstFace;
+    EXPECT_EQ((std::array{first.left, first.top, first.right, first.bottom}),
+              (std::array{100, 57, 150, 105}));
+    EXPECT_EQ(count(run.skinMask), 51 * 49 + 25 * 11);
+    EXPECT_EQ(count(run.softSkin), 0);
+
+    run.callerFaces = {};
+    ASSERT_EQ(hdrFindSkin(run), Status::ok);
+    EXPECT_EQ(run.faceCount, 0);
+    EXPECT_EQ(count(run.skinMask) + count(run.softSkin), 0);
+}
+
+TEST(HdrSkin, SurvivesRectanglesOutsideThePicture) {
+    constexpr int32_t far = 2147483647;
+    const __tag_rect faces[] = {
+        {-far, -far, far, far}, {-800, -800, -400, -400}, {9000, 9000, 9900, 9900}, {900, 900, 100, 100}};
+    for (const __tag_rect& face : faces) {
+        for (const int32_t direction : {1, 2, 3, 4, 5}) {
+            TwoFrameRun run = evenRun(100);
+            run.callerFaces = {1, &face, &direction};
+            ASSERT_EQ(hdrFindSkin(run), Status::ok);
+            ImageMat bright, dark;
+            matCopyTo(run.frames[0].work.u, bright);
+            matCopyTo(bright, dark);
+            matSetTo(bright, {{255}});
+            matSetTo(dark, {{255}});
+            ASSERT_EQ(hdrSpreadSkin(run, bright, dark), Status::ok);
+        }
+    }
+}
+
+TEST(HdrSkin, SpreadsToRegionBodyAndShadows) {
+    // A face of 32 x 32 whose colour ends at its border; only its middle was recognised in both frames.
+    TwoFrameRun run = evenRun(180);
+    for (int y = 24; y < 56; ++y) {
+        std::fill_n(run.darkFrame().work.v.row(y) + 84, 32, uint8_t{170});
+    }
+    for (int y = 0; y < kHeight; ++y) std::fill_n(run.brightFrame().work.y.row(y), 20, uint8_t{40});
+    run.faceCount = 1;
+    run.firstOrientation = 1;
+    run.firstFace = {80, 20, 120, 60};
+    ImageMat bright, dark;
+    for (ImageMat* skin : {&bright, &dark}) {
+        matCreate(*skin, kHeight, kWidth, kU8);
+        matSetTo(*skin, {});
+        for (int y = 30; y < 50; ++y) std::fill_n(skin->row(y) + 90, 20, uint8_t{200});
+    }
+    matCreate(run.skinMask, kHeight, kWidth, kU8);
+    ASSERT_EQ(hdrSpreadSkin(run, bright, dark), Status::ok);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            const bool face = x >= 84 && x < 116 && y >= 24 && y < 56;
+            ASSERT_EQ(run.skinMask.row(y)[x], face ? 255 : 0) << x << ' ' << y;
+        }
+    }
+    // Away from edges the soft mask is the body's ramp, averaged over 17 x 17 pixels twice; on the axis
+    // that costs twice the mean distance from it, 17 / 3.
+    EXPECT_NEAR(run.softSkin.row(100)[100], 255 - 40 - 2 * 17 / 3, 1);
+    EXPECT_NEAR(run.softSkin.row(100)[120], 255 - 40 - 2 * 20, 1);
+    EXPECT_EQ(run.softSkin.row(100)[170], 23);  // 383 - 2 * 180
+    EXPECT_EQ(run.softSkin.row(75)[5], 255);
+}
+
+TEST(HdrPortrait, StandsUpright) {
+    const struct {
+        int orientation;
+        int whiteColumn;
+        int turn;
+    } cases[] = {{1, 0, 0}, {2, 10, 90}, {2, 150, 270}, {3, 10, 270}, {4, 0, 180}, {5, 0, -1}, {0, 0, -1}};
+    for (const auto& c : cases) {
+        TwoFrameRun run = evenRun(100);
+        run.firstOrientation = c.orientation;
+        run.firstFace = {80, 20, 120, 60};
+        run.brightFrame().work.y.row(30)[c.whiteColumn] = 255;
+        EXPECT_EQ(hdrPortraitTurn(run), c.turn) << c.orientation;
+    }
+}
+
+TEST(HdrPortrait, ComesBackAsTheFrameLies) {
+    // Somebody in the upper right of the upright picture.
+    const struct { int turn, x, y; } cases[] = {{0, 15, 4}, {90, 4, 4}, {180, 4, 15}, {270, 15, 15}};
+    for (const auto& c : cases) {
+        ImageMat answer, mask;
+        matCreate(answer, 20, 20, kU8);
+        matCreate(mask, 20, 20, kU8);
+        matSetTo(answer, {{40}});
+        for (int y = 2; y < 7; ++y) std::fill_n(answer.row(y) + 13, 5, uint8_t{90});
+        ASSERT_EQ(hdrPlacePortrait(nullptr, answer, c.turn, mask), Status::ok);
+        EXPECT_EQ(mask.row(c.y)[c.x], 255) << c.turn;
+        EXPECT_EQ(count(mask), 25) << c.turn;
+
+        matSetTo(answer, {{90}});
+        ASSERT_EQ(hdrPlacePortrait(nullptr, answer, c.turn, mask), Status::ok);
+        EXPECT_EQ(count(mask), 0);
+    }
+}
+
+}  // namespace
+}  // namespace tov
