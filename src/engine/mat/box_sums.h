@@ -26,8 +26,20 @@ void sumAlongRow(const uint32_t* column, int width, int radius, uint32_t* prefix
     };
     prefix = std::fill_n(prefix, C, 0u);
     for (int i = 0; i < radius; ++i) put(column);
+#pragma GCC unroll 8
     for (int x = 0; x < width; x += C) put(column + x);
     for (int i = 0; i < radius; ++i) put(column + width - C);
+}
+
+// Rows enter and leave the column sums. These are functions of their own because the compiler vectorises a
+// loop only when it sees that the loop doesn't write its own length.
+template <class T>
+void addRow(const T* in, int width, uint32_t* __restrict column) {
+    for (int x = 0; x < width; ++x) column[x] += in[x];
+}
+template <class T>
+void exchangeRows(const T* in, const T* out, int width, uint32_t* __restrict column) {
+    for (int x = 0; x < width; ++x) column[x] += static_cast<uint32_t>(in[x] - out[x]);
 }
 
 }  // namespace detail
@@ -48,16 +60,12 @@ Status forBoxSums(QcvParallelPool* pool, Plane<const T> src, int radius, const W
         uint32_t* const prefix = column + width;
         const auto row = [&](int y) { return src.row(std::clamp(y, 0, src.height - 1)); };
         std::fill_n(column, width, 0u);
-        for (int y = first - radius; y <= first + radius; ++y) {
-            const T* const in = row(y);
-            for (int x = 0; x < width; ++x) column[x] += in[x];
-        }
+        for (int y = first - radius; y <= first + radius; ++y) detail::addRow(row(y), width, column);
         for (int y = first;; ++y) {
             detail::sumAlongRow<C>(column, width, radius, prefix);
             write(y, prefix, prefix + C * (2 * radius + 1));
             if (y + 1 >= end) return;
-            const T *const in = row(y + radius + 1), *const out = row(y - radius);
-            for (int x = 0; x < width; ++x) column[x] += static_cast<uint32_t>(in[x] - out[x]);
+            detail::exchangeRows(row(y + radius + 1), row(y - radius), width, column);
         }
     });
     return Status::ok;
