@@ -46,10 +46,16 @@ void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<c
 
 void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
                          Plane<Bgr> dst) {
-    forRows(pool, dst.height / 2 * 2, [&](int y) {
+    forRows(pool, dst.height / 2 * 2, [=](int y) {
+        // Each pair is written out for both of its pixels, so that the conversion runs on whole vectors.
+        constexpr int kPairs = 256;
+        ChromaPair twice[2 * kPairs];
         const ChromaPair* const c = vu.row(y / 2);
-        for (int x = 0; x < dst.width / 2 * 2; ++x)
-            dst.at(x, y) = yuvPixelToBgr(luma.at(x, y), c[x / 2].u, c[x / 2].v);
+        for (int first = 0; first < dst.width / 2; first += kPairs) {
+            const int count = std::min(dst.width / 2 - first, kPairs);
+            for (int i = 0; i < count; ++i) twice[2 * i] = twice[2 * i + 1] = c[first + i];
+            toColourRow<false>(luma.row(y) + 2 * first, twice, 2 * count, dst.row(y) + 2 * first);
+        }
     });
 }
 

@@ -112,6 +112,12 @@ void growRow(const Steps& steps, int y, Range span, const CrossArms& arms, const
     }
 }
 
+/// `to` may be `from`.
+void raiseRow(const uint8_t* from, int begin, int end, uint8_t least, uint8_t* to) {
+#pragma GCC ivdep
+    for (int x = begin; x < end; ++x) to[x] = from[x] < least ? least : from[x];
+}
+
 }  // namespace
 
 Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> bgr,
@@ -140,7 +146,7 @@ void fourPlanePassMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms
                 uint8_t* const row = to.row(y);
                 std::memmove(row, source, static_cast<size_t>(from.width));
                 if (y < minArm || y >= from.height - minArm) continue;
-                for (int x = minArm; x < from.width - minArm; ++x) row[x] = std::max(source[x], floor);
+                raiseRow(source, minArm, from.width - minArm, floor, row);
             }
         });
     };

@@ -17,6 +17,10 @@ void addRow(const int16_t* row, int width, int radius, int sign, int32_t* column
     for (int i = 0; i < radius; ++i) column[radius + width + i] += sign * row[width - 1];
 }
 
+void clipRow(const SobelRows rows, int begin, int end, int cap, uint8_t* __restrict out) {
+    for (int x = begin; x < end; ++x) out[x] = static_cast<uint8_t>(std::clamp(rows.at(x), -cap, cap) + cap);
+}
+
 }  // namespace
 
 void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
@@ -30,9 +34,7 @@ void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane
             const int begin = std::min(std::max(span.begin, 1), src.width);
             const int stop = std::max(std::min(span.end, src.width - 1), begin);
             std::fill_n(out, begin, flat);
-            for (int x = begin; x < stop; ++x) {
-                out[x] = static_cast<uint8_t>(std::clamp(rows.at(x), -cap, cap) + cap);
-            }
+            clipRow(rows, begin, stop, cap, out);
             std::fill(out + stop, out + src.width, flat);
         }
     });

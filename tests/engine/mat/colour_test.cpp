@@ -42,11 +42,12 @@ TEST(Colour, SplitFactorsGiveTheFullProducts) {
 
 TEST(Colour, ComesBackFromLumaAndChroma) {
     test::Pool pool;
-    GuardedPlane<Bgr> src(67, 23), back(67, 23, 2), blocks(67, 23, 3);
-    GuardedPlane<uint8_t> luma(67, 23, 4);
-    GuardedPlane<ChromaPair> full(67, 23, 5), half(33, 11, 6);
+    constexpr int kWidth = 1067;  // rows are converted in pieces of 512 pixels
+    GuardedPlane<Bgr> src(kWidth, 23), back(kWidth, 23, 2), blocks(kWidth, 23, 3);
+    GuardedPlane<uint8_t> luma(kWidth, 23, 4);
+    GuardedPlane<ChromaPair> full(kWidth, 23, 5), half(kWidth / 2, 11, 6);
     for (int y = 0; y < 23; ++y) {
-        for (int x = 0; x < 67; ++x) {  // colours that no step clamps, alike in 2 x 2 blocks
+        for (int x = 0; x < kWidth; ++x) {  // colours that no step clamps, alike in 2 x 2 blocks
             const int k = x / 2 + 7 * (y / 2);
             src.plane().at(x, y) = {static_cast<uint8_t>(90 + k % 50), static_cast<uint8_t>(100 + k % 37),
                                     static_cast<uint8_t>(80 + k % 61)};
@@ -64,13 +65,13 @@ TEST(Colour, ComesBackFromLumaAndChroma) {
     };
     convertBgrToYuvFullChroma(pool, src, luma, full);
     convertYuvToBgr(pool, luma, full, back);
-    expectClose(back, 67, 23);
+    expectClose(back, kWidth, 23);
     swapChromaPairs(pool, full);
     convertYuvUvToBgr(pool, luma, full, back);
-    expectClose(back, 67, 23);
+    expectClose(back, kWidth, 23);
     convertBgrToNv21Q14(pool, src, luma, half);
     convertNv21ToBgrQ14(pool, luma, half, blocks);
-    expectClose(blocks, 66, 22);
+    expectClose(blocks, kWidth - 1, 22);
 }
 
 }  // namespace
