@@ -192,6 +192,7 @@ TOV_API int32_t KSSC_Gen_WTiRectTeleMap_UsingTable(int32_t w, int32_t h, float* 
 TOV_API int32_t KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(int32_t w, int32_t h, float* mapx,
                                                                    float* mapy, const float* table,
                                                                    const _tagRecParameters* found);
+/* There is no inverse for UsingMap: writes nothing and returns 3. */
 TOV_API int32_t KSSC_Gen_WTiRectTeleMap_WTUsingMap(int32_t w, int32_t h, float* mapx, float* mapy,
                                                    const void* unused1, const void* unused2,
                                                    const void* unused3, const _tagRecParameters* found);
@@ -264,6 +265,10 @@ TOV_API int32_t KSSC_WTiRectTele_UsingTable(const __tag_PXFR_OFFSCREEN* src, con
 TOV_API int32_t KSSC_WTiRectTele_WTUsingTableUndistortFirst(const __tag_PXFR_OFFSCREEN* src,
                                                             __tag_PXFR_OFFSCREEN* dst, const float* table,
                                                             const _tagRecParameters* found);
+/* There is no inverse for UsingMap: draws nothing and returns 3. */
+TOV_API int32_t KSSC_WTiRectTele_WTUsingMap(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* dst,
+                                            const void* unused1, const void* unused2, const void* unused3,
+                                            const _tagRecParameters* found);
 
 /* An image with its pixels: BGR888, RGB888, GRAY8 (black) or NV21. Null for other formats and without memory.
  */

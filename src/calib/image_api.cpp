@@ -191,3 +191,8 @@ int32_t KSSC_WTiRectTele_WTUsingTableUndistortFirst(const Image* src, Image* dst
     o.correctByTables(table, table);
     return drawBack(src, dst, o, found);
 }
+
+int32_t KSSC_WTiRectTele_WTUsingMap(const Image*, Image*, const void*, const void*, const void*,
+                                    const _tagRecParameters*) {
+    return TOV_UNSUPPORTED;
+}

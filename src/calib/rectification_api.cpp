@@ -166,5 +166,5 @@ int32_t KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(int32_t w, int32_t h,
 
 int32_t KSSC_Gen_WTiRectTeleMap_WTUsingMap(int32_t, int32_t, float*, float*, const void*, const void*,
                                            const void*, const _tagRecParameters*) {
-    return TOV_OK;
+    return TOV_UNSUPPORTED;
 }
