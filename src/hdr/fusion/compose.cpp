@@ -19,8 +19,8 @@ constexpr int kSegment = kCells * kHdrScale;  ///< the output columns they cover
 
 /// A row of a map, between two of its rows, in 1/8. Node i is working pixel i - 1 and lies at output column
 /// 8 i - 4; edge pixels repeat outside. `stride` leaves room for another map's nodes.
-template <class T, class Node>
-void mixRows(const ImageMat& map, int y, Node* nodes, int count, int stride = 1) {
+template <class T, int stride = 1, class Node>
+void mixRows(const ImageMat& map, int y, Node* __restrict nodes, int count) {
     const int at = y + kHalf, below = at % kHdrScale;
     const auto row = [&](int r) { return map.row<T>(std::clamp(r, 0, map.rows - 1)); };
     const T *const upper = row(at / kHdrScale - 1), *const lower = row(at / kHdrScale);
@@ -83,7 +83,8 @@ struct Nodes {
     }
 };
 
-/// The part of a row that is handled at once.
+/// The part of a row that is handled at once. Passed by value: the bytes that are written could otherwise be
+/// its own, and no loop would become vectors.
 struct Segment {
     int node;      ///< the first
     int skip;      ///< columns between it and the first one inside the picture
@@ -108,8 +109,8 @@ class Composer {
 
   private:
     void readMaps(int y, Nodes& nodes) const;
-    void lumaSegment(int y, const Nodes& nodes, const Segment& s) const;
-    void chromaSegment(int y, const Nodes& nodes, const Segment& s) const;
+    void lumaSegment(int y, const Nodes& nodes, Segment s) const;
+    void chromaSegment(int y, const Nodes& nodes, Segment s) const;
 
     const TwoFrameRun& run_;
     const HdrFrame &bright_, &dark_;
@@ -125,13 +126,13 @@ void Composer::readMaps(int y, Nodes& nodes) const {
     mixRows<int16_t>(run_.offset, y, nodes.offset, nodes.count);
     if (y % 4 != 0) return;  // two rows of chroma share their offsets
     const int u = uFirst_ ? 0 : 1, v = 1 - u;
-    mixRows<uint8_t>(bright_.offset.u, y, nodes.brightChroma + u, nodes.count, 2);
-    mixRows<uint8_t>(bright_.offset.v, y, nodes.brightChroma + v, nodes.count, 2);
-    mixRows<uint8_t>(dark_.offset.u, y, nodes.darkChroma + u, nodes.count, 2);
-    mixRows<uint8_t>(dark_.offset.v, y, nodes.darkChroma + v, nodes.count, 2);
+    mixRows<uint8_t, 2>(bright_.offset.u, y, nodes.brightChroma + u, nodes.count);
+    mixRows<uint8_t, 2>(bright_.offset.v, y, nodes.brightChroma + v, nodes.count);
+    mixRows<uint8_t, 2>(dark_.offset.u, y, nodes.darkChroma + u, nodes.count);
+    mixRows<uint8_t, 2>(dark_.offset.v, y, nodes.darkChroma + v, nodes.count);
 }
 
-void Composer::lumaSegment(int y, const Nodes& nodes, const Segment& s) const {
+void Composer::lumaSegment(int y, const Nodes& nodes, Segment s) const {
     int16_t g[kSegment], w[kSegment], slope[kSegment], offset[kSegment];
     fillBetween(nodes.luma + s.node, kSteps, g);
     const uint8_t* const bright = brightLuma_.row(y) + s.x;
@@ -154,7 +155,7 @@ void Composer::lumaSegment(int y, const Nodes& nodes, const Segment& s) const {
     }
 }
 
-void Composer::chromaSegment(int y, const Nodes& nodes, const Segment& s) const {
+void Composer::chromaSegment(int y, const Nodes& nodes, Segment s) const {
     // U lies at the odd column of its pair and V at the even one, whichever comes first.
     constexpr i16x8 vFirst = {0, 1, 2, 3, 4, 5, 6, 7}, uFirst = {1, 0, 3, 2, 5, 4, 7, 6};
     const i16x8 steps = uFirst_ ? uFirst : vFirst;
