@@ -1,0 +1,24 @@
+#include "hdr/masks/masks.h"
+
+#include "hdr/align/align.h"
+#include "images.h"
+#include "support/hdr/two_frames.h"
+
+namespace tov::bench {
+
+/// The room of 12 megapixels with white places, by a hand that moved.
+static void buildMasks(benchmark::State& state) {
+    test::TwoFrames two(kFullWidth, kFullHeight, {.light = 2}, {.light = 0.5, .degrees = 0.5, .dx = 20});
+    two.run.pool = pool();
+    two.run.param.ghostThreshold = 6;
+    two.run.highlightLevel = 130;
+    if (hdrAlign(two.run) != Status::ok || two.run.rejected) return state.SkipWithError("not aligned");
+    for (auto _ : state) {
+        if (hdrFindSkin(two.run) != Status::ok || hdrBuildMasks(two.run) != Status::ok) {
+            state.SkipWithError("");
+        }
+    }
+}
+BENCHMARK(buildMasks)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace tov::bench
