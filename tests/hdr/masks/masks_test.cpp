@@ -20,8 +20,8 @@ const scene::Frame& room() {
 
 /// The room with something in it that another frame doesn't show, or shows elsewhere. `at` is in frame
 /// pixels.
-scene::Frame withBox(const __tag_rect& at, int light, int stripes) {
-    scene::Frame frame = room();
+scene::Frame withBox(const __tag_rect& at, int light, int stripes, const scene::Frame& behind = room()) {
+    scene::Frame frame = behind;
     uint8_t* const luma = frame.pixels.data();
     uint8_t* const chroma = luma + (frame.image.planes[1] - frame.image.planes[0]);
     frame.image.planes[0] = luma;
@@ -110,6 +110,31 @@ TEST(HdrMasks, ABlownOutWindowComesFromTheDarkFrame) {
     EXPECT_EQ(share(run.run.brightFrame().selectionWeight, inside, 0), 0);
     EXPECT_LT(share(run.run.darkFrame().selectionWeight, {640, 760, 1600, 1200}, 8), 0.01);
     EXPECT_FALSE(run.run.ghostPresent);
+}
+
+TEST(HdrMasks, SomebodyBeforeAWindowComesWhollyFromOneFrame) {
+    constexpr __tag_rect window{800, 160, 1360, 640}, before{920, 280, 1080, 560},
+        after{1020, 280, 1180, 560};
+    const scene::Frame bright = withBox(window, 255, 0);
+    // The dark frame shows the first one well, and nothing of the second.
+    Frames grey(withBox(before, 90, 20, bright), withBox(after, 90, 20, bright), 1);
+    ASSERT_EQ(grey.build(), Status::ok);
+    EXPECT_TRUE(grey.run.saturationPresent);
+    EXPECT_FALSE(grey.run.ghostPresent);
+    for (const __tag_rect& place : {before, after}) {
+        EXPECT_GT(share(grey.run.saturationMask, place), 0.98);
+        EXPECT_GT(share(grey.run.darkFrame().selectionWeight, place, 250), 0.98);
+    }
+
+    Frames black(withBox(before, 14, 4, bright), withBox(after, 14, 4, bright), 1);
+    ASSERT_EQ(black.build(), Status::ok);
+    EXPECT_TRUE(black.run.ghostPresent && black.run.ghostWithHighlights);
+    EXPECT_FALSE(black.run.saturationPresent);
+    for (const __tag_rect& place : {before, after}) {
+        EXPECT_GT(share(black.run.ghostMask, place), 0.98);
+        EXPECT_LT(share(black.run.darkFrame().selectionWeight, place, 64), 0.05);
+    }
+    EXPECT_GT(share(black.run.darkFrame().selectionWeight, {816, 192, 848, 600}, 96), 0.9);
 }
 
 TEST(HdrMasks, SayWhenMemoryIsShort) {
