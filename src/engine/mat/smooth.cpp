@@ -117,6 +117,19 @@ Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
     return forColumnSums<K, 1, uint16_t>(pool, src, kBorderReplicate, src.height, 1, row);
 }
 
+Status pyramidDown(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    using K = Kernel<1, 4, 6, 4, 1>;
+    const auto row = [=](int y, uint16_t* sums) {
+        extend<K, 1>(sums, src.width, kBorderReflect101);
+        const uint16_t* const from = sums - K::radius;
+        uint8_t* __restrict const out = dst.row(y);
+        for (int x = 0; x < dst.width; ++x)
+            out[x] =
+                static_cast<uint8_t>(rounded<8>(K::sum<uint16_t>([&](int i) { return from[2 * x + i]; })));
+    };
+    return forColumnSums<K, 1, uint16_t>(pool, src, kBorderReflect101, dst.height, 2, row);
+}
+
 Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
     using K = Kernel<1, 4, 6, 4, 1>;
     const int used = (src.width - 1) / 2 * 2 + 1;

@@ -15,8 +15,11 @@ Status blur5Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
 /// The same with 8 28 56 72 56 28 8, except that a column outside counts as the one in the window's middle.
 Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
-/// One level of a colour pyramid: 1 4 6 4 1 around every second pixel. `dst` has half the size, rounded
-/// either way. The last column of an even width isn't read.
+/// One level of a pyramid: 1 4 6 4 1 around every second pixel, from the first one on, mirrored about the
+/// edges. `dst` has half the size, rounded up.
+Status pyramidDown(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+/// The same in colour, with edge pixels repeated. `dst` has half the size, rounded either way. The last
+/// column of an even width isn't read.
 Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
 
 /// The rounded mean of 3 x 3 pixels. Edges are mirrored: the pixel outside is the one inside the edge pixel.

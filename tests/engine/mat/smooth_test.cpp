@@ -50,6 +50,29 @@ TEST(Smooth, EqualsItsKernel) {
     }
 }
 
+TEST(Smooth, PyramidHalvesGray) {
+    const int weights[] = {1, 4, 6, 4, 1};
+    for (const test::Size s : test::kTrickySizes) {
+        if (s.width < 3 || s.height < 3) continue;
+        GuardedPlane<uint8_t> src(s.width, s.height);
+        test::expectSameHoweverCut([&](QcvParallelPool* pool, int) {
+            GuardedPlane<uint8_t> dst((s.width + 1) / 2, (s.height + 1) / 2, 2);
+            EXPECT_EQ(pyramidDown(pool, src, dst), Status::ok);
+            for (int y = 0; y < dst.plane().height; ++y)
+                for (int x = 0; x < dst.plane().width; ++x) {
+                    int sum = 128;
+                    for (int i = 0; i < 25; ++i)
+                        sum +=
+                            weights[i / 5] * weights[i % 5] *
+                            src.plane().at(borderInterpolate(2 * x + i % 5 - 2, s.width, kBorderReflect101),
+                                           borderInterpolate(2 * y + i / 5 - 2, s.height, kBorderReflect101));
+                    EXPECT_EQ(dst.plane().at(x, y), sum >> 8) << x << ", " << y;
+                }
+            return dst.pixels();
+        });
+    }
+}
+
 TEST(Smooth, PyramidHalvesColours) {
     test::Pool pool;
     GuardedPlane<Bgr> src(8, 6), dst(4, 3, 2);

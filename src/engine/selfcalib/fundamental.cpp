@@ -1,0 +1,157 @@
+#include "engine/selfcalib/fundamental.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/buf.h"
+#include "calib/svd.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+constexpr int kSample = 8;
+constexpr int kSamples = 300;
+using Sample = int[kSample];
+
+/// Draws distinct indices, in ascending order. Always the same ones: a picture's depth must not be a matter
+/// of luck.
+class SampleGenerator {
+  public:
+    void draw(int from, Sample& sample) {
+        for (int k = 0; k < kSample; ++k) {
+            state_ = (state_ & UINT32_MAX) * 4164903690u + (state_ >> 32);
+            int r = static_cast<int>((state_ & UINT32_MAX) >> 3) % (from - k);
+            int place = 0;
+            while (place < k && sample[place] <= r) ++place, ++r;
+            std::copy_backward(sample + place, sample + k, sample + k + 1);
+            sample[place] = r;
+        }
+    }
+
+  private:
+    uint64_t state_ = UINT64_MAX;
+};
+
+/// The matches, coordinate by coordinate, so that they are judged in whole vectors.
+class Judge {
+  public:
+    Judge(const PointMatch* matches, int count, float threshold)
+        : count_(count), square_(threshold * threshold), data_(Buf<float>::alloc(4 * int64_t{count})) {
+        if (!data_) return;
+        for (int i = 0; i < count; ++i) {
+            data_[i] = matches[i].x;
+            data_[count + i] = matches[i].y;
+            data_[2 * count + i] = matches[i].xOther;
+            data_[3 * count + i] = matches[i].yOther;
+        }
+    }
+    explicit operator bool() const { return static_cast<bool>(data_); }
+
+    /// Counts the matches that agree and marks them. The distance is that of the second point from the line
+    /// F (x, y, 1)^T, without the division.
+    int operator()(const Mat3& fundamental, uint8_t* __restrict agrees) const {
+        float f[9];
+        std::transform(fundamental.m.begin(), fundamental.m.end(), f,
+                       [](double v) { return static_cast<float>(v); });
+        const float *const x = data_.data(), *const y = x + count_, *const xOther = y + count_,
+                           *const yOther = xOther + count_;
+        int sum = 0;
+        for (int i = 0; i < count_; ++i) {
+            const float a = f[0] * x[i] + f[1] * y[i] + f[2];
+            const float b = f[3] * x[i] + f[4] * y[i] + f[5];
+            const float c = f[6] * x[i] + f[7] * y[i] + f[8];
+            const float d = a * xOther[i] + b * yOther[i] + c;
+            const bool near = d * d < square_ * (a * a + b * b);
+            agrees[i] = near;
+            sum += near;
+        }
+        return sum;
+    }
+
+  private:
+    int count_;
+    float square_;
+    Buf<float> data_;
+};
+
+struct Best {
+    int count = 0;
+    Mat3 fundamental;
+};
+
+}  // namespace
+
+Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]) {
+    double a[81] = {}, w[9], v[81], work[9];  // the ninth row stays 0
+    for (int i = 0; i < kSample; ++i) {
+        const PointMatch& m = matches[sample[i]];
+        const double x = m.x, y = m.y, xOther = m.xOther, yOther = m.yOther;
+        const double row[] = {xOther * x, xOther * y, xOther, yOther * x, yOther * y, yOther, x, y, 1};
+        std::copy_n(row, 9, a + 9 * i);
+    }
+    decompose(a, 9, 9, w, v, work);
+    double f[9], turn[9];
+    for (int i = 0; i < 9; ++i) f[i] = v[9 * i + 8];
+
+    decompose(f, 3, 3, w, turn, work);
+    Mat3 result;
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j)
+            result(i, j) = f[3 * i] * w[0] * turn[3 * j] + f[3 * i + 1] * w[1] * turn[3 * j + 1];
+    return result;
+}
+
+Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count, float threshold,
+                            int* inliers, int& inlierCount) {
+    inlierCount = 0;
+    if (count <= kSample) return Status::outOfRange;
+    constexpr BandRule rule = bands(8);
+    const Judge judge(matches, count, threshold);
+    const Buf<uint8_t> agrees = Buf<uint8_t>::alloc(rule.count * int64_t{count});
+    const Buf<Sample> samples = Buf<Sample>::alloc(kSamples);
+    if (!judge || !agrees || !samples) return Status::noMemory;
+    SampleGenerator generator;
+    for (Sample& sample : samples) generator.draw(count, sample);
+
+    Best bests[rule.count];
+    forBands(pool, kSamples, rule, [&](int first, int end, int band) {
+        for (int i = first; i < end; ++i) {
+            const Mat3 f = eightPointFundamental(matches, samples[i]);
+            const int agreeing = judge(f, agrees.data() + int64_t{band} * count);
+            if (agreeing > bests[band].count) bests[band] = {agreeing, f};
+        }
+    });
+    // Of equals, the first: the bands follow each other as the samples do.
+    const Best& best = *std::max_element(bests, bests + rule.count,
+                                         [](const Best& a, const Best& b) { return a.count < b.count; });
+    if (best.count == 0) return Status::ok;
+    judge(best.fundamental, agrees.data());
+    for (int i = 0; i < count; ++i)
+        if (agrees[i]) inliers[inlierCount++] = i;
+    return Status::ok;
+}
+
+Status robustInlierFilter(QcvParallelPool* pool, MatSize frame, int mostMoved, PointMatch* matches,
+                          int& count) {
+    const int all = std::exchange(count, 0);
+    const Buf<PointMatch> scaled = Buf<PointMatch>::alloc(all);
+    const Buf<int> inliers = Buf<int>::alloc(all);
+    if (!scaled || !inliers) return Status::noMemory;
+    const float toUnit = 1 / std::sqrt(static_cast<float>(frame.width) * static_cast<float>(frame.height));
+    const float cx = static_cast<float>(frame.width) / 2, cy = static_cast<float>(frame.height) / 2;
+    int near = 0;
+    for (int i = 0; i < all; ++i) {
+        const PointMatch m = matches[i];
+        const float dx = m.x - m.xOther, dy = m.y - m.yOther;
+        if (!(dx * dx + dy * dy <= static_cast<float>(2 * mostMoved * mostMoved))) continue;
+        matches[near] = m;
+        scaled[near++] = {(m.x - cx) * toUnit, (m.y - cy) * toUnit, (m.xOther - cx) * toUnit,
+                          (m.yOther - cy) * toUnit};
+    }
+    TOV_TRY(ransacFundamentalFit(pool, scaled.data(), near, 1.5f * toUnit, inliers.data(), count));
+    for (int i = 0; i < count; ++i) matches[i] = matches[inliers[i]];
+    return count > 0 ? Status::ok : Status::outOfRange;
+}
+
+}  // namespace tov

@@ -1,0 +1,27 @@
+// Tells right matches from wrong ones: right ones agree with one geometry of the two cameras.
+#pragma once
+
+#include "base/mat3.h"
+#include "base/status.h"
+#include "engine/mat/image_mat.h"
+#include "engine/postproc/chain.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// The matrix F of rank 2 with (xOther, yOther, 1) F (x, y, 1)^T = 0 for the eight matches that `sample`
+/// lists. Coordinates should be of the order of 1.
+Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]);
+
+/// Of 300 matrices from eight matches each, takes the one that most matches agree with: their second point is
+/// less than `threshold` away from the line on which F expects it. `inliers` receives their indices, in
+/// order. The same matches always give the same result. outOfRange for fewer than 9 matches.
+Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count, float threshold,
+                            int* inliers, int& inlierCount);
+
+/// Keeps the matches, in pixels, that moved by no more than `mostMoved` along either side and agree with each
+/// other within 1.5 pixels. outOfRange when they are too few to tell.
+Status robustInlierFilter(QcvParallelPool* pool, MatSize frame, int mostMoved, PointMatch* matches,
+                          int& count);
+
+}  // namespace tov
