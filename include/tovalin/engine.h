@@ -128,8 +128,10 @@ TOV_API int32_t TOVZVK_GetDefaultParam(DisparityInputInfo* info);
 
 /*
  * Computes the depth of a pair, both TOV_NV12 or both TOV_NV21, for the calls below and for refocusing.
- * Without a calibration the pair must be rectified already, with the auxiliary camera to the right. After a
- * failure the depth is flat. TOV_OVER_TIME when the time budget runs out.
+ * Each pair also tells how the cameras have moved since they were calibrated: turned by a few degrees, or
+ * refocused. Without a calibration they must stand that well, with the auxiliary camera to the right. After a
+ * failure the depth is flat. TOV_BAD_DISPARITY when the pair shows too little to compare, such as a blank
+ * wall; TOV_OVER_TIME when the time budget runs out.
  */
 TOV_API int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
                                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info);
@@ -231,9 +233,8 @@ TOV_API int32_t TOVZVK_GetPortraitSegMask(void);
 /* ---- depth camera ----
  *
  * With stereo matching method 4 and a calibration, a depth camera decides where the pair shows no structure.
- * Its frames cover the main camera's, in the same orientation, at a size of their own. Feature matches of the
- * pair must confirm the depth. Self-calibration, which finds them, isn't built in yet: until then, method 4
- * gives what method 3 gives.
+ * Its frames cover the main camera's, in the same orientation, at a size of their own. Features that
+ * both cameras show must confirm the depth; otherwise method 4 gives what method 3 gives.
  */
 
 /* 0: ignore its frames; 1: use them; 2: the same, but only where both rectangles of

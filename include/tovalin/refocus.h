@@ -91,7 +91,7 @@ typedef struct _tag_TOV_ZVKP_METADATA {
 } _tag_TOV_ZVKP_METADATA;
 
 /* Both images TOV_NV12 or both TOV_NV21. TOV_FAILED while the camera images' sizes or the calibration are
- * missing. */
+ * missing; TOV_BAD_DISPARITY for a pair that shows too little to compare. */
 TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux,
                                            const _tag_TOV_ZVKP_METADATA* metadata);

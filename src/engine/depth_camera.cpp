@@ -126,7 +126,7 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
                          DepthCameraView& view) {
     DepthCamera& d = c.depthCam;
     if (!d.priorUsable) return Status::ok;
-    TOV_TRY(depthCamDepthStep(c, degree, calibration.main, view));
+    TOV_TRY(depthCamDepthStep(c, degree, calibration.correction.main, view));
 
     const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
@@ -134,8 +134,8 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
                          longerSide(c.requestMainImage->width, c.requestMainImage->height);
     d.disparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
     std::optional<float> offset;
-    TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.disparityScale, calibration.points,
-                                calibration.pointCount, offset));
+    TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.disparityScale,
+                                calibration.points.data(), calibration.pointCount, offset));
     if (!offset) {
         d.priorUsable = d.secondUsable = false;
         return Status::ok;

@@ -76,7 +76,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     SolverPtr solver;
     StageTask making(c.stagePool, [&] { return makeSolver(c, solver); });
     MatchResult matched;
-    TOV_TRY(zvkCorrectAndMatch(c, degree, matched));
+    TOV_TRY(zvkCorrectAndMatch(c, info, degree, matched));
     logStage(c, "CSD end \n");
     TOV_TRY(making.join());
     TOV_TRY(c.timeBudget.check());

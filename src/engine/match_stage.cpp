@@ -1,5 +1,10 @@
 #include "engine/match_stage.h"
 
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numbers>
+
 #include "engine/context/log.h"
 #include "engine/depth_camera.h"
 #include "engine/mat/rotate.h"
@@ -56,7 +61,7 @@ Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibrati
     in.rowSpans = spans.rows.data();
     in.columnSpans = spans.columns.data();
     in.lowLight = c.nlxMode;
-    in.points = calibration.points;
+    in.points = calibration.points.data();
     in.pointCount = calibration.pointCount;
     in.limitMin = calibration.smallest;
     in.limitMax = calibration.largest;
@@ -79,24 +84,44 @@ Status warpBack(QcvParallelPool* pool, const Mat3& correction, MatchResult& resu
     return Status::ok;
 }
 
-}  // namespace
+float longerSide(int width, int height) { return static_cast<float>(std::max(width, height)); }
 
-Status zvkCorrectAndMatch(TovZvkContext& c, int imageDegree, MatchResult& result) {
-    const int degree = matchingDegree(c);
-    SelfCalibration calibration;
+/// Of the main camera, in pixels of the rectified frame.
+float focalLength(const TovZvkContext& c, float fieldOfView) {
+    const float frame = longerSide(c.requestMainImage->width, c.requestMainImage->height);
+    const float work = longerSide(c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows);
+    if (!c.calibration) return work / (2 * std::tan(fieldOfView * std::numbers::pi_v<float> / 360));
+    const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
+    return (pair[22] + pair[23]) / 2 * work / frame;
+}
+
+/// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew.
+Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& calibration) {
     const __tag_rect main = placementOf(c.rectifiedMainLuma, c.rectifiedAuxLuma);
     ImageMat view;
     matWrapRoi(view, c.rectifiedAuxLuma,
                {main.left, main.top, main.right - main.left, main.bottom - main.top});
-    TOV_TRY(runSelfCalibration(c.rectifiedMainLuma.plane(), view.plane(), calibration));
-    if (calibration.corrects() && c.calibration) {
-        // The correction refers to the main frame's part of the auxiliary canvas.
-        const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.aux *
-                         Mat3::translation(-main.left, -main.top);
-        RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma,
-                           c.rectifiedMainMask, c.rectifiedAuxMask};
-        TOV_TRY(applyEpipolarCorrection(c, c.bandPool, calibration.main, aux, degree, pair));
-    }
+    if (view.empty()) return Status::invalid;
+    TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(), focal, calibration));
+    const int side = std::max(view.cols, view.rows);
+    if (std::max(std::abs(calibration.smallest), std::abs(calibration.largest)) > side)
+        return Status::outOfRange;
+    if (!calibration.correction.corrects()) return Status::ok;
+    // The correction refers to the main frame's part of the auxiliary canvas.
+    const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *
+                     Mat3::translation(-main.left, -main.top);
+    RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma, c.rectifiedMainMask,
+                       c.rectifiedAuxMask};
+    return applyEpipolarCorrection(c, c.bandPool, calibration.correction.main, aux, degree, pair);
+}
+
+}  // namespace
+
+Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int imageDegree,
+                          MatchResult& result) {
+    const int degree = matchingDegree(c);
+    SelfCalibration calibration;
+    TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
     logStage(c, "EPRT end \n");
     TOV_TRY(c.timeBudget.check());
 
@@ -104,7 +129,7 @@ Status zvkCorrectAndMatch(TovZvkContext& c, int imageDegree, MatchResult& result
     logStage(c, "CDM end \n");
     TOV_TRY(c.timeBudget.check());
 
-    if (calibration.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.main, result));
+    if (calibration.correction.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.correction.main, result));
     if (c.calibration)
         TOV_TRY(
             derectifyResult(c, result.disparity, result.confidence, result.second, result.texture, degree));

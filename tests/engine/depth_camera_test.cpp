@@ -107,8 +107,9 @@ TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
                 points.push_back({px, py, px - disparity(plain, x, y), py});
             }
     SelfCalibration calibration;
-    calibration.points = points.data();
     calibration.pointCount = static_cast<int>(points.size());
+    calibration.points = Buf<PointMatch>::alloc(calibration.pointCount);
+    std::copy(points.begin(), points.end(), calibration.points.begin());
 
     sendDepth();
     depthCamValidRatio(*context_);
@@ -129,6 +130,18 @@ TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
         }
     EXPECT_GT(all, guided.disparity.total() * 9 / 10);
     EXPECT_GT(close, all * 98 / 100);
+}
+
+TEST_F(DepthCameraSteps, GuideWholeRequests) {
+    sendDepth();
+    DisparityInputInfo info;
+    ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);
+    for (const int degree : {0, 90}) {
+        info.imageDegree = degree;
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
+        EXPECT_TRUE(context_->depthCam.priorUsable) << "the features of the pair confirm the depth";
+        EXPECT_NEAR(context_->depthCam.disparityOffset, 0, 0.3);
+    }
 }
 
 TEST_F(DepthCameraSteps, TurnWithThePair) {
@@ -153,10 +166,9 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
         // One match in the middle, which every turn leaves there, is all that there are.
         const float x = static_cast<float>(c.rectifiedMainLuma.cols) / 2,
                     y = static_cast<float>(c.rectifiedMainLuma.rows) / 2;
-        const PointMatch point{x, y, x - 10, y};
         SelfCalibration calibration;
-        calibration.points = &point;
-        calibration.pointCount = 1;
+        calibration.points = Buf<PointMatch>::alloc(calibration.pointCount = 1);
+        calibration.points[0] = {x, y, x - 10, y};
         ASSERT_EQ(prepareDepthPrior(c, 0, degree, calibration, v), Status::ok);
         ASSERT_TRUE(c.depthCam.priorUsable);
     };

@@ -7,6 +7,8 @@
 
 #include "engine/context/context.h"
 #include "engine/mat/rotate.h"
+#include "engine/stereo/matcher.h"
+#include "engine/work_images.h"
 #include "support/scene/scene.h"
 #include "tovalin/calibration.h"
 
@@ -45,22 +47,47 @@ class DepthPipeline : public testing::Test {
     }
 
     /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
-    double rightPixels(double tolerance, const scene::Shot& shot = *shot_) const {
+    /// Cameras that turned together or apart see all disparities changed by one offset, which doesn't count.
+    double rightPixels(double tolerance, const scene::Shot& shot = *shot_, bool anyOffset = false) const {
         const ImageMat& map = context_->disparityMap8;
         const double step = static_cast<double>(kWidth) / map.cols;
         const double baseline = rig_->main.focal / step * 20;
-        int right = 0, all = 0;
+        std::vector<double> errors;
         for (int y = 0; y < map.rows; ++y)
             for (int x = 0; x < map.cols; ++x) {
                 const auto at =
                     static_cast<size_t>((y + 0.5) * step) * kWidth + static_cast<size_t>((x + 0.5) * step);
                 if (!shot.visible[at]) continue;
-                ++all;
                 const double found =
                     (255 - map.row(y)[x]) / 255.0 * context_->disparityRange - context_->disparityOffset;
-                right += std::fabs(found - baseline / shot.depth[at]) <= tolerance;
+                errors.push_back(found - baseline / shot.depth[at]);
             }
-        return static_cast<double>(right) / all;
+        const auto middle = errors.begin() + static_cast<ptrdiff_t>(errors.size() / 2);
+        std::nth_element(errors.begin(), middle, errors.end());
+        const double offset = anyOffset ? *middle : 0;
+        return static_cast<double>(
+                   std::count_if(errors.begin(), errors.end(),
+                                 [=](double e) { return std::fabs(e - offset) <= tolerance; })) /
+               static_cast<double>(errors.size());
+    }
+
+    /// Matches the pair of the last request once more, as its calibration alone brings it onto equal rows.
+    void matchUncorrected(const scene::Shot& shot) {
+        TovZvkContext& c = *context_;
+        c.requestMainImage = &shot.main.image;
+        c.requestAuxImage = &shot.aux.image;
+        ASSERT_EQ(prepareWorkImages(c, 0), Status::ok);
+        MatcherInput in;
+        in.mainLuma = c.rectifiedMainLuma.plane();
+        in.mainChroma = c.rectifiedMainChroma.plane<ChromaPair>();
+        in.auxLuma = c.rectifiedAuxLuma.plane();
+        in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
+        MatcherParams params;
+        MatchResult result;
+        ASSERT_EQ(stereoMatcherRun(c.bandPool, nullptr, in, params, result), Status::ok);
+        c.disparityMap8 = result.disparity;
+        c.disparityOffset = -result.minD;
+        c.disparityRange = result.numD;
     }
 
     static inline scene::Shot* shot_;
@@ -103,6 +130,56 @@ TEST_F(DepthPipeline, MatchesRectifiedPairsWithoutACalibration) {
 
     info_.imageDegree = 45;
     EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &pair.main.image, &pair.aux.image, &info_), TOV_INVALID);
+}
+
+TEST_F(DepthPipeline, CorrectsAModuleThatDrifted) {
+    calibrate();
+    const struct {
+        scene::Vec3 drift;
+        double zoom;
+        int degree;
+    } cases[] = {{{0.5, 0.5, 0.5}, 1.01, 0},
+                 {{-0.4, 0.3, -0.5}, 0.99, 90},
+                 {{0.3, -0.5, 0.4}, 0.99, 180},
+                 {{-0.5, -0.4, 0.3}, 1.01, 270}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.degree);
+        scene::Rig rig = *rig_;
+        rig.drift = c.drift;
+        rig.aux.focal *= c.zoom;
+        const scene::Shot shot = photograph(scene::livingRoom(), rig);
+        info_.imageDegree = c.degree;
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+        EXPECT_GT(rightPixels(1, shot, true), 0.98);
+        matchUncorrected(shot);
+        EXPECT_LT(rightPixels(1, shot, true), 0.5) << "nothing had to be corrected";
+    }
+}
+
+TEST_F(DepthPipeline, AlignsPairsWithoutACalibration) {
+    scene::Rig rig = *rig_;
+    rig.main.k1 = rig.main.k2 = rig.main.k3 = 0;
+    rig.aux = rig.main;
+    rig.aux.focal *= 1.03;
+    rig.angles = {};
+    for (const scene::Vec3 turned : {scene::Vec3{0.5, 0.5, 0.5}, scene::Vec3{0, 0, 2}}) {
+        rig.drift = turned;
+        const scene::Shot shot = photograph(scene::livingRoom(), rig);
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+        EXPECT_GT(rightPixels(1.5, shot, true), 0.95);
+    }
+}
+
+TEST_F(DepthPipeline, RefusesPairsThatShowNothing) {
+    calibrate();
+    scene::Frame blank = shot_->main;
+    std::fill(blank.pixels.begin(), blank.pixels.end(), uint8_t{128});
+    blank.image.planes[0] = blank.pixels.data();
+    blank.image.planes[1] = blank.pixels.data() + (shot_->main.image.planes[1] - shot_->main.pixels.data());
+    EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &blank.image, &blank.image, &info_), TOV_BAD_DISPARITY);
+    const ImageMat& map = context_->disparityMap8;
+    EXPECT_EQ(map.total(), 800 * 600);
+    EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
 }
 
 /// The rig with its auxiliary camera in another direction, in degrees down from the right.

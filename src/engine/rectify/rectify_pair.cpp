@@ -129,6 +129,24 @@ class CorrectedMap {
     MatSize size_;
 };
 
+/// Maps that only bring a frame to the size of `like`.
+Status makeScalingMap(const __tag_PXFR_OFFSCREEN& frame, const ImageMat& like, Buf<float>& mapX,
+                      Buf<float>& mapY, MatSize& size) {
+    mapX = Buf<float>::alloc(like.total());
+    mapY = Buf<float>::alloc(like.total());
+    if (!mapX || !mapY) return Status::noMemory;
+    size = {like.cols, like.rows};
+    const float toFrameX = static_cast<float>(frame.width) / static_cast<float>(size.width);
+    const float toFrameY = static_cast<float>(frame.height) / static_cast<float>(size.height);
+    const Plane<float> x = mapX.plane(size.width, size.height), y = mapY.plane(size.width, size.height);
+    for (int row = 0; row < size.height; ++row)
+        for (int column = 0; column < size.width; ++column) {
+            x.at(column, row) = (static_cast<float>(column) + 0.5f) * toFrameX - 0.5f;
+            y.at(column, row) = (static_cast<float>(row) + 0.5f) * toFrameY - 0.5f;
+        }
+    return Status::ok;
+}
+
 /// A copy of a map's mask, which stays as it is.
 Status copyMask(const Buf<uint8_t>& from, MatSize size, ImageMat& to) {
     matRelease(to);
@@ -180,15 +198,21 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
 
 Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, const Mat3& mainCorrection,
                                const Mat3& auxCorrection, int degree, RectifiedPair& out) {
-    const RectifyMaps& m = c.maps;
-    if (!m.mapsReady || !readable(c.requestMainImage, true) || !readable(c.requestAuxImage, false))
-        return Status::invalid;
+    if (!readable(c.requestMainImage, true) || !readable(c.requestAuxImage, false)) return Status::invalid;
+    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
+    RectifyMaps plain;
+    if (!c.calibration) {
+        TOV_TRY(makeScalingMap(main, out.mainLuma, plain.mainMapX, plain.mainMapY, plain.mainMapSize));
+        TOV_TRY(makeScalingMap(aux, out.auxLuma, plain.auxMapX, plain.auxMapY, plain.auxCanvasSize));
+        plain.mapsReady = true;
+    }
+    const RectifyMaps& m = c.calibration ? c.maps : plain;
+    if (!m.mapsReady) return Status::invalid;
     if (degree < 0 || degree > 270 || degree % 90 != 0 || out.mainLuma.empty() || out.mainChroma.empty() ||
         out.auxLuma.empty() || !hasMask(out.mainLuma, out.mainMask, m.anyAngle()) ||
         !hasMask(out.auxLuma, out.auxMask, m.anyAngle())) {
         return Status::invalid;
     }
-    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
     CorrectedMap corrected[2];
     TOV_TRY(corrected[0].make(pool, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), mainCorrection, degree,
                               out.mainLuma, out.mainMask));

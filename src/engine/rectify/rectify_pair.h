@@ -24,7 +24,8 @@ Status rectifyImagePair(const TovZvkContext& context, RectifiedPair& pair);
 
 /// Once more from the request's frames, with a correction for each camera folded into the maps: `main` and
 /// `aux` lead a point of the rectified frame, turned by `degree`, to its corrected place. The outputs keep
-/// the sizes that they come with, and the masks move along.
+/// the sizes that they come with, and the masks move along. Without a calibration, the frames are only scaled
+/// and corrected.
 Status applyEpipolarCorrection(const TovZvkContext& context, QcvParallelPool* pool, const Mat3& main,
                                const Mat3& aux, int degree, RectifiedPair& pair);
 

@@ -1,0 +1,90 @@
+#include "engine/selfcalib/self_calibration.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numbers>
+
+#include "pictures.h"
+#include "support/fail.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 800, kHeight = 600;
+
+TEST(SelfCalibration, FindsTheDriftOfAPhotographedPair) {
+    const struct {
+        scene::Vec3 drift;
+        double zoom;
+    } cases[] = {{{0, 0, 0}, 1}, {{0.5, 0.5, 0.5}, 1.01}, {{-0.4, 0.3, -0.5}, 0.99}};
+    test::Pool pool;
+    for (const auto& [drift, zoom] : cases) {
+        SCOPED_TRACE(testing::Message() << drift[0] << ", " << drift[1] << ", " << drift[2]);
+        scene::Rig rig = test::alignedRig(kWidth, kHeight);
+        rig.drift = drift;
+        rig.aux.focal *= zoom;
+        const scene::Shot shot = photograph(scene::livingRoom(), rig);
+        const auto calibrate = [&](QcvParallelPool* threads, SelfCalibration& result) {
+            return runSelfCalibration(threads, test::luma(shot.main), test::luma(shot.aux), rig.main.focal,
+                                      result);
+        };
+        SelfCalibration result, again;
+        ASSERT_EQ(calibrate(pool, result), Status::ok);
+        EXPECT_GT(result.pointCount, 200);
+        double apart = 0;
+        for (int i = 0; i < result.pointCount; ++i)
+            apart += std::fabs(result.points[i].y - result.points[i].yOther);
+        EXPECT_LT(apart / result.pointCount, 0.15);
+
+        // The range covers the room. Turning about y moves everything by a few pixels.
+        const double shift = std::tan(drift[1] * std::numbers::pi / 180) * rig.main.focal;
+        const auto [near, far] = std::minmax_element(shot.depth.begin(), shot.depth.end());
+        EXPECT_NEAR(result.smallest, rig.main.focal * 20 / *far + shift, 2);
+        EXPECT_NEAR(result.largest, rig.main.focal * 20 / *near + shift, 2);
+
+        ASSERT_EQ(calibrate(nullptr, again), Status::ok);
+        EXPECT_EQ(again.correction.aux, result.correction.aux);
+        EXPECT_EQ(again.pointCount, result.pointCount);
+    }
+}
+
+TEST(SelfCalibration, EqualPicturesAreAligned) {
+    const test::Picture picture(400, 300, test::textureAt);
+    SelfCalibration result;
+    ASSERT_EQ(runSelfCalibration(nullptr, picture, picture, 400, result), Status::ok);
+    EXPECT_FALSE(result.correction.corrects());
+    EXPECT_GT(result.pointCount, 50);
+    EXPECT_LE(result.smallest, 0);
+    EXPECT_GE(result.largest, 0);
+}
+
+TEST(SelfCalibration, RefusesPairsThatShowNothing) {
+    const test::Picture flat(400, 300, [](int, int) { return 120; });
+    const test::Picture textured(400, 300, test::textureAt);
+    std::mt19937 random(9);
+    const test::Picture noise(400, 300, [&](int, int) { return random() % 256; });
+    SelfCalibration result;
+    EXPECT_EQ(runSelfCalibration(nullptr, flat, flat, 400, result), Status::outOfRange);
+    EXPECT_EQ(runSelfCalibration(nullptr, textured, flat, 400, result), Status::outOfRange);
+    EXPECT_NE(runSelfCalibration(nullptr, textured, noise, 400, result), Status::ok);
+}
+
+TEST(SelfCalibration, SurvivesWithoutMemory) {
+    const test::Picture main(300, 200, test::textureAt);
+    const test::Picture aux(300, 200, [](int x, int y) { return test::textureAt(x + 6, y + 0.01 * x); });
+    SelfCalibration result;
+    for (int n = 1;; ++n) {
+        test::FailAllocation fail(n);
+        const Status status = runSelfCalibration(nullptr, main, aux, 300, result);
+        if (!fail.happened()) {
+            EXPECT_EQ(status, Status::ok);
+            break;
+        }
+        EXPECT_EQ(status, Status::noMemory) << n;
+    }
+}
+
+}  // namespace
+}  // namespace tov
