@@ -10,7 +10,7 @@ struct PatchTest {
     int8_t x1, y1, x2, y2;
 };
 
-// Drawn at random once. Matches are accepted by limits tuned to exactly these.
+// Matches are accepted by limits that hold for exactly these.
 // clang-format off
 inline constexpr PatchTest kPatchTests[256] = {
     {8, -3, 9, 5}, {4, 2, 7, -12}, {2, -13, 2, 12}, {1, -7, 1, 6},

@@ -80,8 +80,8 @@ struct Cell {
     bool clip(Size size, __tag_rect& valid);
 };
 
-/// Which pixels of a cell's edge, of `length` steps, lie between 0 and `last`: its ends are at `from` and
-/// `to`.
+/// Which steps along a cell's edge, 0 to `lastPixel`, have their counterpart at 0 or above and below `limit`.
+/// The counterparts go from `from` to `to` in `length` steps.
 struct Inside {
     int64_t first, last;
 };
