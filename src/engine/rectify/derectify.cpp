@@ -3,16 +3,21 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "engine/postproc/disparity.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
 
-constexpr __tag_point kNowhere = {-2, -2};
-
 MatSize turned(MatSize size, int degree) {
     return degree % 180 != 0 ? MatSize{size.height, size.width} : size;
 }
+
+/// The upper left pixel of a block; blocks may begin just outside.
+struct Place {
+    int16_t x, y;
+};
+constexpr Place kNowhere = {-2, -2};
 
 /// Where each pixel of the turned result goes. The inverse maps keep the caller's orientation.
 struct Targets {
@@ -21,10 +26,10 @@ struct Targets {
     int degree;
     MatSize from, to;  ///< turned
 
-    __tag_point at(int column, int row) const {
+    Place at(int column, int row) const {
         const int left = from.width - 1 - column, up = from.height - 1 - row;
         const float right = static_cast<float>(to.width - 1), bottom = static_cast<float>(to.height - 1);
-        const auto point = [](float u, float v) { return __tag_point{truncSat<int>(u), truncSat<int>(v)}; };
+        const auto point = [](float u, float v) { return Place{truncSat<int16_t>(u), truncSat<int16_t>(v)}; };
         const auto [i, j] = degree == 90    ? std::pair{row, left}
                             : degree == 180 ? std::pair{left, up}
                             : degree == 270 ? std::pair{up, column}
@@ -44,20 +49,64 @@ struct Targets {
     }
 };
 
+/// A map and what it becomes.
 template <class T>
-void scatter(Plane<const T> from, Plane<T> to, const Targets& targets) {
-    for (int y = 0; y < from.height; ++y) {
-        const T* const row = from.row(y);
-        for (int x = 0; x < from.width; ++x) {
-            const __tag_point p = targets.at(x, y);
-            if (p.x < -1 || p.y < -1 || p.x >= to.width || p.y >= to.height) continue;
-            for (int j = std::max(p.y, 0); j <= std::min(p.y + 1, to.height - 1); ++j) {
-                for (int i = std::max(p.x, 0); i <= std::min(p.x + 1, to.width - 1); ++i)
-                    to.at(i, j) = row[x];
+struct Carried {
+    Plane<const T> from;
+    Plane<T> to;
+
+    Carried(const ImageMat& a, const ImageMat& b) : from(a.plane<T>()), to(b.plane<T>()) {}
+};
+
+/// Where the block of every pixel lies. Bands write rows of the result rather than read rows of the source:
+/// so no two of them meet, and each sees the source in order.
+class Blocks {
+  public:
+    Status find(QcvParallelPool* pool, const Targets& targets) {
+        width_ = targets.from.width;
+        last_ = targets.to.width - 1;
+        places_ = Buf<Place>::alloc(int64_t{width_} * targets.from.height);
+        reached_ = Buf<Range>::alloc(targets.from.height);
+        if (!places_ || !reached_) return Status::noMemory;
+        forBands(pool, targets.from.height, bands(8), [&](int first, int end, int) {
+            for (int y = first; y < end; ++y) {
+                Place* const row = places_.data() + int64_t{y} * width_;
+                int top = INT16_MAX, bottom = INT16_MIN;
+                for (int x = 0; x < width_; ++x) {
+                    row[x] = targets.at(x, y);
+                    if (row[x].x < -1) continue;
+                    top = std::min<int>(top, row[x].y);
+                    bottom = std::max<int>(bottom, row[x].y);
+                }
+                reached_[y] = {top, bottom + 2};
+            }
+        });
+        return Status::ok;
+    }
+
+    /// Fills rows [first, end) of the results.
+    template <class... T>
+    void scatter(int first, int end, const Carried<T>... maps) const {
+        const int width = width_, last = last_;  // as far as the compiler knows, the writes change members
+        for (int y = 0; y < reached_.size(); ++y) {
+            if (reached_[y].end <= first || reached_[y].begin >= end) continue;
+            const Place* const row = places_.data() + int64_t{y} * width_;
+            for (int x = 0; x < width; ++x) {
+                const Place p = row[x];
+                if (p.x < -1 || p.x > last) continue;
+                const int left = std::max<int>(p.x, 0), right = std::min(p.x + 1, last);
+                for (int j = std::max<int>(p.y, first); j < std::min(p.y + 2, end); ++j)
+                    ((maps.to.at(left, j) = maps.to.at(right, j) = maps.from.at(x, y)), ...);
             }
         }
     }
-}
+
+  private:
+    int width_ = 0;  ///< of the source
+    int last_ = 0;   ///< column of the results
+    Buf<Place> places_;
+    Buf<Range> reached_;  ///< the rows that the blocks of a source row lie in
+};
 
 }  // namespace
 
@@ -66,11 +115,13 @@ Status derectifyResult(const TovZvkContext& c, ImageMat& disparity, ImageMat& co
     if (degree != 0 && degree != 90 && degree != 180 && degree != 270) return Status::ok;
     const MatSize size = c.maps.mainMapSize;
     const MatSize from = turned(size, degree), to = turned(c.maps.resultSize, degree);
-    ImageMat* const maps[] = {&confidence, &disparity, &second, &texture};
+    ImageMat* const maps[] = {&disparity, &second, &texture, &confidence};
     ImageMat results[4];
     for (int i = 0; i < 4; ++i) {
         const ImageMat& m = *maps[i];
-        if (m.rows != from.height || m.cols != from.width || !c.maps.inverseMapX || !c.maps.inverseMapY)
+        const int elementSize = i < 3 ? 1 : 4;
+        if (m.rows != from.height || m.cols != from.width || matElementSize(m.type) != elementSize ||
+            !c.maps.inverseMapX || !c.maps.inverseMapY)
             return Status::invalid;
         if (!matTryCreate(results[i], to.height, to.width, m.type)) return Status::noMemory;
         matSetTo(results[i], {});
@@ -81,16 +132,12 @@ Status derectifyResult(const TovZvkContext& c, ImageMat& disparity, ImageMat& co
                           degree,
                           from,
                           to};
-    // One map for each worker: within a map the order of the writes counts.
-    forBands(c.bandPool, 4, bands(4), [&](int first, int end, int) {
-        for (int i = first; i < end; ++i) {
-            if (matElementSize(maps[i]->type) == 4) {
-                scatter(Plane<const uint32_t>(maps[i]->plane<uint32_t>()), results[i].plane<uint32_t>(),
-                        targets);
-            } else {
-                scatter(Plane<const uint8_t>(maps[i]->plane()), results[i].plane(), targets);
-            }
-        }
+    Blocks blocks;
+    TOV_TRY(blocks.find(c.bandPool, targets));
+    const auto bytes = [&](int i) { return Carried<uint8_t>(*maps[i], results[i]); };
+    const Carried<uint32_t> words(*maps[3], results[3]);
+    forBands(c.bandPool, to.height, bands(8), [&](int first, int end, int) {
+        blocks.scatter(first, end, bytes(0), bytes(1), bytes(2), words);
     });
     for (int i = 0; i < 4; ++i) *maps[i] = std::move(results[i]);
     return Status::ok;

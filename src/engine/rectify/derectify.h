@@ -7,7 +7,7 @@ namespace tov {
 
 /// Rewrites the maps, all of one size and turned by `degree`, at the context's result size. Each value goes
 /// to a block of 2 x 2 pixels; where blocks meet, the later one in row order stays, and what none reaches is
-/// 0. The second map has 32 bits.
+/// 0. Confidences have 32 bits, the others 8.
 Status derectifyResult(const TovZvkContext& context, ImageMat& disparity, ImageMat& confidence,
                        ImageMat& second, ImageMat& texture, int degree);
 
