@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
@@ -26,16 +27,111 @@ Corners cornersAt(Plane<const T> src, int x, int y) {
 }
 
 /// Far beyond any frame, and safe to add to.
-int whole(float position) { return std::clamp(truncSat<int>(position), -(1 << 28), 1 << 28); }
+int whole(float position) {
+    constexpr float far = 1 << 28;
+    position = position == position ? position : 0;
+    position = position > -far ? position : -far;
+    return static_cast<int>(position < far ? position : far);
+}
 
-/// Calls row(y, columns) for every row, and clears what it leaves out.
-template <class T, class Row>
-void forRows(QcvParallelPool* pool, Plane<T> dst, const MapPair& map, Row row) {
+constexpr int kChunk = 256;
+
+/// Some positions of a map row and what the frame shows there. Fetching it first leaves the arithmetic to
+/// loops without scattered reads, which run in vectors.
+template <class Two>
+struct Chunk {
+    const float *x, *y;
+    int count;
+    int32_t column[kChunk], row[kChunk];
+    Two upper[kChunk], lower[kChunk];  ///< two neighbouring pixels as one number, the left one lowest
+
+    /// `shift` is 1 for planes of half the size that the positions refer to.
+    template <class T>
+    void fetch(Plane<const T> src, int shift) {
+        static_assert(sizeof(Two) == 2 * sizeof(T));
+        for (int i = 0; i < count; ++i) {
+            column[i] = whole(x[i]) >> shift;
+            row[i] = whole(y[i]) >> shift;
+        }
+        const auto right = static_cast<uint32_t>(src.width - 1),
+                   bottom = static_cast<uint32_t>(src.height - 1);
+        uint32_t outside = 0;
+        for (int i = 0; i < count; ++i)
+            outside |=
+                (static_cast<uint32_t>(column[i]) >= right) | (static_cast<uint32_t>(row[i]) >= bottom);
+        for (int i = 0; i < count; ++i) {
+            if (outside) {
+                const Corners c = cornersAt(src, column[i], row[i]);
+                upper[i] = pair(src, c.above, c);
+                lower[i] = pair(src, c.below, c);
+            } else {
+                const auto* const p = reinterpret_cast<const uint8_t*>(src.row(row[i]) + column[i]);
+                std::memcpy(&upper[i], p, sizeof(Two));
+                std::memcpy(&lower[i], p + src.pitch, sizeof(Two));
+            }
+        }
+    }
+
+  private:
+    template <class T>
+    static Two pair(Plane<const T> src, ptrdiff_t row, const Corners& c) {
+        const T* const p = reinterpret_cast<const T*>(reinterpret_cast<const uint8_t*>(src.data) + row);
+        const T two[] = {p[c.left], p[c.right]};
+        Two together;
+        std::memcpy(&together, two, sizeof together);
+        return together;
+    }
+};
+
+void writeMeans(const Chunk<uint16_t>& c, uint8_t* __restrict out) {
+    for (int i = 0; i < c.count; ++i) {
+        const int sum = (c.upper[i] & 255) + (c.upper[i] >> 8) + (c.lower[i] & 255) + (c.lower[i] >> 8);
+        out[i] = static_cast<uint8_t>((sum + 2) >> 2);
+    }
+}
+
+/// The weight of the left or upper neighbour in 1/1024; positions just outside count as the edge.
+int weightOf(int32_t whole, float position) {
+    const float weight = (static_cast<float>(whole + 1) - position) * 1024;
+    return static_cast<int>(weight > 0 ? std::min(weight, 1024.0f) : 0.0f);
+}
+
+void writeBlends(const Chunk<uint16_t>& c, uint8_t* __restrict out) {
+    for (int i = 0; i < c.count; ++i) {
+        const int across = weightOf(c.column[i], c.x[i]), down = weightOf(c.row[i], c.y[i]);
+        const int upper = across * (c.upper[i] & 255) + (1024 - across) * (c.upper[i] >> 8);
+        const int lower = across * (c.lower[i] & 255) + (1024 - across) * (c.lower[i] >> 8);
+        out[i] = static_cast<uint8_t>((upper * down + lower * (1024 - down) + (1 << 19)) >> 20);
+    }
+}
+
+void writePairMeans(const Chunk<uint32_t>& c, ChromaPair* __restrict out) {
+    for (int i = 0; i < c.count; ++i) {
+        // Both sums side by side: ten bits are enough for each.
+        constexpr uint32_t kFirst = 0x00ff00ff;
+        const uint32_t a = c.upper[i], b = c.lower[i];
+        const uint32_t v = (a & kFirst) + (b & kFirst), u = (a >> 8 & kFirst) + (b >> 8 & kFirst);
+        out[i] = {static_cast<uint8_t>(((v >> 16) + (v & 0xffff) + 2) >> 2),
+                  static_cast<uint8_t>(((u >> 16) + (u & 0xffff) + 2) >> 2)};
+    }
+}
+
+/// Calls write(chunk, where it goes) for every row's valid columns, and clears the others.
+template <class Two, class T, class Write>
+void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> dst, const MapPair& map,
+               Write write) {
     forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
+        Chunk<Two> chunk;
         for (int y = first; y < end; ++y) {
             const Range columns = map.columns(y);
             std::fill(dst.row(y), dst.row(y) + columns.begin, T{});
-            row(y, columns);
+            for (int x = columns.begin; x < columns.end; x += kChunk) {
+                chunk.x = map.x.row(y) + x;
+                chunk.y = map.y.row(y) + x;
+                chunk.count = std::min(columns.end - x, kChunk);
+                chunk.fetch(src, shift);
+                write(chunk, dst.row(y) + x);
+            }
             std::fill(dst.row(y) + columns.end, dst.row(y) + dst.width, T{});
         }
     });
@@ -45,42 +141,13 @@ void forRows(QcvParallelPool* pool, Plane<T> dst, const MapPair& map, Row row) {
 
 void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
                Sampling how) {
-    forRows(pool, dst, map, [&](int y, Range columns) {
-        const float* const mx = map.x.row(y);
-        const float* const my = map.y.row(y);
-        uint8_t* const out = dst.row(y);
-        for (int x = columns.begin; x < columns.end; ++x) {
-            const int column = whole(mx[x]), row = whole(my[x]);
-            const Corners c = cornersAt(src, column, row);
-            const uint8_t* const a = src.data + c.above;
-            const uint8_t* const b = src.data + c.below;
-            if (how == Sampling::mean) {
-                out[x] = static_cast<uint8_t>((a[c.left] + a[c.right] + b[c.left] + b[c.right] + 2) >> 2);
-                continue;
-            }
-            // Weights of the left and upper neighbours in 1/1024; positions just outside count as the edge.
-            const int wc = std::min(truncSat<int>((static_cast<float>(column + 1) - mx[x]) * 1024), 1024);
-            const int wr = std::min(truncSat<int>((static_cast<float>(row + 1) - my[x]) * 1024), 1024);
-            const int upper = wc * a[c.left] + (1024 - wc) * a[c.right],
-                      lower = wc * b[c.left] + (1024 - wc) * b[c.right];
-            out[x] = clampU8((upper * wr + lower * (1024 - wr) + (1 << 19)) >> 20);
-        }
-    });
+    const auto write = how == Sampling::mean ? writeMeans : writeBlends;
+    forChunks<uint16_t>(pool, src, 0, dst, map, write);
 }
 
 void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
                  const MapPair& map) {
-    forRows(pool, dst, map, [&](int y, Range columns) {
-        const auto* const bytes = reinterpret_cast<const uint8_t*>(src.data);
-        for (int x = columns.begin; x < columns.end; ++x) {
-            const Corners c = cornersAt(src, whole(map.x.at(x, y)) >> 1, whole(map.y.at(x, y)) >> 1);
-            const uint8_t* const a = bytes + c.above;
-            const uint8_t* const b = bytes + c.below;
-            const int l = 2 * c.left, r = 2 * c.right;
-            dst.at(x, y) = {static_cast<uint8_t>((a[l] + a[r] + b[l] + b[r] + 2) >> 2),
-                            static_cast<uint8_t>((a[l + 1] + a[r + 1] + b[l + 1] + b[r + 1] + 2) >> 2)};
-        }
-    });
+    forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
 }
 
 int mapReach(const MapPair& map, int width, int height) {

@@ -242,6 +242,8 @@ TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
     context_.requestMainImage = &shot_->main.image;
     std::fill(context_.maps.auxMapX.begin(), context_.maps.auxMapX.end(), NAN);
     EXPECT_EQ(rectifyImagePair(context_, pair), Status::ok);  // whatever it shows, it stays in the frame
+    for (int y = 100; y < 200; ++y) std::fill_n(&context_.maps.auxMapX[y * kWorkWidth + 100], 100, 1e30f);
+    EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, pair), Status::ok);
     context_.maps.mapsReady = false;
     EXPECT_EQ(rectifyImagePair(context_, pair), Status::invalid);
 }
