@@ -26,9 +26,37 @@ void toColourRow(const uint8_t* luma, const ChromaPair* chroma, int width, Bgr* 
     }
 }
 
-/// Chroma around 0, in whole steps.
-int chromaV(Bgr p, int luma) { return ((p.r - luma) * 11682 + 8192) >> 14; }
-int chromaU(Bgr p, int luma) { return ((p.b - luma) * 9241 + 8192) >> 14; }
+constexpr int kPairs = 256;  ///< chroma pairs that a loop leaves in the cache for the next one
+
+/// Luma, and chroma around 0 in whole steps, of up to 2 kPairs pixels.
+struct Chroma {
+    int16_t v[2 * kPairs], u[2 * kPairs];
+
+    void take(const Bgr* pixels, int count, uint8_t* __restrict luma) {
+        int16_t* __restrict const toV = v, * __restrict const toU = u;
+        for (int x = 0; x < count; ++x) {
+            const Bgr p = pixels[x];
+            const uint8_t l = luma[x] = lumaOf(p);
+            toV[x] = static_cast<int16_t>(((p.r - l) * 11682 + 8192) >> 14);
+            toU[x] = static_cast<int16_t>(((p.b - l) * 9241 + 8192) >> 14);
+        }
+    }
+};
+
+/// Calls f(first, count) for pieces of a row of `pairs`.
+template <class F>
+void forPieces(int pairs, F f) {
+    for (int first = 0; first < pairs; first += kPairs) f(first, std::min(pairs - first, kPairs));
+}
+
+void meanOfFour(const Chroma& upper, const Chroma& lower, int count, ChromaPair* __restrict out) {
+    const auto mean = [](const int16_t* a, const int16_t* b) {
+        return clampU8((a[0] + a[1] + b[0] + b[1] + 512) >> 2);  // four times the offset of 128
+    };
+    for (int i = 0; i < count; ++i) {
+        out[i] = {mean(upper.v + 2 * i, lower.v + 2 * i), mean(upper.u + 2 * i, lower.u + 2 * i)};
+    }
+}
 
 }  // namespace
 
@@ -48,33 +76,26 @@ void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane
                          Plane<Bgr> dst) {
     forRows(pool, dst.height / 2 * 2, [=](int y) {
         // Each pair is written out for both of its pixels, so that the conversion runs on whole vectors.
-        constexpr int kPairs = 256;
-        ChromaPair twice[2 * kPairs];
-        const ChromaPair* const c = vu.row(y / 2);
-        for (int first = 0; first < dst.width / 2; first += kPairs) {
-            const int count = std::min(dst.width / 2 - first, kPairs);
-            for (int i = 0; i < count; ++i) twice[2 * i] = twice[2 * i + 1] = c[first + i];
+        forPieces(dst.width / 2, [&](int first, int count) {
+            ChromaPair twice[2 * kPairs];
+            const ChromaPair* const c = vu.row(y / 2) + first;
+            for (int i = 0; i < count; ++i) twice[2 * i] = twice[2 * i + 1] = c[i];
             toColourRow<false>(luma.row(y) + 2 * first, twice, 2 * count, dst.row(y) + 2 * first);
-        }
+        });
     });
 }
 
 void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                          Plane<ChromaPair> vu) {
-    forRows(pool, src.height / 2, [&](int pair) {
-        for (int k = 0; k < src.width / 2; ++k) {
-            int v = 512, u = 512;  // four times the offset of 128
-            for (const auto& [x, y] : {std::pair{2 * k, 2 * pair},
-                                       {2 * k + 1, 2 * pair},
-                                       {2 * k, 2 * pair + 1},
-                                       {2 * k + 1, 2 * pair + 1}}) {
-                const Bgr p = src.at(x, y);
-                const uint8_t l = luma.at(x, y) = lumaOf(p);
-                v += chromaV(p, l);
-                u += chromaU(p, l);
+    forRows(pool, src.height / 2, [=](int y) {
+        forPieces(src.width / 2, [&](int first, int count) {
+            Chroma rows[2];
+            for (int i = 0; i < 2; ++i) {
+                const int row = 2 * y + i;
+                rows[i].take(src.row(row) + 2 * first, 2 * count, luma.row(row) + 2 * first);
             }
-            vu.at(k, pair) = {clampU8(v >> 2), clampU8(u >> 2)};
-        }
+            meanOfFour(rows[0], rows[1], count, vu.row(y) + first);
+        });
     });
 }
 
@@ -85,12 +106,13 @@ void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t
 
 void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                                Plane<ChromaPair> vu) {
-    forRows(pool, src.height, [&](int y) {
-        for (int x = 0; x < src.width; ++x) {
-            const Bgr p = src.at(x, y);
-            const uint8_t l = luma.at(x, y) = lumaOf(p);
-            vu.at(x, y) = {clampU8(chromaV(p, l) + 128), clampU8(chromaU(p, l) + 128)};
-        }
+    forRows(pool, src.height, [=](int y) {
+        forPieces(src.width, [&](int first, int count) {
+            Chroma c;
+            c.take(src.row(y) + first, count, luma.row(y) + first);
+            ChromaPair* const out = vu.row(y) + first;
+            for (int x = 0; x < count; ++x) out[x] = {clampU8(c.v[x] + 128), clampU8(c.u[x] + 128)};
+        });
     });
 }
 
