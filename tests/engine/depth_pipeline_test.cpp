@@ -193,10 +193,16 @@ TEST_F(DepthPipeline, MeasuresAtAnyAngle) {
     const struct {
         double tilt;
         int degree, quarter;
-    } cases[] = {{30, 330, 0}, {65, 295, 270}, {-150, 330, 0}, {-150, 150, 180}};
-    for (const auto& [tilt, degree, quarter] : cases) {
+        scene::Vec3 drift;
+    } cases[] = {{30, 330, 0, {}},
+                 {65, 295, 270, {}},
+                 {-150, 330, 0, {}},
+                 {-150, 150, 180, {}},
+                 {30, 330, 0, {0.4, -0.4, 0.4}}};
+    for (const auto& [tilt, degree, quarter, drift] : cases) {
         SCOPED_TRACE(testing::Message() << tilt << ", " << degree);
-        const scene::Rig rig = tilted(*rig_, tilt);
+        scene::Rig rig = tilted(*rig_, tilt);
+        rig.drift = drift;
         const scene::Shot shot = photograph(scene::livingRoom(), rig);
         calibrate(rig);
         info_.imageDegree = degree;
@@ -205,7 +211,7 @@ TEST_F(DepthPipeline, MeasuresAtAnyAngle) {
         EXPECT_EQ(context_->maps.rectifiedRotation, quarter);
         EXPECT_EQ(context_->disparityMap8.cols, 800);
         EXPECT_EQ(context_->disparityMap8.rows, 600);
-        EXPECT_GT(rightPixels(1.5, shot), 0.95);
+        EXPECT_GT(rightPixels(1.5, shot, drift != scene::Vec3{}), 0.95);
     }
 }
 

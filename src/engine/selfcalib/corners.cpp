@@ -34,7 +34,9 @@ class ColumnSums {
     }
 
     void add(const int16_t* const (&dx)[3], const int16_t* const (&dy)[3]) {
-        int32_t* __restrict const xx = sums_[0], * __restrict const xy = sums_[1], * __restrict const yy = sums_[2];
+        int32_t* __restrict const xx = sums_[0];
+        int32_t* __restrict const xy = sums_[1];
+        int32_t* __restrict const yy = sums_[2];
         const int width = width_;
         for (int x = 0; x < width; ++x) {
             xx[x] = dx[0][x] * dx[0][x] + dx[1][x] * dx[1][x] + dx[2][x] * dx[2][x];
