@@ -53,6 +53,7 @@ void convertOpenCv(benchmark::State& state, int code, int channels, int threads)
     cv::setNumThreads(threads);
     cv::Mat src(channels == 1 ? kHeight * 3 / 2 : kHeight, kWidth, CV_8UC(channels)), dst;
     cv::randu(src, 0, 256);
+    cv::cvtColor(src, dst, code);  // takes the destination's memory, which ours already has
     for (auto _ : state) cv::cvtColor(src, dst, code);
 }
 #define TOV_BENCH_CODE(X) cv::X
