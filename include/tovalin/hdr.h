@@ -7,9 +7,8 @@
  *     TOV_HDR_GetCropRect(hdr, &crop);
  *     TOV_HDR_Uninit(&hdr);
  *
- * A handle belongs to one calling thread at a time. Functions return TOV_OK, one of the codes in types.h, or
- * 21 for a damaged engine. The fusion itself isn't part of this build: TOV_HDR_Process checks its arguments
- * and returns TOV_UNSUPPORTED.
+ * A handle belongs to one calling thread at a time. Functions return TOV_OK, one of the codes in types.h, 21
+ * for a damaged engine, or 22 for frames of another format.
  */
 #ifndef TOVALIN_HDR_H
 #define TOVALIN_HDR_H
@@ -20,7 +19,7 @@ TOV_C_BEGIN
 
 typedef struct TovHdr TovHdr;
 
-/* Takes 120 MiB, in which everything else happens. `cameraType` is 0 or 256; others count as 0. */
+/* `cameraType` is 0 or 256; others count as 0. */
 TOV_API int32_t TOV_HDR_Init(TovHdr** hdr, int32_t cameraType);
 /* Frees everything and sets the pointer to null. */
 TOV_API int32_t TOV_HDR_Uninit(TovHdr** hdr);
@@ -45,7 +44,12 @@ typedef struct _tag_TOV_HDR_FACEINFO {
     const int32_t* orientations;
 } _tag_TOV_HDR_FACEINFO;
 
-/* Exactly two frames. `faces` may be null. */
+/*
+ * Exactly two frames of one size, both TOV_NV21 or both TOV_NV12. The brighter one, whichever that is, gives
+ * the output its geometry; the other one may have been taken by a hand that moved. Frames that can't be
+ * aligned leave the brighter one in the output. `output` has the frames' format; a size other than theirs
+ * gets the fused picture's middle. `faces` may be null.
+ */
 TOV_API int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param,
                                 const _tag_TOV_HDR_FACEINFO* faces, const __tag_PXFR_OFFSCREEN* frames,
                                 int32_t frameCount, __tag_PXFR_OFFSCREEN* output);

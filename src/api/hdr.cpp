@@ -1,17 +1,14 @@
-// The exported face of the HDR engine: a handle with a memory pool of its own, checked faces, dumps.
+// The exported face of the HDR engine: a handle, checked faces, dumps.
 #include <algorithm>
 #include <atomic>
 #include <new>
 
 #include "api/hdr_dumps.h"
-#include "base/buf.h"
 #include "hdr/hdr_engine.h"
 
 struct TovHdr {
     static constexpr int kMostFaces = 10;
 
-    tov::Buf<uint8_t> pool;
-    PlatMemHandle memory = nullptr;
     tov::HdrEngine* engine = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
@@ -25,7 +22,6 @@ namespace {
 using Image = __tag_PXFR_OFFSCREEN;
 using Faces = _tag_TOV_HDR_FACEINFO;
 
-constexpr int64_t kPoolBytes = int64_t{120} << 20;
 constexpr _tag_TOV_ZVKP_HDR_PARAM kDefaults = {20, -10, 0, 30};
 
 std::atomic<bool> engineSeen{false};
@@ -63,7 +59,7 @@ int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, cons
             int32_t count, Image* output) {
     const Faces faces = takeFaces(hdr, given);
     if (const int32_t status = tov::KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
-    return tov::KHDR_Run(hdr.memory, hdr.engine, frames, count, output, &param);
+    return tov::KHDR_Run(hdr.engine, frames, count, output, &param);
 }
 
 }  // namespace
@@ -74,9 +70,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
     if (!*out) return TOV_NO_MEMORY;
     TovHdr& hdr = **out;
     hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
-    hdr.pool = tov::Buf<uint8_t>::alloc(kPoolBytes);
-    hdr.memory = PlatMemMgrCreate(hdr.pool.data(), hdr.pool.size());
-    const int32_t status = hdr.memory ? tov::KHDR_EXP_Init(hdr.memory, &hdr.engine) : TOV_NO_MEMORY;
+    const int32_t status = tov::KHDR_EXP_Init(nullptr, &hdr.engine);
     if (status != TOV_OK)
         TOV_HDR_Uninit(out);
     else
@@ -87,8 +81,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
 int32_t TOV_HDR_Uninit(TovHdr** out) {
     if (!out || !*out) return TOV_INVALID;
     const TovHdr& hdr = **out;
-    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(hdr.memory, hdr.engine) : TOV_FAILED;
-    if (hdr.memory) PlatMemMgrDestroy(hdr.memory);
+    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(nullptr, hdr.engine) : TOV_FAILED;
     delete *out;
     *out = nullptr;
     return status;

@@ -2,17 +2,23 @@
 
 #include <new>
 
+#include "hdr/two_frame.h"
+
 namespace tov {
 
 struct HdrEngine {
     static constexpr int32_t kMagic = 2333;
     int32_t magic = kMagic;
-    bool hasFaces = false;
     KHDR_FACEREF faces{};
     __tag_rect crop{};
 };
 
 namespace {
+
+/// Sides that the stages can work with, and all pixels there.
+bool fits(const __tag_PXFR_OFFSCREEN& image) {
+    return image.width >= 16 && image.height >= 16 && image.planes[0] && image.planes[1];
+}
 
 bool valid(const HdrEngine* engine) { return engine && engine->magic == HdrEngine::kMagic; }
 
@@ -41,7 +47,6 @@ int32_t KHDR_EXP_Uninit(PlatMemHandle memory, HdrEngine* engine) {
 
 int32_t KHDR_SetFaceInfo(HdrEngine* engine, const KHDR_FACEREF* faces) {
     if (!valid(engine)) return kHdrBadHandle;
-    engine->hasFaces = true;
     if (faces) engine->faces = *faces;
     return TOV_OK;
 }
@@ -61,14 +66,17 @@ int32_t KHDR_GetCropRect(const HdrEngine* engine, __tag_rect* crop) {
     return TOV_OK;
 }
 
-int32_t KHDR_Run(PlatMemHandle, HdrEngine* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
+int32_t KHDR_Run(HdrEngine* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
                  __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param) {
     if (!valid(engine)) return kHdrBadHandle;
     if (!frames || !output || !param || count != 2) return TOV_INVALID;
-    const auto type = static_cast<uint32_t>(param->cameraType);
-    const uint32_t camera = type >> 8 | type << 24;
-    const bool known = camera == 0 || camera == 1 || camera == 2 || camera == 4 || camera == 6;
-    return known ? TOV_UNSUPPORTED : TOV_INVALID;
+    const int64_t type = param->cameraType;
+    if (type != 0 && type != 0x100 && type != 0x200 && type != 0x400 && type != 0x600) return TOV_INVALID;
+    if (frames[0].format != TOV_NV12 && frames[0].format != TOV_NV21) return kHdrBadFormat;
+    if (!fits(frames[0]) || !fits(frames[1]) || !fits(*output) || frames[1].format != frames[0].format ||
+        frames[1].width != frames[0].width || frames[1].height != frames[0].height)
+        return TOV_INVALID;
+    return code(KHDR2Frame_Run(frames, *param, engine->faces, *output, engine->crop));
 }
 
 }  // namespace tov

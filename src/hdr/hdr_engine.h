@@ -1,5 +1,4 @@
-// The two-frame HDR engine. Its handle, faces and crop rectangle work; the fusion itself isn't part of this
-// build, and KHDR_Run says so.
+// The two-frame HDR engine: a handle with the faces of the next run and the crop rectangle of the last one.
 #pragma once
 
 #include "base/status.h"
@@ -12,8 +11,8 @@ struct HdrEngine;
 
 using KHDR_FACEREF = _tag_TOV_HDR_FACEINFO;
 
-/// A handle that isn't one of this engine's.
-inline constexpr int32_t kHdrBadHandle = 21;
+inline constexpr int32_t kHdrBadHandle = 21;  ///< not one of this engine's handles
+inline constexpr int32_t kHdrBadFormat = 22;  ///< frames that are neither NV12 nor NV21
 
 const TovZvkpVersion* KHDR_GetVersion();
 
@@ -26,8 +25,9 @@ int32_t KHDR_SetPortraitImg(HdrEngine* engine, const __tag_PXFR_OFFSCREEN* image
 int32_t KHDR_SetDepthMap(HdrEngine* engine, const __tag_PXFR_OFFSCREEN* image);
 /// The part of the output that both frames cover, after a run.
 int32_t KHDR_GetCropRect(const HdrEngine* engine, __tag_rect* crop);
-/// Unsupported (3) for exactly two frames and a known camera type, else invalid (2).
-int32_t KHDR_Run(PlatMemHandle memory, HdrEngine* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
+/// KHDR2Frame_Run with what the engine knows. Invalid (2): other than two frames, an unknown camera type, or
+/// frames unlike each other.
+int32_t KHDR_Run(HdrEngine* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
                  __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param);
 
 }  // namespace tov

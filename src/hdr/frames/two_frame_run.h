@@ -57,6 +57,15 @@ struct TwoFrameRun {
     int width = 0, height = 0;          ///< of the inputs
     int workWidth = 0, workHeight = 0;  ///< 2 (width / 16), 2 (height / 16)
     int blockCols = 0, blockRows = 0;   ///< inner blocks, rounded up
+    void setSize(int w, int h) {
+        width = w;
+        height = h;
+        workWidth = w / 16 * 2;
+        workHeight = h / 16 * 2;
+        blockCols = (w + kHdrBlock - 1) / kHdrBlock;
+        blockRows = (h + kHdrBlock - 1) / kHdrBlock;
+    }
+
     __tag_KHDR_Param param{};
     _tag_TOV_HDR_FACEINFO callerFaces{};
 

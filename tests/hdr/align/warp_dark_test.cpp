@@ -56,7 +56,7 @@ TEST(HdrWarpDark, FollowsTheGridPixelByPixel) {
             TwoFrameRun run;
             run.pool = pool;
             run.frames[1].input = &input.image;
-            test::setHdrSizes(run, size.width, size.height);
+            run.setSize(size.width, size.height);
             for (ImageMat* grid : {&run.grid.x, &run.grid.y}) {
                 ASSERT_TRUE(
                     matTryCreate(*grid, (size.height + 255) / 256 + 2, (size.width + 255) / 256 + 2, kS32));
@@ -83,7 +83,7 @@ TEST(HdrWarpDark, SaysWhenMemoryRunsOut) {
     for (int n = 1; n <= 2; ++n) {
         TwoFrameRun run;
         run.frames[1].input = &input.image;
-        test::setHdrSizes(run, 64, 64);
+        run.setSize(64, 64);
         const test::FailAllocation fail(n);
         EXPECT_EQ(hdrWarpDark(run), Status::noMemory);
     }

@@ -16,7 +16,7 @@ struct RandomMaps {
         for (uint8_t& p : pixels) p = static_cast<uint8_t>(random());
         uint8_t* const chroma = pixels.data() + static_cast<size_t>(width) * static_cast<size_t>(height);
         bright = {format, width, height, {pixels.data(), chroma}, {width, width / 2 * 2}};
-        setHdrSizes(run, width, height);
+        run.setSize(width, height);
         run.bright = 1;
         run.frames[1].input = &bright;
         fill(run.warpedLuma, width, height, kU8, 0, 255);

@@ -6,16 +6,6 @@
 
 namespace tov::test {
 
-/// The sizes that follow from the inputs'.
-inline void setHdrSizes(TwoFrameRun& run, int width, int height) {
-    run.width = width;
-    run.height = height;
-    run.workWidth = width / 16 * 2;
-    run.workHeight = height / 16 * 2;
-    run.blockCols = (width + kHdrBlock - 1) / kHdrBlock;
-    run.blockRows = (height + kHdrBlock - 1) / kHdrBlock;
-}
-
 /// The room with a margin on every side for frames that move.
 inline scene::Frame roomAround(int width, int height, uint32_t format = TOV_NV21) {
     const int margin = width / 20 / 2 * 2;
@@ -32,7 +22,7 @@ struct TwoFrames {
     TwoFrames(const scene::Frame& room, int width, int height, const scene::Exposure& first,
               const scene::Exposure& second)
         : inputs{scene::expose(room, width, height, first), scene::expose(room, width, height, second)} {
-        setHdrSizes(run, width, height);
+        run.setSize(width, height);
         for (size_t i = 0; i < 2; ++i) run.frames[i].input = &inputs[i].image;
     }
     TwoFrames(const TwoFrames&) = delete;
