@@ -57,19 +57,8 @@ T get(const uint8_t* from) {
     return value;
 }
 
-/// Longest side of a plane. Areas and sums of coordinates stay within 32 bits in every stage.
-constexpr int32_t kLongestSide = 1 << 14;
-
 bool plausible(int32_t width, int32_t height, int32_t pitch) {
-    return width >= 0 && width <= kLongestSide && height >= 0 && height <= kLongestSide && pitch >= width;
-}
-
-/// Faces may reach beyond the picture, and flipped ones have their ends exchanged; but not without bounds.
-__tag_rect readRect(const uint8_t* from) {
-    const auto side = [&](int i) {
-        return std::clamp(get<int32_t>(from + 4 * i), -kLongestSide, kLongestSide);
-    };
-    return {side(0), side(1), side(2), side(3)};
+    return width >= 0 && width <= kReach && height >= 0 && height <= kReach && pitch >= width;
 }
 
 /// Copies a plane into a matrix that takes its size.
@@ -167,14 +156,14 @@ Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, 
     for (int i = 0; i < c.faces.faceCount; ++i) {
         const uint8_t* const face = view->faces + i * BlobView::kFaceBytes;
         c.faces.faceOrient[i] = get<int32_t>(face);
-        c.faces.faceRect[i] = readRect(face + 4);
+        c.faces.faceRect[i] = withinReach(get<__tag_rect>(face + 4));
     }
     if (view->range) {
         c.disparityOffset = get<int32_t>(view->range);
         c.disparityRange = get<int32_t>(view->range + 4);
     }
     if (view->maskRect) {
-        c.segMaskRect = readRect(view->maskRect);
+        c.segMaskRect = withinReach(get<__tag_rect>(view->maskRect));
         c.largeRegionFlag = get<int64_t>(view->maskRect + 16) != 0;
         c.faceRegionFlag = get<int64_t>(view->maskRect + 24) != 0;
         c.segNetMask = std::move(mask);

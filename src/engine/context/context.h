@@ -26,6 +26,14 @@ struct RectListView {
 /// Where the head of a face points in the image.
 enum FaceOrientation : int32_t { kHeadUp = 1, kHeadLeft = 2, kHeadRight = 3, kHeadDown = 4 };
 
+/// Bounds of what hosts and stored data say about places in a working image, which is much smaller: they may
+/// reach beyond it, but their areas and sums stay within 32 bits.
+inline constexpr int32_t kReach = 1 << 14;
+inline __tag_rect withinReach(const __tag_rect& r) {
+    const auto side = [](int32_t x) { return x < -kReach ? -kReach : x > kReach ? kReach : x; };
+    return {side(r.left), side(r.top), side(r.right), side(r.bottom)};
+}
+
 /// Faces, extra regions and bodies, in working-image pixels during a run and largest face first.
 struct WorkFaceList {
     static constexpr int kMaxFaces = 16, kMaxExtras = 10, kMaxBodies = 5;

@@ -18,7 +18,7 @@ int64_t sharedArea(const __tag_rect& a, const __tag_rect& b) {
 
 __tag_rect scaled(const __tag_rect& r, float scale) {
     const auto at = [scale](int32_t c) { return truncSat<int32_t>(static_cast<float>(c) * scale + 0.5f); };
-    return {at(r.left), at(r.top), at(r.right), at(r.bottom)};
+    return withinReach({at(r.left), at(r.top), at(r.right), at(r.bottom)});
 }
 
 /// Detectors say in twelve codes what four say here.

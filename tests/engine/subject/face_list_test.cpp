@@ -74,6 +74,21 @@ TEST(FaceList, DropsExtraRegionsThatAreFaces) {
     EXPECT_EQ(context.faces.extraCount, 0);
 }
 
+TEST(FaceList, TakesRectanglesFromAnywhere) {
+    constexpr __tag_rect all{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX},
+        inverted{INT32_MAX, 5, INT32_MIN, 1};
+    Lists lists{{all, inverted}, {all, inverted}, {inverted, all}, {}};
+    TovZvkContext context;
+    context.workWidth = 400;
+    context.workHeight = 300;
+    ASSERT_EQ(lists.prepare(context, 0.1f), Status::ok);
+    for (const int degree : {0, 90, 180, 270}) {
+        rotateFaceList(context, degree);
+        const __tag_rect& r = context.faces.faceRect[0];
+        EXPECT_TRUE(r.left < 0 && r.top < 0 && r.right > 400 && r.bottom > 400);
+    }
+}
+
 TEST(FaceList, TurnsWithTheImageAndBack) {
     const __tag_rect face{10, 20, 30, 40};
     const struct {
