@@ -160,6 +160,7 @@ void engineInputs(Input& in) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Input in(data, size);
     constexpr void (*kGroups[])(Input&) = {convert, resize, turn, toolkit, masks, layout, look, engineInputs};
-    in.PickValueInArray(kGroups)(in);
+    do in.PickValueInArray(kGroups)(in);
+    while (in.remaining_bytes() > 0);
     return 0;
 }

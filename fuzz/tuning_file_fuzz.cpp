@@ -1,32 +1,11 @@
 // Any file is a tuning file or is refused, and what a parser writes it also reads.
-#include <sys/mman.h>
-#include <unistd.h>
-
-#include <cstdio>
 #include <cstdlib>
-#include <string>
 
 #include "api/ini.h"
 #include "api/iq_files.h"
+#include "fuzz/memory_file.h"
 
 namespace {
-
-/// A file in memory, under a path.
-class MemoryFile {
-  public:
-    MemoryFile(const uint8_t* data, size_t size) : fd_(memfd_create("tuning", 0)) {
-        if (fd_ < 0 || write(fd_, data, size) != static_cast<ssize_t>(size)) std::abort();
-        path_ = "/proc/self/fd/" + std::to_string(fd_);
-    }
-    ~MemoryFile() { close(fd_); }
-    MemoryFile(const MemoryFile&) = delete;
-    MemoryFile& operator=(const MemoryFile&) = delete;
-    const char* path() const { return path_.c_str(); }
-
-  private:
-    int fd_;
-    std::string path_;
-};
 
 void require(bool holds) {
     if (!holds) std::abort();

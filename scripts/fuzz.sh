@@ -15,7 +15,7 @@ export UBSAN_OPTIONS=print_stacktrace=1
 declare -A running
 for program in bin/fuzz_*; do
   name=${program#bin/fuzz_}
-  mkdir -p "corpus/$name"
+  mkdir -p "corpus/$name" "../../fuzz/corpus/$name"
   "$program" -max_total_time="$seconds" -max_len=4400 -len_control=0 -timeout=20 -artifact_prefix="found/$name-" \
     "corpus/$name" "../../fuzz/corpus/$name" >"log/$name" 2>&1 &
   running[$name]=$!

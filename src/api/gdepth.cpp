@@ -53,7 +53,10 @@ Status join(const Record& record, Buf<uint8_t>& blob) {
     blob = Buf<uint8_t>::alloc(size);
     if (!blob) return Status::failed;
     std::copy_n(record.header + kHeaderBytes, header.length, blob.data());
-    std::copy_n(image.planes[0], pixels, blob.data() + header.length);
+    uint8_t* const depth = blob.data() + header.length;
+    std::fill_n(depth, pixels, uint8_t{0});
+    for (int64_t y = 0; y < image.height; ++y)  // the last row may end with its pixels
+        std::copy_n(image.planes[0] + y * image.pitches[0], image.width, depth + y * image.pitches[0]);
     // Between two photo programs the rows may have got another pitch.
     uint32_t first;
     std::memcpy(&first, blob.data(), sizeof first);

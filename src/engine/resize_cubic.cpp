@@ -7,7 +7,9 @@
 namespace tov {
 namespace {
 
-bool hasPixels(const __tag_PXFR_OFFSCREEN* image) { return image && image->planes[0] && image->planes[1]; }
+bool hasPixels(const __tag_PXFR_OFFSCREEN* image) {
+    return image && image->planes[0] && image->planes[1] && image->width > 0 && image->height > 0;
+}
 
 Plane<uint8_t> luma(const __tag_PXFR_OFFSCREEN& image) {
     return {image.planes[0], image.width, image.height, image.pitches[0]};

@@ -43,6 +43,10 @@ TEST(ImageResizeCubic2X, RefusesAndWritesNothing) {
     const auto before = doubled.pixels();
     EXPECT_EQ(TOVZVK_ImageResizeCubic2X(&context, &small.image, &doubled.image), TOV_INVALID);
     EXPECT_EQ(TOVZVK_ImageResizeCubic2X(&context, nullptr, &doubled.image), TOV_INVALID);
+    __tag_PXFR_OFFSCREEN from = small.image, to = doubled.image;
+    from.width = to.width = -1;
+    from.height = to.height;
+    EXPECT_EQ(TOVZVK_ImageResizeCubic2X(&context, &from, &to), TOV_INVALID);
     small.image.format = TOV_NV12;
     EXPECT_EQ(TOVZVK_ImageResizeCubic2X(&context, &small.image, &doubled.image), TOV_UNSUPPORTED);
     EXPECT_EQ(doubled.pixels(), before);
