@@ -85,7 +85,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (TOVZVK_Init(&c, 1) != TOV_OK) return 0;
     set(c, in);
     const uint32_t format = in.ConsumeBool() ? TOV_NV21 : TOV_NV12;
-    tov::Picture main(in, format, 180), aux(in, format, 180);
+    tov::Picture main(in, format, 300), other(in, format, 180), alike(in, format, main->width, main->height);
+    const bool related = in.ConsumeBool();
+    alike.resemble(main, in.ConsumeIntegralInRange(0, 40), 1);
+    tov::Picture& aux = related ? alike : other;
     const Regions faces(in), extras(in), bodies(in);
     DisparityInputInfo info;
     TOVZVK_GetDefaultParam(&info);

@@ -41,6 +41,22 @@ class Picture {
         lay(in, chroma);
     }
 
+    /// Shows what `other` shows, moved to the left and darker; for two NV12 or NV21 images of one size, else
+    /// nothing happens.
+    void resemble(const Picture& other, int columns, int darker) {
+        const __tag_PXFR_OFFSCREEN &from = other.image_, &to = image_;
+        if (from.width != to.width || from.height != to.height || from.width < 2) return;
+        for (int p = 0; p < 2; ++p) {
+            const int step = p + 1, last = from.width / step * step - step;
+            for (int y = 0; from.planes[p] && to.planes[p] && y < from.height >> p; ++y)
+                for (int x = 0; x < last + step; ++x)
+                    to.planes[p][int64_t{y} * to.pitches[p] + x] = static_cast<uint8_t>(
+                        from.planes[p][int64_t{y} * from.pitches[p] +
+                                       std::min(x / step * step + columns / step * step, last) + x % step] /
+                        (p ? 1 : darker));
+        }
+    }
+
     __tag_PXFR_OFFSCREEN* operator&() { return &image_; }
     __tag_PXFR_OFFSCREEN* operator->() { return &image_; }
 

@@ -47,8 +47,8 @@ int32_t KSSC_ParamTransform(const float* in, int32_t count, int32_t width1, int3
         const tov::PackedSize width(c[8]), height(c[9]);
         c[8] = width.rest, c[9] = height.rest;
         if (packed) {
-            c[2] -= static_cast<float>((int64_t{width.size} - s.now.width) / 2);
-            c[3] -= static_cast<float>((int64_t{height.size} - s.now.height) / 2);
+            c[2] -= static_cast<float>((width.size - s.now.width) / 2);
+            c[3] -= static_cast<float>((height.size - s.now.height) / 2);
         }
         for (int i = 0; i < 4; ++i) c[i] *= s.scale;
     }

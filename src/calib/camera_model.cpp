@@ -62,8 +62,8 @@ void CameraPair::centreOn(ImageSize first, ImageSize second) {
     if (calibrated[0].width == 0) return;
     const ImageSize now[] = {first, second};
     for (int i = 0; i < 2; ++i) {
-        camera[i].cx -= (double{1} * calibrated[i].width - now[i].width) * 0.5;
-        camera[i].cy -= (double{1} * calibrated[i].height - now[i].height) * 0.5;
+        camera[i].cx -= (calibrated[i].width - now[i].width) * 0.5;
+        camera[i].cy -= (calibrated[i].height - now[i].height) * 0.5;
     }
 }
 

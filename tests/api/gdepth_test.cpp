@@ -74,7 +74,7 @@ TEST(GDepth, MakesTheSamePictureAsTheStoredBlock) {
 
     // Read back with other gaps between the rows.
     Image& image = stored.record.image;
-    Bytes wide(static_cast<size_t>(image.height) * 1000);
+    Bytes wide(static_cast<size_t>(image.height - 1) * 1000 + static_cast<size_t>(image.width));
     for (int y = 0; y < image.height; ++y)
         std::copy_n(&stored.pixels[size_t(y) * image.pitches[0]], image.width, &wide[size_t(y) * 1000]);
     image.planes[0] = wide.data();
