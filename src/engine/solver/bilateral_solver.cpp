@@ -16,6 +16,7 @@ namespace {
 constexpr int kBands = 8;  // sums are formed band by band, so that they don't depend on the pool
 constexpr int kMaxSteps = 150;
 constexpr float kTolerance = 1e-4f;   // of the residual's length, relative to the right side's
+constexpr float kExact = 1.0f / 256;  // what an even map may lose on the way, and must not show as speckles
 constexpr float kLambdaUnit = 16384;  // the weight of a pixel that the matcher is sure of
 
 /// Below this a launch costs more than it saves.
@@ -211,7 +212,8 @@ Status bilateralSolve(QcvParallelPool* pool, const BilateralSolver& solver, Plan
         for (int y = first; y < end; ++y) {
             const int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
             uint8_t* const out = map.row(y);
-            for (int col = 0; col < grid.width; ++col) out[col] = clampU8(truncSat<int>(x[vertex[col]]));
+            for (int col = 0; col < grid.width; ++col)
+                out[col] = clampU8(truncSat<int>(x[vertex[col]] + kExact));
         }
     });
     return Status::ok;

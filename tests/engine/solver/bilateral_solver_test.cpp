@@ -140,6 +140,34 @@ TEST(BilateralSolver, AgreesWithThePlainSystem) {
     }
 }
 
+TEST(BilateralSolver, KeepsPlainMapsAndTheRangeOfOthers) {
+    const int width = 200, height = 150;
+    const Picture p = makePicture(width, height, width, height);
+    std::mt19937 random(4);
+    std::vector<uint32_t> weights(width * height);
+    for (uint32_t& w : weights) w = 1 + random() % 16384;
+    for (const float lambda : {0.01f, 16.0f, 1448.0f}) {
+        SCOPED_TRACE(lambda);
+        BilateralSolver* const solver = createBilateralSolver(
+            nullptr, p.lumaPlane(), {p.chroma.data(), width, height, 2 * width}, {}, lambda);
+        ASSERT_TRUE(solver);
+        const auto solve = [&](std::vector<uint8_t> map) {
+            EXPECT_EQ(bilateralSolve(nullptr, *solver, {weights.data(), width, height, 4 * width},
+                                     {map.data(), width, height, width}),
+                      Status::ok);
+            return map;
+        };
+        for (const uint8_t value : {1, 100, 173, 255}) {
+            const std::vector<uint8_t> plain(width * height, value);
+            EXPECT_TRUE(solve(plain) == plain) << int{value};
+        }
+        std::vector<uint8_t> two(width * height);
+        for (size_t i = 0; i < two.size(); ++i) two[i] = p.luma[i] > 120 ? 255 : 250;
+        for (const uint8_t value : solve(two)) ASSERT_GE(value, 250);
+        destroyBilateralSolver(solver);
+    }
+}
+
 TEST(BilateralSolver, FillsHolesFromTheFarSide) {
     const int width = 120, height = 100;
     Picture p = makePicture(width, height, 1, 1);
