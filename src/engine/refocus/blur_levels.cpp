@@ -240,15 +240,16 @@ void gatherWeightMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16
 }
 
 void gatherWeightGainMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t> weights,
-                           Plane<uint8_t> gains) {
+                           Plane<uint8_t> gains, int area) {
     forGatherPixels(pool, in, weights, [&](int y, int width, auto pixel) {
+        const int cap = weightCap(area);
         int16_t* const w = weights.row(y);
         uint8_t* const g = gains.row(y);
 #pragma GCC ivdep
         for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const bool highlight = p.blur * p.gain > 255;
-            w[x] = static_cast<int16_t>(select(highlight, dimmed(p.gain), p.blur));
+            w[x] = static_cast<int16_t>(std::min(select(highlight, dimmed(p.gain), p.blur), cap));
             g[x] = static_cast<uint8_t>(highlight ? p.gain : 1);
         }
     });

@@ -90,9 +90,9 @@ void gatherWeightMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16
                        Plane<uint8_t> highlights, int area);
 
 /// For methods that paint highlights separately: where w gain exceeds 255, the gain goes to `gains`, and the
-/// weight is lowered to 128 / gain. Elsewhere the gain is 1.
+/// weight is lowered to 128 / gain. Elsewhere the gain is 1. The weights have the same cap.
 void gatherWeightGainMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t> weights,
-                           Plane<uint8_t> gains);
+                           Plane<uint8_t> gains, int area);
 
 /// The same outside `keep`; inside, as gatherWeightMapMT.
 void gatherWeightCappedMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<const uint8_t> keep,

@@ -176,7 +176,7 @@ Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
     TOV_TRY(maps.build(r, focus));
     const Plane<uint8_t> blend = r.radiusMap.plane(), gains = r.dsMaskA.plane();
     if (r.settings.removeLargeShineArea) {
-        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains);
+        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
         if (blendsOnlyHighlights(r)) mapPixels(r.pool, blend, blend, [](uint8_t) { return 0; });
     } else {
         const ScratchMaps<1> scratch(blend.width, blend.height);
@@ -195,7 +195,7 @@ Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
     TOV_TRY(maps.build(r, focus));
     const Plane<uint8_t> gains = r.dsMaskA.plane();
     if (r.settings.removeLargeShineArea) {
-        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains);
+        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
     } else {
         gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains,
                                 r.radiusMap.plane(), largestKernelArea(r));

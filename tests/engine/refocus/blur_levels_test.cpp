@@ -72,14 +72,23 @@ TEST(GatherWeights, RaiseBrightSpotsBehindTheFocus) {
     EXPECT_EQ(f.weights.plane().at(0, 0), 127);
     EXPECT_EQ(f.highlights.plane().at(255, 0), 255);
     EXPECT_EQ(f.highlights.plane().at(0, 0), 0);
+}
 
-    // Sums over the largest kernel have to fit 31 bits.
-    constexpr int kArea = 40000;
+TEST(GatherWeights, LetSumsOverTheLargestKernelFit31Bits) {
+    constexpr int kArea = 139000;  // a disc of 421 pixels
+    GatherFixture f(0);
+    const auto expectFitting = [&](const char* pass) {
+        const std::vector<int16_t> all = f.weights.pixels();
+        const int64_t most = *std::max_element(all.begin(), all.end());
+        EXPECT_LT(most * 255 * kArea, int64_t{1} << 31) << pass;
+        EXPECT_GE((most + 1) * 255 * kArea, int64_t{1} << 31) << pass;
+    };
     gatherWeightMapMT(nullptr, f.input(), f.weights, f.highlights, kArea);
-    const std::vector<int16_t> all = f.weights.pixels();
-    const int64_t most = *std::max_element(all.begin(), all.end());
-    EXPECT_LT(most * 255 * kArea, int64_t{1} << 31);
-    EXPECT_GE((most + 1) * 255 * kArea, int64_t{1} << 31);
+    expectFitting("raised");
+    gatherWeightGainMapMT(nullptr, f.input(), f.weights, f.gains, kArea);
+    expectFitting("painted");
+    gatherWeightCappedMapMT(nullptr, f.input(), f.keep, f.weights, f.gains, f.highlights, kArea);
+    expectFitting("mixed");
 }
 
 TEST(GatherWeights, LeaveHighlightsToTheirOwnPass) {
@@ -87,7 +96,7 @@ TEST(GatherWeights, LeaveHighlightsToTheirOwnPass) {
     for (const int sharpness : {0, 27, 100, 126, 127}) {
         GatherFixture raised(sharpness), painted(sharpness), mixed(sharpness);
         gatherWeightMapMT(pool, raised.input(), raised.weights, raised.highlights, 100);
-        gatherWeightGainMapMT(pool, painted.input(), painted.weights, painted.gains);
+        gatherWeightGainMapMT(pool, painted.input(), painted.weights, painted.gains, 100);
         gatherWeightCappedMapMT(pool, mixed.input(), mixed.keep, mixed.weights, mixed.gains, mixed.highlights,
                                 100);
         const int blur = 127 - sharpness;
