@@ -26,8 +26,10 @@ void chooseTwoSizes(RefocusObject& r, int levels) {
     r.chromaKernelSize = std::max(r.tpChromaKernelSizeA, r.tpChromaKernelSizeB);
 }
 
-/// Highlights take this shape when the caller gave none.
-Status makeDefaultMask(ImageMat& mask, int levels) {
+/// The caller's mask, or a disc that is large enough for this rendering.
+Status chooseMask(const RefocusObject& r, int levels, ImageMat& mask) {
+    mask = r.vyrBokehMask;
+    if (!mask.empty()) return Status::ok;
     const int radius = levels < 142 ? 70 : levels / 2;
     if (!matTryCreate(mask, 2 * radius + 1, 2 * radius + 1, kU8)) return Status::noMemory;
     matSetTo(mask, {});
@@ -53,8 +55,8 @@ Status setupKernels(RefocusObject& r, int levels) {
 
     const int degree = r.settings.vyrBokehDegree;
     const LineDirection direction = degree % 2 == 0 ? LineDirection::across : LineDirection::down;
-    if (!lines && (paintsHighlights || effect == 4) && r.vyrBokehMask.empty())
-        TOV_TRY(makeDefaultMask(r.vyrBokehMask, levels));
+    ImageMat shape;
+    if (!lines && (paintsHighlights || effect == 4)) TOV_TRY(chooseMask(r, levels, shape));
 
     const auto shapesOf = [&](KernelShapes& shapes, int diameter, const ImageMat& mask) {
         if (lines) return buildLineShapes(shapes, diameter, direction);
@@ -66,7 +68,7 @@ Status setupKernels(RefocusObject& r, int levels) {
     ImageMat gathered;
     if (!paintsHighlights && effect == 4) {
         constexpr int kTurn[4] = {180, 90, 0, 270};
-        TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], r.vyrBokehMask, gathered));
+        TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], shape, gathered));
     }
     TOV_TRY(shapesOf(r.lumaShapes, r.lumaKernelSize, gathered));
     TOV_TRY(shapesOf(r.chromaShapes, r.chromaKernelSize, gathered));
@@ -76,7 +78,7 @@ Status setupKernels(RefocusObject& r, int levels) {
     if (lines) return buildLineImages(r.kernelImages, levels / 2, direction);
     constexpr int kTurn[4] = {0, 270, 180, 90};
     ImageMat painted;
-    TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], r.vyrBokehMask, painted));
+    TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], shape, painted));
     return buildMaskImages(r.kernelImages, levels / 2, painted.plane());
 }
 

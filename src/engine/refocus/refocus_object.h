@@ -70,7 +70,7 @@ struct RefocusObject {
     KernelShapes chromaShapes;
     KernelImages kernelImages;
     int32_t kernelImageLevels = 0;  ///< the level count they were made for
-    ImageMat vyrBokehMask;          ///< the shape of highlights: the caller's, or a disc
+    ImageMat vyrBokehMask;          ///< the caller's shape of highlights; empty: discs
     ImageMat tpRadiusMap16;  ///< gather weights of all methods, (W + L - 1) x (H + L - 1), L = lumaKernelSize
 
     // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.
