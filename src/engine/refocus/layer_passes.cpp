@@ -23,21 +23,22 @@ void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t>
               [](uint8_t m, uint8_t value) { return m ? uint8_t{0} : value; });
 }
 
-void levelWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const LevelRange& range,
-                       Plane<uint8_t> weights) {
-    const int offset = range.min < 4 ? 2 : range.min / 2;
-    const float kernels =
-        static_cast<float>(range.max - range.min) / static_cast<float>(std::max(range.count, 7));
-    const int span = std::max(static_cast<int>(kernels + static_cast<float>(range.min - offset)), 1);
-    const int perLevel = 32768 / span * 255;
-    mapPixels(pool, weights, levels, [=](uint8_t level) {
-        const int above = std::clamp(level - offset, 0, span);
-        return static_cast<uint8_t>(255 - ((16384 + above * perLevel) >> 15));
+void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weights) {
+    const int perLevel = (255 << 16) / (ramp.high - ramp.low);
+    mapPixels(pool, weights, levels, [=](int level) {
+        const int above = std::clamp(level, ramp.low, ramp.high) - ramp.low;
+        return 255 - ((above * perLevel + (1 << 15)) >> 16);
     });
 }
 
-void tableWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const TwoPassTables& tables,
-                       int count, Plane<uint8_t> weights) {
+LevelRamp sharpRamp(const LevelRange& range) {
+    const int low = range.min < 4 ? 2 : range.min / 2;
+    const float kernels =
+        static_cast<float>(range.max - range.min) / static_cast<float>(std::max(range.count, 7));
+    return {low, low + std::max(static_cast<int>(kernels + static_cast<float>(range.min - low)), 1)};
+}
+
+LevelRamp sharpRamp(const TwoPassTables& tables, int count) {
     const auto &first = tables.first.kernel, &second = tables.second.kernel;
     const auto indexOf = [&](const auto& table, int from, int value) {
         const int i =
@@ -49,11 +50,8 @@ void tableWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const
         low = 0;
     else if (const int found = indexOf(first, low, 0); found >= 0)
         high = found;
-    const int perLevel = high > low ? 16384 / (high - low) * 255 : 0;
-    mapPixels(pool, weights, levels, [=](uint8_t level) {
-        const int above = std::clamp<int>(level, low, high) - low;
-        return static_cast<uint8_t>(255 - ((8192 + perLevel * above) >> 14));
-    });
+    constexpr LevelRamp kAllSharp = {255, 256};
+    return high > low ? LevelRamp{low, high} : kAllSharp;
 }
 
 }  // namespace tov

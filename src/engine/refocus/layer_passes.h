@@ -23,12 +23,16 @@ void diffThresholdMaskMT(QcvParallelPool* pool, Plane<const uint8_t> lowest, Pla
 /// Clears `map` where the mask isn't 0.
 void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t> map);
 
-/// 255 for sharp levels, falling to 0 where the first kernels have set in.
-void levelWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const LevelRange& range,
-                       Plane<uint8_t> weights);
+/// How sharp a level still is: 255 up to `low`, falling evenly to 0 at `high`, which is above it.
+struct LevelRamp {
+    int low, high;
+};
+void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weights);
+
+/// From sharp levels to where the first kernels have set in.
+LevelRamp sharpRamp(const LevelRange& range);
 /// The same for two blurs in a row: from the last level that the second one leaves alone to the first one
 /// that the first blurs. Levels are below `count`.
-void tableWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const TwoPassTables& tables,
-                       int count, Plane<uint8_t> weights);
+LevelRamp sharpRamp(const TwoPassTables& tables, int count);
 
 }  // namespace tov

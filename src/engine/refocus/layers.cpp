@@ -28,12 +28,12 @@ Status sharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPas
     int threshold;  // up to which a level counts as in focus
     if (tables) {
         const int count = r.maxBlurLevelByte;
-        tableWeightRampMT(r.pool, levels, *tables, count, weight);
+        levelRampMT(r.pool, levels, sharpRamp(*tables, count), weight);
         const auto& first = tables->first.kernel;
         threshold = static_cast<int>(std::find(first.begin(), first.begin() + count, 1) - first.begin());
         if (threshold == count) threshold = 0;
     } else {
-        levelWeightRampMT(r.pool, levels, range, weight);
+        levelRampMT(r.pool, levels, sharpRamp(range), weight);
         const int begin = range.min >= 2 ? range.min / 2 : 1;
         const float kernels =
             static_cast<float>(3 * (range.max - range.min)) / static_cast<float>(std::max(range.count, 7));

@@ -25,18 +25,6 @@ Plane<uint8_t> view(Plane<uint8_t> plane, const __tag_rect& r) {
     return plane.window(r.left, r.top, r.right - r.left, r.bottom - r.top);
 }
 
-/// In-focus weight by level: 255 up to `low`, falling to 0 at low + span.
-struct LevelRamp {
-    int low, span;
-};
-
-void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weight) {
-    const int span = std::max(ramp.span, 1), slope = 16384 / span * 255;
-    mapPixels(pool, weight, levels, [=](int level) {
-        return 255 - ((8192 + slope * (clampTo(level, ramp.low, ramp.low + span) - ramp.low)) >> 14);
-    });
-}
-
 /// What the levels of this rendering mean for the refinement.
 struct Scale {
     int steps;   ///< of blur between the sharpest and the most blurred level
@@ -71,7 +59,8 @@ class SubjectRefinement {
           maps_(levels.width, levels.height),
           subjectMaps_(hasMask() ? levels.width : 0, levels.height) {
         fineRange_ = !twoPass() && r_.dofRangeChange > (hasMask() ? 0.001 : 0.0001);
-        ramp_ = {r_.blurLevelMin, truncSat<int>(fineRange_ ? scale_.step * 0.5f : scale_.step + 0.5f)};
+        const int span = truncSat<int>(fineRange_ ? scale_.step * 0.5f : scale_.step + 0.5f);
+        ramp_ = {r_.blurLevelMin, r_.blurLevelMin + std::max(span, 1)};
     }
 
     Status run() {
@@ -168,12 +157,12 @@ class SubjectRefinement {
         const ScratchMaps<2> scratch(levels.width, levels.height);
         if (!scratch) return Status::noMemory;
         const auto [rough, near] = scratch.planes;
+        LevelRamp ramp = ramp_;
         if (twoPass() && useMask == hasMask()) {
             const int count = hasMask() ? r_.maxBlurLevelByte : r_.blurLevelMax - r_.blurLevelMin;
-            tableWeightRampMT(r_.pool, levels, twoPassTables(r_), std::max(count, 1), rough);
-        } else {
-            levelRampMT(r_.pool, levels, ramp_, rough);
+            ramp = sharpRamp(twoPassTables(r_), std::max(count, 1));
         }
+        levelRampMT(r_.pool, levels, ramp, rough);
         if (useMask) {
             const Plane<const uint8_t> soft = view(softened(), window);
             if (fineRange_) {

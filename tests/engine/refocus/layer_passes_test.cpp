@@ -1,0 +1,38 @@
+#include "engine/refocus/layer_passes.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/guarded_plane.h"
+
+namespace tov {
+namespace {
+
+TEST(LevelRamp, FallsEvenlyToNothing) {
+    test::GuardedPlane<uint8_t> levels(256, 1), weights(256, 1);
+    for (int x = 0; x < 256; ++x) levels.plane().at(x, 0) = static_cast<uint8_t>(x);
+    for (const LevelRamp ramp : {LevelRamp{2, 3}, {7, 107}, {0, 255}, {255, 256}}) {
+        levelRampMT(nullptr, levels, ramp, weights);
+        for (int x = 0; x < 256; ++x) {
+            const double above = std::clamp(x - ramp.low, 0, ramp.high - ramp.low);
+            ASSERT_NEAR(weights.plane().at(x, 0), 255 - 255 * above / (ramp.high - ramp.low), 0.51) << x;
+        }
+    }
+}
+
+TEST(LevelRamp, CoversTheFirstKernels) {
+    const LevelRamp once = sharpRamp({20, 120, 10});
+    EXPECT_EQ(once.low, 10);
+    EXPECT_EQ(once.high, 30);  // 20 and one kernel's levels
+
+    const TwoPassTables tables = resampleTableQ14c(20, 10, 10, 10);
+    const LevelRamp twice = sharpRamp(tables, 120);
+    EXPECT_EQ(tables.second.kernel[twice.low], -1);
+    EXPECT_EQ(tables.first.kernel[twice.high], 0);
+    EXPECT_EQ(tables.first.kernel[twice.high - 1], -1);
+    EXPECT_EQ(sharpRamp(tables, 1).low, 255);  // nothing is blurred
+}
+
+}  // namespace
+}  // namespace tov
