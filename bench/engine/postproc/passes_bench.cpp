@@ -5,10 +5,10 @@
 #include <numeric>
 
 #include "base/buf.h"
+#include "engine/mat/colour.h"
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/chain.h"
-#include "engine/postproc/colour.h"
 #include "engine/postproc/fill_runs.h"
 #include "engine/postproc/histogram.h"
 #include "engine/postproc/left_right.h"
@@ -69,11 +69,10 @@ class Chain {
 
     void smooth() { check(boxMean3x3MT(pool(), luma_, smooth_)); }
     void convert() {
-        yuv420ToBgrMT(pool(), smooth_, chroma_, bgr_);
-        rgbToGrayMT(pool(), bgr_, gray_);
+        convertNv21ToBgrQ14(pool(), smooth_, chroma_.plane().as<const ChromaPair>(), bgr_.plane().as<Bgr>());
     }
     void arms() { check(edgeAwarePassMT(pool(), nullptr, bgr_, cross(), kFrame)); }
-    void texture() { check(dispPrepassDriver(pool(), nullptr, gray_, cross(), texture_, kFrame)); }
+    void texture() { check(dispPrepassDriver(pool(), nullptr, smooth_, cross(), texture_, kFrame)); }
     void aggregate() { check(crossAggregateVH(pool(), nullptr, costs(), costs(), cross(), kFrame)); }
     void percentiles() {
         check(
@@ -137,7 +136,7 @@ class Chain {
     struct Map : Image<T> {
         Map() : Image<T>(kWorkWidth, kWorkHeight) {}
     };
-    Map<uint8_t> luma_, smooth_, gray_, texture_, left_, rightArm_, up_, down_;
+    Map<uint8_t> luma_, smooth_, texture_, left_, rightArm_, up_, down_;
     Image<uint8_t> chroma_{kWorkWidth, kWorkHeight / 2}, bgr_{3 * kWorkWidth, kWorkHeight};
     Map<int16_t> map_, copy_, right_;
     Map<uint16_t> mark_;

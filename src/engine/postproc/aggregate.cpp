@@ -33,13 +33,4 @@ Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
     return aggregate<HorizontalFirst>(pool, mem, in, out, arms, region);
 }
 
-int64_t crossAggregateScratchSize(QcvParallelPool* pool, int width, int dispCount) {
-    constexpr int kLongest = ArmRule{}.len2 - 1;
-    constexpr Reach reach{kLongest, kLongest};
-    const SumJobs jobs(dispCount, kSumBlock);
-    return OriginalCosts::scratchSize(width, dispCount, jobs.rowBands, reach) +
-           ScratchSlots::threads(pool, jobs.count()) *
-               VerticalFirst::scratchSize(width, std::min(dispCount, kSumBlock), reach);
-}
-
 }  // namespace tov

@@ -18,9 +18,6 @@ Status crossAggregateVH(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
 Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
-/// The bytes that crossAggregateVH takes from `mem` with the usual arms, for callers that set a block aside.
-int64_t crossAggregateScratchSize(QcvParallelPool* pool, int width, int dispCount);
-
 /// Where the winners go.
 struct Winners {
     Plane<int16_t> disparity;

@@ -203,12 +203,11 @@ class HorizontalFirst {
 class ScratchSlots {
   public:
     ScratchSlots(QcvParallelPool* pool, int jobs, int64_t size, PlatMemHandle mem)
-        : size_(size), count_(threads(pool, jobs)), block_(Buf<uint8_t>::alloc(count_ * size, mem)) {}
+        : size_(size),
+          count_(pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1),
+          block_(Buf<uint8_t>::alloc(count_ * size, mem)) {}
 
     explicit operator bool() const { return bool(block_); }
-    static int threads(QcvParallelPool* pool, int jobs) {
-        return pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1;
-    }
 
     /// Runs job(scratch) with a slot that nobody else has.
     template <class Job>

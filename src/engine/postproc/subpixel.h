@@ -6,9 +6,6 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "engine/postproc/disparity.h"
-#include "tovalin/parallel.h"
-
 namespace tov {
 
 /// How far the minimum lies from the best index toward larger disparities, in 1/256 pixel, -128 to 128. The
@@ -22,11 +19,5 @@ int subpixelOffset(T before, T best, T after) {
 
 /// disparity16 is in 1/16 pixel, the offset in 1/256; rounds up.
 constexpr int addSubpixel(int disparity16, int offset) { return (16 * disparity16 + 15 + offset) >> 4; }
-
-/// Refines the disparities of two maps, of which the second is the first after some passes, with the same
-/// costs. T is uint8_t, uint16_t or uint32_t.
-template <class T>
-void subpixelRefineMT(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<int16_t> disparity2,
-                      const CostVolume<const T>& costs, const Region& region, int minDisp);
 
 }  // namespace tov

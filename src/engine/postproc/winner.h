@@ -52,11 +52,4 @@ int winnerOffset(const T* costs, int count, int index) {
     return subpixelOffset(before, costs[index], after);
 }
 
-/// The whole disparity with the smallest cost, and its uniquenessQ14, for every pixel; Invalid::outsideRegion
-/// and 0 outside `region`. Where every cost has the type's largest value the disparity is minDisp +
-/// dispCount, one more than any that is searched. T is uint8_t, int16_t or uint32_t.
-template <class T>
-void wtaUniquenessMT(QcvParallelPool* pool, const CostVolume<const T>& costs, Plane<int16_t> disparity,
-                     Plane<uint16_t> uniqueness, const Region& region, int minDisp);
-
 }  // namespace tov

@@ -83,32 +83,6 @@ void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plan
     warpNearest(pool, src, dst, m);
 }
 
-Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                     const Mat3& correction) {
-    const Mat3 m = inverse(correction);
-    const int reach = std::max(src.width, src.height);
-    for (const auto& [x, y] : {std::pair{0, 0}, {src.width, 0}, {0, src.height}, {src.width, src.height}}) {
-        const Vec3 p = m * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
-        if (!(p[2] > 0)) continue;
-        const double u = p[0] / p[2], v = p[1] / p[2];
-        if (!(u >= -reach && v >= -reach && u <= src.width + reach && v <= src.height + reach))
-            return Status::outOfRange;
-    }
-    if (staysInPlace(m, src.width, src.height)) {
-        copyPlane(src, dst);
-        return Status::ok;
-    }
-    const auto column = [&](int i) { return borderInterpolate(i, src.width, kBorderReflect101); };
-    const auto row = [&](int i) { return src.row(borderInterpolate(i, src.height, kBorderReflect101)); };
-    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
-        const int i = column(u >> 4), next = column((u >> 4) + 1);
-        const uint8_t* const a = row(v >> 4);
-        const uint8_t* const b = row((v >> 4) + 1);
-        dst.at(x, y) = blend(a[i], a[next], b[i], b[next], u & 15, v & 15);
-    });
-    return Status::ok;
-}
-
 Mat3 scaleHomography(const Mat3& h, double scaleX, double scaleY) {
     return Mat3::scale(scaleX, scaleY) * h * Mat3::scale(1 / scaleX, 1 / scaleY);
 }

@@ -3,7 +3,6 @@
 
 #include "base/mat3.h"
 #include "base/plane.h"
-#include "base/status.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -18,12 +17,7 @@ void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
 void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst,
                           const Mat3& toSource);
 
-/// `correction` leads from `src` to `dst`. Outside `src`, it is read mirrored about its edges. outOfRange
-/// when the warp reaches further out than the longer side.
-Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                     const Mat3& correction);
-
-/// The same correction for an image of another size.
+/// A homography of one image for the same image at another size.
 Mat3 scaleHomography(const Mat3& h, double scaleX, double scaleY);
 
 }  // namespace tov

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/postproc/subpixel.h"
 #include "region_fixture.h"
 #include "support/pools.h"
 
@@ -99,19 +98,6 @@ TEST(NonzeroPercentiles, SkipTheExtremesAndZero) {
     EXPECT_EQ(percentiles(), (std::vector{255, 0}));
     for (int i = 0; i < 200; ++i) levels[static_cast<size_t>(i)] = static_cast<uint8_t>(i + 10);
     EXPECT_EQ(percentiles(), (std::vector{12, 207}));  // two of 200 from each end
-}
-
-TEST(SubpixelRefine, MovesTowardTheCheaperNeighbour) {
-    uint16_t costs[] = {50, 30, 10, 20, 50, 50};  // disparities 9 to 4
-    std::vector<int16_t> one = {7 * 16, -48, 9 * 16}, two = {7 * 16, 7 * 16, 4 * 16};
-    const auto plane = [](std::vector<int16_t>& v) { return Plane<int16_t>{v.data(), 3, 1, 0}; };
-    // All three pixels share their costs.
-    std::vector<uint16_t> all;
-    for (int i = 0; i < 3; ++i) all.insert(all.end(), costs, costs + 6);
-    subpixelRefineMT<uint16_t>(nullptr, plane(one), plane(two), {all.data(), 6, 0}, {3, 1}, 4);
-    // Slopes of 20 and 10 put the minimum a quarter pixel down. At the ends a cost is its own neighbour.
-    EXPECT_EQ(one, (std::vector<int16_t>{7 * 16 - 4, -48, 9 * 16}));
-    EXPECT_EQ(two, (std::vector<int16_t>{7 * 16 - 4, 7 * 16, 4 * 16}));
 }
 
 }  // namespace

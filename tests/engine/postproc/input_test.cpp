@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "engine/postproc/census.h"
-#include "engine/postproc/colour.h"
 #include "engine/postproc/gradient.h"
 #include "engine/postproc/smooth.h"
 #include "region_fixture.h"
@@ -62,43 +61,6 @@ TEST(PyrDown, WeighsFiveByFivePixels) {
                 }
             }
         }
-    }
-}
-
-TEST(Colour, ConvertsKnownPixels) {
-    const struct {
-        uint8_t y, u, v;
-        std::vector<uint8_t> bgr;
-    } cases[] = {
-        {128, 128, 128, {128, 128, 128}}, {0, 255, 0, {225, 48, 0}}, {255, 128, 255, {255, 164, 255}}};
-    for (const auto& c : cases) {
-        std::vector<uint8_t> bgr(3);
-        yuvToRgbPixel(c.y, c.u, c.v, &bgr[0], &bgr[1], &bgr[2]);
-        EXPECT_EQ(bgr, c.bgr);
-    }
-    GuardedPlane<uint8_t> bgr(6, 1), gray(2, 1);
-    const uint8_t pixels[] = {255, 255, 255, 255, 0, 0};
-    std::copy_n(pixels, 6, bgr.plane().row(0));
-    rgbToGrayMT(nullptr, bgr, gray);
-    EXPECT_EQ(gray.pixels(), (std::vector<uint8_t>{255, 29}));
-}
-
-TEST(Colour, SharesChromaBetweenFourPixels) {
-    for (const test::Size s : {test::Size{1, 1}, {7, 5}, {66, 18}}) {
-        // The chroma plane of an odd width ends with a V.
-        GuardedPlane<uint8_t> luma(s.width, s.height, 1), half(s.width, (s.height + 1) / 2, 2),
-            full(2 * s.width, s.height, 3), bgr(3 * s.width, s.height, 4), same(3 * s.width, s.height, 5);
-        for (int y = 0; y < s.height; ++y) {
-            for (int x = 0; x < s.width; ++x) {
-                const int v = x / 2 * 2, u = v + 1 < s.width ? v + 1 : v - 1;
-                full.plane().at(2 * x, y) = half.plane().at(v, y / 2);
-                full.plane().at(2 * x + 1, y) = u < 0 ? uint8_t{128} : half.plane().at(u, y / 2);
-            }
-        }
-        test::Pool pool;
-        yuv420ToBgrMT(pool, luma, half, bgr);
-        colourConvertMT(pool, luma, full, same);
-        EXPECT_EQ(bgr.pixels(), same.pixels()) << s.width << " x " << s.height;
     }
 }
 

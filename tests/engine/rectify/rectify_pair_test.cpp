@@ -282,9 +282,6 @@ TEST(Warp, FollowsTheHomography) {
     EXPECT_GT(inside, 7000);
     warpDisparityToView(pool, src, dst, {}, Filter::nearest);
     EXPECT_EQ(dst.pixels(), src.pixels());
-    EXPECT_EQ(warpGrayPlane(pool, src, dst, Mat3::translation(-10, 0)), Status::ok);
-    EXPECT_EQ(dst.plane().at(5, 5), 20);
-    EXPECT_EQ(warpGrayPlane(pool, src, dst, Mat3::translation(500, 0)), Status::outOfRange);
 }
 
 }  // namespace
