@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -55,16 +56,18 @@ struct Pair {
     }
 };
 
-/// The fraction of visible pixels whose 8-bit disparity decodes to within a pixel of the truth.
-double rightPixels(const MatchResult& result) {
+/// The fraction of visible pixels whose 8-bit disparity decodes to within a pixel of the truth, from which
+/// all are `shift` away.
+double rightPixels(const MatchResult& result, int shift = 0) {
     int right = 0, all = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
-            if (Pair::hidden(x, y)) continue;
+            const int truth = Pair::inFront(x, y) ? Pair::kNear : Pair::kFar;
+            if (Pair::hidden(x, y) || x - truth + shift >= kWidth) continue;
             ++all;
             const int level = result.disparity.row(y)[x];
-            const double disparity = result.minD + (255 - level) / 255.0 * result.numD;
-            right += level && std::abs(disparity - (Pair::inFront(x, y) ? Pair::kNear : Pair::kFar)) <= 1;
+            const double disparity = result.minD + (255 - level) / 255.0 * result.numD + shift;
+            right += level && std::abs(disparity - truth) <= 1;
         }
     return static_cast<double>(right) / all;
 }
@@ -87,6 +90,68 @@ TEST(Matcher, FindsTwoPlanes) {
         EXPECT_GT(rightPixels(alone), 0.95);
         EXPECT_GT(rightPixels(shared), 0.95);
     }
+}
+
+TEST(Matcher, FindsNegativeDisparities) {
+    // The auxiliary frame in the right part of a wider one, as if its camera were turned.
+    constexpr int kShift = 50, kWide = kWidth + kShift;
+    const Pair pair;
+    std::vector<uint8_t> wide(kWide * kHeight, 90);
+    for (int y = 0; y < kHeight; ++y) std::copy_n(&pair.aux[y * kWidth], kWidth, &wide[y * kWide + kShift]);
+    MatcherInput in = pair.input();
+    in.auxLuma = {wide.data(), kWide, kHeight, kWide};
+    for (const int method : {1, 2, 3, 5}) {
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        setDisparityRange(params, -45, 0);
+        ASSERT_EQ(params.minD, -60);
+        MatchResult result;
+        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        EXPECT_GT(rightPixels(result, kShift), 0.95) << "method " << method;
+    }
+}
+
+TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
+    const Pair pair;
+    std::vector<PointMatch> points;
+    for (int y = 10; y < kHeight; y += 12)
+        for (int x = 50; x < kWidth; x += 15) {
+            if (Pair::hidden(x, y)) continue;
+            const int disparity = Pair::inFront(x, y) ? Pair::kNear : Pair::kFar;
+            points.push_back({static_cast<float>(x), static_cast<float>(y), static_cast<float>(x - disparity),
+                              static_cast<float>(y)});
+        }
+    MatcherInput in = pair.input();
+    in.points = points.data();
+    in.pointCount = static_cast<int>(points.size());
+    in.limitMin = Pair::kFar;
+    in.limitMax = Pair::kNear;
+    for (const int method : {1, 2, 3, 5}) {
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        setDisparityRange(params, 0, 60);
+        MatchResult result;
+        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        EXPECT_GT(rightPixels(result), 0.95) << "method " << method;
+    }
+}
+
+TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
+    const Pair pair;
+    for (const auto& [width, height] : {std::pair{40, 30}, {9, 64}, {3, 2}, {2, 2}})
+        for (const int method : {1, 2, 3, 4, 5}) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height << ", method " << method);
+            MatcherInput in = pair.input();
+            in.mainLuma.width = in.auxLuma.width = in.placement.right = width;
+            in.mainLuma.height = in.auxLuma.height = in.placement.bottom = height;
+            in.mainChroma.width = width / 2;
+            in.mainChroma.height = height / 2;
+            MatcherParams params;
+            ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+            params.minD = -15;
+            MatchResult result;
+            EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        }
 }
 
 TEST(Matcher, SpansOfWholeRowsChangeNothing) {
