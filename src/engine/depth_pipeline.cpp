@@ -9,6 +9,7 @@
 #include "engine/match_stage.h"
 #include "engine/release.h"
 #include "engine/solver/bilateral_solver.h"
+#include "engine/subject/corner_weights.h"
 #include "engine/subject/face_list.h"
 #include "engine/work_images.h"
 #include "engine/working_size.h"
@@ -63,6 +64,14 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }
 
+/// The "SDRF" stage: corrects levels and weights where matching is known to err.
+void correctMatch(const TovZvkContext& c, const SubjectLists& people, const MatchResult& matched) {
+    const auto weights = matched.confidence.plane<uint32_t>();
+    if (c.antiCornerWhole && !c.requestAtAnyAngle)
+        cornerDistortionSuppress(people.faces, c.antiCornerByFace, weights);
+    replaceZeroLabels(weights);
+}
+
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
 Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree) {
     const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
@@ -82,7 +91,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     TOV_TRY(c.timeBudget.check());
 
     c.disparityMap8 = matched.disparity;
-    replaceZeroLabels(matched.confidence.plane<uint32_t>());
+    correctMatch(c, people, matched);
     logStage(c, "SDRF end \n");
     TOV_TRY(c.timeBudget.check());
 
