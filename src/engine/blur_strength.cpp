@@ -14,7 +14,7 @@ int medianDepth5x5(Plane<const uint8_t> map, int x, int y) {
             values[count++] = map.at(column, row);
     if (count == 0) return 0;
     std::sort(values, values + count);
-    return count % 2 ? values[count / 2] : (values[count / 2 - 1] + values[count / 2]) >> 1;
+    return count % 2 ? values[count / 2] : (values[count / 2 - 1] + values[count / 2] + 1) >> 1;
 }
 
 __tag_point toMap(__tag_point source, MatSize sourceSize, MatSize mapSize) {

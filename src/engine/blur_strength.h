@@ -5,7 +5,8 @@
 
 namespace tov {
 
-/// The middle value of the 5 x 5 pixels around (x, y), as far as they exist.
+/// The middle value of the 5 x 5 pixels around (x, y), as far as they exist; between two, their mean rounded
+/// up.
 int medianDepth5x5(Plane<const uint8_t> map, int x, int y);
 
 /// Where a point of a source image lies in a map of the same scene.
