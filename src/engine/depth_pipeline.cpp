@@ -39,7 +39,7 @@ Status makeSolver(const TovZvkContext& c, SolverPtr& solver) {
 
 Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
     const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
-    const bool valid = c.mode == 1 && main && aux && (main->format == TOV_NV12 || main->format == TOV_NV21) &&
+    const bool valid = main && aux && (main->format == TOV_NV12 || main->format == TOV_NV21) &&
                        aux->format == main->format && info.fieldOfView > 0 && main->width >= 2 &&
                        main->height >= 2 && aux->width >= 2 && aux->height >= 2;
     const bool quarter = info.imageDegree >= 0 && info.imageDegree <= 270 && info.imageDegree % 90 == 0;
@@ -140,6 +140,7 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
                          const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle) {
     if (!context || !info) return TOV_INVALID;
     TovZvkContext& c = *context;
+    if (c.mode != 1) return TOV_INVALID;  // its map is the host's
     c.requestMainImage = main;
     c.requestAuxImage = aux;
     c.requestAtAnyAngle = anyAngle;

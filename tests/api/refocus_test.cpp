@@ -222,6 +222,14 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
     EXPECT_EQ(process(handle, damaged, out.image, 5, 5), TOV_BAD_DISPARITY);
     EXPECT_EQ(process(handle, depth, out.image, 5, 5), 0);
 
+    // A handle for stored depth measures nothing, and keeps what it has.
+    const Session viewer(rig(), 2);
+    ASSERT_EQ(process(viewer, depth, out.image, 5, 5), 0);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(viewer, &main, &shot().aux.image, &metadata), TOV_INVALID);
+    const std::vector<uint8_t> blurred = out.pixels;
+    EXPECT_EQ(process(viewer, depth, out.image, 5, 5), 0);
+    EXPECT_TRUE(out.pixels == blurred);
+
     _tag_TOV_ZVKP_Handle* bare;
     ASSERT_EQ(TOV_ZVKP_Init(&bare, 1), 0);
     EXPECT_EQ(TOV_ZVKP_CalcDisparityData(bare, &main, &shot().aux.image, &metadata), TOV_FAILED);
