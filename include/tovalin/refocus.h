@@ -75,7 +75,8 @@ TOV_API int32_t TOV_ZVKP_SetCaliData_Inter(_tag_TOV_ZVKP_Handle* handle,
 /* 11 values for each camera: percent of distortion from the centre to the corner. */
 TOV_API int32_t TOV_ZVKP_SetDistortionCoef(_tag_TOV_ZVKP_Handle* handle, const float* mainTable,
                                            const float* auxTable);
-/* The sizes that the calibration was made for; outputs may be null. */
+/* The sizes that the calibration was made for, times 100 and with a distortion coefficient added, as it holds
+ * them. Outputs may be null. */
 TOV_API int32_t TOV_ZVKP_GetImageSizeInCalibration(_tag_TOV_ZVKP_Handle* handle, int32_t* mainWidth,
                                                    int32_t* mainHeight, int32_t* auxWidth,
                                                    int32_t* auxHeight);
