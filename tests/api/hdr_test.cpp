@@ -12,6 +12,7 @@ namespace tov {
 namespace {
 
 using test::Image;
+using Bytes = std::vector<uint8_t>;
 
 /// A bright room, twice: the first frame shows the shadows, the second one what is white in the first. The
 /// camera moved in between.
@@ -126,6 +127,42 @@ TEST(Hdr, TakesEitherOrderOfChromaAndAnyOutputSize) {
         ASSERT_EQ(std::memcmp(middle.planes[0] + y * 800, whole.planes[0] + (300 + y) * 1600 + 400, 800), 0);
 }
 
+TEST(Hdr, SurvivesAnyListOfFaces) {
+    Frames in(320, 240);
+    Engine engine;
+    const auto fuse = [&](const std::vector<__tag_rect>& rects, int32_t direction) {
+        const std::vector<int32_t> directions(rects.size(), direction);
+        const _tag_TOV_HDR_FACEINFO faces = {static_cast<int32_t>(rects.size()), rects.data(),
+                                             directions.data()};
+        EXPECT_EQ(TOV_HDR_Process(engine.hdr, &engine.param, &faces, in.images, 2, &in.output.image), 0);
+        return in.output.pixels;
+    };
+    const Bytes without = fuse({}, 1);
+    const __tag_rect face = {60, 30, 90, 70};
+    for (const int32_t direction : {0, 1, 2, 3, 4, 12}) fuse({face, {100, 30, 320, 240}}, direction);
+    fuse(std::vector<__tag_rect>(40, {310, 230, INT32_MAX, INT32_MAX}), 4);
+    EXPECT_TRUE(fuse({face, {90, 30, 60, 70}}, 1) == without);
+    EXPECT_TRUE(fuse({face}, -1) == without);
+}
+
+TEST(Hdr, SurvivesEveryFailedAllocation) {
+    Frames in(320, 240);
+    Engine engine;
+    ASSERT_EQ(engine.run(in.images, in.output.image), 0);
+    const Bytes fused = in.output.pixels;
+    int failures = 0;
+    for (int n = 1;; ++n) {
+        const test::FailAllocation fail(n);
+        const int32_t status = engine.run(in.images, in.output.image);
+        if (!fail.happened()) break;
+        failures += status != 0;
+        ASSERT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
+    }
+    EXPECT_GT(failures, 20);
+    EXPECT_EQ(engine.run(in.images, in.output.image), 0);
+    EXPECT_TRUE(in.output.pixels == fused);
+}
+
 TEST(Hdr, RefusesWhatItCannotFuse) {
     Frames in(160, 120);
     Engine engine;
@@ -187,6 +224,27 @@ TEST(Hdr, WorksThroughARefocusHandle) {
     frames.count = 1000;
     EXPECT_EQ(process(), TOV_INVALID);
     TOV_ZVKP_Uninit(&handle);
+}
+
+TEST(Hdr, TakesTheDepthOfTheRefocusHandle) {
+    const scene::Rig rig = test::rigOf(320, 240);
+    const test::Session handle(rig);
+    Bytes depth;
+    ASSERT_EQ(handle.measure(test::photographOf(rig), depth), 0);
+    Frames in(320, 240);
+    _tag_TOV_ZVKP_HDR_PARAM param{};
+    ASSERT_EQ(TOV_ZVKP_GetDefaultParam_HDR(handle, &param), 0);
+    const _tag_TOV_ZVKP_EHINPUTINFO frames{2, {&in.images[0], &in.images[1]}};
+    const __tag_rect face = {60, 30, 90, 70};
+    const int32_t up = 1;
+    const _tag_TOV_ZVK_FACE_PARAM faces = {&face, &up, 1};
+    const auto process = [&] {
+        return TOV_ZVKP_HDRProcess(handle, &frames, depth.data(), static_cast<int32_t>(depth.size()), &param,
+                                   &faces, &in.output.image, nullptr);
+    };
+    EXPECT_EQ(process(), 0);
+    depth.resize(depth.size() / 2);
+    EXPECT_EQ(process(), TOV_BAD_DISPARITY);
 }
 
 TEST(Hdr, AHandleThatCannotBeMadeLeavesNothing) {
