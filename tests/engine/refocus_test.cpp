@@ -7,6 +7,8 @@
 
 #include "engine/context/context.h"
 #include "engine/refocus/attach.h"
+#include "engine/release.h"
+#include "support/fail.h"
 #include "support/scene/scene.h"
 
 namespace tov {
@@ -222,6 +224,53 @@ TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {
 
     ASSERT_EQ(TOVZVK_Reset(context_), 0);
     EXPECT_EQ(refocus({0, 0, 50}), TOV_BAD_DISPARITY);
+}
+
+TEST_F(Refocus, RecoversFromMissingMemory) {
+    __tag_PXFR_OFFSCREEN from = source(), to = destination();
+    from.width = to.width = 320;
+    from.height = to.height = 240;
+    const auto luma = [](const __tag_PXFR_OFFSCREEN& image) {
+        std::vector<uint8_t> rows;
+        for (int y = 0; y < image.height; ++y) {
+            const uint8_t* const row = image.planes[0] + y * image.pitches[0];
+            rows.insert(rows.end(), row, row + image.width);
+        }
+        return rows;
+    };
+    const auto render = [&] {
+        const _tag_REFOCUS_PARAM request{100, 160, 90};
+        std::fill(out_.begin(), out_.end(), uint8_t{0});
+        return TOVZVK_DoRefocus(context_, nullptr, 0, &from, &request, &to);
+    };
+    for (const int method : {0, 1, 2}) {
+        SCOPED_TRACE(method);
+        ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetbBigBokeh(context_, method == 1), 0);
+        context_->faces.faceCount = 1;
+        context_->faces.faceRect[0] = {70, 120, 130, 180};
+        ASSERT_EQ(render(), 0);
+        const std::vector<uint8_t> expected = out_;
+        int failures = 0;
+        for (int n = 1;; ++n) {
+            destroyRefocusObject(*context_);
+            int32_t status;
+            {
+                test::FailAllocation fail(n);
+                status = render();
+                if (!fail.happened()) break;
+            }
+            // Some steps only polish the picture; it is blurred without them, too.
+            ASSERT_TRUE(status == TOV_OK || status == TOV_NO_MEMORY) << n << ": " << status;
+            failures += status != TOV_OK;
+            if (status != TOV_OK) {
+                ASSERT_TRUE(luma(to) == luma(from)) << n;
+            }
+            if (n % 4 != 0) continue;  // a whole picture each time would take long
+            ASSERT_EQ(render(), 0) << n;
+            ASSERT_TRUE(out_ == expected) << n;
+        }
+        EXPECT_GT(failures, 50);
+    }
 }
 
 TEST_F(Refocus, AnyStrengthBeyondTheLargestIsTheLargest) {

@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "support/fail.h"
 #include "support/pools.h"
 #include "support/scene/scene.h"
 
@@ -111,8 +112,8 @@ TEST(Matcher, FindsNegativeDisparities) {
     }
 }
 
-TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
-    const Pair pair;
+/// Right feature matches all over the main view.
+std::vector<PointMatch> makePoints() {
     std::vector<PointMatch> points;
     for (int y = 10; y < kHeight; y += 12)
         for (int x = 50; x < kWidth; x += 15) {
@@ -121,6 +122,12 @@ TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
             points.push_back({static_cast<float>(x), static_cast<float>(y), static_cast<float>(x - disparity),
                               static_cast<float>(y)});
         }
+    return points;
+}
+
+TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
+    const Pair pair;
+    const std::vector<PointMatch> points = makePoints();
     MatcherInput in = pair.input();
     in.points = points.data();
     in.pointCount = static_cast<int>(points.size());
@@ -134,6 +141,32 @@ TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
         ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
         EXPECT_GT(rightPixels(result), 0.95) << "method " << method;
     }
+}
+
+TEST(Matcher, ReportsMissingMemory) {
+    const Pair pair;
+    const std::vector<PointMatch> points = makePoints();
+    MatcherInput in = pair.input();
+    in.points = points.data();
+    in.pointCount = static_cast<int>(points.size());
+    const std::vector<RowSpan> rows(kHeight, {0, kWidth});
+    const std::vector<ColumnSpan> columns(kWidth, {0, kHeight});
+    for (const int method : {1, 2, 3, 5})
+        for (const bool spans : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "method " << method << (spans ? " in spans" : ""));
+            in.rowSpans = spans ? rows.data() : nullptr;
+            in.columnSpans = spans ? columns.data() : nullptr;
+            MatcherParams params;
+            ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+            params.numD = 16;
+            for (int n = 1;; ++n) {
+                MatchResult result;
+                test::FailAllocation fail(n);
+                const Status status = stereoMatcherRun(nullptr, nullptr, in, params, result);
+                if (!fail.happened()) break;
+                ASSERT_EQ(status, Status::noMemory) << n;
+            }
+        }
 }
 
 TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
