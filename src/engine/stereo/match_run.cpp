@@ -120,6 +120,9 @@ Status MatchRun::prepare() {
         }
     }
 
+    // No phone has room for costs beyond this, and packed ones count their elements in 32 bits.
+    if (params.method != 1 && volumeSize() > INT32_MAX) return Status::noMemory;
+
     const Plane<const uint8_t> aux = in.auxLuma;
     bool made = matTryCreate(mainSmooth, frame.height, frame.width, kU8) &&
                 matTryCreate(auxSmooth, aux.height, aux.width, kU8) &&
@@ -150,8 +153,7 @@ Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowOffsets, CostVolume<
     if (region.rowSpans) {
         rowOffsets = Buf<int32_t>::alloc(work.height);
         if (!rowOffsets) return Status::noMemory;
-        if (packVolumeRows(work.height, region.rowSpans, params.numD, rowOffsets.data()) > INT32_MAX)
-            return Status::noMemory;
+        packVolumeRows(work.height, region.rowSpans, params.numD, rowOffsets.data());
         volume.rowOffsets = rowOffsets.data();
         volume.rowSpans = region.rowSpans;
     }

@@ -169,6 +169,17 @@ TEST(Matcher, ReportsMissingMemory) {
         }
 }
 
+TEST(Matcher, RefusesCostsThatNoDeviceHasRoomFor) {
+    const Pair pair;
+    MatcherInput in = pair.input();
+    // Nothing of these frames is read.
+    in.mainLuma.width = in.auxLuma.width = in.placement.right = 4200;
+    in.mainLuma.height = in.auxLuma.height = in.placement.bottom = 4200;
+    in.mainChroma.width = in.mainChroma.height = 2100;
+    MatchResult result;
+    EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, {}, result), Status::noMemory);
+}
+
 TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
     const Pair pair;
     for (const auto& [width, height] : {std::pair{40, 30}, {9, 64}, {3, 2}, {2, 2}})
