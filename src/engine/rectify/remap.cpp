@@ -137,19 +137,7 @@ void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> ds
     });
 }
 
-}  // namespace
-
-void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-               Sampling how) {
-    const auto write = how == Sampling::mean ? writeMeans : writeBlends;
-    forChunks<uint16_t>(pool, src, 0, dst, map, write);
-}
-
-void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                 const MapPair& map) {
-    forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
-}
-
+/// How far the map's outermost values lie outside a frame, at least 0.
 int mapReach(const MapPair& map, int width, int height) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
     // A map with spans may be far larger than the frame that it shows.
@@ -170,6 +158,19 @@ int mapReach(const MapPair& map, int width, int height) {
     }
     return std::max({0, whole(std::ceil(maxX)) + 2 - width, -whole(std::floor(minX)),
                      -whole(std::floor(minY)), whole(std::ceil(maxY)) + 2 - height});
+}
+
+}  // namespace
+
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
+               Sampling how) {
+    const auto write = how == Sampling::mean ? writeMeans : writeBlends;
+    forChunks<uint16_t>(pool, src, 0, dst, map, write);
+}
+
+void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
+                 const MapPair& map) {
+    forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
 }
 
 Status checkReach(const MapPair& map, int width, int height) {

@@ -32,9 +32,6 @@ void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> d
 void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
                  const MapPair& map);
 
-/// How far the map's outermost values lie outside a frame, at least 0.
-int mapReach(const MapPair& map, int width, int height);
-
 /// Whether a map belongs to this frame at all: outOfRange when it reaches further out than half its longer
 /// side.
 Status checkReach(const MapPair& map, int width, int height);

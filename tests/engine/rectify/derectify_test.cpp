@@ -1,0 +1,69 @@
+#include "engine/rectify/derectify.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 61, kHeight = 43;
+
+/// Results whose every pixel has a value of its own, and maps that leave them in place.
+struct Results {
+    explicit Results(int degree = 0) {
+        context.bandPool = pool;
+        RectifyMaps& m = context.maps;
+        m.mainMapSize = m.resultSize = {kWidth, kHeight};
+        m.inverseMapX = Buf<float>::alloc(kWidth * kHeight);
+        m.inverseMapY = Buf<float>::alloc(kWidth * kHeight);
+        for (int i = 0; i < kWidth * kHeight; ++i) {
+            m.inverseMapX[i] = static_cast<float>(i % kWidth);
+            m.inverseMapY[i] = static_cast<float>(i / kWidth);
+        }
+        for (int i = 0; i < 4; ++i) {
+            matCreate(maps[i], degree % 180 ? kWidth : kHeight, degree % 180 ? kHeight : kWidth,
+                      i == 1 ? kS32 : kU8);
+            for (int64_t k = 0; k < maps[i].total(); ++k)
+                if (i == 1)
+                    reinterpret_cast<int32_t*>(maps[i].data)[k] = static_cast<int32_t>(k + 1);
+                else
+                    maps[i].data[k] = static_cast<uint8_t>(k * 7 + i);
+        }
+    }
+    Status carryBack(int degree) {
+        return derectifyResult(context, maps[0], maps[1], maps[2], maps[3], degree);
+    }
+
+    test::Pool pool;
+    TovZvkContext context;
+    ImageMat maps[4];
+};
+
+TEST(Derectify, LeavesWhatIsInPlace) {
+    Results before, after;
+    ASSERT_EQ(after.carryBack(0), Status::ok);
+    for (int i = 0; i < 4; ++i) {
+        const ImageMat &a = before.maps[i], &b = after.maps[i];
+        EXPECT_TRUE(std::equal(a.data, a.data + a.total() * matElementSize(a.type), b.data)) << i;
+    }
+}
+
+TEST(Derectify, DropsWhatWouldLieOutside) {
+    constexpr float kWild[] = {1e30f, -1e30f, 32767, -32768, -3, kWidth + 2, INFINITY, 65536};
+    for (const int degree : {0, 90, 180, 270}) {
+        Results r(degree);
+        RectifyMaps& m = r.context.maps;
+        for (int i = 0; i < kWidth * kHeight; ++i)
+            (i % 2 ? m.inverseMapX : m.inverseMapY)[i] = kWild[i / 2 % 8];
+        ASSERT_EQ(r.carryBack(degree), Status::ok);
+        const auto* const values = reinterpret_cast<const int32_t*>(r.maps[1].data);
+        EXPECT_TRUE(std::all_of(values, values + kWidth * kHeight, [](int v) { return v == 0; })) << degree;
+    }
+}
+
+}  // namespace
+}  // namespace tov
