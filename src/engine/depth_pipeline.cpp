@@ -11,6 +11,8 @@
 #include "engine/solver/bilateral_solver.h"
 #include "engine/subject/corner_weights.h"
 #include "engine/subject/face_list.h"
+#include "engine/subject/highlight_depth.h"
+#include "engine/subject/region_analysis.h"
 #include "engine/work_images.h"
 #include "engine/working_size.h"
 #include "imgproc/parallel/stage_task.h"
@@ -65,11 +67,21 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
 }
 
 /// The "SDRF" stage: corrects levels and weights where matching is known to err.
-void correctMatch(const TovZvkContext& c, const SubjectLists& people, const MatchResult& matched) {
+Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, const MatchResult& matched) {
+    constexpr int kBlownOut = 250;
     const auto weights = matched.confidence.plane<uint32_t>();
+    const SubjectScene scene{people.faces, people.bodies, {}, matched.numD, degree, c.nlxMode};
+    RegionFlags found;
+    TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
+    c.largeRegionFlag = found.largeRegion;
+    c.faceRegionFlag = found.faceRegion;
+    if (c.hdrInputFlag)
+        TOV_TRY(highlightRegionMask(c.bandPool, nullptr, c.mainLumaPlane.plane(), matched.disparity.plane(),
+                                    weights, kBlownOut));
     if (c.antiCornerWhole && !c.requestAtAnyAngle)
         cornerDistortionSuppress(people.faces, c.antiCornerByFace, weights);
     replaceZeroLabels(weights);
+    return Status::ok;
 }
 
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
@@ -91,7 +103,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     TOV_TRY(c.timeBudget.check());
 
     c.disparityMap8 = matched.disparity;
-    correctMatch(c, people, matched);
+    TOV_TRY(correctMatch(c, people, degree, matched));
     logStage(c, "SDRF end \n");
     TOV_TRY(c.timeBudget.check());
 

@@ -1,0 +1,74 @@
+#include "engine/subject/highlight_depth.h"
+
+#include <algorithm>
+
+#include "base/buf.h"
+#include "engine/filters/morphology.h"
+#include "engine/mat/masks.h"
+#include "engine/mat/percentiles.h"
+#include "engine/mat/regions.h"
+
+namespace tov {
+namespace {
+
+constexpr uint8_t kLight = 255, kMeasured = 128, kCorrected = 64;
+
+/// How many pixels of a light have which level.
+struct LightLevels {
+    uint32_t none = 0, near = 0, far = 0;
+    int farthestAround = 0;
+
+    bool suspect() const {
+        const float all = static_cast<float>(none + near + far);
+        return static_cast<float>(std::min(near, far)) / all > 0.05f || static_cast<float>(none) / all > 0.2f;
+    }
+};
+
+}  // namespace
+
+Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> luma,
+                           Plane<uint8_t> map, Plane<uint32_t> weights, int threshold) {
+    const int width = map.width, height = map.height;
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{3} * width * height, memory);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> all = scratch.plane(width, 3 * height);
+    const Plane<uint8_t> lights = all.rows(0, height), around = all.rows(height, 2 * height),
+                         wider = all.rows(2 * height, 3 * height);
+    FloodFill fill(lights, memory);
+    if (!fill) return Status::noMemory;
+
+    // The levels around each light, without its own.
+    maskAboveThreshold(pool, luma, lights, threshold);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) around.row(y)[x] = lights.row(y)[x] ? 0 : map.row(y)[x];
+    const Percentiles range = mapPercentileRange(around, 20);
+    const int cut = range.low + ((range.high - range.low) * 3 >> 3);
+    dilate7x7(pool, around, wider);
+    dilate7x7(pool, wider, around);
+
+    const auto correct = [&](int x, int y, int farthest) {
+        uint8_t& level = map.at(x, y);
+        uint32_t& weight = weights.at(x, y);
+        if (level >= cut) {
+            weight >>= 2;
+        } else {
+            level = static_cast<uint8_t>(farthest < cut ? 0 : farthest);
+            weight = farthest < cut ? 0 : 1024;
+        }
+    };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            if (lights.at(x, y) != kLight) continue;
+            LightLevels light;
+            fill({x, y}, kMeasured, 4, [&](int px, int py) {
+                const int level = map.at(px, py);
+                ++(level == 0 ? light.none : level < cut ? light.near : light.far);
+                light.farthestAround = std::max<int>(light.farthestAround, around.at(px, py));
+            });
+            if (light.suspect())
+                fill({x, y}, kCorrected, 4, [&](int px, int py) { correct(px, py, light.farthestAround); });
+        }
+    return fill ? Status::ok : Status::noMemory;
+}
+
+}  // namespace tov

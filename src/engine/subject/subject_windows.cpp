@@ -1,0 +1,74 @@
+#include "engine/subject/subject_windows.h"
+
+#include "engine/subject/face_list.h"
+
+namespace tov {
+namespace {
+
+int part(float fraction, int side) { return static_cast<int>(fraction * static_cast<float>(side) + 0.5f); }
+
+/// How far beside the middle a window begins in a wide picture; in a tall one the two change places.
+struct Middle {
+    float alongLong, alongShort;
+};
+
+MatRect middleOf(MatSize image, Middle m) {
+    const auto inside = [](float from, int side) { return part(1 - 2 * from, side); };
+    const bool wide = image.width > image.height;
+    const float left = wide ? m.alongLong : m.alongShort, top = wide ? m.alongShort : m.alongLong;
+    return {part(left, image.width), part(top, image.height), inside(left, image.width),
+            inside(top, image.height)};
+}
+
+/// A head that points along the long side would grow a window far beyond the subject.
+bool headFits(int32_t orientation, MatSize image) {
+    switch (orientation) {
+        case kHeadUp:
+        case kHeadDown:
+            return image.height < image.width;
+        case kHeadLeft:
+        case kHeadRight:
+            return image.width < image.height;
+        default:
+            return true;
+    }
+}
+
+MatRect around(MatSize image, const RectListView& faces, FaceGrowth growth, Middle middle) {
+    if (faces.count > 1) return {};
+    if (faces.count < 1 || !headFits(faces.values[0], image)) return middleOf(image, middle);
+    __tag_rect inner, outer;
+    expandFaceRect(faces.rects[0], faces.values[0], growth, 4, image, inner, outer);
+    const MatRect r{outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top};
+    return r.width > 0 && r.height > 0 ? r : MatRect{};
+}
+
+}  // namespace
+
+MatRect subjectWindowRect(MatSize image, const RectListView& faces) {
+    return around(image, faces, {0.65f, 0.65f, 1.05f, 0}, {0.25f, 0.2f});
+}
+
+MatRect faceSearchRect(MatSize image, const RectListView& faces) {
+    return around(image, faces, {1, 1, 1.35f, 0}, {0.2f, 0.15f});
+}
+
+TopBand topBandRects(MatSize image, int degree) {
+    const int w = image.width, h = image.height;
+    const auto x = [w](float f) { return part(f, w); };
+    const auto y = [h](float f) { return part(f, h); };
+    switch (degree) {
+        case 0:
+            return {{x(0.25f), 0, x(0.4f), y(0.2f)}, {x(0.25f), y(0.05f), x(0.4f), y(0.2f) - y(0.05f)}};
+        case 90:
+            return {{x(0.8f), y(0.25f), x(0.2f), y(0.4f)}, {x(0.8f), y(0.25f), x(0.15f), y(0.4f)}};
+        case 180:
+            return {{x(0.35f), y(0.8f), x(0.4f), y(0.2f)}, {x(0.35f), y(0.8f), x(0.4f), y(0.15f)}};
+        case 270:
+            return {{0, y(0.35f), x(0.2f), y(0.4f)}, {x(0.05f), y(0.35f), x(0.2f) - x(0.05f), y(0.4f)}};
+        default:
+            return {};
+    }
+}
+
+}  // namespace tov

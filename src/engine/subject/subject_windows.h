@@ -1,0 +1,21 @@
+// Where the passes look for a subject: around the only face or the picture's middle, and along the top.
+#pragma once
+
+#include "engine/context/context.h"
+
+namespace tov {
+
+/// The surroundings of the only face, when its head points across the picture's shorter side, or else the
+/// middle half of the picture. Empty with several faces and with a face outside.
+MatRect subjectWindowRect(MatSize image, const RectListView& faces);
+/// The same with more around it.
+MatRect faceSearchRect(MatSize image, const RectListView& faces);
+
+/// The middle of the scene's top fifth in an image that was turned clockwise by `degree`. `inner` leaves out
+/// what lies at the picture's edge. Both are empty unless the degree is 0, 90, 180 or 270.
+struct TopBand {
+    MatRect outer, inner;
+};
+TopBand topBandRects(MatSize image, int degree);
+
+}  // namespace tov

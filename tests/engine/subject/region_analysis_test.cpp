@@ -1,0 +1,106 @@
+#include "engine/subject/region_analysis.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/mat/rotate.h"
+#include "support/fail.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kFar = 200, kNear = 40;
+
+void paint(ImageMat& m, MatRect r, int level) {
+    ImageMat part;
+    matWrapRoi(part, m, r);
+    ASSERT_FALSE(part.empty());
+    matSetTo(part, {{static_cast<double>(level)}});
+}
+
+/// A near table in the middle with rods that stand on it, and rods that hang from the top.
+ImageMat rods(int standing, int hanging, int hangingLength = 110, int standingLength = 90) {
+    ImageMat m;
+    matCreate(m, 756, 1008, kU8);
+    matSetTo(m, {{kFar}});
+    paint(m, {252, 350, 504, 120}, kNear);
+    for (int i = 0; i < standing; ++i)
+        paint(m, {290 + 40 * i, 350 - standingLength, 10, standingLength}, kNear);
+    for (int i = 0; i < hanging; ++i) paint(m, {280 + 40 * i, 0, 10, hangingLength}, kNear);
+    return m;
+}
+
+RegionFlags analyse(const ImageMat& map, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr) {
+    RegionFlags flags;
+    EXPECT_EQ(subjectMaskFromDisparity(pool, nullptr, map.plane(), scene, flags), Status::ok);
+    return flags;
+}
+
+TEST(RegionAnalysis, CountsThinNearParts) {
+    test::Pool workers;
+    for (const int count : {0, 5, 6, 10, 11})
+        EXPECT_EQ(analyse(rods(count, 0), {}, workers).largeRegion, count == 6 || count == 10) << count;
+    for (const int count : {0, 3, 4, 6, 7})
+        EXPECT_EQ(analyse(rods(0, count), {}, workers).faceRegion, count == 4 || count == 6) << count;
+    EXPECT_FALSE(analyse(rods(8, 0, 0, 70)).largeRegion) << "too short";
+}
+
+TEST(RegionAnalysis, LooksForSmallerPartsInLowLight) {
+    SubjectScene scene;
+    EXPECT_FALSE(analyse(rods(0, 5, 80), scene).faceRegion);
+    scene.lowLight = true;
+    EXPECT_TRUE(analyse(rods(0, 5, 80), scene).faceRegion);
+}
+
+TEST(RegionAnalysis, FindsTheTopOfTurnedImages) {
+    for (const int degree : {0, 90, 180, 270}) {
+        ImageMat turned;
+        ASSERT_EQ(rotateMat(nullptr, degree, rods(0, 5), turned), Status::ok);
+        for (const int assumed : {0, 90, 180, 270}) {
+            SubjectScene scene;
+            scene.degree = assumed;
+            EXPECT_EQ(analyse(turned, scene).faceRegion, assumed == degree) << degree << ", " << assumed;
+        }
+    }
+}
+
+TEST(RegionAnalysis, PeopleNarrowTheSearch) {
+    const ImageMat map = rods(8, 5);
+    __tag_rect rects[] = {{450, 250, 550, 350}, {10, 10, 60, 60}};
+    int32_t values[] = {kHeadUp, kHeadUp};
+    const struct {
+        int faces, bodies;
+        bool largeRegion, faceRegion;
+    } cases[] = {{0, 0, true, true}, {0, 1, false, true}, {0, 2, false, false}, {2, 0, false, false}};
+    for (const auto& c : cases) {
+        SubjectScene scene;
+        scene.faces = {rects, values, c.faces};
+        scene.bodies = {rects, values, c.bodies};
+        const RegionFlags flags = analyse(map, scene);
+        EXPECT_EQ(flags.largeRegion, c.largeRegion);
+        EXPECT_EQ(flags.faceRegion, c.faceRegion);
+    }
+    SubjectScene person;
+    matCreate(person.segMask, map.rows, map.cols, kU8);
+    matSetTo(person.segMask, {{255}});
+    EXPECT_FALSE(analyse(map, person).faceRegion);
+
+    rects[0] = {-300, -300, -200, -200};
+    SubjectScene outside;
+    outside.faces = {rects, values, 1};
+    EXPECT_FALSE(analyse(map, outside).largeRegion);
+}
+
+TEST(RegionAnalysis, ReportsMissingMemory) {
+    const ImageMat map = rods(6, 4);
+    for (int n = 1;; ++n) {
+        RegionFlags flags;
+        test::FailAllocation fail(n);
+        const Status status = subjectMaskFromDisparity(nullptr, nullptr, map.plane(), {}, flags);
+        if (!fail.happened()) break;
+        EXPECT_EQ(status, Status::noMemory) << n;
+    }
+}
+
+}  // namespace
+}  // namespace tov
