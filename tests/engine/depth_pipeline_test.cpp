@@ -104,6 +104,20 @@ TEST_F(DepthPipeline, MeasuresTheRoom) {
     EXPECT_GT(rightPixels(1.5), 0.95);
 }
 
+TEST_F(DepthPipeline, TellsBarsFromABareRoom) {
+    scene::World fenced = scene::livingRoom();
+    for (int i = 0; i < 6; ++i)
+        fenced.addBox({90.0 * i - 225, 1100, 800}, {25, 3000, 10}, 0, {0.5f, 0.8f, 0.4f});
+    const scene::Shot behindBars = photograph(fenced, *rig_);
+    calibrate();
+    for (const scene::Shot* shot : {&behindBars, static_cast<const scene::Shot*>(shot_)}) {
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot->main.image, &shot->aux.image, &info_), 0);
+        EXPECT_EQ(context_->faceRegionFlag, shot == &behindBars);
+        EXPECT_FALSE(context_->largeRegionFlag);
+        EXPECT_GT(rightPixels(1.5, *shot), 0.95);
+    }
+}
+
 TEST_F(DepthPipeline, GivesUpWhenTheTimeIsOver) {
     calibrate();
     const auto measure = [&] {
