@@ -79,13 +79,18 @@ template <class Layout, class Axis, class AfterRow>
 void resizeBilinearRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const BilinearScratch& scratch,
                         int first, int end, Axis rows, AfterRow&& afterRow) {
     ResampledRows<Layout> resampled(src, dst.width, scratch);
-    const bool rowsServeOnce = std::is_same_v<Layout, PlaneSamples> && src.height >= dst.height &&
+    constexpr bool plane = std::is_same_v<Layout, PlaneSamples>, packed = Layout::channels >= 3;
+    const bool rowsServeOnce = (plane || packed) && (packed ? src.height / 2 : src.height) >= dst.height &&
                                src.height > 1 && src.width > 1 && src.width / 16 < dst.width;
     for (int y = first; y < end; ++y) {
         const Tap tap = rows(y);
         if (rowsServeOnce) {
-            resizeRowPair(src.row(tap.first), src.row(tap.first + 1), tap.weight, dst.width, scratch.first,
-                          scratch.weight, dst.row(y));
+            const uint8_t *const upper = src.row(tap.first), *const lower = src.row(tap.first + 1);
+            if constexpr (packed)
+                resizePackedRowPair<Layout::channels>(upper, lower, src.width, tap.weight, dst.width,
+                                                      scratch.first, scratch.weight, dst.row(y));
+            else
+                resizeRowPair(upper, lower, tap.weight, dst.width, scratch.first, scratch.weight, dst.row(y));
         } else {
             resampled.moveTo(tap.first);
             resampled.blend(tap.weight, dst.row(y));

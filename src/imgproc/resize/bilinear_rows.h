@@ -98,6 +98,53 @@ inline void resizeRowPair(const uint8_t* upper, const uint8_t* lower, int rowWei
     }
 }
 
+/// Samples of two neighbouring pixels, 256 times as large, for each of two columns: the sums of both with the
+/// columns' weights, four bytes for each column.
+template <int Channels>
+inline u8x32 sumTwoColumns(u16x8 a, u16x8 b, uint32_t weightA, uint32_t weightB) {
+    constexpr int r = Channels, last = (r + 3) & 7, zero = 16;  // the right pixels, and their fourth sample
+    const u16x16 both = __builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+    const u16x16 left = __builtin_shufflevector(both, u16x16{}, 0, zero, 1, zero, 2, zero, 3, zero, 8, zero,
+                                                9, zero, 10, zero, 11, zero);
+    const u16x16 right =
+        __builtin_shufflevector(both, u16x16{}, r, zero, r + 1, zero, r + 2, zero, last, zero, r + 8, zero,
+                                r + 9, zero, r + 10, zero, last + 8, zero);
+    const auto wideLeft = reinterpret_cast<u32x8>(left), wideRight = reinterpret_cast<u32x8>(right);
+    const u32x8 weight = {weightA, weightA, weightA, weightA, weightB, weightB, weightB, weightB};
+    return reinterpret_cast<u8x32>((wideLeft << 8) + (wideRight - wideLeft) * weight);
+}
+
+/// The same for packed pixels of three or four channels, from a source of `srcWidth` > 1 pixels.
+template <int Channels>
+void resizePackedRowPair(const uint8_t* upper, const uint8_t* lower, int srcWidth, int rowWeight, int width,
+                         const uint16_t* first, const uint16_t* weight, uint8_t* out) {
+    const auto below = static_cast<uint16_t>(rowWeight), above = static_cast<uint16_t>(256 - rowWeight);
+    const auto blend = [&](int x) {
+        const ptrdiff_t at = ptrdiff_t{Channels} * first[x];
+        return convert<u16x8>(load<Vec<uint8_t, 8>>(upper + at)) * above +
+               convert<u16x8>(load<Vec<uint8_t, 8>>(lower + at)) * below;
+    };
+    // A load brings both neighbours and a store writes four samples, of which the next pixel overwrites what
+    // is too much. That leaves out the last pixels.
+    int safe = width - 1;
+    while (safe > 0 && Channels * (srcWidth - first[safe - 1]) < 8) --safe;
+    int x = 0;
+    for (; x + 2 <= safe; x += 2) {
+        const u8x32 sums = sumTwoColumns<Channels>(blend(x), blend(x + 1), weight[x], weight[x + 1]);
+        store(out + Channels * x, __builtin_shufflevector(sums, sums, 2, 6, 10, 14));
+        store(out + Channels * (x + 1), __builtin_shufflevector(sums, sums, 18, 22, 26, 30));
+    }
+    for (; x < width; ++x) {
+        for (int c = 0; c < Channels; ++c) {
+            const ptrdiff_t i = ptrdiff_t{Channels} * first[x] + c;
+            const int left = upper[i] * above + lower[i] * below;
+            const int right = upper[i + Channels] * above + lower[i + Channels] * below;
+            out[Channels * x + c] =
+                static_cast<uint8_t>((left * (256 - weight[x]) + right * weight[x]) >> 16);
+        }
+    }
+}
+
 /// The same for an image reduced to exactly half of both sides, where every weight is one half.
 inline void halveRowPair(const uint8_t* __restrict upper, const uint8_t* __restrict lower, int width,
                          uint8_t* __restrict out) {

@@ -27,7 +27,8 @@ struct Steps {
 TEST(ResizePacked, EqualsTheFormulaInEveryChannel) {
     const struct {
         int srcWidth, srcHeight, dstWidth, dstHeight;
-    } sizes[] = {{4, 4, 8, 8}, {31, 9, 31, 9}, {64, 33, 32, 11}, {7, 50, 90, 13}, {100, 3, 3, 90}};
+    } sizes[] = {{4, 4, 8, 8},    {31, 9, 31, 9},  {64, 33, 32, 11},
+                 {7, 50, 90, 13}, {100, 3, 3, 90}, {131, 42, 37, 10}};
     for (const auto& s : sizes) {
         for (const int channels : {3, 4}) {
             GuardedPlane<uint8_t> src(channels * s.srcWidth, s.srcHeight, 1);
