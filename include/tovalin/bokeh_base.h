@@ -1,5 +1,5 @@
 /*
- * Parameters of the light enhancer, and a mask that separates a dark foreground from its surroundings.
+ * Parameters of the light in refocused pictures, and a mask that separates a dark foreground from its surroundings.
  */
 #ifndef TOVALIN_BOKEH_BASE_H
 #define TOVALIN_BOKEH_BASE_H
@@ -11,31 +11,6 @@
 #include "tovalin/types.h"
 
 TOV_C_BEGIN
-
-/* ---- one call of the dynamic-light enhancer ---- */
-
-typedef struct _tag_KDL_PARAM {
-    int64_t lightIntensity;
-    int64_t pyramidPercent;
-    int64_t saturation;
-    int64_t sceneContrast;
-    int64_t borderReduceRate;
-    int64_t targetBrightness;
-    int64_t darkRegionMethod;
-    int64_t reserved;
-    int64_t faceCount;
-    __tag_rect faceRects[3];
-} _tag_KDL_PARAM;
-/* TOV_INVALID for null. */
-TOV_API int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param);
-
-typedef struct _tag_KDL_VERSION {
-    int64_t numbers[4];
-    const char* version; /* the texts are constants */
-    const char* buildDate;
-    const char* copyright;
-} _tag_KDL_VERSION;
-TOV_API void KDL_GetDynamiclightVersion(_tag_KDL_VERSION* version);
 
 /* ---- parameters ---- */
 

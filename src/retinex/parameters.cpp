@@ -1,4 +1,5 @@
 #include "tovalin/bokeh_base.h"
+#include "tovalin/light.h"
 
 int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param) {
     if (!param) return TOV_INVALID;

@@ -1,0 +1,79 @@
+// The entry points of the dynamic-light enhancer: settings, measuring, copying, enhancing.
+#include <algorithm>
+
+#include "retinex/enhance.h"
+
+namespace tov {
+namespace {
+
+constexpr Status kNothingToDo{KDL_NOTHING_TO_DO};
+
+/// Returns the wanted strength.
+double readSettings(const _tag_KDL_PARAM* param, LightScene& scene) {
+    if (!param) return 1;
+    const auto within = [](int64_t v, int64_t low, int64_t high) {
+        return static_cast<int>(std::clamp(v, low, high));
+    };
+    scene.pyramidPercent = within(param->pyramidPercent, 10, 90);
+    scene.saturation = within(param->saturation, 16, 48);
+    scene.contrastSlope = within(param->sceneContrast, -64, 64) + 128;
+    scene.borderReduceRate = within(param->borderReduceRate, 0, 100);
+    scene.targetBrightness = within(param->targetBrightness, 0, 255);
+    scene.darkRegionMethod = within(param->darkRegionMethod, 0, 2);
+    scene.faceCount = within(param->faceCount, 0, 3);
+    std::copy_n(param->faceRects, 3, scene.faces.begin());
+    return within(param->lightIntensity, 0, 200) / 20.0;
+}
+
+/// Planes that are the same memory stay.
+void copyPlanes(const LightImage& src, const LightImage& dst) {
+    for (size_t i = 0; i < src.planes.size(); ++i) {
+        const Plane<uint8_t>&from = src.planes[i], &to = dst.planes[i];
+        if (from.data == to.data) continue;
+        for (int y = 0; y < from.height; ++y) std::copy_n(from.row(y), from.width, to.row(y));
+    }
+}
+
+Status enhanceLight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
+                    const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
+                    const LightProgress& progress) {
+    if (!source) return Status::invalid;
+    LightImage src, dst;
+    TOV_TRY(describe(*source, src));
+    TOV_TRY(describe(result ? *result : *source, dst));
+    if (src.width != dst.width || src.height != dst.height || src.format != dst.format)
+        return Status::invalid;
+
+    LightScene scene;
+    double strength = readSettings(param, scene);
+    TOV_TRY(measureScene(src, how, scene));
+    strength *= static_cast<double>(static_cast<float>(scene.strength) / 100.0f);
+
+    copyPlanes(src, dst);
+    if (strength == 0 && scene.saturation == 32 && scene.contrastSlope == 128) {
+        TOV_TRY(progress.report(100));
+        return kNothingToDo;
+    }
+    const LightGains gains(memory, strength);
+    if (!gains) return Status::noMemory;
+    TOV_TRY(progress.report(10));
+    TOV_TRY(enhance(memory, pool, dst, scene, gains, progress));
+    return progress.report(100);
+}
+
+}  // namespace
+}  // namespace tov
+
+int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
+                              const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
+                              KdlProgress progress, void* user) {
+    return tov::code(
+        tov::enhanceLight(memory, pool, src, param, dst, tov::SceneMeasure::luma, {progress, user}));
+}
+
+int32_t KDL_ImageDynamiclightEx(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
+                                const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
+                                KdlProgress progress, void* user) {
+    return tov::code(
+        tov::enhanceLight(memory, pool, src, param, dst, tov::SceneMeasure::colours, {progress, user}));
+}
