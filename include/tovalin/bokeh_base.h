@@ -1,5 +1,6 @@
 /*
- * Parameters of the light in refocused pictures, and a mask that separates a dark foreground from its surroundings.
+ * Parameters of the light in refocused pictures, and a mask that separates a dark foreground from its
+ * surroundings.
  */
 #ifndef TOVALIN_BOKEH_BASE_H
 #define TOVALIN_BOKEH_BASE_H
