@@ -253,19 +253,39 @@ void colorToColor(const Conversion& c, int first, int end) {
     for (int y = first; y < end; ++y) run(rowOf(c.src, 0, y), c.width, rowOf(c.dst, 0, y));
 }
 
+/// `Low` is the place of the byte that comes into the word's low bits: 0 or 2.
+template <int Low>
+void packTo565(const uint8_t* from, int count, uint8_t* to) {
+    constexpr int high = 2 - Low;
+    const auto fourPixels = [&](int x) {
+        const auto v = load<u8x16>(from + 3 * x);  // four bytes too many; -1 is any of them
+        return __builtin_shufflevector(v, v, Low, 1, high, -1, Low + 3, 4, high + 3, -1, Low + 6, 7, high + 6,
+                                       -1, Low + 9, 10, high + 9, -1);
+    };
+    const auto eightPixels = [&](int x) {
+        const auto words = reinterpret_cast<u32x8>(__builtin_shufflevector(
+            fourPixels(x), fourPixels(x + 4), 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17,
+            18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31));
+        return (words >> 8 & 0xF800) | (words >> 5 & 0x7E0) | (words >> 3 & 0x1F);
+    };
+    int x = 0;
+    for (; x + 18 <= count; x += 16) {
+        const auto a = reinterpret_cast<u16x16>(eightPixels(x)),
+                   b = reinterpret_cast<u16x16>(eightPixels(x + 8));
+        store(to + 2 * x,
+              __builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30));
+    }
+    for (; x < count; ++x) {
+        const uint8_t* const p = from + 3 * x;
+        const auto word = static_cast<uint16_t>(p[high] >> 3 << 11 | p[1] >> 2 << 5 | p[Low] >> 3);
+        std::memcpy(to + 2 * x, &word, 2);
+    }
+}
+
 void colorTo565(const Conversion& c, int first, int end) {
-    Piece rgb;
-    const bool redLow = c.to == TOV_BGR565;
-    const uint8_t *const low = redLow ? rgb.a : rgb.c, *const high = redLow ? rgb.c : rgb.a;
-    forPieces(c, first, end, [&](int x, int y, int count) {
-        readColor(c.src, colorLayout(c.from), x, y, count, rgb);
-        uint8_t* const out = rowOf(c.dst, 0, y) + 2 * static_cast<ptrdiff_t>(x);
-        for (int i = 0; i < count; ++i) {
-            const auto word =
-                static_cast<uint16_t>((high[i] >> 3) << 11 | (rgb.b[i] >> 2) << 5 | low[i] >> 3);
-            std::memcpy(out + 2 * i, &word, 2);
-        }
-    });
+    const bool redLow = c.to == TOV_BGR565, redFirst = c.from == TOV_RGB888;
+    const auto run = redLow == redFirst ? packTo565<0> : packTo565<2>;
+    for (int y = first; y < end; ++y) run(rowOf(c.src, 0, y), c.width, rowOf(c.dst, 0, y));
 }
 
 }  // namespace
