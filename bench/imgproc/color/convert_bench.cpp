@@ -1,4 +1,5 @@
-// Frames of 12 megapixels beside OpenCV's, on one thread and on four.
+// Frames of 12 megapixels beside OpenCV's, on one thread and on five: those of a record's pool and the
+// caller.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -86,7 +87,7 @@ const int kRegistered = [] {
         benchmark::RegisterBenchmark(name.c_str(), run)->Unit(benchmark::kMillisecond)->UseRealTime();
     };
     for (const auto& p : kPairs)
-        for (const int threads : {1, 4}) {
+        for (const int threads : {1, 5}) {
             const __tag_PXFR_OFFSCREEN from{p.from, 0, 0, {}, {}}, to{p.to, 0, 0, {}, {}};
             if (threads > 1 && qcvColorCvtFunc(&from, &to) < 0) continue;
             const std::string name = std::string(p.name) + "/threads:" + std::to_string(threads);
