@@ -97,10 +97,11 @@ void colorToYuv(const Conversion& c, int first, int end) {
     Piece rgb, yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
         const bool chroma = y % (1 << out.shiftY) == 0;
-        readColor(c.src, layout, x, y, count, rgb);
         if (exact) {
-            toYuvExact(rgb, count, body - x, chroma, yuv);
+            const uint8_t* const pixels = rowOf(c.src, 0, y) + 4 * static_cast<ptrdiff_t>(x);
+            toYuvExact({pixels, 8 * layout.r, 8 * layout.b}, count, body - x, chroma, yuv);
         } else {
+            readColor(c.src, layout, x, y, count, rgb);
             findLuma(rgb, count, yuv);
             if (chroma) findChroma(rgb, count, out.shiftX, weights, yuv);
         }

@@ -10,8 +10,9 @@ namespace {
 
 uint8_t byte(int x) { return static_cast<uint8_t>(x); }
 
-void yuvOfLastPixel(const Piece& rgb, int x, Piece& yuv) {
-    const double r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
+void yuvOfLastPixel(PackedPixels pixels, int x, Piece& yuv) {
+    const uint32_t word = pixels.at(x);
+    const double r = pixels.red(word), g = pixels.green(word), b = pixels.blue(word);
     const auto sum = [=](double wr, double wg, double wb) {
         return std::fma(wb, b, std::fma(wr, r, wg * g));
     };
@@ -21,15 +22,14 @@ void yuvOfLastPixel(const Piece& rgb, int x, Piece& yuv) {
     yuv.c[x / 2] = byte(static_cast<int>(sum(0.5, -0.4187, -0.0813)) + 128);
 }
 
-void findChroma(const Piece& rgb, int samples, Piece& yuv) {
-    Piece some;
-    gather(rgb.a, 2, samples, some.a);
-    gather(rgb.b, 2, samples, some.b);
-    gather(rgb.c, 2, samples, some.c);
+void findChroma(PackedPixels pixels, int samples, Piece& yuv) {
+    uint8_t* __restrict const u = yuv.b, * __restrict const v = yuv.c;
     for (int i = 0; i < samples; ++i) {
-        const float r = some.a[i], g = some.b[i], b = some.c[i];
-        yuv.b[i] = byte(static_cast<int>((-0.1687f * r + -0.3313f * g) + 0.5f * b) + 128);
-        yuv.c[i] = byte(static_cast<int>((0.5f * r + -0.4187f * g) + -0.0813f * b) + 128);
+        const uint32_t word = pixels.at(2 * i);
+        const auto r = static_cast<float>(pixels.red(word)), g = static_cast<float>(pixels.green(word)),
+                   b = static_cast<float>(pixels.blue(word));
+        u[i] = byte(static_cast<int>((-0.1687f * r + -0.3313f * g) + 0.5f * b) + 128);
+        v[i] = byte(static_cast<int>((0.5f * r + -0.4187f * g) + -0.0813f * b) + 128);
     }
 }
 
@@ -38,13 +38,16 @@ int16_t floorOf(float x) { return static_cast<int16_t>(static_cast<int>(x + 256)
 
 }  // namespace
 
-void toYuvExact(const Piece& rgb, int count, int body, bool chroma, Piece& yuv) {
+void toYuvExact(PackedPixels pixels, int count, int body, bool chroma, Piece& yuv) {
+    uint8_t* __restrict const luma = yuv.a;
     for (int x = 0; x < count; ++x) {
-        const float r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
-        yuv.a[x] = byte(static_cast<int>((0.299f * r + 0.587f * g) + 0.114f * b));
+        const uint32_t word = pixels.at(x);
+        const auto r = static_cast<float>(pixels.red(word)), g = static_cast<float>(pixels.green(word)),
+                   b = static_cast<float>(pixels.blue(word));
+        luma[x] = byte(static_cast<int>((0.299f * r + 0.587f * g) + 0.114f * b));
     }
-    if (chroma) findChroma(rgb, (count + 1) / 2, yuv);
-    for (int x = std::max(body, 0); x < count; ++x) yuvOfLastPixel(rgb, x, yuv);
+    if (chroma) findChroma(pixels, (count + 1) / 2, yuv);
+    for (int x = std::max(body, 0); x < count; ++x) yuvOfLastPixel(pixels, x, yuv);
 }
 
 void toColorExact(const Piece& yuv, int count, int body, Piece& rgb) {
