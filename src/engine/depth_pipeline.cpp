@@ -13,6 +13,7 @@
 #include "engine/subject/face_list.h"
 #include "engine/subject/highlight_depth.h"
 #include "engine/subject/region_analysis.h"
+#include "engine/subject/sparse_levels.h"
 #include "engine/work_images.h"
 #include "engine/working_size.h"
 #include "imgproc/parallel/stage_task.h"
@@ -75,6 +76,8 @@ Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, co
     TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
     c.largeRegionFlag = found.largeRegion;
     c.faceRegionFlag = found.faceRegion;
+    if (found.largeRegion || found.faceRegion)
+        removeSparseLevels(matched.disparity.plane(), weights, matched.numD);
     if (c.hdrInputFlag)
         TOV_TRY(highlightRegionMask(c.bandPool, nullptr, c.mainLumaPlane.plane(), matched.disparity.plane(),
                                     weights, kBlownOut));
