@@ -116,6 +116,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     in.texture = matched.texture.plane();
     in.disparityRange = matched.numD;
     in.faces = people.faces;
+    in.bodies = people.bodies;
+    in.degree = degree;
     in.largeRegion = c.largeRegionFlag;
     in.faceRegion = c.faceRegionFlag;
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, c.disparityMap8));

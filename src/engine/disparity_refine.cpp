@@ -9,6 +9,7 @@
 #include "engine/mat/percentiles.h"
 #include "engine/mat/regions.h"
 #include "engine/subject/face_list.h"
+#include "engine/subject/thin_parts.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -141,7 +142,11 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
     matCopyTo(map, solved);
     if (!solved.data) return Status::noMemory;
 
-    if (in.largeRegion || in.faceRegion) (void)removeFarSpeckles(pool, map);
+    if (in.largeRegion || in.faceRegion) {
+        const SubjectScene scene{in.faces, in.bodies, in.segMask, in.disparityRange, in.degree};
+        TOV_TRY(subjectMaskDbf(pool, memory, scene, map.plane()));
+        (void)removeFarSpeckles(pool, map);
+    }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
     matCopyTo(smooth, map);

@@ -1,0 +1,14 @@
+// Mends fingers, twigs and other thin near things that smoothing has partly taken into the background.
+#pragma once
+
+#include "engine/subject/region_analysis.h"
+
+namespace tov {
+
+/// Looks for tapering parts of near things, along the scene's top and, unless a body was found, around the
+/// only face or the middle. The edges of such a part, carried on beyond it, enclose a wedge; what is missing
+/// of the part in there takes its level.
+Status subjectMaskDbf(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
+                      Plane<uint8_t> map);
+
+}  // namespace tov

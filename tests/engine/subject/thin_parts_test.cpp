@@ -1,0 +1,87 @@
+#include "engine/subject/thin_parts.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "support/fail.h"
+#include "support/pools.h"
+
+namespace tov {
+namespace {
+
+constexpr int kFar = 200, kNear = 40;
+
+/// A near block before a far wall, with a thorn on top of it that gets narrower by `taper` pixels a row.
+struct Thorn {
+    Thorn(int blockTop, int base, int height, float taper) : top(blockTop), tip(blockTop - height) {
+        matCreate(map, 600, 800, kU8);
+        matSetTo(map, {{kFar}});
+        for (int y = top; y < top + 150; ++y) std::memset(map.row(y) + 260, kNear, 280);
+        for (int y = tip; y < top; ++y) {
+            const int half =
+                static_cast<int>((static_cast<float>(base) - taper * static_cast<float>(top - y)) / 2);
+            if (half > 0) std::memset(map.row(y) + 400 - half, kNear, 2 * half);
+        }
+    }
+    void cut(int firstRow, int endRow, int left = 380, int right = 420) {
+        for (int y = firstRow; y < endRow; ++y) std::memset(map.row(y) + left, kFar, right - left);
+    }
+    int at(int x, int y) const { return map.row(y)[x]; }
+
+    ImageMat map;
+    int top, tip;
+};
+
+Status mend(Thorn& thorn, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr) {
+    return subjectMaskDbf(pool, nullptr, scene, thorn.map.plane());
+}
+
+TEST(ThinParts, GetTheirTipsBack) {
+    test::Pool workers;
+    for (QcvParallelPool* pool :
+         {static_cast<QcvParallelPool*>(nullptr), static_cast<QcvParallelPool*>(workers)}) {
+        Thorn thorn(280, 30, 75, 0.4f);
+        thorn.cut(thorn.tip, thorn.tip + 26);
+        thorn.cut(240, 250, 400, 404);  // and a bite
+        ASSERT_EQ(mend(thorn, {}, pool), Status::ok);
+        EXPECT_EQ(thorn.at(400, thorn.tip + 20), kNear);
+        EXPECT_EQ(thorn.at(402, 245), kNear);
+        EXPECT_EQ(thorn.at(400, thorn.tip - 10), kFar);
+        EXPECT_EQ(thorn.at(380, 240), kFar);
+    }
+}
+
+TEST(ThinParts, AreFoundAlongTheTop) {
+    __tag_rect body{260, 80, 540, 230};
+    int32_t value = 0;
+    SubjectScene scene;
+    scene.bodies = {&body, &value, 1};
+    for (const int degree : {0, 180}) {
+        Thorn thorn(100, 20, 80, 0.25f);
+        thorn.cut(thorn.tip, 50);
+        scene.degree = degree;
+        ASSERT_EQ(mend(thorn, scene), Status::ok);
+        EXPECT_EQ(thorn.at(400, 46), degree == 0 ? kNear : kFar);
+    }
+}
+
+TEST(ThinParts, WithParallelEdgesStay) {
+    Thorn rod(280, 12, 90, 0);
+    rod.cut(rod.tip, rod.tip + 10);
+    ASSERT_EQ(mend(rod), Status::ok);
+    EXPECT_EQ(rod.at(400, rod.tip + 8), kFar);
+}
+
+TEST(ThinParts, ReportMissingMemory) {
+    for (int n = 1;; ++n) {
+        Thorn thorn(280, 30, 75, 0.4f);
+        test::FailAllocation fail(n);
+        const Status status = mend(thorn);
+        if (!fail.happened()) break;
+        EXPECT_EQ(status, Status::noMemory) << n;
+    }
+}
+
+}  // namespace
+}  // namespace tov
