@@ -4,7 +4,7 @@ set -euo pipefail
 
 packages=(
   g++ cmake ninja-build ccache git
-  googletest libeigen3-dev libpng-dev
+  googletest libpng-dev
   clang clang-format libclang-rt-14-dev    # formatting and fuzzing
   g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
 )
