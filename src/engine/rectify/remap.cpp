@@ -163,8 +163,8 @@ int mapReach(const MapPair& map, int width, int height) {
 }  // namespace
 
 void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-               Sampling how) {
-    const auto write = how == Sampling::mean ? writeMeans : writeBlends;
+               LumaSampling how) {
+    const auto write = how == LumaSampling::mean ? writeMeans : writeBlends;
     forChunks<uint16_t>(pool, src, 0, dst, map, write);
 }
 

@@ -20,13 +20,13 @@ inline MapPair mapPair(const Buf<float>& x, const Buf<float>& y, MatSize s, cons
     return {x.plane(s.width, s.height), y.plane(s.width, s.height), spans};
 }
 
-enum class Sampling {
+enum class LumaSampling {
     mean,      ///< of the 2 x 2 pixels at the position
     bilinear,  ///< between them
 };
 
 void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-               Sampling how);
+               LumaSampling how);
 
 /// One pair for every output pixel, the mean of the 2 x 2 pairs at the luma position, from half-size chroma.
 void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,

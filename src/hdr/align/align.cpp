@@ -26,7 +26,7 @@ Status brighten(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
 }
 
 std::optional<Perspective> fitFeatures(const FeatureTrack& track, int width, int height) {
-    std::array<PointMatch, kMostMatches> matches;
+    std::array<FrameMatch, kMostMatches> matches;
     size_t count = 0;
     for (int i = 0; i < track.count(); ++i) {
         const Feature& f = track[i];

@@ -12,18 +12,18 @@ namespace {
 constexpr int kSample = 5;
 constexpr int kMostTries = 1000;
 
-double squaredError(const Perspective& model, const PointMatch& m) {
+double squaredError(const Perspective& model, const FrameMatch& m) {
     if (std::fabs(model.denominator(m.x, m.y)) < 1e-12) return 1e12;
     const Perspective::Place at = model.project(m.x, m.y);
     return (at.x - m.toX) * (at.x - m.toX) + (at.y - m.toY) * (at.y - m.toY);
 }
-bool explains(const Perspective& model, const PointMatch& m) { return squaredError(model, m) <= 1; }
+bool explains(const Perspective& model, const FrameMatch& m) { return squaredError(model, m) <= 1; }
 
 struct Vec {
     float x, y;
 };
-Vec between(const PointMatch& a, const PointMatch& b) { return {b.x - a.x, b.y - a.y}; }
-Vec betweenFound(const PointMatch& a, const PointMatch& b) { return {b.toX - a.toX, b.toY - a.toY}; }
+Vec between(const FrameMatch& a, const FrameMatch& b) { return {b.x - a.x, b.y - a.y}; }
+Vec betweenFound(const FrameMatch& a, const FrameMatch& b) { return {b.toX - a.toX, b.toY - a.toY}; }
 
 /// Within a degree of one line through a point, on either side of it.
 bool aligned(Vec u, Vec v) {
@@ -34,15 +34,15 @@ bool aligned(Vec u, Vec v) {
 /// Draws five matches that are far apart and of which no three lie on a line, in neither frame.
 class Sampler {
   public:
-    Sampler(std::span<const PointMatch> matches, double distance) : matches_(matches), distance_(distance) {
+    Sampler(std::span<const FrameMatch> matches, double distance) : matches_(matches), distance_(distance) {
         std::iota(order_.begin(), order_.end(), size_t{0});
     }
 
-    bool draw(std::array<PointMatch, kSample>& sample) {
+    bool draw(std::array<FrameMatch, kSample>& sample) {
         size_t drawn = 0;
         for (size_t i = 0; i < matches_.size() && drawn < kSample; ++i) {
             std::swap(order_[i], order_[i + next() % (matches_.size() - i)]);
-            const PointMatch& candidate = matches_[order_[i]];
+            const FrameMatch& candidate = matches_[order_[i]];
             if (fits(sample, drawn, candidate)) sample[drawn++] = candidate;
         }
         return drawn == kSample;
@@ -58,7 +58,7 @@ class Sampler {
 
     bool near(Vec v) const { return double{std::fabs(v.x) + std::fabs(v.y)} <= distance_; }
 
-    bool fits(const std::array<PointMatch, kSample>& sample, size_t drawn, const PointMatch& p) const {
+    bool fits(const std::array<FrameMatch, kSample>& sample, size_t drawn, const FrameMatch& p) const {
         for (size_t a = 0; a < drawn; ++a) {
             if (near(between(sample[a], p)) || near(betweenFound(sample[a], p))) return false;
         }
@@ -73,7 +73,7 @@ class Sampler {
         return true;
     }
 
-    std::span<const PointMatch> matches_;
+    std::span<const FrameMatch> matches_;
     std::array<size_t, kMostMatches> order_;
     double distance_;
     uint64_t state_ = ~uint64_t{0};
@@ -85,13 +85,13 @@ class Sampler {
 /// and y. Nothing when the points lie on a line.
 class LeastSquares {
   public:
-    explicit LeastSquares(std::span<const PointMatch> matches) {
+    explicit LeastSquares(std::span<const FrameMatch> matches) {
         const double n = static_cast<double>(matches.size());
-        for (const PointMatch& m : matches) {
+        for (const FrameMatch& m : matches) {
             const auto q = terms(m);
             for (size_t i = 0; i < kTerms; ++i) mean_[i] += q[i] / n;
         }
-        for (const PointMatch& m : matches) {
+        for (const FrameMatch& m : matches) {
             auto q = terms(m);
             for (size_t i = 0; i < kTerms; ++i) q[i] -= mean_[i];
             for (size_t i = 0; i < kTerms; ++i) {
@@ -128,7 +128,7 @@ class LeastSquares {
   private:
     enum Term : size_t { kX, kY, kToX, kToY, kXToX, kYToX, kXToY, kYToY, kTerms };
 
-    static std::array<double, kTerms> terms(const PointMatch& m) {
+    static std::array<double, kTerms> terms(const FrameMatch& m) {
         const double x = m.x, y = m.y, toX = m.toX, toY = m.toY;
         return {x, y, toX, toY, x * toX, y * toX, x * toY, y * toY};
     }
@@ -185,7 +185,7 @@ int triesFor(int agreeing, int count) {
 
 }  // namespace
 
-std::optional<Perspective> fitMotion(std::span<const PointMatch> matches, int width, int height) {
+std::optional<Perspective> fitMotion(std::span<const FrameMatch> matches, int width, int height) {
     if (matches.size() < kSample) return {};
     matches = matches.first(std::min(matches.size(), kMostMatches));
     const int count = static_cast<int>(matches.size()), side = std::min(width, height);
@@ -193,21 +193,21 @@ std::optional<Perspective> fitMotion(std::span<const PointMatch> matches, int wi
     Perspective best;
     int most = 0;
     for (int i = 0, limit = kMostTries; i < limit && most < count; ++i) {
-        std::array<PointMatch, kSample> sample;
+        std::array<FrameMatch, kSample> sample;
         if (!sampler.draw(sample)) return {};
         const std::optional<Perspective> model = LeastSquares(sample).solve();
         if (!model) return {};
         const int agreeing = static_cast<int>(std::count_if(
-            matches.begin(), matches.end(), [&](const PointMatch& m) { return explains(*model, m); }));
+            matches.begin(), matches.end(), [&](const FrameMatch& m) { return explains(*model, m); }));
         if (agreeing <= most || !plausible(*model, width, height)) continue;
         best = *model;
         most = agreeing;
         limit = triesFor(most, count);
     }
     if (most <= (count > 20 ? count / 3 : 6)) return {};
-    std::array<PointMatch, kMostMatches> right;
+    std::array<FrameMatch, kMostMatches> right;
     const auto end = std::copy_if(matches.begin(), matches.end(), right.begin(),
-                                  [&](const PointMatch& m) { return explains(best, m); });
+                                  [&](const FrameMatch& m) { return explains(best, m); });
     const std::optional<Perspective> refined = LeastSquares({right.begin(), end}).solve();
     return refined && !plausible(*refined, width, height) ? best : refined;
 }

@@ -13,9 +13,9 @@ namespace {
 constexpr int kWidth = 500, kHeight = 374;
 
 /// Points all over the frame, moved by `model`; the first `wrong` of them go anywhere.
-std::vector<PointMatch> matchesOf(const Perspective& model, int count, int wrong) {
+std::vector<FrameMatch> matchesOf(const Perspective& model, int count, int wrong) {
     std::mt19937 random(3);
-    std::vector<PointMatch> all;
+    std::vector<FrameMatch> all;
     for (int i = 0; i < count; ++i) {
         const float x = static_cast<float>(random() % kWidth), y = static_cast<float>(random() % kHeight);
         const Perspective::Place at = model(x, y);
@@ -44,13 +44,13 @@ TEST(HdrMotion, IsFoundAmongWrongMatches) {
         const auto fitted = fitMotion(matchesOf(c.model, c.count, c.wrong), kWidth, kHeight);
         ASSERT_EQ(fitted.has_value(), c.found) << c.what;
         if (!fitted) continue;
-        for (const PointMatch& m : matchesOf(c.model, 50, 0)) {
+        for (const FrameMatch& m : matchesOf(c.model, 50, 0)) {
             const Perspective::Place at = (*fitted)(m.x, m.y);
             EXPECT_NEAR(at.x, m.toX, 0.01) << c.what;
             EXPECT_NEAR(at.y, m.toY, 0.01) << c.what;
         }
     }
-    std::vector<PointMatch> line;
+    std::vector<FrameMatch> line;
     for (int i = 0; i < 60; ++i) line.push_back({8.0f * i, 6.0f * i, 8.0f * i, 6.0f * i});
     EXPECT_FALSE(fitMotion(line, kWidth, kHeight)) << "on a line";
 }
