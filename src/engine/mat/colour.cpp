@@ -9,13 +9,6 @@
 namespace tov {
 namespace {
 
-template <class Row>
-void forRows(QcvParallelPool* pool, int rows, Row row) {
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y);
-    });
-}
-
 template <bool UFirst>
 void toColourRow(const uint8_t* luma, const ChromaPair* chroma, int width, Bgr* __restrict out) {
     for (int x = 0; x < width; ++x) {
@@ -62,19 +55,19 @@ void meanOfFour(const Chroma& upper, const Chroma& lower, int count, ChromaPair*
 
 void convertYuvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
                      Plane<Bgr> dst) {
-    forRows(pool, dst.height,
-            [=](int y) { toColourRow<false>(luma.row(y), vu.row(y), dst.width, dst.row(y)); });
+    forEachRow(pool, dst.height,
+               [=](int y) { toColourRow<false>(luma.row(y), vu.row(y), dst.width, dst.row(y)); });
 }
 
 void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> uv,
                        Plane<Bgr> dst) {
-    forRows(pool, dst.height,
-            [=](int y) { toColourRow<true>(luma.row(y), uv.row(y), dst.width, dst.row(y)); });
+    forEachRow(pool, dst.height,
+               [=](int y) { toColourRow<true>(luma.row(y), uv.row(y), dst.width, dst.row(y)); });
 }
 
 void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
                          Plane<Bgr> dst) {
-    forRows(pool, dst.height / 2 * 2, [=](int y) {
+    forEachRow(pool, dst.height / 2 * 2, [=](int y) {
         // Each pair is written out for both of its pixels, so that the conversion runs on whole vectors.
         forPieces(dst.width / 2, [&](int first, int count) {
             ChromaPair twice[2 * kPairs];
@@ -87,7 +80,7 @@ void convertNv21ToBgrQ14(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane
 
 void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                          Plane<ChromaPair> vu) {
-    forRows(pool, src.height / 2, [=](int y) {
+    forEachRow(pool, src.height / 2, [=](int y) {
         forPieces(src.width / 2, [&](int first, int count) {
             Chroma rows[2];
             for (int i = 0; i < 2; ++i) {
@@ -99,14 +92,9 @@ void convertBgrToNv21Q14(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint
     });
 }
 
-void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst) {
-    forRows(pool, dst.height,
-            [&](int y) { std::transform(src.row(y), src.row(y) + dst.width, dst.row(y), lumaOf); });
-}
-
 void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                                Plane<ChromaPair> vu) {
-    forRows(pool, src.height, [=](int y) {
+    forEachRow(pool, src.height, [=](int y) {
         forPieces(src.width, [&](int first, int count) {
             Chroma c;
             c.take(src.row(y) + first, count, luma.row(y) + first);
@@ -117,20 +105,9 @@ void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plan
 }
 
 void swapChromaPairs(QcvParallelPool* pool, Plane<ChromaPair> plane) {
-    forRows(pool, plane.height, [=](int y) {
+    forEachRow(pool, plane.height, [=](int y) {
         ChromaPair* const row = plane.row(y);
         for (int x = 0; x < plane.width; ++x) row[x] = {row[x].u, row[x].v};
-    });
-}
-
-void deinterleavePlanes(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<uint8_t> first,
-                        Plane<uint8_t> second) {
-    forRows(pool, src.height, [&](int y) {
-        const ChromaPair* const from = src.row(y);
-        for (int x = 0; x < src.width; ++x) {
-            first.row(y)[x] = from[x].v;
-            second.row(y)[x] = from[x].u;
-        }
     });
 }
 
@@ -144,7 +121,7 @@ void hsvFixedPoint(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) 
         }
         return t;
     }();
-    forRows(pool, dst.height, [&](int y) {
+    forEachRow(pool, dst.height, [&](int y) {
         const Bgr* const from = src.row(y);
         Bgr* const to = dst.row(y);
         for (int x = 0; x < dst.width; ++x) {
@@ -157,29 +134,6 @@ void hsvFixedPoint(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) 
                      static_cast<uint8_t>(value)};
         }
     });
-}
-
-void meanAdaptiveBrighten(Plane<const Bgr> src, Plane<Bgr> dst) {
-    int64_t sum = 0;
-    for (int y = 0; y < src.height; ++y) {
-        for (int x = 0; x < src.width; ++x) {
-            const Bgr p = src.at(x, y);
-            sum += (p.b + 2 * p.g + p.r) >> 2;
-        }
-    }
-    const int mean = static_cast<int>(div0(sum, int64_t{src.width} * src.height));
-    const int keep = std::max(mean, 2);
-    for (int y = 0; y < src.height; ++y) {
-        for (int x = 0; x < src.width; ++x) {
-            const Bgr p = src.at(x, y);
-            const int room = 255 - std::max({p.b, p.g, p.r});
-            const auto lift = [&](int c) {
-                const int lifted = 160 - (160 - ((room * c) >> 8)) * (160 - c) / 160;
-                return static_cast<uint8_t>((keep * c + (256 - keep) * lifted) >> 8);
-            };
-            dst.at(x, y) = {lift(p.b), lift(p.g), lift(p.r)};
-        }
-    }
 }
 
 }  // namespace tov

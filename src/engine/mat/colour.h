@@ -51,19 +51,13 @@ Status convertNv21ToBgrBanded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN&
 Status convertNv21ToRgbBanded(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src,
                               const __tag_PXFR_OFFSCREEN& dst);
 
-void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst);
 void convertBgrToYuvFullChroma(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> luma,
                                Plane<ChromaPair> vu);
 
 /// Exchanges the two bytes of every pair in place: V, U to U, V and back.
 void swapChromaPairs(QcvParallelPool* pool, Plane<ChromaPair> plane);
-void deinterleavePlanes(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<uint8_t> first,
-                        Plane<uint8_t> second);
 
 /// Hue in steps of two degrees (0 to 179), saturation and value, in the places of b, g and r. Grey has hue 0.
 void hsvFixedPoint(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
-
-/// Lifts the darker tones, the more the darker the whole image is.
-void meanAdaptiveBrighten(Plane<const Bgr> src, Plane<Bgr> dst);
 
 }  // namespace tov

@@ -40,14 +40,6 @@ bool inside(const __tag_rect& r, const __tag_PXFR_OFFSCREEN& i) {
            r.bottom <= i.height;
 }
 
-__tag_PXFR_OFFSCREEN twoPlanes(uint32_t format, Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    return {format,
-            luma.width,
-            luma.height,
-            {luma.data, reinterpret_cast<uint8_t*>(vu.data)},
-            {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
-}
-
 }  // namespace
 
 __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& m) {
@@ -62,10 +54,11 @@ __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> p) {
 }
 
 __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    return twoPlanes(TOV_NV21, luma, vu);
-}
-__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    return twoPlanes(kNv21FullChroma, luma, vu);
+    return {TOV_NV21,
+            luma.width,
+            luma.height,
+            {luma.data, reinterpret_cast<uint8_t*>(vu.data)},
+            {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
 }
 
 Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t format,

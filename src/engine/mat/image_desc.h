@@ -5,16 +5,11 @@
 
 namespace tov {
 
-/// Chroma of full resolution, one pair for every pixel: known inside the engine only.
-inline constexpr uint32_t kNv21FullChroma = 0x899;
-
 /// Descriptions that own nothing; they are good as long as their source is.
 __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN matAsColorImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> plane);
 __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu);
-/// The same for planes of one size.
-__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu);
 
 /// The planes of a two-plane 4:2:0 image. A pitch of 0 stands for rows without gaps.
 inline Plane<uint8_t> lumaPlane(const __tag_PXFR_OFFSCREEN& i) {

@@ -298,9 +298,6 @@ Status resizeBilinear(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> ds
 void resizeNearest8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     nearest(pool, src, dst);
 }
-void resizeNearest32(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
-    nearest(pool, src, dst);
-}
 
 Status resizeArea8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     return area(pool, src, dst);

@@ -9,14 +9,6 @@
 namespace tov {
 namespace {
 
-/// Calls row(y) for every destination row.
-template <class Row>
-void forRows(QcvParallelPool* pool, int rows, Row row) {
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y);
-    });
-}
-
 /// A pair of neighbours as one number: adding its halves needs no shuffling of lanes.
 inline int sumOfPair(const uint8_t* p) {
     uint16_t pair;
@@ -36,8 +28,8 @@ void halveRow(const T* a, const T* b, int width, T* __restrict out) {
 
 template <class T>
 void halve(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
-    forRows(pool, dst.height,
-            [=](int y) { halveRow(src.row(2 * y), src.row(2 * y + 1), dst.width, dst.row(y)); });
+    forEachRow(pool, dst.height,
+               [=](int y) { halveRow(src.row(2 * y), src.row(2 * y + 1), dst.width, dst.row(y)); });
 }
 
 void quarterRow(const uint8_t* src, ptrdiff_t pitch, int width, uint8_t* __restrict out) {
@@ -66,18 +58,11 @@ template <int Step, int Offset>
 void reducePairs(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     const Plane<const uint8_t> from = src.as<const uint8_t>();
     const Plane<uint8_t> to = dst.as<uint8_t>();
-    forRows(pool, dst.height, [=](int y) {
+    forEachRow(pool, dst.height, [=](int y) {
         const int row = Step * y + Offset;
         reducePairsRow<Step>(from.row(row) + 2 * Offset, from.row(row + 1) + 2 * Offset, dst.width,
                              to.row(y));
     });
-}
-
-template <class T>
-void decimate(Plane<const T> src, Plane<T> dst) {
-    for (int y = 0; y < dst.height; ++y) {
-        for (int x = 0; x < dst.width; ++x) dst.row(y)[x] = src.row(2 * y)[2 * x];
-    }
 }
 
 /// Fills what lies beyond the doubled source: one column, one row.
@@ -125,7 +110,7 @@ template <class T>
 void doubleByCopy(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     const Plane<const uint8_t> from = src.template as<const uint8_t>();
     const Plane<uint8_t> to = dst.template as<uint8_t>();
-    forRows(pool, src.height, [=](int y) {
+    forEachRow(pool, src.height, [=](int y) {
         const uint8_t* const below = from.row(std::min(y + 1, src.height - 1));
         doubleRow<sizeof(T)>(from.row(y), below, src.width, to.row(2 * y), to.row(2 * y + 1));
     });
@@ -142,7 +127,8 @@ void downscale2x16(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_
 }
 
 void downscale4xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    forRows(pool, dst.height, [=](int y) { quarterRow(src.row(4 * y), src.pitch, dst.width, dst.row(y)); });
+    forEachRow(pool, dst.height,
+               [=](int y) { quarterRow(src.row(4 * y), src.pitch, dst.width, dst.row(y)); });
 }
 
 void downscale2xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
@@ -152,12 +138,9 @@ void downscale4xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane
     reducePairs<4, 1>(pool, src, dst);
 }
 
-void decimate2x8(Plane<const uint8_t> src, Plane<uint8_t> dst) { decimate(src, dst); }
-void decimate2x16(Plane<const uint16_t> src, Plane<uint16_t> dst) { decimate(src, dst); }
-
 void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     const int rows = 2 * src.height;
-    forRows(pool, rows, [=](int y) {
+    forEachRow(pool, rows, [=](int y) {
         const int near = y / 2, far = std::clamp(y % 2 ? near + 1 : near - 1, 0, src.height - 1);
         blendRow(src.row(near), src.row(far), src.width, dst.row(y));
     });

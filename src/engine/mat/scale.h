@@ -16,10 +16,6 @@ void downscale4xAverage(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<u
 void downscale2xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 void downscale4xChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst);
 
-/// Every other pixel of every other row.
-void decimate2x8(Plane<const uint8_t> src, Plane<uint8_t> dst);
-void decimate2x16(Plane<const uint16_t> src, Plane<uint16_t> dst);
-
 /// Doubles with pixel centres in line: each new pixel takes 9/16 of the nearest, 3/16 of the next two and
 /// 1/16 of the fourth. For maps whose position matters.
 void upscale2xBilinear(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);

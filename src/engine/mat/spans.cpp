@@ -17,21 +17,14 @@ RowSpan spanOf(const uint8_t* row, int width) {
     return {static_cast<int16_t>(first - row), static_cast<int16_t>(last - row)};
 }
 
-template <class Row>
-void forRows(QcvParallelPool* pool, int rows, Row row) {
-    forBands(pool, rows, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) row(y);
-    });
-}
-
 }  // namespace
 
 void maskRowSpans(QcvParallelPool* pool, Plane<const uint8_t> mask, RowSpan* spans) {
-    forRows(pool, mask.height, [&](int y) { spans[y] = spanOf(mask.row(y), mask.width); });
+    forEachRow(pool, mask.height, [&](int y) { spans[y] = spanOf(mask.row(y), mask.width); });
 }
 
 void fillRegionRows(QcvParallelPool* pool, Plane<const uint8_t> mask, RowSpan* spans, Plane<uint8_t> filled) {
-    forRows(pool, mask.height, [&](int y) {
+    forEachRow(pool, mask.height, [&](int y) {
         const RowSpan s = spans[y] = spanOf(mask.row(y), mask.width);
         if (!s.empty()) std::memset(filled.row(y) + s.x_begin, 255, static_cast<size_t>(s.length()));
     });

@@ -4,9 +4,9 @@
 #include "engine/mat/map_pixels.h"
 #include "hdr/frames/light_tables.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/each_row.h"
 #include "hdr/fusion/local_gain.h"
 #include "hdr/fusion/luma_steps.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

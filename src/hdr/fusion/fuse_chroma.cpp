@@ -4,9 +4,9 @@
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/each_row.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/fusion/pyramid_fusion.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "hdr/fusion/each_row.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/fusion/luma_steps.h"
 #include "hdr/fusion/pyramid_fusion.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

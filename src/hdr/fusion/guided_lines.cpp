@@ -2,7 +2,7 @@
 
 #include "base/numeric.h"
 #include "engine/mat/box_sums.h"
-#include "hdr/fusion/each_row.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

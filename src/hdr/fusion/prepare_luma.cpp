@@ -6,8 +6,8 @@
 #include "engine/mat/box_sums.h"
 #include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/each_row.h"
 #include "hdr/fusion/fusion.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

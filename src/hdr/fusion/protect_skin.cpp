@@ -3,9 +3,9 @@
 
 #include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/each_row.h"
 #include "hdr/fusion/luma_steps.h"
 #include "hdr/fusion/pyramid_fusion.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <cstring>
 #include <limits>
-#include <memory>
 
+#include "base/file.h"
 #include "base/numeric.h"
 #include "tovalin/memory.h"
 
@@ -116,11 +116,6 @@ void copyRows(const uint8_t* from, int32_t fromPitch, uint8_t* to, int32_t toPit
     }
     for (int64_t y = 0; y < rows; ++y) PlatMemCpy(to + y * toPitch, from + y * fromPitch, bytes);
 }
-
-struct CloseFile {
-    void operator()(std::FILE* f) const { std::fclose(f); }
-};
-using File = std::unique_ptr<std::FILE, CloseFile>;
 
 }  // namespace
 
@@ -245,7 +240,7 @@ Status PxfrOffscreenUtils::CopyPxfrOffScreenToDest(const __tag_PXFR_OFFSCREEN* s
 
 Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, const char* path) {
     if (!image || !path) return Status::invalid;
-    const File file(std::fopen(path, "wb"));
+    const tov::File file = tov::openFile(path, "wb");
     if (!file) return Status::failed;
     const int32_t code =
         TOV_QMFW::QMFWImageFormatDefine::ConvertPXFRoQMFW(static_cast<int32_t>(image->format));
@@ -262,7 +257,7 @@ Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, 
 
 int32_t PxfrOffscreenUtils::ReadDataFromFile(const char* path, int32_t count, uint8_t* buffer) {
     if (!path || !buffer || count <= 0) return 0;
-    const File file(std::fopen(path, "rb"));
+    const tov::File file = tov::openFile(path, "rb");
     if (!file || std::fseek(file.get(), 0, SEEK_END) != 0 || std::ftell(file.get()) < count) return 0;
     std::rewind(file.get());
     const size_t wanted = static_cast<size_t>(count);
@@ -276,18 +271,4 @@ bool PxfrOffscreenUtils::GetFileExtByQMFWImageFormat(uint32_t format, char* text
     if (!f) return false;
     std::memcpy(text, f->extension, std::min<size_t>(std::strlen(f->extension), capacity - 1));
     return true;
-}
-
-__tag_PXFR_OFFSCREEN* SetHvxOffScreen(__tag_PXFR_OFFSCREEN* a, __tag_PXFR_OFFSCREEN* b,
-                                      const __tag_PXFR_OFFSCREEN* sourceA,
-                                      const __tag_PXFR_OFFSCREEN* sourceB) {
-    const auto describe = [](const __tag_PXFR_OFFSCREEN& s) {
-        const int32_t pitch = tov::roundUp(s.pitches[0], 128);
-        return __tag_PXFR_OFFSCREEN{s.format, s.width, s.height, {}, {pitch, pitch, 0, 0}};
-    };
-    const __tag_PXFR_OFFSCREEN first = describe(*sourceA);
-    const __tag_PXFR_OFFSCREEN second = describe(*sourceB);
-    *a = first;
-    *b = second;
-    return a;
 }

@@ -52,8 +52,3 @@ struct PxfrOffscreenUtils {
     /// The dump-file extension with its dot. `capacity` is 12 to 32; a longer text is cut.
     static bool GetFileExtByQMFWImageFormat(uint32_t format, char* text, uint32_t capacity);
 };
-
-/// Describes two images of the sources' sizes with pitches that a signal processor accepts, without planes.
-__tag_PXFR_OFFSCREEN* SetHvxOffScreen(__tag_PXFR_OFFSCREEN* a, __tag_PXFR_OFFSCREEN* b,
-                                      const __tag_PXFR_OFFSCREEN* sourceA,
-                                      const __tag_PXFR_OFFSCREEN* sourceB);

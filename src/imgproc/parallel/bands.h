@@ -69,4 +69,12 @@ void forBands(QcvParallelPool* pool, int rows, BandRule rule, Body&& body) {
         &launch);
 }
 
+/// Calls row(y) for every row, in eight bands.
+template <class Row>
+void forEachRow(QcvParallelPool* pool, int rows, const Row& row) {
+    forBands(pool, rows, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) row(y);
+    });
+}
+
 }  // namespace tov
