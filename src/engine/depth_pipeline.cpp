@@ -10,6 +10,7 @@
 #include "engine/release.h"
 #include "engine/solver/bilateral_solver.h"
 #include "engine/subject/corner_weights.h"
+#include "engine/subject/depth_gate.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/highlight_depth.h"
 #include "engine/subject/region_analysis.h"
@@ -67,6 +68,16 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }
 
+/// Lets a depth camera say where the background shows through near things.
+Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree, const MatchResult& matched) {
+    const ImageMat& map = matched.disparity;
+    ImageMat measured;
+    TOV_TRY(depthCameraLevels(c.bandPool, c.depthCam, degree, {map.cols, map.rows}, matched.minD,
+                              matched.numD, measured));
+    return subjectMaskDepthGate(c.bandPool, nullptr, people.faces, measured.plane(), c.mainLumaPlane.plane(),
+                                matched.texture.plane(), map.plane(), matched.confidence.plane<uint32_t>());
+}
+
 /// The "SDRF" stage: corrects levels and weights where matching is known to err.
 Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, const MatchResult& matched) {
     constexpr int kBlownOut = 250;
@@ -76,8 +87,10 @@ Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, co
     TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
     c.largeRegionFlag = found.largeRegion;
     c.faceRegionFlag = found.faceRegion;
-    if (found.largeRegion || found.faceRegion)
+    if (found.largeRegion || found.faceRegion) {
         removeSparseLevels(matched.disparity.plane(), weights, matched.numD);
+        if (c.depthCam.priorUsable) TOV_TRY(openGaps(c, people, degree, matched));
+    }
     if (c.hdrInputFlag)
         TOV_TRY(highlightRegionMask(c.bandPool, nullptr, c.mainLumaPlane.plane(), matched.disparity.plane(),
                                     weights, kBlownOut));

@@ -118,6 +118,24 @@ TEST_F(DepthPipeline, TellsBarsFromABareRoom) {
     }
 }
 
+TEST_F(DepthPipeline, FillsCornersFromTheMiddleWhenAsked) {
+    calibrate();
+    ImageMat maps[2];
+    for (const int asked : {0, 1}) {
+        ASSERT_EQ(TOVZVK_SetAntiCornerDistortionParam(context_, asked, 0), 0);
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
+        matCopyTo(context_->disparityMap8, maps[asked]);
+        EXPECT_GT(rightPixels(1.5), 0.95);
+    }
+    const auto differences = [&](int left, int right) {
+        int count = 0;
+        for (int y = 0; y < 600; ++y)
+            for (int x = left; x < right; ++x) count += maps[0].row(y)[x] != maps[1].row(y)[x];
+        return count;
+    };
+    EXPECT_GT(differences(0, 100) + differences(700, 800), 10 * differences(300, 500));
+}
+
 TEST_F(DepthPipeline, GivesUpWhenTheTimeIsOver) {
     calibrate();
     const auto measure = [&] {

@@ -34,19 +34,29 @@ bool headFits(int32_t orientation, MatSize image) {
     }
 }
 
-MatRect around(MatSize image, const RectListView& faces, FaceGrowth growth, Middle middle) {
-    if (faces.count > 1) return {};
-    if (faces.count < 1 || !headFits(faces.values[0], image)) return middleOf(image, middle);
+MatRect aroundFace(MatSize image, const RectListView& faces, FaceGrowth growth) {
     __tag_rect inner, outer;
     expandFaceRect(faces.rects[0], faces.values[0], growth, 4, image, inner, outer);
     const MatRect r{outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top};
     return r.width > 0 && r.height > 0 ? r : MatRect{};
 }
 
+MatRect around(MatSize image, const RectListView& faces, FaceGrowth growth, Middle middle) {
+    if (faces.count > 1) return {};
+    const bool face = faces.count == 1 && headFits(faces.values[0], image);
+    return face ? aroundFace(image, faces, growth) : middleOf(image, middle);
+}
+
+constexpr FaceGrowth kWindow = {0.65f, 0.65f, 1.05f, 0};
+
 }  // namespace
 
 MatRect subjectWindowRect(MatSize image, const RectListView& faces) {
-    return around(image, faces, {0.65f, 0.65f, 1.05f, 0}, {0.25f, 0.2f});
+    return around(image, faces, kWindow, {0.25f, 0.2f});
+}
+
+MatRect faceWindowRect(MatSize image, const RectListView& faces) {
+    return faces.count == 1 ? aroundFace(image, faces, kWindow) : subjectWindowRect(image, faces);
 }
 
 MatRect faceSearchRect(MatSize image, const RectListView& faces) {

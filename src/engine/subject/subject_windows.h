@@ -8,7 +8,9 @@ namespace tov {
 /// The surroundings of the only face, when its head points across the picture's shorter side, or else the
 /// middle half of the picture. Empty with several faces and with a face outside.
 MatRect subjectWindowRect(MatSize image, const RectListView& faces);
-/// The same with more around it.
+/// The same whichever way the head points.
+MatRect faceWindowRect(MatSize image, const RectListView& faces);
+/// As the first, with more around it.
 MatRect faceSearchRect(MatSize image, const RectListView& faces);
 
 /// The middle of the scene's top fifth in an image that was turned clockwise by `degree`. `inner` leaves out
