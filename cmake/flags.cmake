@@ -23,6 +23,8 @@ if(TOV_SANITIZE)
   set(CMAKE_C_FLAGS_RELEASE "-O1 -g1")
   add_compile_options(-fsanitize=${TOV_SANITIZE} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${TOV_SANITIZE})
+  # GCC's own headers look uninitialised to it between the sanitizer's checks.
+  add_compile_options("$<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>")
   if(TOV_SANITIZE MATCHES "undefined")
     add_compile_options(-fno-sanitize-recover=undefined)
   endif()

@@ -1,12 +1,13 @@
-# tov_folder(NAME [USES folder...] [LABELS label...])
+# tov_folder(NAME [USES folder...] [LABELS label...] [THREADS filter])
 #
 # Declares the folder that calls it: one static library tov_NAME from its sources, one test program
 # test_NAME from the same folder below tests/, one benchmark bench_NAME from the folder below bench/.
 # Sources are found by name; after adding a file nothing needs editing. USES names the folders whose
-# headers this one includes, in the order that docs/architecture.md allows. LABELS: "threads" marks tests
-# that CI also runs under the thread sanitizer, "quick" those that it also runs on emulated Arm.
+# headers this one includes, in the order that docs/architecture.md allows. LABELS: "quick" marks tests that
+# CI also runs on emulated Arm. THREADS: the tests, as a filter of GoogleTest, that CI also runs under the
+# thread sanitizer, where they take a hundred times as long.
 function(tov_folder name)
-  cmake_parse_arguments(ARG "" "" "USES;LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "" "THREADS" "USES;LABELS" ${ARGN})
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   set(uses ${ARG_USES})
@@ -29,6 +30,10 @@ function(tov_folder name)
       add_executable(test_${name} ${tests})
       target_link_libraries(test_${name} PRIVATE tov_${name} tov_test_support tov_scene)
       add_test(NAME ${name} COMMAND test_${name})
+      if(ARG_THREADS AND TOV_SANITIZE STREQUAL "thread")
+        add_test(NAME ${name}_threads COMMAND test_${name} --gtest_filter=${ARG_THREADS})
+        set_tests_properties(${name}_threads PROPERTIES TIMEOUT 1200 LABELS threads)
+      endif()
       set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${ARG_LABELS}")
     endif()
   endif()
