@@ -195,7 +195,10 @@ TOV_API int32_t TOVZVK_ImageResizeCubic2X(TovZvkContext* context, const __tag_PX
                                           __tag_PXFR_OFFSCREEN* destination);
 
 /* ---- settings of the depth computation ----
- * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0. */
+ * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0.
+ *
+ * Checked, but without any effect yet: TOVZVK_SetbAntiHighAngleShot, SetbKeepPorDepthConsistentBySeg,
+ * SetPortraitSegmentationParallelMode, SetDynamicTolerance and SetDepthCamDynamicCalibData. */
 
 TOV_API int32_t TOVZVK_SetAntiCornerDistortionParam(TovZvkContext* context, int64_t wholeImage,
                                                     int64_t byFace);
@@ -252,16 +255,21 @@ TOV_API int32_t TOVZVK_SetDepthCamDynamicCalibData(TovZvkContext* context, const
 /* Takes a depth map (TOV_GRAY8, smaller is nearer, 0 no value) in place of a computed one. */
 TOV_API int32_t TOVZVK_LoadDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* map);
 
-/* ---- settings of the refocused picture ---- */
+/* ---- settings of the refocused picture ----
+ * Checked, but without any effect yet: TOVZVK_SetbAntiHDRShineZigZag, SetImproveShineSat,
+ * SetSpotSharpenParam, SetFocusRect, SetDepthLowBlurIntensity and SetDepthLowFaceParma. */
 
 /* Level 0 to 5 and brightness 0 to 255 of highlights; a negative value leaves its setting, a larger one is
  * cut. */
 TOV_API int32_t TOVZVK_SetShineParma(TovZvkContext* context, int32_t level, int32_t threshold);
 TOV_API int32_t TOVZVK_SetShineMode(TovZvkContext* context, uint32_t mode);
 TOV_API int32_t TOVZVK_SetRemoveLargeShineArea(TovZvkContext* context, uint32_t on);
-/* level 0..30, area 5..50, count 1..30, a 1..10, b 1..5, c 0.1..0.7 */
+/* Which highlights stay: those in lights of at least `count` pixels (1..30) that cover less than area /
+ * 100000 (5..50) of the picture. The bright spot around, with a luma above 195 + level (0..30), may be
+ * `scale` times as large (1..10) and `rectangle` times as long as wide (1..5), and fills at least `shape` of
+ * its bounding box (0.1..0.7). */
 TOV_API int32_t TOVZVK_SetRemoveLargeShineAreaParam(TovZvkContext* context, uint32_t level, int32_t area,
-                                                    float a, float b, float c, int32_t count);
+                                                    float scale, float rectangle, float shape, int32_t count);
 TOV_API int32_t TOVZVK_SetbAntiHDRShineZigZag(TovZvkContext* context, uint32_t on);
 TOV_API int32_t TOVZVK_SetImproveShineSat(TovZvkContext* context, uint32_t level);
 TOV_API int32_t TOVZVK_SetSpotSharpenParam(TovZvkContext* context, uint32_t strength,

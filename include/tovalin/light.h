@@ -50,17 +50,16 @@ typedef struct _tag_KDL_OFFSCREEN {
 
 /* Values beyond their range count as its nearest end. */
 typedef struct _tag_KDL_PARAM {
-    int64_t lightIntensity; /* 0 to 200; 20 is the strength without a record, 0 brightens nothing */
-    int64_t pyramidPercent; /* 10 to 90: how much of the smaller forms counts as the light of a place */
-    int64_t saturation;     /* 16 to 48; 32 keeps it */
-    int64_t sceneContrast;  /* -64 to 64; only KDL_ImageDynamiclightEx raises the contrast */
-    int64_t
-        borderReduceRate; /* 0 to 100: how much less the corners are brightened, in KDL_NV12 and KDL_NV21 */
+    int64_t lightIntensity;   /* 0 to 200; 20 is the strength without a record, 0 brightens nothing */
+    int64_t pyramidPercent;   /* 10 to 90: how much of the smaller forms counts as the light of a place */
+    int64_t saturation;       /* 16 to 48; 32 keeps it */
+    int64_t sceneContrast;    /* -64 to 64; only KDL_ImageDynamiclightEx raises the contrast */
+    int64_t borderReduceRate; /* 0 to 100: how much less corners are brightened; KDL_NV12, KDL_NV21 only */
     int64_t targetBrightness; /* 0 to 255: a picture with this mean is bright enough */
     int64_t darkRegionMethod; /* 1, 2: brighten what is nearly black less, to hide its noise; 0: don't */
     int64_t reserved;
-    int64_t faceCount; /* 0 to 3 */
-    __tag_rect faceRects[3];
+    int64_t faceCount;       /* 0 to 3 */
+    __tag_rect faceRects[3]; /* in pixels of the picture */
 } _tag_KDL_PARAM;
 /* TOV_INVALID for null. */
 TOV_API int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param);

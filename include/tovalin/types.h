@@ -49,6 +49,7 @@ typedef struct __tag_point {
     int32_t y;
 } __tag_point;
 
+/* Without the column `right` and the row `bottom`, unless a function says that they belong to it. */
 typedef struct __tag_rect {
     int32_t left;
     int32_t top;

@@ -1,4 +1,6 @@
 // Takes the camera pair's calibration and turns it into rectification maps.
+#include "engine/calibration.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -9,7 +11,6 @@
 
 #include "engine/context/log.h"
 #include "engine/rectify/rectify_maps.h"
-#include "engine/working_size.h"
 #include "tovalin/rectification.h"
 
 namespace tov {

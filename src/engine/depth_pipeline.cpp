@@ -2,12 +2,13 @@
 #include <algorithm>
 #include <memory>
 
+#include "engine/calibration.h"
 #include "engine/context/log.h"
 #include "engine/disparity_refine.h"
 #include "engine/mat/rotate.h"
 #include "engine/mat/tone.h"
 #include "engine/match_stage.h"
-#include "engine/release.h"
+#include "engine/refocus.h"
 #include "engine/solver/bilateral_solver.h"
 #include "engine/subject/corner_weights.h"
 #include "engine/subject/depth_gate.h"
@@ -16,7 +17,6 @@
 #include "engine/subject/region_analysis.h"
 #include "engine/subject/sparse_levels.h"
 #include "engine/work_images.h"
-#include "engine/working_size.h"
 #include "imgproc/parallel/stage_task.h"
 
 namespace tov {

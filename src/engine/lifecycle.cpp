@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "engine/context/context.h"
-#include "engine/release.h"
+#include "engine/refocus.h"
 #include "segmentation/portrait_segmentation.h"
 
 static_assert(sizeof(DisparityInputInfo) == 136);

@@ -1,4 +1,6 @@
 // From a picture and its depth map to the same picture with a shallow depth of field.
+#include "engine/refocus.h"
+
 #include <algorithm>
 #include <new>
 #include <tuple>
@@ -16,7 +18,6 @@
 #include "engine/refocus/kernel_setup.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/shine.h"
-#include "engine/release.h"
 
 namespace tov {
 namespace {
@@ -84,8 +85,8 @@ bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
     if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
     const auto lightSettings = [](const RefocusSettings& s) {
         return std::tie(s.refocusEffectMode, s.shineLevel, s.shineThreshold, s.removeLargeShineArea,
-                        s.enhanceColorSpotLevel, s.largeShineArea, s.largeShineParamA, s.largeShineParamB,
-                        s.largeShineParamC, s.largeShineParamD, s.vyrBokehStateParams);
+                        s.enhanceColorSpotLevel, s.largeShineArea, s.largeShineScale, s.largeShineRectangle,
+                        s.largeShineShape, s.largeShineCount, s.vyrBokehStateParams);
     };
     return lightSettings(before) != lightSettings(r.settings);
 }
@@ -105,7 +106,7 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan) {
     r->segMaskRect = c.segMaskRect;
 
     Status status = setRefocusImages(*r, request.source, request.destination);
-    if (status == Status::ok) status = runRefocusInit(*r, c.disparityMap8, plan.span.low, plan.span.high);
+    if (status == Status::ok) status = runRefocusInit(*r, c.disparityMap8);
     if (status == Status::ok) status = normalizeDepthRange(*r, c.disparityMap8, c.disparityRange);
     if (status != Status::ok) destroyRefocusObject(c);
     return status;

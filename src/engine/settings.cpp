@@ -148,17 +148,18 @@ int32_t TOVZVK_SetRemoveLargeShineArea(Context* c, uint32_t on) {
     return store(c, &Refocus::removeLargeShineArea, on);
 }
 
-int32_t TOVZVK_SetRemoveLargeShineAreaParam(Context* c, uint32_t level, int32_t area, float a, float b,
-                                            float shape, int32_t count) {
+int32_t TOVZVK_SetRemoveLargeShineAreaParam(Context* c, uint32_t level, int32_t area, float scale,
+                                            float rectangle, float shape, int32_t count) {
     const bool accepted = level <= 30 && within(area, 5, 50) && within(count, 1, 30) &&
-                          within(a, 1.0f, 10.0f) && within(b, 1.0f, 5.0f) && within<double>(shape, 0.1, 0.7);
+                          within(scale, 1.0f, 10.0f) && within(rectangle, 1.0f, 5.0f) &&
+                          within<double>(shape, 0.1, 0.7);
     return store(c, accepted, [&](Context& x) {
         x.refocus.vyrBokehStateParams[0] = static_cast<int32_t>(level);
         x.refocus.largeShineArea = area;
-        x.refocus.largeShineParamA = a;
-        x.refocus.largeShineParamB = b;
-        x.refocus.largeShineParamC = shape;
-        x.refocus.largeShineParamD = count;
+        x.refocus.largeShineScale = scale;
+        x.refocus.largeShineRectangle = rectangle;
+        x.refocus.largeShineShape = shape;
+        x.refocus.largeShineCount = count;
     });
 }
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "engine/context/context.h"
+#include "engine/refocus.h"
 #include "engine/refocus/attach.h"
-#include "engine/release.h"
 #include "support/fail.h"
 #include "support/scene/scene.h"
 

@@ -26,7 +26,7 @@ struct Scene {
         refocus.faces = {&face, &orientation, 1};
     }
     bool ready() {
-        if (runRefocusInit(refocus, depth, 60, 200) != Status::ok || setupKernels(refocus, 35) != Status::ok)
+        if (runRefocusInit(refocus, depth) != Status::ok || setupKernels(refocus, 35) != Status::ok)
             return false;
         matSetTo(refocus.shineMap, {});
         matSetTo(refocus.dsMaskB, {});
@@ -44,7 +44,7 @@ struct Scene {
 static void refocusInit(benchmark::State& state) {
     Scene s;
     for (auto _ : state) {
-        if (runRefocusInit(s.refocus, s.depth, 60, 200) != Status::ok) state.SkipWithError("");
+        if (runRefocusInit(s.refocus, s.depth) != Status::ok) state.SkipWithError("");
     }
 }
 BENCHMARK(refocusInit)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -131,10 +131,10 @@ struct RefocusSettings {
     int32_t shineMode = 0;
     int32_t removeLargeShineArea = 0;
     int32_t largeShineArea = 15;  ///< 5 to 50
-    float largeShineParamA = 5.0f;
-    float largeShineParamB = 3.0f;
-    float largeShineParamC = 0.35f;
-    int32_t largeShineParamD = 20;
+    float largeShineScale = 5.0f;
+    float largeShineRectangle = 3.0f;
+    float largeShineShape = 0.35f;
+    int32_t largeShineCount = 20;
 
     int32_t spotSharpenStrength = 0;
     int32_t spotSharpenMode = 0;

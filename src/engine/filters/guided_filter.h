@@ -6,8 +6,8 @@
 // with means and covariances over (2 radius + 1)^2 pixels, edge pixels repeated outside.
 //
 //     GuidedFilterHandle filter(mem);
-//     TOV_TRY(guidedFilterInit(filter, pool, photo, {.radius = 2, .eps = 6.5025f, .mode = 2, .subsample =
-//     2})); TOV_TRY(guidedFilterProcess(filter, pool, mask, mask));
+//     TOV_TRY(guidedFilterInit(filter, pool, photo, {.radius = 2, .eps = 6.5025f}));
+//     TOV_TRY(guidedFilterProcess(filter, pool, mask, mask));
 //
 // Images are TOV_GRAY8, or three interleaved channels in TOV_BGR888. Each channel of the input is filtered on
 // its own, with all channels of the guide.

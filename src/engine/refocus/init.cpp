@@ -103,14 +103,12 @@ Status markDepthEdges(QcvParallelPool* pool, Plane<const uint8_t> depth, Plane<u
 
 }  // namespace
 
-Status runRefocusInit(RefocusObject& r, const ImageMat& depth, int low, int high) {
+Status runRefocusInit(RefocusObject& r, const ImageMat& depth) {
     if (!r.srcImage.planes[0] || depth.empty()) return Status::invalid;
     if (r.srcImage.format != TOV_NV12 && r.srcImage.format != TOV_NV21) return Status::unsupported;
     const MatSize work = workingSize(r, depth);
     if (work.width < 2 || work.height < 2) return Status::invalid;
     r.srcFormat = r.srcImage.format;
-    r.depthLow = clampU8(low);
-    r.depthHigh = clampU8(high);
     TOV_TRY(createMaps(r, work, {depth.cols, depth.rows}));
     TOV_TRY(reducePicture(r));
     TOV_TRY(makeGuides(r));

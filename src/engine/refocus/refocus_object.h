@@ -54,9 +54,7 @@ struct RefocusObject {
     const ImageMat* segMask = nullptr;  ///< the subject, at the network's resolution
     __tag_rect segMaskRect{};           ///< the part of the picture that it covers
     bool largeRegionFlag = false;
-    uint8_t depthLow = 0;  ///< the depth map's range without 2 % at each end
-    uint8_t depthHigh = 255;
-    ImageMat depthNorm;  ///< the depth stretched to that range
+    ImageMat depthNorm;  ///< the depth without its extremes, stretched
     float depthStretchGain = 1.0f;
     float depthToLevelGain = 0;
     ImageMat depthEdgeMap;  ///< W x H: a soft band around depth edges

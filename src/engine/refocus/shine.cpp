@@ -112,7 +112,7 @@ Status removeLargeShine(const RefocusObject& r) {
     const ScratchMaps<3> maps(shine.width, shine.height);
     if (!maps) return Status::noMemory;
     const auto [spots, bright, scratch] = maps.planes;
-    const uint32_t limit = largestLight(r), least = static_cast<uint32_t>(r.settings.largeShineParamD);
+    const uint32_t limit = largestLight(r), least = static_cast<uint32_t>(r.settings.largeShineCount);
     maskAboveThreshold(r.pool, shine, spots, 0);
     TOV_TRY(judgeRegions(spots, [&](const FloodStats& s) {
         return s.area < limit && s.area >= least && elongation(s) <= 3.0f && isCompact(s);
@@ -122,10 +122,10 @@ Status removeLargeShine(const RefocusObject& r) {
     dilate7x7(r.pool, bright, scratch);
     erode7x7(r.pool, scratch, bright);
     dilate3x3(r.pool, bright, scratch);
-    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * r.settings.largeShineParamA);
+    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * r.settings.largeShineScale);
     TOV_TRY(judgeRegions(scratch, [&](const FloodStats& s) {
-        return s.area < brightLimit && elongation(s) <= r.settings.largeShineParamB &&
-               filling(s) >= r.settings.largeShineParamC;
+        return s.area < brightLimit && elongation(s) <= r.settings.largeShineRectangle &&
+               filling(s) >= r.settings.largeShineShape;
     }));
     dilate3x3(r.pool, scratch, bright);
     mapPixels(r.pool, shine, Plane<const uint8_t>(shine), Plane<const uint8_t>(spots),

@@ -81,11 +81,11 @@ TEST(RefocusInit, MarksASoftBandAlongDepthEdges) {
 TEST(RefocusInit, RefusesWhatItCantRender) {
     Portrait p;
     RefocusObject r;
-    EXPECT_EQ(runRefocusInit(r, p.depth, 0, 255), Status::invalid);
+    EXPECT_EQ(runRefocusInit(r, p.depth), Status::invalid);
     r.srcImage = p.source;
-    EXPECT_EQ(runRefocusInit(r, ImageMat(), 0, 255), Status::invalid);
+    EXPECT_EQ(runRefocusInit(r, ImageMat()), Status::invalid);
     r.srcImage.format = TOV_YUYV;
-    EXPECT_EQ(runRefocusInit(r, p.depth, 0, 255), Status::unsupported);
+    EXPECT_EQ(runRefocusInit(r, p.depth), Status::unsupported);
 }
 
 TEST(RefocusInit, ReportsMissingMemory) {
@@ -95,7 +95,7 @@ TEST(RefocusInit, ReportsMissingMemory) {
             RefocusObject r;
             r.srcImage = p.source;
             test::FailAllocation fail(n);
-            const Status status = runRefocusInit(r, p.depth, 0, 255);
+            const Status status = runRefocusInit(r, p.depth);
             if (!fail.happened()) break;
             ASSERT_EQ(status, Status::noMemory) << n;
         }

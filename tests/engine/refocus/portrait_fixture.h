@@ -47,7 +47,7 @@ struct Portrait {
         r.lumaKernelSize = r.tpLumaKernelSizeA = r.tpLumaKernelSizeB = 2 * levels + 1;
         r.lumaShapes.shapes = Buf<KernelShape>::alloc(1);
         r.lumaShapes.shapes[0] = {levels, 3 * levels * levels, 0, 0};
-        TOV_TRY(runRefocusInit(r, depth, kPerson, kWall));
+        TOV_TRY(runRefocusInit(r, depth));
         matSetTo(r.shineMap, {});
         if (!r.dsMaskB.empty()) matSetTo(r.dsMaskB, {});
         return normalizeDepthRange(r, depth, 64);
