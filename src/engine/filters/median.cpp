@@ -4,18 +4,13 @@
 #include <cstring>
 #include <iterator>
 
+#include "base/order.h"
 #include "engine/filters/sliding_median.h"
 #include "engine/filters/tile.h"
 #include "engine/filters/unroll.h"
 
 namespace tov {
 namespace {
-
-constexpr uint8_t lower(uint8_t a, uint8_t b) { return a < b ? a : b; }
-constexpr uint8_t higher(uint8_t a, uint8_t b) { return a > b ? a : b; }
-constexpr uint8_t middle(uint8_t a, uint8_t b, uint8_t c) {
-    return higher(lower(a, b), lower(higher(a, b), c));
-}
 
 /// Puts the lower value into v[a] and the higher one into v[b], for each pair (a, b) in turn.
 template <const auto& pairs>

@@ -2,17 +2,12 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/order.h"
 #include "imgproc/filter/neighbourhood.h"
 #include "tovalin/filter.h"
 
 namespace tov {
 namespace {
-
-constexpr uint8_t lower(uint8_t a, uint8_t b) { return a < b ? a : b; }
-constexpr uint8_t higher(uint8_t a, uint8_t b) { return a > b ? a : b; }
-constexpr uint8_t middle(uint8_t a, uint8_t b, uint8_t c) {
-    return higher(lower(a, b), lower(higher(a, b), c));
-}
 
 struct MeanOfThree {
     static constexpr int radius = 1;
