@@ -1,7 +1,5 @@
 #include "engine/depth_camera.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -10,40 +8,22 @@
 #include "engine/mat/rotate.h"
 #include "engine/stereo/matcher.h"
 #include "engine/work_images.h"
-#include "support/scene/scene.h"
-#include "tovalin/calibration.h"
+#include "room_fixture.h"
 
 namespace tov {
 namespace {
 
 /// The photographed room with a depth camera that sees what the main camera sees, at a quarter of its size.
-class DepthCameraSteps : public testing::Test {
+class DepthCameraSteps : public test::Room {
   protected:
-    static constexpr int kWidth = 1600, kHeight = 1200, kStep = 4;
-
-    static void SetUpTestSuite() {
-        rig_ = new scene::Rig(scene::phoneRig(kWidth, kHeight));
-        rig_->translation = {-20, 0, 0};
-        rig_->drift = {};
-        shot_ = new scene::Shot(photograph(scene::livingRoom(), *rig_));
-    }
-    static void TearDownTestSuite() {
-        delete shot_;
-        delete rig_;
-    }
+    static constexpr int kStep = 4;
 
     void SetUp() override {
-        ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
-        const std::vector<uint8_t> module = scene::moduleCalibration(*rig_);
-        uint8_t container[2048];
-        CalibRecordF24 record;
-        ASSERT_EQ(TOV_GEOMKIT_Encode4QZ(module.data(), 512, 1, container, 2048), 0);
-        ASSERT_EQ(TOV_GEOMKIT_DecodeF(container, 2048, &record), 0);
-        ASSERT_EQ(TOVZVK_SetCaliData(context_, &record, sizeof record), 0);
+        Room::SetUp();
+        calibrate();
         ASSERT_EQ(TOVZVK_SetStereoMatchingMethod(context_, 4), 0);
         ASSERT_EQ(TOVZVK_SetDepthCamDepthUsageState(context_, 1), 0);
     }
-    void TearDown() override { TOVZVK_Uninit(&context_); }
 
     void sendDepth() {
         std::vector<uint16_t> words(kWidth / kStep * kHeight / kStep);
@@ -89,10 +69,6 @@ class DepthCameraSteps : public testing::Test {
         return static_cast<float>(r.minD) +
                static_cast<float>((255 - r.disparity.row(y)[x]) * r.numD) / 255.0f;
     }
-
-    static inline scene::Shot* shot_;
-    static inline scene::Rig* rig_;
-    TovZvkContext* context_ = nullptr;
 };
 
 TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
