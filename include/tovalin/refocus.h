@@ -85,7 +85,9 @@ TOV_API int32_t TOV_ZVKP_GetImageSizeInCalibration(_tag_TOV_ZVKP_Handle* handle,
 
 /* What is known about a pair. */
 typedef struct _tag_TOV_ZVKP_METADATA {
-    int32_t imageDegree; /* the clockwise turn that sets the images upright, any angle */
+    /* The clockwise turn that sets the images upright: 0, 90, 180 or 270. Other angles are for modules whose
+     * lenses lie askew to the images: the turn that brings them onto a row. */
+    int32_t imageDegree;
     const __tag_rect* faces;
     const int32_t* orientations; /* where each head points: 1 up, 2 left, 3 right, 4 down */
     int32_t faceCount;
@@ -101,7 +103,7 @@ TOV_API int32_t TOV_ZVKP_SetCameraRoll(_tag_TOV_ZVKP_Handle* handle, uint32_t co
 TOV_API int32_t TOV_ZVKP_SetImageDegree(_tag_TOV_ZVKP_Handle* handle, int32_t degree);
 
 /* The last depth as one block to store; ask for the size after every depth request. TOV_BAD_DISPARITY when
- * there is too little to store. */
+ * there is too little to store. Where a writable folder /sdcard exists, a copy goes to /sdcard/dm.data. */
 TOV_API int32_t TOV_ZVKP_GetDisparityDataSize(_tag_TOV_ZVKP_Handle* handle, uint32_t* size);
 TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t* data);
 
