@@ -104,9 +104,7 @@ int neighbour(int i, int step, int count) {
 }  // namespace
 
 Status medianFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int k) {
-    if (k < 1 || k % 2 == 0 || k / 2 > std::min(src.width, src.height)) {
-        return pool ? Status::ok : Status::invalid;
-    }
+    if (k < 1 || k % 2 == 0 || k / 2 > std::min(src.width, src.height)) return Status::invalid;
     switch (k) {
         case 1:
             copyRows(src, dst);

@@ -11,8 +11,7 @@
 namespace tov {
 
 /// dst(x, y) = the median of the k x k values around src(x, y), edge pixels repeated outside; k is odd.
-/// Invalid: an even k, or one whose half exceeds the width or the height. That is reported without a pool
-/// only; on a pool it leaves `dst` as it is and passes for success, which callers rely on.
+/// Invalid: an even k, or one whose half exceeds the width or the height.
 Status medianFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int k);
 
 /// The 3 x 3 median of each of `channels` interleaved channels; the planes' width counts bytes.

@@ -92,7 +92,7 @@ TEST(MedianFilter, RefusesWindowsWithoutACentreOrTooLarge) {
     const auto before = dst.pixels();
     for (const int k : {0, -1, 4, 11}) {
         EXPECT_EQ(medianFilter(nullptr, src, dst, k), Status::invalid) << k;
-        EXPECT_EQ(medianFilter(pool, src, dst, k), Status::ok) << k;
+        EXPECT_EQ(medianFilter(pool, src, dst, k), Status::invalid) << k;
     }
     EXPECT_EQ(dst.pixels(), before);
 }
