@@ -104,12 +104,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         TOVZVK_CalcDisparityMap_Diagonal(c, &main, &aux, &info);
     }
 
-    uint32_t storedSize;
-    if (TOVZVK_GetDispMapSize(c, &storedSize) == TOV_OK) {
-        std::vector<uint8_t> stored(storedSize);
-        TOVZVK_GetDisparityMap(c, stored.data());
-        if (!tov::BlobView::parse(stored.data(), storedSize)) std::abort();
-    }
+    tov::expectReadableDepth(c);
     TOVZVK_Uninit(&c);
     return 0;
 }

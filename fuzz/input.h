@@ -4,10 +4,12 @@
 #include <fuzzer/FuzzedDataProvider.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
 #include "engine/blob.h"
+#include "tovalin/engine.h"
 #include "tovalin/types.h"
 
 namespace tov {
@@ -187,6 +189,15 @@ inline std::vector<uint8_t> blobFrom(Input& in, int leastSide, int mostSide) {
     }
     pixels(depth);
     return blob;
+}
+
+/// Whatever went in: what the engine gives out as depth, it can read again.
+inline void expectReadableDepth(TovZvkContext* context) {
+    uint32_t size;
+    if (TOVZVK_GetDispMapSize(context, &size) != TOV_OK) return;
+    std::vector<uint8_t> stored(size);
+    TOVZVK_GetDisparityMap(context, stored.data());
+    if (!BlobView::parse(stored.data(), size)) std::abort();
 }
 
 }  // namespace tov

@@ -1,128 +1,14 @@
 #include "engine/postproc/speckle.h"
 
 #include <algorithm>
-#include <cstdlib>
 
-#include "base/buf.h"
-#include "imgproc/parallel/bands.h"
+#include "engine/postproc/islands.h"
 
 namespace tov {
-namespace {
-
-/// Connected disparities of one row, columns [begin, end). Runs that belong together form a tree.
-struct Run {
-    int32_t parent;  ///< another run's number; at the root, minus the island's pixels
-    uint16_t begin, end;
-};
-
-/// The islands of a map. Runs of one row have successive numbers.
-class Islands {
-  public:
-    Islands(Plane<const int16_t> map, const SpeckleRule& rule, PlatMemHandle mem)
-        : map_(map),
-          rule_(rule),
-          runMemory_(Buf<Run>::alloc(int64_t{map.width} * map.height, mem)),
-          rowMemory_(Buf<RowRuns>::alloc(map.height, mem)),
-          runs_(runMemory_.data()),
-          rows_(rowMemory_.data()) {}
-
-    explicit operator bool() const { return runMemory_ && rowMemory_; }
-
-    void find(QcvParallelPool* pool) {
-        const BandRule rule = bands(4);
-        forBands(pool, map_.height, rule, [this](int first, int end, int) {
-            int32_t count = first * map_.width;  // as if every pixel before were a run
-            for (int y = first; y < end; ++y) {
-                rows_[y].begin = count;
-                count = findRuns(map_.row(y), map_.width, count);
-                rows_[y].end = count;
-                if (y > first) joinRows(y);
-            }
-        });
-        for (int band = 1; band < rule.count; ++band) {
-            const int seam = rule.first(map_.height, band);
-            if (seam > 0) joinRows(seam);
-        }
-    }
-
-    /// Calls body(begin, end) for the runs of row y that belong to islands small enough to go.
-    template <class Body>
-    void forSmall(int y, Body&& body) const {
-        for (int32_t i = rows_[y].begin; i < rows_[y].end; ++i) {
-            int32_t root = i;
-            while (runs_[root].parent >= 0) root = runs_[root].parent;
-            if (-runs_[root].parent <= rule_.maxSize) body(runs_[i].begin, runs_[i].end);
-        }
-    }
-
-  private:
-    bool valid(int value) const { return value > 16 * rule_.minDisp; }
-    bool connected(int a, int b) const { return std::abs(a - b) <= rule_.maxDiff; }
-
-    int32_t findRuns(const int16_t* row, int width, int32_t count) {
-        for (int x = 0; x < width;) {
-            if (!valid(row[x])) {
-                ++x;
-                continue;
-            }
-            const int begin = x++;
-            while (x < width && valid(row[x]) && connected(row[x], row[x - 1])) ++x;
-            runs_[count++] = {begin - x, static_cast<uint16_t>(begin), static_cast<uint16_t>(x)};
-        }
-        return count;
-    }
-
-    /// Joins the runs of rows y - 1 and y that touch where their disparities are close.
-    void joinRows(int y) {
-        const int16_t *const above = map_.row(y - 1), *const row = map_.row(y);
-        int32_t a = rows_[y - 1].begin, b = rows_[y].begin;
-        while (a < rows_[y - 1].end && b < rows_[y].end) {
-            const int end = std::min(runs_[a].end, runs_[b].end);
-            for (int x = std::max(runs_[a].begin, runs_[b].begin); x < end; ++x) {
-                if (connected(above[x], row[x])) {
-                    join(a, b);
-                    break;
-                }
-            }
-            (runs_[a].end <= runs_[b].end ? a : b)++;
-        }
-    }
-
-    int32_t root(int32_t run) {
-        while (runs_[run].parent >= 0) {
-            const int32_t parent = runs_[run].parent;
-            if (runs_[parent].parent >= 0) runs_[run].parent = runs_[parent].parent;
-            run = parent;
-        }
-        return run;
-    }
-
-    void join(int32_t a, int32_t b) {
-        a = root(a);
-        b = root(b);
-        if (a == b) return;
-        if (runs_[a].parent > runs_[b].parent) std::swap(a, b);  // the larger island keeps its root
-        runs_[a].parent += runs_[b].parent;
-        runs_[b].parent = a;
-    }
-
-    struct RowRuns {
-        int32_t begin, end;
-    };
-
-    Plane<const int16_t> map_;
-    const SpeckleRule& rule_;
-    Buf<Run> runMemory_;
-    Buf<RowRuns> rowMemory_;
-    Run* runs_;
-    RowRuns* rows_;
-};
-
-}  // namespace
 
 Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
-    Islands islands(disparity, rule, mem);
+    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
     if (!islands) return Status::noMemory;
     islands.find(pool);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
@@ -131,7 +17,7 @@ Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> 
             int16_t* const row = disparity.row(y);
             const uint8_t* const closed = gate.image ? gate.image.row(y) : nullptr;
             const Range span = region.span(y);
-            islands.forSmall(y, [&](int begin, int stop) {
+            islands.forSmall(y, rule.maxSize, [&](int begin, int stop) {
                 for (int x = std::max(begin, span.begin); x < std::min(stop, span.end); ++x) {
                     if (!closed || closed[x] < gate.threshold) row[x] = code;
                 }
@@ -143,7 +29,7 @@ Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> 
 
 Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
                      const SpeckleRule& rule, const Margins& margins) {
-    Islands islands(disparity, rule, mem);
+    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
     if (!islands) return Status::noMemory;
     islands.find(nullptr);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
@@ -152,7 +38,7 @@ Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& 
         const Range span = region.span(y);
         const bool whole = !region.rowSpans && (y < margins.top || y >= region.height - margins.bottom);
         const int left = whole ? span.end : span.begin + margins.left, right = span.end - margins.right;
-        islands.forSmall(y, [&](int begin, int end) {
+        islands.forSmall(y, rule.maxSize, [&](int begin, int end) {
             for (int x = std::max(begin, span.begin); x < std::min(end, span.end); ++x) {
                 if (x < left || x >= right) row[x] = code;
             }

@@ -1,11 +1,11 @@
 #include "engine/subject/map_holes.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/buf.h"
 #include "engine/filters/morphology.h"
 #include "engine/mat/regions.h"
+#include "engine/postproc/islands.h"
 
 namespace tov {
 namespace {
@@ -30,51 +30,6 @@ void forPixels(Plane<uint8_t> map, Body body) {
 void replaceLevel(Plane<uint8_t> map, uint8_t from, uint8_t to) {
     for (int y = 0; y < map.height; ++y) std::replace(map.row(y), map.row(y) + map.width, from, to);
 }
-
-/// Sets of pixels, kept as runs of rows; joined runs lead to one of them, which knows the set's size.
-class Islands {
-  public:
-    Islands(PlatMemHandle memory, Plane<uint8_t> map)
-        : runs_(Buf<Run>::alloc(int64_t{map.width} * map.height, memory)),
-          ids_(Buf<int32_t>::alloc(int64_t{2} * map.width, memory)),
-          above_(map.width) {}
-    explicit operator bool() const { return runs_ && ids_; }
-
-    /// The pixels of a row from left to right, each with whether it belongs to the one before.
-    void add(int x, int y, bool toLeft) {
-        if (x == 0) std::swap(above_, here_);
-        if (!toLeft) runs_[count_] = {x, x, y, count_, 0}, ++count_;
-        Run& run = runs_[count_ - 1];
-        ++run.end;
-        ++run.size;
-        ids_[here_ + x] = count_ - 1;
-    }
-    void joinAbove(int x) {
-        const int32_t a = find(ids_[above_ + x]), b = find(ids_[here_ + x]);
-        if (a == b) return;
-        runs_[b].parent = a;
-        runs_[a].size += runs_[b].size;
-    }
-    template <class Body>
-    void forSmall(int largest, Body body) {
-        for (int32_t i = 0; i < count_; ++i)
-            if (runs_[find(i)].size <= largest) body(runs_[i].left, runs_[i].end, runs_[i].y);
-    }
-
-  private:
-    struct Run {
-        int32_t left, end, y, parent, size;
-    };
-    int32_t find(int32_t run) {
-        while (runs_[run].parent != run) run = runs_[run].parent = runs_[runs_[run].parent].parent;
-        return run;
-    }
-
-    Buf<Run> runs_;
-    Buf<int32_t> ids_;  // the run of each pixel of two rows
-    int32_t here_ = 0, above_;
-    int32_t count_ = 0;
-};
 
 Status fillFromRims(PlatMemHandle memory, Plane<uint8_t> map) {
     constexpr uint8_t kMeasured = 255;  // no level of the map by now
@@ -106,21 +61,15 @@ void fillAlongRows(Plane<uint8_t> map) {
 
 }  // namespace
 
-Status removeMapSpeckles(PlatMemHandle memory, Plane<uint8_t> map, int maxDiff) {
+Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff) {
     constexpr int kLargest = 64;
-    Islands islands(memory, map);
+    Islands islands(map, 0, maxDiff, memory);
     if (!islands) return Status::noMemory;
-    const auto joined = [maxDiff](int a, int b) { return a != 0 && b != 0 && std::abs(a - b) <= maxDiff; };
+    islands.find(pool);
     for (int y = 0; y < map.height; ++y) {
-        const uint8_t* const row = map.row(y);
-        for (int x = 0; x < map.width; ++x) islands.add(x, y, x > 0 && joined(row[x - 1], row[x]));
-        if (y == 0) continue;
-        const uint8_t* const above = map.row(y - 1);
-        for (int x = 0; x < map.width; ++x)
-            if (joined(above[x], row[x])) islands.joinAbove(x);
+        uint8_t* const row = map.row(y);
+        islands.forSmall(y, kLargest, [row](int begin, int end) { std::fill(row + begin, row + end, 0); });
     }
-    islands.forSmall(kLargest,
-                     [&](int left, int end, int y) { std::fill(map.row(y) + left, map.row(y) + end, 0); });
     return Status::ok;
 }
 
@@ -129,8 +78,8 @@ Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> 
     const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height, memory);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> other = scratch.plane(map.width, map.height);
-    TOV_TRY(
-        removeMapSpeckles(memory, map, static_cast<int>(510.0f / static_cast<float>(disparityRange) + 0.5f)));
+    TOV_TRY(removeMapSpeckles(pool, memory, map,
+                              static_cast<int>(510.0f / static_cast<float>(disparityRange) + 0.5f)));
 
     // Narrow holes close at once when they are the highest levels of all.
     replaceLevel(map, 0, 255);

@@ -20,6 +20,6 @@ Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> 
 
 /// Makes holes of islands of at most 64 pixels: sets connected by their sides whose neighbours differ by at
 /// most maxDiff levels.
-Status removeMapSpeckles(PlatMemHandle memory, Plane<uint8_t> map, int maxDiff);
+Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff);
 
 }  // namespace tov

@@ -30,7 +30,7 @@ TEST(MapHoles, IslandsOfUpTo64PixelsBecomeHoles) {
     paint(m, {5, 20, 8, 8}, 104);   // within the difference
     paint(m, {40, 5, 8, 8}, 200);   // two islands side by side
     paint(m, {40, 13, 8, 8}, 180);
-    ASSERT_EQ(removeMapSpeckles(nullptr, m.plane(), 4), Status::ok);
+    ASSERT_EQ(removeMapSpeckles(nullptr, nullptr, m.plane(), 4), Status::ok);
     EXPECT_EQ(m.row(6)[6], 0);
     EXPECT_EQ(m.row(12)[12], 0);
     EXPECT_EQ(m.row(6)[22], 200);
