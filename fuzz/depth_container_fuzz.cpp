@@ -16,7 +16,7 @@ std::vector<uint8_t> containerFrom(Input& in) {
     std::vector<uint8_t> blob = tov::blobFrom(in, 180, 300);
     blob.resize(std::max<size_t>(blob.size(), in.ConsumeIntegralInRange(0, 60000)));
     std::vector<uint8_t> packed(blob.size() + tov::kContainerOverhead);
-    if (tov::encodeDepth(blob.data(), static_cast<int32_t>(blob.size()), packed.data()) != tov::Status::ok) {
+    if (tov::EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), packed.data()) != tov::Status::ok) {
         const char marker[] = "PMPD";
         std::copy_n(marker, 4, packed.begin());
     }
@@ -45,7 +45,7 @@ void decode(const std::vector<uint8_t>& data) {
 void processPhotoDepth(_tag_TOV_ZVKP_Handle* handle, Input& in, Picture& source,
                        const _tag_TOV_ZVKP_REFOCUS_PARAM& request, Picture& destination) {
     const std::vector<uint8_t> blob = tov::blobFrom(in, 1, 100);
-    const auto view = tov::BlobView::parse(blob.data(), static_cast<int64_t>(blob.size()));
+    const auto view = tov::DisparityBlob::parse(blob.data(), static_cast<int64_t>(blob.size()));
     if (!view) return;
     const auto length = static_cast<int32_t>(view->depth.data - blob.data());
     constexpr int kHeader = 36, kLengthAt = 8;

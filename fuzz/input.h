@@ -166,22 +166,22 @@ inline std::vector<uint8_t> blobFrom(Input& in, int leastSide, int mostSide) {
     };
 
     const auto flags = in.ConsumeIntegralInRange(0u, 3u);
-    const Size depth = size(), mask = flags & BlobView::kHasMask ? size() : Size{};
+    const Size depth = size(), mask = flags & DisparityBlob::kHasMask ? size() : Size{};
     const int faces = in.ConsumeIntegralInRange(0, 20);
-    if (flags) put(BlobView::kMarker | flags);
+    if (flags) put(DisparityBlob::kMarker | flags);
     put(depth);
-    if (flags & BlobView::kHasMask) put(mask);
+    if (flags & DisparityBlob::kHasMask) put(mask);
     put(faces);
     for (int i = 0; i < faces; ++i) {
         put(in.ConsumeIntegralInRange(-1, 5));
         put(rectFrom(in));
     }
-    if (flags & BlobView::kHasRange) {
+    if (flags & DisparityBlob::kHasRange) {
         const bool likely = in.ConsumeBool();
         for (int i = 0; i < 2; ++i)
             put(likely ? in.ConsumeIntegralInRange(-64, 200) : in.ConsumeIntegral<int32_t>());
     }
-    if (flags & BlobView::kHasMask) {
+    if (flags & DisparityBlob::kHasMask) {
         put(rectFrom(in));
         put(in.ConsumeIntegral<int64_t>());
         put(int64_t{in.ConsumeBool()});
@@ -197,7 +197,7 @@ inline void expectReadableDepth(TovZvkContext* context) {
     if (TOVZVK_GetDispMapSize(context, &size) != TOV_OK) return;
     std::vector<uint8_t> stored(size);
     TOVZVK_GetDisparityMap(context, stored.data());
-    if (!BlobView::parse(stored.data(), size)) std::abort();
+    if (!DisparityBlob::parse(stored.data(), size)) std::abort();
 }
 
 }  // namespace tov

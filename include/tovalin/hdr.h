@@ -90,15 +90,15 @@ TOV_API int32_t TOV_ZVKP_HDRProcess_Inter(_tag_TOV_ZVKP_Handle* handle,
 /* ---- for tuning and fault reports ---- */
 
 typedef struct __tag_KHDR_Param {
-    int64_t toneLength;
-    int64_t brightness;
-    int64_t toneSaturation;
-    int64_t curveShadow;
-    int64_t curveMid;
-    int64_t curveHighlight;
-    int64_t curveContrast;
-    int64_t ghostThreshold; /* 6 */
-    int64_t cameraType;     /* 0 or 256 */
+    int64_t lToneLength;
+    int64_t lBrightness;
+    int64_t lToneSaturation;
+    int64_t lCurveShadow;
+    int64_t lCurveMid;
+    int64_t lCurveHighlight;
+    int64_t lCurveContrast;
+    int64_t lGhostThreshold; /* 6 */
+    int64_t lMode;           /* 0 or 256 */
 } __tag_KHDR_Param;
 TOV_API int32_t TOV_HDR_GetDefaultParam_Inter(TovHdr* hdr, __tag_KHDR_Param* param, int64_t* performance,
                                               int64_t* ghostLevel);

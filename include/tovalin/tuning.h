@@ -16,47 +16,47 @@ TOV_C_BEGIN
  * remark are only written into files. */
 typedef struct Zorvane_Param_Image {
     int32_t reserved1[16];
-    int32_t antiCornerDistortion;       /* 0 */
-    int32_t antiCornerDistortionByFace; /* 0 */
-    int32_t blurIntensity;              /* 70; 0 (none) to 100 */
-    int32_t bokehCurve;                 /* 1400; thousandths, at most 2500 */
-    int32_t foregroundBlurScale;        /* 13; sixteenths, 1 to 16 */
-    int32_t inputWeakBlurSize;          /* 0 */
-    int32_t removeBokehStairArtifact;   /* -1 */
-    int32_t autoBlurScale;              /* 100 */
-    int32_t autoBlurMaxDisp;            /* 21 */
-    int32_t autoBlurMinDisp;            /* 7 */
-    int32_t shineLevel;                 /* 3; how many highlights, 0 to 5 */
-    int32_t shineBrightness;            /* 35; how bright they are drawn, 0 to 255 */
-    int32_t removeLargeShineArea;       /* 1 */
-    int32_t removeLargeShineLevel;      /* 5 */
-    int32_t removeLargeShineRatio;      /* 15 */
-    int32_t removeLargeShineCount;      /* 20 */
-    int32_t removeLargeShineScale;      /* 3000 */
-    int32_t removeLargeShineRectangle;  /* 3000 */
-    int32_t removeLargeShineShape;      /* 450 */
-    int32_t addNoiseMode;               /* 0 none, 1 the source's own detail, 2 random grain */
-    float randomNoiseIntensity;         /* 1500; for grain 0 to 20, others leave the engine's */
-    float randomNoiseThreshold;         /* 100; for grain from 0 to below 1 */
-    int32_t noiseOnWholeImage;          /* 1 */
-    int32_t randomNoiseGrain;           /* 0; 0 to 3 */
-    int32_t depthLowThreshold1;         /* 3200 */
-    int32_t depthLowThreshold2;         /* 4000 */
-    int32_t improveShineSaturation;     /* 0 */
-    int32_t improveShineSaturationBias; /* 0 */
-    int32_t spotSharpenAmount;          /* 0 */
-    int32_t spotSharpenRadius;          /* 0 */
-    int32_t depthLowIntensity;          /* 15 */
-    int32_t stereoMatchingMethod;       /* 0 */
-    int32_t refocusMethod;              /* -1 */
-    int32_t addNoise;                   /* 1; 0 switches noise off whatever the mode */
-    int32_t noiseLevel;                 /* 1; grain 1 fine, 2 coarse, others as set above */
-    int32_t reserved2;                  /* 1 */
-    int32_t noiseThreshold;             /* 3; for noise mode 1, 0 to 5 */
-    int32_t noiseRadius;                /* 2; for noise mode 1, 0 to 5 */
-    int32_t filterMode;                 /* 0; portrait look, 1 to 12 */
-    int32_t reserved3;                  /* 1 */
-    float filterIntensity;              /* 1; 0 to 1 */
+    int32_t bAntiCornerDistortion;         /* 0 */
+    int32_t bAntiCornerDistortionByFace;   /* 0 */
+    int32_t i32BlurIntensity;              /* 70; 0 (none) to 100 */
+    int32_t fBokehCurveParam;              /* 1400; thousandths, at most 2500 */
+    int32_t nForegroundBlurScale;          /* 13; sixteenths, 1 to 16 */
+    int32_t bInputWeakBlurSize;            /* 0 */
+    int32_t bRemoveBokehStairArtifact;     /* -1 */
+    int32_t fAutoBlurScale;                /* 100 */
+    int32_t nAutoBlurMaxDisp;              /* 21 */
+    int32_t nAutoBlurMinDisp;              /* 7 */
+    int32_t nShineThres;                   /* 3; how many highlights, 0 to 5 */
+    int32_t nShineLevel;                   /* 35; how bright they are drawn, 0 to 255 */
+    int32_t bRemoveLargeShineArea;         /* 1 */
+    int32_t bRemoveLargeShineShineTh;      /* 5 */
+    int32_t bRemoveLargeShineMaxAreaRatio; /* 15 */
+    int32_t nRemoveLargeShineMinAreaTh;    /* 20 */
+    int32_t fRemoveLargeShineMaxAreaScale; /* 3000 */
+    int32_t fRemoveLargeShineRectRadioTh;  /* 3000 */
+    int32_t fRemoveLargeShineAreaRadioTh;  /* 450 */
+    int32_t nAddNoiseMode;                 /* 0 none, 1 the source's own detail, 2 random grain */
+    float fRandomNoiseIntensity;           /* 1500; for grain 0 to 20, others leave the engine's */
+    float fRandomNoiseAcceptTh;            /* 100; for grain from 0 to below 1 */
+    int32_t bAddedToFullImg;               /* 1 */
+    int32_t nRandomNoiseMode;              /* 0; 0 to 3 */
+    int32_t fSetDepthLowTh1;               /* 3200 */
+    int32_t fSetDepthLowTh2;               /* 4000 */
+    int32_t bImproveShineSat;              /* 0 */
+    int32_t nImproveShineSatPlusParam;     /* 0 */
+    int32_t nSpotSharpenAmount;            /* 0 */
+    int32_t nSpotSharpenRadius;            /* 0 */
+    int32_t nIntensityDepthLow1;           /* 15 */
+    int32_t nStereoMatchingMethod;         /* 0 */
+    int32_t nRefocusMethod;                /* -1 */
+    int32_t addNoise;                      /* 1; 0 switches noise off whatever the mode */
+    int32_t noiseLevel;                    /* 1; grain 1 fine, 2 coarse, others as set above */
+    int32_t reserved2;                     /* 1 */
+    int32_t noiseThreshold;                /* 3; for noise mode 1, 0 to 5 */
+    int32_t noiseRadius;                   /* 2; for noise mode 1, 0 to 5 */
+    int32_t filterMode;                    /* 0; portrait look, 1 to 12 */
+    int32_t reserved3;                     /* 1 */
+    float filterIntensity;                 /* 1; 0 to 1 */
     int32_t reserved4[7];
     int32_t cameraRoll;             /* 0; degrees by quarters */
     int32_t maxForegroundBlurScale; /* 6; tenths, 1 to 10 */

@@ -35,7 +35,7 @@ struct Padded {
 
 }  // namespace
 
-void tov::decodeCalibration(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record) {
+void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record) {
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
@@ -107,7 +107,7 @@ int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibrati
 
 int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
     if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
-    tov::decodeCalibration(*calibration, type, handle->calibration);
+    tov::DecodeCalibrationData(*calibration, type, handle->calibration);
     return TOV_OK;
 }
 

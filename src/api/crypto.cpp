@@ -12,7 +12,7 @@ namespace tov {
 namespace {
 
 template <class Interface>
-class Counted : public Interface {
+class QMFWReferenceImp : public Interface {
   public:
     uint32_t AddRef() final { return ++references_; }
     uint32_t Release() final {
@@ -34,9 +34,9 @@ struct Key {
 };
 
 /// Shuffles the bytes of each group.
-class SimpleCipher {
+class MySimpleEncryption {
   public:
-    explicit SimpleCipher(Key key) : key_(key) {}
+    explicit MySimpleEncryption(Key key) : key_(key) {}
     void encrypt(const uint8_t* in, uint8_t* out) const {
         for (size_t i = 0; i < kGroup; ++i) out[i] = in[place(i)] ^ key_[place(i)];
     }
@@ -63,7 +63,7 @@ class BlowfishCipher {
 
 /// Whole groups go through the cipher; a shorter one at the end is turned round and mixed with the key.
 template <class Cipher>
-class Encryption final : public Counted<TOV_QMFW::IQMFWEncryption> {
+class Encryption final : public QMFWReferenceImp<TOV_QMFW::IQMFWEncryption> {
   public:
     int32_t EncryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength, char* output,
                         int32_t) override {
@@ -96,7 +96,7 @@ class Encryption final : public Counted<TOV_QMFW::IQMFWEncryption> {
     }
 };
 
-class Digest final : public Counted<TOV_QMFW::IQMFWMD5> {
+class MyMD5 final : public QMFWReferenceImp<TOV_QMFW::IQMFWMD5> {
   public:
     int32_t GetMD5Result(const uint8_t* data, uint32_t length, uint8_t digest[16]) override {
         if (!data || length == 0 || !digest) return 0;
@@ -125,11 +125,11 @@ int32_t give(Interface** object) {
 
 int32_t Create_Encryption_Obj(int32_t type, TOV_QMFW::IQMFWEncryption** object) {
     if (!object) return -1;
-    if (type == 0) return tov::give<tov::Encryption<tov::SimpleCipher>>(object);
+    if (type == 0) return tov::give<tov::Encryption<tov::MySimpleEncryption>>(object);
     if (type == 1) return tov::give<tov::Encryption<tov::BlowfishCipher>>(object);
     return -1;
 }
 
 int32_t Create_MD5_Obj(int32_t type, TOV_QMFW::IQMFWMD5** object) {
-    return object && type == 0 ? tov::give<tov::Digest>(object) : -1;
+    return object && type == 0 ? tov::give<tov::MyMD5>(object) : -1;
 }

@@ -20,8 +20,8 @@ int32_t wordAt(const uint8_t* data, int offset) {
     return word;
 }
 
-Status turnOver(uint8_t* blob, int32_t size) {
-    const auto view = BlobView::parse(blob, size);
+Status FlipDepthmap(uint8_t* blob, int32_t size) {
+    const auto view = DisparityBlob::parse(blob, size);
     if (!view) return Status::badDisparity;
     uint8_t* const depth = blob + (view->depth.data - blob);
     const auto rowAt = [&](int y) { return depth + y * view->depth.pitch; };
@@ -42,18 +42,18 @@ int32_t blobSizeIn(const uint8_t* container, int64_t size) {
 }
 
 /// `blob` has room for blobSizeIn(container), which isn't 0.
-Status decodeDepth(const uint8_t* container, int32_t blobSize, uint8_t* blob) {
+Status DecodeDepthmap(const uint8_t* container, int32_t blobSize, uint8_t* blob) {
     const uint8_t* from = container + kFirstPiece;
     for (int i = 0; i < kPieces; ++i, from += kPiece + kFiller) std::copy_n(from, kPiece, blob + i * kPiece);
     std::copy_n(from, blobSize - kInPieces, blob + kInPieces);
-    return turnOver(blob, blobSize);
+    return FlipDepthmap(blob, blobSize);
 }
 
 }  // namespace
 
-Status encodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
+Status EncodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     if (size < kInPieces) return Status::badDisparity;
-    TOV_TRY(turnOver(blob, size));
+    TOV_TRY(FlipDepthmap(blob, size));
     const int32_t header[] = {0x44504D50, 2 | 100 << 16, 1, static_cast<int32_t>(size + kContainerOverhead),
                               size,       kFirstPiece,   0, 0};
     std::memcpy(out, header, sizeof header);
@@ -77,10 +77,10 @@ Status StoredDepth::open(const uint8_t* stored, int32_t storedSize) {
     unpacked_ = Buf<uint8_t>::alloc(size_);
     if (!unpacked_) return Status::noMemory;
     data_ = unpacked_.data();
-    return decodeDepth(stored, size_, unpacked_.data());
+    return DecodeDepthmap(stored, size_, unpacked_.data());
 }
 
-void describeDepth(const BlobView& blob, __tag_PXFR_OFFSCREEN& image) {
+void describeDepth(const DisparityBlob& blob, __tag_PXFR_OFFSCREEN& image) {
     const Plane<const uint8_t>& depth = blob.depth;
     if (depth.width < 1 || depth.height < 1) return;
     image.format = TOV_GRAY8;
@@ -117,7 +117,7 @@ int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
     // Where field tools look for the last depth; other systems have no such folder.
     if (const tov::File copy = tov::openFile("/sdcard/dm.data", "wb"))
         std::fwrite(blob.data(), 1, size, copy.get());
-    return code(tov::encodeDepth(blob.data(), static_cast<int32_t>(size), data));
+    return code(tov::EncodeDepth(blob.data(), static_cast<int32_t>(size), data));
 }
 
 int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,
@@ -129,7 +129,7 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
     if (!tov::isContainer(data, size)) return 0;
     const int32_t unpacked = tov::blobSizeIn(data, size);
     auto* const memory = unpacked ? static_cast<uint8_t*>(std::malloc(unpacked)) : nullptr;
-    if (!memory || tov::decodeDepth(data, unpacked, memory) != tov::Status::ok) {
+    if (!memory || tov::DecodeDepthmap(data, unpacked, memory) != tov::Status::ok) {
         std::free(memory);
         return -1;
     }
@@ -141,7 +141,7 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
 
 int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCREEN* image) {
     if (!blob || !image) return -1;
-    const auto view = tov::BlobView::parse(blob, size);
+    const auto view = tov::DisparityBlob::parse(blob, size);
     if (!view) return -1;
     tov::describeDepth(*view, *image);
     return static_cast<int32_t>(view->depth.data - blob);
@@ -149,7 +149,7 @@ int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCRE
 
 int32_t TOV_ZVKP_GetHeaderSize(const uint8_t* blob, int32_t* width, int32_t* height, int32_t* pitch) {
     if (!blob || !width || !height || !pitch) return -1;
-    const auto view = tov::BlobView::parseWhole(blob);
+    const auto view = tov::DisparityBlob::parseWhole(blob);
     if (!view) return -1;
     *width = view->depth.width;
     *height = view->depth.height;

@@ -17,7 +17,7 @@ constexpr int64_t kContainerOverhead = 7460;  ///< bytes beside the blob
 
 /// `container` has room for the blob and its overhead. The blob's rows are turned over on the way.
 /// badDisparity for blobs that are too short for the pieces, or damaged.
-Status encodeDepth(uint8_t* blob, int32_t size, uint8_t* container);
+Status EncodeDepth(uint8_t* blob, int32_t size, uint8_t* container);
 
 /// What a host hands back: a container, or the blob itself.
 class StoredDepth {
@@ -35,6 +35,6 @@ class StoredDepth {
 };
 
 /// Makes `image` a gray image over the blob's depth plane; an empty plane changes nothing.
-void describeDepth(const BlobView& blob, __tag_PXFR_OFFSCREEN& image);
+void describeDepth(const DisparityBlob& blob, __tag_PXFR_OFFSCREEN& image);
 
 }  // namespace tov

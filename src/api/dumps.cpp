@@ -49,7 +49,7 @@ void IQUtils_Image::DumpRefocusInputData(const Image* main, const _tag_TOV_ZVK_M
                                Extension(main->format).text));
     if (metadata)
         IQUtils_Base::SaveMetadata(imagePath(to, prefix, 0, *main, "_metadata.txt"), metadata, "0",
-                                   &params.blurIntensity);
+                                   &params.i32BlurIntensity);
     if (!depth || depthSize < 1) return;
     if (const File file = openFile(imagePath(to, prefix, 0, *main, ".disp"), "wb"))
         std::fwrite(depth, 1, static_cast<size_t>(depthSize), file.get());

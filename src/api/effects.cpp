@@ -43,7 +43,7 @@ int32_t TOV_ZVKP_SetFilterIntensity(Handle* handle, int32_t percent) {
 }
 
 int32_t TOV_ZVKP_SetNoiseOnOff(Handle* h, uint32_t on) {
-    set(h, &Zorvane_Param_Image::addNoiseMode, on ? 2 : 0);
+    set(h, &Zorvane_Param_Image::nAddNoiseMode, on ? 2 : 0);
     return set(h, &Zorvane_Param_Image::addNoise, on);
 }
 
@@ -52,8 +52,8 @@ int32_t TOV_ZVKP_SetNoiseLevel(Handle* h, uint32_t level) {
 }
 
 int32_t TOV_ZVKP_SetShineParam(Handle* h, uint32_t level, uint32_t brightness) {
-    set(h, &Zorvane_Param_Image::shineLevel, std::min(level, 5u));
-    return set(h, &Zorvane_Param_Image::shineBrightness, std::min(brightness, 255u));
+    set(h, &Zorvane_Param_Image::nShineThres, std::min(level, 5u));
+    return set(h, &Zorvane_Param_Image::nShineLevel, std::min(brightness, 255u));
 }
 
 int32_t TOV_ZVKP_SetCurrentISO(Handle* h, int32_t iso) {
@@ -61,7 +61,7 @@ int32_t TOV_ZVKP_SetCurrentISO(Handle* h, int32_t iso) {
 }
 
 int32_t TOV_ZVKP_SetFullWeakBlur(Handle* h, uint32_t level) {
-    return set(h, &Zorvane_Param_Image::inputWeakBlurSize, level, level <= 4);
+    return set(h, &Zorvane_Param_Image::bInputWeakBlurSize, level, level <= 4);
 }
 
 int32_t TOV_ZVKP_SetCameraID(Handle* handle, uint32_t) { return handle ? TOV_OK : TOV_INVALID; }
@@ -114,7 +114,7 @@ int32_t TOV_ZVKP_GetDepthMaskForNLX(Handle* handle, const uint8_t* data, int32_t
     if (!handle || !data || size < 1 || !source || !params || !metadata || !mask) return TOV_INVALID;
     tov::StoredDepth depth;
     if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
-    const _tag_REFOCUS_PARAM request = {metadata->focus.x, metadata->focus.y, params->blurIntensity};
+    const _tag_REFOCUS_PARAM request = {metadata->focus.x, metadata->focus.y, params->i32BlurIntensity};
     return TOVZVK_GetDepthMaskForNLX(handle->engine, depth.data(), depth.size(), source, &request, mask);
 }
 

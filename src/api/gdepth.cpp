@@ -60,7 +60,7 @@ Status join(const Record& record, Buf<uint8_t>& blob) {
     // Between two photo programs the rows may have got another pitch.
     uint32_t first;
     std::memcpy(&first, blob.data(), sizeof first);
-    std::memcpy(blob.data() + (first >= tov::BlobView::kMarker ? 12 : 8), image.pitches, 4);
+    std::memcpy(blob.data() + (first >= tov::DisparityBlob::kMarker ? 12 : 8), image.pitches, 4);
     return Status::ok;
 }
 
@@ -87,7 +87,7 @@ int32_t TOV_ZVKP_GetGDepthData(Handle* handle, Record* record) {
     h.gdepthBlob = Buf<uint8_t>::alloc(size);
     if (!h.gdepthBlob) return TOV_NO_MEMORY;
     if (const int32_t status = TOVZVK_GetDisparityMap(h.engine, h.gdepthBlob.data())) return status;
-    const auto blob = tov::BlobView::parse(h.gdepthBlob.data(), size);
+    const auto blob = tov::DisparityBlob::parse(h.gdepthBlob.data(), size);
     if (!blob) return TOV_BAD_DISPARITY;
     tov::describeDepth(*blob, record->image);
     return fill(h, *record, static_cast<int32_t>(blob->depth.data - h.gdepthBlob.data()));

@@ -9,7 +9,7 @@
 struct TovHdr {
     static constexpr int kMostFaces = 10;
 
-    tov::HdrEngine* engine = nullptr;
+    tov::KhdrHandle* engine = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
     int64_t cameraType = 0;
@@ -27,20 +27,20 @@ constexpr _tag_TOV_ZVKP_HDR_PARAM kDefaults = {20, -10, 0, 30};
 std::atomic<bool> engineSeen{false};
 
 __tag_KHDR_Param engineParams(const TovHdr& hdr, const _tag_TOV_ZVKP_HDR_PARAM& p) {
-    return {.toneLength = p.toneLength,
-            .brightness = p.brightness,
-            .toneSaturation = p.toneSaturation,
-            .curveShadow = 0,
-            .curveMid = 0,
-            .curveHighlight = 0,
-            .curveContrast = p.curveContrast,
-            .ghostThreshold = 6,
-            .cameraType = hdr.cameraType};
+    return {.lToneLength = p.toneLength,
+            .lBrightness = p.brightness,
+            .lToneSaturation = p.toneSaturation,
+            .lCurveShadow = 0,
+            .lCurveMid = 0,
+            .lCurveHighlight = 0,
+            .lCurveContrast = p.curveContrast,
+            .lGhostThreshold = 6,
+            .lMode = hdr.cameraType};
 }
 
 /// Copies the faces into the handle, where the engine finds them during the run. A single damaged one means
 /// that the list can't be trusted.
-Faces takeFaces(TovHdr& hdr, const Faces* given) {
+Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
     Faces taken{0, hdr.faceRects, hdr.faceOrientations};
     if (!given || given->count < 1 || !given->rects || !given->orientations) return taken;
     const int count = std::min(given->count, TovHdr::kMostFaces);
@@ -57,7 +57,7 @@ Faces takeFaces(TovHdr& hdr, const Faces* given) {
 
 int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, const Image* frames,
             int32_t count, Image* output) {
-    const Faces faces = takeFaces(hdr, given);
+    const Faces faces = ConvertToSDKFaceInfo(hdr, given);
     if (const int32_t status = tov::KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
     return tov::KHDR_Run(hdr.engine, frames, count, output, &param);
 }

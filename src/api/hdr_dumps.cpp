@@ -18,13 +18,13 @@ FileName nameOf(const IQUtils_HDR::DumpTarget& to, int32_t index, const Image& i
 void SaveIQParams(const char* path, const IQUtils_HDR::RunParams& run) {
     const __tag_KHDR_Param& p = run.param;
     const std::pair<const char*, int64_t> values[] = {{"nUseIQParam", 0},
-                                                      {"lToneLength", p.toneLength},
-                                                      {"lBrightness", p.brightness},
-                                                      {"lToneSaturation", p.toneSaturation},
-                                                      {"lCurveContrast", p.curveContrast},
-                                                      {"lCurveShadow", p.curveShadow},
-                                                      {"lCurveMid", p.curveMid},
-                                                      {"lCurveHighlight", p.curveHighlight},
+                                                      {"lToneLength", p.lToneLength},
+                                                      {"lBrightness", p.lBrightness},
+                                                      {"lToneSaturation", p.lToneSaturation},
+                                                      {"lCurveContrast", p.lCurveContrast},
+                                                      {"lCurveShadow", p.lCurveShadow},
+                                                      {"lCurveMid", p.lCurveMid},
+                                                      {"lCurveHighlight", p.lCurveHighlight},
                                                       {"lPerformance", run.performance},
                                                       {"lGhostLevel", run.ghostLevel},
                                                       {"CameraType", run.cameraType}};
@@ -58,8 +58,9 @@ void IQUtils_HDR::DumpResult(const Image& output, const RunParams& run, const _t
                              const DumpTarget& to) {
     const __tag_KHDR_Param& p = run.param;
     std::string values;
-    for (const int64_t value : {p.toneLength, p.brightness, p.toneSaturation, p.curveContrast, p.curveShadow,
-                                p.curveMid, p.curveHighlight, run.performance, run.ghostLevel})
+    for (const int64_t value :
+         {p.lToneLength, p.lBrightness, p.lToneSaturation, p.lCurveContrast, p.lCurveShadow, p.lCurveMid,
+          p.lCurveHighlight, run.performance, run.ghostLevel})
         values += "-" + std::to_string(value);
     saveImage(output,
               FileName("%s/RES_HDR_%lld_%dX%d%s-CamType=%lld%s", to.folder,

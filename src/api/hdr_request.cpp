@@ -9,12 +9,12 @@ namespace {
 using Handle = _tag_TOV_ZVKP_Handle;
 using Image = __tag_PXFR_OFFSCREEN;
 
-int32_t ensureHdr(Handle& h) { return h.hdr ? TOV_OK : TOV_HDR_Init(&h.hdr, 0); }
+int32_t InitHDR(Handle& h) { return h.hdr ? TOV_OK : TOV_HDR_Init(&h.hdr, 0); }
 
 }  // namespace
 
 int32_t TOV_ZVKP_GetDefaultParam_HDR(Handle* handle, _tag_TOV_ZVKP_HDR_PARAM* param) {
-    if (!handle || ensureHdr(*handle) != TOV_OK) return TOV_INVALID;
+    if (!handle || InitHDR(*handle) != TOV_OK) return TOV_INVALID;
     return TOV_HDR_GetDefaultParam(handle->hdr, param);
 }
 
@@ -34,12 +34,12 @@ int32_t TOV_ZVKP_HDRProcess_Inter(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINF
         if (!given->frames[i]) return TOV_INVALID;
         frames[i] = *given->frames[i];
     }
-    if (ensureHdr(*handle) != TOV_OK) return TOV_INVALID;
+    if (InitHDR(*handle) != TOV_OK) return TOV_INVALID;
 
     tov::StoredDepth depth;
     if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
     Image depthImage{};
-    if (const auto blob = tov::BlobView::parse(depth.data(), depth.size()))
+    if (const auto blob = tov::DisparityBlob::parse(depth.data(), depth.size()))
         tov::describeDepth(*blob, depthImage);
     if (TOV_HDR_SetDepthMap(handle->hdr, &depthImage) != TOV_OK) return TOV_FAILED;
 

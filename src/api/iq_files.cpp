@@ -59,9 +59,9 @@ constexpr const char* kSizeKeys[] = {"i32MainWidth_CropNoScale", "i32MainHeight_
 }  // namespace
 
 int32_t IQUtils_Image::fileEntry(const Params& params, int index) {
-    const size_t at = offsetof(Params, antiCornerDistortion) + 4 * static_cast<size_t>(index);
-    if (at == offsetof(Params, randomNoiseIntensity)) return truncSat<int32_t>(params.randomNoiseIntensity);
-    if (at == offsetof(Params, randomNoiseThreshold)) return truncSat<int32_t>(params.randomNoiseThreshold);
+    const size_t at = offsetof(Params, bAntiCornerDistortion) + 4 * static_cast<size_t>(index);
+    if (at == offsetof(Params, fRandomNoiseIntensity)) return truncSat<int32_t>(params.fRandomNoiseIntensity);
+    if (at == offsetof(Params, fRandomNoiseAcceptTh)) return truncSat<int32_t>(params.fRandomNoiseAcceptTh);
     int32_t value;
     std::memcpy(&value, reinterpret_cast<const char*>(&params) + at, sizeof value);
     return value;

@@ -10,29 +10,29 @@ namespace tov {
 /// What a request takes where the host says nothing else.
 inline constexpr Zorvane_Param_Image kDefaultParams = [] {
     Zorvane_Param_Image p{};
-    p.blurIntensity = 70;
-    p.bokehCurve = 1400;
-    p.foregroundBlurScale = 13;
-    p.removeBokehStairArtifact = -1;
-    p.autoBlurScale = 100;
-    p.autoBlurMaxDisp = 21;
-    p.autoBlurMinDisp = 7;
-    p.shineLevel = 3;
-    p.shineBrightness = 35;
-    p.removeLargeShineArea = 1;
-    p.removeLargeShineLevel = 5;
-    p.removeLargeShineRatio = 15;
-    p.removeLargeShineCount = 20;
-    p.removeLargeShineScale = 3000;
-    p.removeLargeShineRectangle = 3000;
-    p.removeLargeShineShape = 450;
-    p.randomNoiseIntensity = 1500;
-    p.randomNoiseThreshold = 100;
-    p.noiseOnWholeImage = 1;
-    p.depthLowThreshold1 = 3200;
-    p.depthLowThreshold2 = 4000;
-    p.depthLowIntensity = 15;
-    p.refocusMethod = -1;
+    p.i32BlurIntensity = 70;
+    p.fBokehCurveParam = 1400;
+    p.nForegroundBlurScale = 13;
+    p.bRemoveBokehStairArtifact = -1;
+    p.fAutoBlurScale = 100;
+    p.nAutoBlurMaxDisp = 21;
+    p.nAutoBlurMinDisp = 7;
+    p.nShineThres = 3;
+    p.nShineLevel = 35;
+    p.bRemoveLargeShineArea = 1;
+    p.bRemoveLargeShineShineTh = 5;
+    p.bRemoveLargeShineMaxAreaRatio = 15;
+    p.nRemoveLargeShineMinAreaTh = 20;
+    p.fRemoveLargeShineMaxAreaScale = 3000;
+    p.fRemoveLargeShineRectRadioTh = 3000;
+    p.fRemoveLargeShineAreaRadioTh = 450;
+    p.fRandomNoiseIntensity = 1500;
+    p.fRandomNoiseAcceptTh = 100;
+    p.bAddedToFullImg = 1;
+    p.fSetDepthLowTh1 = 3200;
+    p.fSetDepthLowTh2 = 4000;
+    p.nIntensityDepthLow1 = 15;
+    p.nRefocusMethod = -1;
     p.addNoise = 1;
     p.noiseLevel = 1;
     p.reserved2 = 1;
@@ -52,7 +52,7 @@ inline constexpr Zorvane_Param_Image kDefaultParams = [] {
 
 namespace IQUtils_Image {
 
-/// Files know the entries from antiCornerDistortion to refocusMethod, as whole numbers.
+/// Files know the entries from bAntiCornerDistortion to nRefocusMethod, as whole numbers.
 inline constexpr int kFileEntries = 33;
 int32_t fileEntry(const Zorvane_Param_Image& params, int index);
 

@@ -32,13 +32,13 @@ void readDistortion(const char* path, std::array<float, 11>& table) {
         format = ",%f";
 }
 
-void readTuningFiles(Handle& h) {
+void InitIQConfigs(Handle& h) {
     const Tuning& t = h.tuning;
     if (t.useCalibrationFile) {
         const tov::Buf<uint8_t> data = tov::CMyUtils::ReadFileStream(t.calibrationFile);
         if (data.size() > 0 && data.size() <= INT32_MAX)
-            tov::decodeCalibration({data.data(), static_cast<int32_t>(data.size())}, t.calibrationType,
-                                   h.calibration);
+            tov::DecodeCalibrationData({data.data(), static_cast<int32_t>(data.size())}, t.calibrationType,
+                                       h.calibration);
     }
     if (t.useDistortionFiles) {
         readDistortion(t.mainDistortionFile, h.distortion.percent[0]);
@@ -84,7 +84,7 @@ int32_t TOV_ZVKP_Init_Inter(Handle** handle, int32_t mode, const Tuning* tuning)
     h.created = tov::millisecondsNow();
     if (tuning) {
         h.tuning = *tuning;
-        readTuningFiles(h);
+        InitIQConfigs(h);
     }
     return TOV_OK;
 }

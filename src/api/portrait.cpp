@@ -8,7 +8,7 @@ namespace {
 
 /// The people that the blob outlines, as a mask of the depth map's size. Without any it stays empty.
 Status outlinePeople(const StoredDepth& depth, Buf<uint8_t>& pixels, Plane<uint8_t>& mask) {
-    const auto blob = BlobView::parse(depth.data(), depth.size());
+    const auto blob = DisparityBlob::parse(depth.data(), depth.size());
     const auto empty = [](const auto& plane) { return plane.width < 1 || plane.height < 1; };
     if (!blob || empty(blob->mask) || empty(blob->depth)) return Status::ok;
     pixels = Buf<uint8_t>::alloc(int64_t{blob->depth.width} * blob->depth.height);
@@ -31,8 +31,8 @@ Status useFilter(_tag_TOV_ZVKP_Handle& h, int32_t look) {
 
 }  // namespace
 
-Status gradePortrait(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
-                     const __tag_PXFR_OFFSCREEN& picture) {
+Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
+                                   const __tag_PXFR_OFFSCREEN& picture) {
     const int32_t look = request.params.filterMode;
     TOV_TRY(useFilter(h, look));
     if (look < 1) return Status::ok;

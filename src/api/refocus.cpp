@@ -16,7 +16,7 @@ using Metadata = _tag_TOV_ZVK_METADATA_INTER;
 using Request = tov::PictureRequest;
 
 void setNoise(TovZvkContext* engine, const Params& p) {
-    const int32_t mode = p.addNoise ? p.addNoiseMode : 0;
+    const int32_t mode = p.addNoise ? p.nAddNoiseMode : 0;
     if (p.addNoise && (mode < 1 || mode > 2)) return;  // the engine's own stays
     TOVZVK_SetAddNoiseMode(engine, static_cast<uint32_t>(mode));
     if (mode == 1) {
@@ -25,20 +25,20 @@ void setNoise(TovZvkContext* engine, const Params& p) {
     } else if (mode == 2 && (p.noiseLevel == 1 || p.noiseLevel == 2)) {
         TOVZVK_SetAddRandomNoiseParam(engine, 1, 1, p.noiseLevel == 1 ? 0.7f : 1.0f, 0.0f);
     } else if (mode == 2) {
-        TOVZVK_SetAddRandomNoiseParam(engine, p.noiseOnWholeImage, static_cast<uint32_t>(p.randomNoiseGrain),
-                                      p.randomNoiseIntensity, p.randomNoiseThreshold);
+        TOVZVK_SetAddRandomNoiseParam(engine, p.bAddedToFullImg, static_cast<uint32_t>(p.nRandomNoiseMode),
+                                      p.fRandomNoiseIntensity, p.fRandomNoiseAcceptTh);
     }
 }
 
-void setEffects(TovZvkContext* engine, const Params& p) {
-    TOVZVK_SetBokehCurveParam(engine, std::max(static_cast<float>(p.bokehCurve) / 1000, 1.0f));
-    TOVZVK_SetForegroundBlurScale(engine, p.foregroundBlurScale);
+void SetRefocusParams(TovZvkContext* engine, const Params& p) {
+    TOVZVK_SetBokehCurveParam(engine, std::max(static_cast<float>(p.fBokehCurveParam) / 1000, 1.0f));
+    TOVZVK_SetForegroundBlurScale(engine, p.nForegroundBlurScale);
     TOVZVK_SetMaxForegroundBlurScale(engine, p.maxForegroundBlurScale);
     TOVZVK_SetRemoveLargeShineAreaParam(engine, static_cast<uint32_t>(p.largeShineLevel), p.largeShineArea,
                                         p.largeShineScale, p.largeShineRectangle, p.largeShineShape,
                                         p.largeShineCount);
     setNoise(engine, p);
-    TOVZVK_SetShineParma(engine, p.shineLevel, p.shineBrightness);
+    TOVZVK_SetShineParma(engine, p.nShineThres, p.nShineLevel);
     // Noise would pass for lights, and blurring twice smooths it better.
     const bool noisy = p.iso > 50;
     TOVZVK_SetRemoveLargeShineArea(engine, noisy);
@@ -70,12 +70,12 @@ __tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
 
 /// Renders at the source's size. Whatever isn't refused leaves a picture, if only the unblurred source.
 Status render(Handle& h, const Request& request, const Image& destination) {
-    const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.blurIntensity};
+    const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.i32BlurIntensity};
     const auto status = static_cast<Status>(TOVZVK_DoRefocus(
         h.engine, request.depth.data(), request.depth.size(), &request.source, &param, &destination));
     if (status == Status::invalid || status == Status::badDisparity || status == Status::unsupported)
         return status;
-    return gradePortrait(h, request, destination);
+    return PortraitLight_FilterProcess(h, request, destination);
 }
 
 Status renderScaled(Handle& h, const Request& request, const Image& destination) {
@@ -116,7 +116,7 @@ void dumpInput(const Handle& h, const Request& request, const char* folder) {
 
 void dumpResult(const Handle& h, const Request& request, const Image& destination, const char* folder) {
     Image depth{};
-    if (const auto blob = tov::BlobView::parse(request.depth.data(), request.depth.size()))
+    if (const auto blob = tov::DisparityBlob::parse(request.depth.data(), request.depth.size()))
         tov::describeDepth(*blob, depth);
     tov::IQUtils_Image::DumpResultData(depth.planes[0] ? &depth : nullptr, &destination, request.params,
                                        {folder, h.dumpTimestamp});
@@ -141,7 +141,7 @@ int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_
     StoredDepth depth;
     if (const Status status = depth.open(data, size); status != Status::ok) return code(status);
     const Request request{*source, depth, *params, *metadata, focusOf(*metadata, *source)};
-    setEffects(h.engine, *params);
+    SetRefocusParams(h.engine, *params);
 
     if (dumps == 1 && folder) dumpInput(h, request, folder);
     const bool sameSize = source->width == destination->width && source->height == destination->height;

@@ -13,7 +13,7 @@ struct HostRequest {
 
     HostRequest(const _tag_TOV_ZVKP_Handle& handle, const _tag_TOV_ZVKP_REFOCUS_PARAM& request)
         : params(handle.params) {
-        params.blurIntensity = request.blurIntensity;
+        params.i32BlurIntensity = request.blurIntensity;
         metadata.focus = {request.focusX, request.focusY};
     }
 };
@@ -29,7 +29,7 @@ struct PictureRequest {
 
 /// Grades the finished picture in the look that is asked for; where there are faces, only the people that the
 /// depth data outlines. Nothing without a look.
-Status gradePortrait(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
-                     const __tag_PXFR_OFFSCREEN& picture);
+Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
+                                   const __tag_PXFR_OFFSCREEN& picture);
 
 }  // namespace tov

@@ -10,7 +10,7 @@
 
 namespace tov {
 
-Status readPair(const void* container, std::span<double> out, uint16_t& type) {
+Status calDataDecodeDoubles(const void* container, std::span<double> out, uint16_t& type) {
     const CalibContainer c(container);
     type = 0;
     std::fill(out.begin(), out.end(), 0.0);
@@ -31,7 +31,7 @@ Status readPair(const void* container, std::span<double> out, uint16_t& type) {
     return Status::ok;
 }
 
-Status readSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes) {
+Status calDataReadSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes) {
     if (!container || !out.data()) return Status::invalid;
     const CalibContainer c(container);
     if (!c.valid()) return Status::invalid;
@@ -42,7 +42,7 @@ Status readSegment(const void* container, std::span<double> out, uint32_t index,
     return Status::ok;
 }
 
-void arrangeDepthPair(const double* values, size_t count, _tagCALIBRATIONDATA& out) {
+void calDataRgbdToFloatRecord(const double* values, size_t count, _tagCALIBRATIONDATA& out) {
     constexpr auto kPlaces = places<30>(Run(20, 3), Run(26, 3), Run(5, 2), Run(8, 2), 7, Run(kZero, 3),
                                         Run(15, 2), Run(18, 2), 17, Run(kZero, 3), Run(0, 4), Run(10, 4));
     arrange(kPlaces, values, out.v);
@@ -79,7 +79,7 @@ template <class T>
 Status decodeContainer(const void* container, int flip, bool swap, T (&out)[24]) {
     PairRecord r;
     uint16_t type = 0;
-    TOV_TRY(tov::readPair(container, r.v, type));
+    TOV_TRY(tov::calDataDecodeDoubles(container, r.v, type));
     if (flip == 1) r.flip();
     if (swap) r.swapCameras();
     if (type != tov::kSameView && type != tov::kWideTele) return Status::invalid;
@@ -87,7 +87,8 @@ Status decodeContainer(const void* container, int flip, bool swap, T (&out)[24])
     return r[0] > kLeastFocal && r[1] > kLeastFocal ? finite(out) : Status::invalid;
 }
 
-int32_t decodeD(const void* container, int32_t size, int32_t flip, bool swap, CalibRecordD24* out) {
+int32_t calDataDecodeDCore(const void* container, int32_t size, int32_t flip, bool swap,
+                           CalibRecordD24* out) {
     if (!container || !out || size != tov::kContainerSize) return TOV_INVALID;
     return code(decodeContainer(container, flip, swap, out->v));
 }
@@ -104,7 +105,7 @@ Status decodeRaw(const uint8_t* blob, bool swap, float (&out)[24]) {
     return seen ? finite(out) : Status::invalid;
 }
 
-int32_t decodeF(const void* input, int32_t size, bool swap, CalibRecordF24* out) {
+int32_t calDataDecodeFCore(const void* input, int32_t size, bool swap, CalibRecordF24* out) {
     if (!input || !out) return TOV_INVALID;
     const auto* const blob = static_cast<const uint8_t*>(input);
     switch (size) {
@@ -132,7 +133,7 @@ const TovGeomkitVersion* TOV_GEOMKIT_GetVersion() {
 int32_t TOV_GEOMKIT_Decode(const void* container, int32_t size, double* out, uint32_t capacity) {
     if (!container || !out || size != tov::kContainerSize || capacity < 2) return TOV_INVALID;
     uint16_t type = 0;
-    const Status status = tov::readPair(container, {out, capacity}, type);
+    const Status status = tov::calDataDecodeDoubles(container, {out, capacity}, type);
     if (status != Status::ok) return code(status);
     return out[0] > kLeastFocal && out[1] > kLeastFocal ? TOV_OK : TOV_INVALID;
 }
@@ -155,36 +156,36 @@ int32_t TOV_GEOMKIT_Decode_RGBD(const void* container, double* out) {
 int32_t TOV_GEOMKIT_Decode_EX(const void* container, int32_t, double* out, uint32_t capacity,
                               uint32_t index) {
     size_t bytes = 0;
-    return code(tov::readSegment(container, {out, capacity}, index, bytes));
+    return code(tov::calDataReadSegment(container, {out, capacity}, index, bytes));
 }
 
 int32_t TOV_GEOMKIT_DecodeD(const void* c, int32_t size, CalibRecordD24* out) {
-    return decodeD(c, size, 0, false, out);
+    return calDataDecodeDCore(c, size, 0, false, out);
 }
 int32_t TOV_GEOMKIT_DecodeD_sc(const void* c, int32_t size, CalibRecordD24* out) {
-    return decodeD(c, size, 0, true, out);
+    return calDataDecodeDCore(c, size, 0, true, out);
 }
 int32_t TOV_GEOMKIT_DecodeDWithFlip(const void* c, int32_t size, int32_t flip, CalibRecordD24* out) {
-    return decodeD(c, size, flip, false, out);
+    return calDataDecodeDCore(c, size, flip, false, out);
 }
 int32_t TOV_GEOMKIT_DecodeD_scWithFlip(const void* c, int32_t size, int32_t flip, CalibRecordD24* out) {
-    return decodeD(c, size, flip, true, out);
+    return calDataDecodeDCore(c, size, flip, true, out);
 }
 
 int32_t TOV_GEOMKIT_DecodeF(const void* blob, int32_t size, CalibRecordF24* out) {
-    return decodeF(blob, size, false, out);
+    return calDataDecodeFCore(blob, size, false, out);
 }
 int32_t TOV_GEOMKIT_DecodeF_sc(const void* blob, int32_t size, CalibRecordF24* out) {
-    return decodeF(blob, size, true, out);
+    return calDataDecodeFCore(blob, size, true, out);
 }
 
 int32_t TOV_GEOMKIT_DecodeF_RGBD(const void* container, _tagCALIBRATIONDATA* out) {
     if (!out) return TOV_INVALID;
     std::array<double, 64> d{};
     size_t bytes = 0;
-    const Status status = tov::readSegment(container, d, 0, bytes);
+    const Status status = tov::calDataReadSegment(container, d, 0, bytes);
     if (status != Status::ok) return code(status);
-    tov::arrangeDepthPair(d.data(), bytes / sizeof(double), *out);
+    tov::calDataRgbdToFloatRecord(d.data(), bytes / sizeof(double), *out);
     return code(finite(out->v));
 }
 
@@ -192,7 +193,7 @@ int32_t TOV_GEOMKIT_DecodeD_RGBD(const void* container, CalibRecordD24* out) {
     if (!out) return TOV_INVALID;
     std::array<double, 64> d{};
     size_t bytes = 0;
-    const Status status = tov::readSegment(container, d, 0, bytes);
+    const Status status = tov::calDataReadSegment(container, d, 0, bytes);
     if (status != Status::ok) return code(status);
     constexpr auto kPlaces = tov::places<21>(Run(35, 3), Run(8, 2), Run(11, 2), 10, Run(18, 2), Run(21, 2),
                                              20, Run(3, 4), Run(13, 4));

@@ -13,10 +13,10 @@ namespace tov {
 
 /// The first camera pair of a container, from its directory or, where that is damaged, from its start. What
 /// the container doesn't have is 0. `type` says how the record means itself; 0 when nothing tells.
-Status readPair(const void* container, std::span<double> out, uint16_t& type);
+Status calDataDecodeDoubles(const void* container, std::span<double> out, uint16_t& type);
 
 /// A segment as it is stored; `out` keeps what lies behind its last byte.
-Status readSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes);
+Status calDataReadSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes);
 
 /// A layout is a list of where each of its values comes from.
 template <size_t N>
@@ -49,6 +49,6 @@ void arrange(const Places<N>& layout, const From* from, To* to) {
 
 /// A pair with a depth camera, `count` doubles: 32 as in a CalibRecord32, and newer ones the odd-order
 /// coefficients behind them.
-void arrangeDepthPair(const double* values, size_t count, _tagCALIBRATIONDATA& out);
+void calDataRgbdToFloatRecord(const double* values, size_t count, _tagCALIBRATIONDATA& out);
 
 }  // namespace tov

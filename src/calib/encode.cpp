@@ -153,7 +153,7 @@ Status encodePelar(const void* input, int32_t size, void* out) {
 }
 
 /// The maker's own 512-byte block as 48 doubles, in a segment of 64.
-std::array<double, 64> makersParameters(const Block& in) {
+std::array<double, 64> _getParams_Tov512B(const Block& in) {
     std::array<double, 64> o{};
     o[0] = 55;
     const struct {
@@ -173,7 +173,7 @@ Status encodeVardane(const void* input, void* out) {
     std::array<std::array<double, 64>, 3> blocks;
     std::array<tov::Segment, 3> segments;
     for (size_t i = 0; i < 3; ++i) {
-        blocks[i] = makersParameters(Block(static_cast<const uint8_t*>(input) + 740 + 520 * i));
+        blocks[i] = _getParams_Tov512B(Block(static_cast<const uint8_t*>(input) + 740 + 520 * i));
         segments[i] = {tov::kMakers, {reinterpret_cast<const uint8_t*>(blocks[i].data()), sizeof blocks[i]}};
     }
     return tov::composeContainer(segments, static_cast<uint8_t*>(out));
@@ -264,7 +264,7 @@ int32_t TOV_GEOMKIT_Encode4OEM_Vardane(const void* input, int32_t size, void* ou
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Tovalin(const void* input, int32_t size, void* out, int32_t outSize) {
     if (!accepted(input, size, 512, out, outSize)) return TOV_INVALID;
-    return code(compose(tov::kMakers, makersParameters(Block(input)), out));
+    return code(compose(tov::kMakers, _getParams_Tov512B(Block(input)), out));
 }
 
 int32_t TOV_GEOMKIT_Encode4OEM(uint32_t layout, const void* input, int32_t size, void* out, int32_t outSize) {

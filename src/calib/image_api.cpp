@@ -48,7 +48,8 @@ Status draw(const tov::ImagePair& images, const float* record, const RectifyOpti
     const MapPlanes maps[] = {first.planes(masks[0]), second.planes(masks[1])};
     const tov::OwnPool pool;
     TOV_TRY(buildRectifyMaps(pool, record, o, maps, found));
-    for (int i = 0; i < 2; ++i) TOV_TRY(warpImage(pool, *images.src[i], maps[i], *images.dst[i], sampling));
+    for (int i = 0; i < 2; ++i)
+        TOV_TRY(findRectifyIMGMultiThread(pool, *images.src[i], maps[i], *images.dst[i], sampling));
     return Status::ok;
 }
 
@@ -144,7 +145,8 @@ void WarpLocalRectImage(const Image* src, const tag_TovMatf* mapx, const tag_Tov
         return tov::Plane<float>{m.data, m.cols, m.rows, m.cols * ptrdiff_t{sizeof(float)}};
     };
     // A format that can't be drawn leaves `dst` alone.
-    static_cast<void>(warpImage(nullptr, *src, {plane(*mapx), plane(*mapy), {}}, *dst, Sampling::box));
+    static_cast<void>(
+        findRectifyIMGMultiThread(nullptr, *src, {plane(*mapx), plane(*mapy), {}}, *dst, Sampling::box));
 }
 
 int32_t KSSC_RotateImage(const Image* src, const float* record, const float* degrees, Image* dst) {
@@ -158,8 +160,8 @@ int32_t KSSC_RotateImage(const Image* src, const float* record, const float* deg
     const MapBuffer map(sizeOf(*dst));
     if (!map) return TOV_NO_MEMORY;
     const tov::OwnPool pool;
-    mapByPolynomial(pool, {inverse(projection * turn), ideal, sizeOf(*src)}, map.planes());
-    return code(warpImage(pool, *src, map.planes(), *dst, Sampling::box));
+    findMapMultiThread(pool, {inverse(projection * turn), ideal, sizeOf(*src)}, map.planes());
+    return code(findRectifyIMGMultiThread(pool, *src, map.planes(), *dst, Sampling::box));
 }
 
 int32_t tovRemapBack_Gray(const Image* src, Image* dst, const float* columns, const float* rows) {

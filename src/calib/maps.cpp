@@ -109,23 +109,23 @@ void buildMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, 
 
 }  // namespace
 
-void mapByPolynomial(QcvParallelPool* pool, const MapView& view, const MapPlanes& map) {
+void findMapMultiThread(QcvParallelPool* pool, const MapView& view, const MapPlanes& map) {
     buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Polynomial(view.camera)](float u, float v) {
         const float g = lens(u * u + v * v);
         return Place{c.cx + c.fx * u * g, c.cy + c.fy * v * g};
     });
 }
 
-void mapByCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
-                const MapPlanes& map) {
+void findUsingTableMapMultiThread(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                                  const MapPlanes& map) {
     buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Curve(curve, view.camera)](float u, float v) {
         const float x = c.fx * u, y = c.fy * v, g = lens(x * x + y * y);
         return Place{c.cx + x * g, c.cy + y * g};
     });
 }
 
-void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
-                             const MapPlanes& map) {
+void findMapMultiThread_UsingTableUndistortFirst(QcvParallelPool* pool, const MapView& view,
+                                                 const DistortionCurve& curve, const MapPlanes& map) {
     const Pinhole c(view.camera);
     const float p1 = static_cast<float>(view.camera.p1), p2 = static_cast<float>(view.camera.p2);
     const Polynomial lens(view.camera);
@@ -138,8 +138,8 @@ void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const D
     });
 }
 
-void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through, float scaleX,
-                   float scaleY, const MapPlanes& map) {
+void findMapMultiThread_UsingMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through,
+                                 float scaleX, float scaleY, const MapPlanes& map) {
     const Pinhole c(view.camera);
     const float right = static_cast<float>(through.x.width - 1);
     const float bottom = static_cast<float>(through.x.height - 1);

@@ -105,10 +105,11 @@ DistortionCurve curveFor(const CameraModel& camera, const RectifyOptions& o, int
 
 void buildMap(QcvParallelPool* pool, const MapView& view, const RectifyOptions& o, int which,
               ImageSize calibrated, const MapPlanes& map) {
-    if (o.lens == Lens::polynomial) return mapByPolynomial(pool, view, map);
+    if (o.lens == Lens::polynomial) return findMapMultiThread(pool, view, map);
     const DistortionCurve curve = curveFor(view.camera, o, which, calibrated);
-    if (o.lens == Lens::polynomialThenMeasured) return mapByPolynomialAndCurve(pool, view, curve, map);
-    mapByCurve(pool, view, curve, map);
+    if (o.lens == Lens::polynomialThenMeasured)
+        return findMapMultiThread_UsingTableUndistortFirst(pool, view, curve, map);
+    findUsingTableMapMultiThread(pool, view, curve, map);
 }
 
 void describe(const CameraPair& pair, const Rectification& r, const RectifyOptions& o,
@@ -135,7 +136,7 @@ void describe(const CameraPair& pair, const Rectification& r, const RectifyOptio
 
 }  // namespace
 
-Rectification rectify(const CameraPair& pair, const RectifyOptions& o) {
+Rectification innerRectify(const CameraPair& pair, const RectifyOptions& o) {
     const CameraModel &main = pair.camera[0], &second = pair.camera[1];
     const double s = scaleOf(o);
     double fx = main.fx, fy = main.fy;
@@ -172,7 +173,7 @@ Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const Rectif
         if (!(c.fx > 0 && c.fy > 0 && std::isfinite(c.fx + c.fy))) return Status::invalid;
     }
     pair.centreOn(o.in[0], o.in[1]);
-    const Rectification r = rectify(pair, o);
+    const Rectification r = innerRectify(pair, o);
     for (int i = 0; i < 2; ++i) {
         if (!maps[i].x) continue;
         const MapView view{inverse(r.camera[i].projection * r.camera[i].rotation), pair.camera[i], o.in[i]};

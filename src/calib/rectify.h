@@ -59,7 +59,7 @@ struct Rectification {
 };
 
 /// `pair` already refers to the images of `options.in`.
-Rectification rectify(const CameraPair& pair, const RectifyOptions& options);
+Rectification innerRectify(const CameraPair& pair, const RectifyOptions& options);
 
 /// Both cameras' maps, and what the inverse map needs to know. A map without planes is left out. `record` as
 /// in tovalin/rectification.h; invalid when it has no focal length or a size isn't positive.

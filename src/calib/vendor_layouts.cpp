@@ -49,7 +49,7 @@ int32_t decodeForChip(const void* container, int32_t size, const Places<N>& layo
     if (!container || !out || size != tov::kContainerSize) return TOV_INVALID;
     double v[kDerivedEnd];
     uint16_t type = 0;
-    const Status status = tov::readPair(container, std::span(v).first(32), type);
+    const Status status = tov::calDataDecodeDoubles(container, std::span(v).first(32), type);
     if (status != Status::ok) return code(status);
     for (const auto& [packed, to] : {std::pair{v + 8, v + kWidth1}, {v + 18, v + kWidth2}}) {
         const tov::Packed width(packed[0]), height(packed[1]);
@@ -118,7 +118,7 @@ int32_t arrangeFirstSegment(const void* container, int32_t size, const Places<N>
     if (!container || size != tov::kContainerSize) return TOV_INVALID;
     double segment[tov::kContainerSize / sizeof(double)] = {};
     size_t bytes = 0;
-    const Status status = tov::readSegment(container, segment, 0, bytes);
+    const Status status = tov::calDataReadSegment(container, segment, 0, bytes);
     if (status != Status::ok) return code(status);
     if (zerosMayFollow) bytes = sizeof segment;
     return arrangeDepth(segment, static_cast<int32_t>(bytes), layout, out, count);
@@ -145,7 +145,7 @@ int32_t TOV_GEOMKIT_Decode_V3(const void* container, int32_t, uint32_t mode, voi
     if (!out) return TOV_INVALID;
     double v[kVersionedDoubles] = {};
     size_t bytes = 0;
-    const Status status = tov::readSegment(container, v, 0, bytes);
+    const Status status = tov::calDataReadSegment(container, v, 0, bytes);
     if (status != Status::ok) return code(status);
     if (tov::truncSat<uint32_t>(v[0]) != kVersionMark || mode > 4) return TOV_INVALID;
     _tagCALIBRATIONDATA data{};
@@ -160,7 +160,7 @@ int32_t TOV_GEOMKIT_Decode_V3(const void* container, int32_t, uint32_t mode, voi
             std::memcpy(out, v + kPlainPair, sizeof(CalibRecord32));
             return TOV_OK;
         case 3:
-            tov::arrangeDepthPair(v + kDepthPair, kDepthPairDoubles, data);
+            tov::calDataRgbdToFloatRecord(v + kDepthPair, kDepthPairDoubles, data);
             break;
         default:
             arrange(kVersionedData, v, data.v);

@@ -105,8 +105,8 @@ Plane<Pixel<2>> chromaOf(const Image& i) {
 
 }  // namespace
 
-Status warpImage(QcvParallelPool* pool, const Image& src, const MapPlanes& map, const Image& dst,
-                 Sampling sampling) {
+Status findRectifyIMGMultiThread(QcvParallelPool* pool, const Image& src, const MapPlanes& map,
+                                 const Image& dst, Sampling sampling) {
     if (src.format != dst.format) return Status::invalid;
     switch (src.format) {
         case TOV_BGR888:

@@ -103,28 +103,28 @@ void mirrorPlane(Plane<const uint8_t> plane, bool columns) {
 
 }  // namespace
 
-static std::optional<BlobView> read(Reader& reader) {
-    BlobView view;
+static std::optional<DisparityBlob> read(Reader& reader) {
+    DisparityBlob view;
     int32_t width = reader.next();
-    if (static_cast<uint32_t>(width) >= BlobView::kMarker) {
+    if (static_cast<uint32_t>(width) >= DisparityBlob::kMarker) {
         view.flags = static_cast<uint32_t>(width) & 0xFFFF;
         width = reader.next();
     }
     int32_t maskHeader[3] = {};
     const int32_t height = reader.next(), pitch = reader.next();
-    if (view.flags & BlobView::kHasMask) std::generate_n(maskHeader, 3, [&] { return reader.next(); });
+    if (view.flags & DisparityBlob::kHasMask) std::generate_n(maskHeader, 3, [&] { return reader.next(); });
     view.faceCount = reader.next();
     const auto [maskWidth, maskHeight, maskPitch] = maskHeader;
     if (!plausible(width, height, pitch) || !plausible(maskWidth, maskHeight, maskPitch)) return {};
     if (view.faceCount < 0 || reader.broken()) return {};
 
-    view.faces = reader.skip(int64_t{view.faceCount} * BlobView::kFaceBytes);
-    if (view.flags & BlobView::kHasExtras) {
+    view.faces = reader.skip(int64_t{view.faceCount} * DisparityBlob::kFaceBytes);
+    if (view.flags & DisparityBlob::kHasExtras) {
         const auto a = static_cast<uint32_t>(reader.next()), b = static_cast<uint32_t>(reader.next());
         reader.skip(4 + int64_t{a} * 20 + int64_t{b} * 16);
     }
-    if (view.flags & BlobView::kHasRange) view.range = reader.skip(8);
-    if (view.flags & BlobView::kHasMask) {
+    if (view.flags & DisparityBlob::kHasRange) view.range = reader.skip(8);
+    if (view.flags & DisparityBlob::kHasMask) {
         view.maskRect = reader.skip(32);
         view.mask = {reader.skip(int64_t{maskPitch} * maskHeight), maskWidth, maskHeight, maskPitch};
     }
@@ -132,20 +132,20 @@ static std::optional<BlobView> read(Reader& reader) {
     return view;
 }
 
-std::optional<BlobView> BlobView::parse(const void* blob, int64_t size) {
+std::optional<DisparityBlob> DisparityBlob::parse(const void* blob, int64_t size) {
     if (!blob || size < 16) return {};
     Reader reader(static_cast<const uint8_t*>(blob), size);
-    const std::optional<BlobView> view = read(reader);
+    const std::optional<DisparityBlob> view = read(reader);
     return reader.whole() ? view : std::nullopt;
 }
 
-std::optional<BlobView> BlobView::parseWhole(const void* blob) {
+std::optional<DisparityBlob> DisparityBlob::parseWhole(const void* blob) {
     Reader reader(static_cast<const uint8_t*>(blob), std::numeric_limits<int64_t>::max());
     return read(reader);
 }
 
 Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, ImageMat& depth) {
-    const std::optional<BlobView> view = BlobView::parse(blob, size);
+    const std::optional<DisparityBlob> view = DisparityBlob::parse(blob, size);
     if (!view) return Status::badDisparity;
     ImageMat mask, map;
     TOV_TRY(copyInto(view->mask, mask));
@@ -154,7 +154,7 @@ Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, 
     c.faces = {};
     c.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
     for (int i = 0; i < c.faces.faceCount; ++i) {
-        const uint8_t* const face = view->faces + i * BlobView::kFaceBytes;
+        const uint8_t* const face = view->faces + i * DisparityBlob::kFaceBytes;
         c.faces.faceOrient[i] = get<int32_t>(face);
         c.faces.faceRect[i] = withinReach(get<__tag_rect>(face + 4));
     }
@@ -182,22 +182,22 @@ Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, 
 
 }  // namespace tov
 
-using tov::BlobView;
+using tov::DisparityBlob;
 
 int32_t TOVZVK_GetDispMapSize(TovZvkContext* c, uint32_t* size) {
     if (!c || !size) return TOV_INVALID;
     const auto bytes = [](const tov::ImageMat& m) {
         return static_cast<uint32_t>(m.rows) * static_cast<uint32_t>(m.step);
     };
-    *size = 72 + static_cast<uint32_t>(BlobView::kFaceBytes * c->faces.faceCount) + bytes(c->disparityMap8) +
-            bytes(c->segNetMask);
+    *size = 72 + static_cast<uint32_t>(DisparityBlob::kFaceBytes * c->faces.faceCount) +
+            bytes(c->disparityMap8) + bytes(c->segNetMask);
     return TOV_OK;
 }
 
 int32_t TOVZVK_GetDisparityMap(TovZvkContext* c, void* blob) {
     if (!c || !blob) return TOV_INVALID;
     tov::Writer writer(blob);
-    writer.put(BlobView::kMarker | BlobView::kHasRange | BlobView::kHasMask);
+    writer.put(DisparityBlob::kMarker | DisparityBlob::kHasRange | DisparityBlob::kHasMask);
     for (const tov::ImageMat* plane : {&c->disparityMap8, &c->segNetMask}) {
         writer.put(plane->cols);
         writer.put(plane->rows);
@@ -220,7 +220,7 @@ int32_t TOVZVK_GetDisparityMap(TovZvkContext* c, void* blob) {
 
 int32_t TOVZVK_FlipDisparityMap(TovZvkContext* c, void* blob, int32_t size, int32_t flipCode) {
     if (!c || !blob || (flipCode != 0 && flipCode != 1)) return TOV_INVALID;
-    const std::optional<BlobView> view = BlobView::parse(blob, size);
+    const std::optional<DisparityBlob> view = DisparityBlob::parse(blob, size);
     if (!view) return TOV_BAD_DISPARITY;
     const bool columns = flipCode == 1;
     const tov::MatSize image{view->depth.width, view->depth.height};
@@ -231,7 +231,7 @@ int32_t TOVZVK_FlipDisparityMap(TovZvkContext* c, void* blob, int32_t size, int3
     const int32_t one = columns ? tov::kHeadLeft : tov::kHeadUp,
                   other = columns ? tov::kHeadRight : tov::kHeadDown;
     for (int i = 0; i < view->faceCount; ++i) {
-        uint8_t* const face = writable(view->faces + i * BlobView::kFaceBytes);
+        uint8_t* const face = writable(view->faces + i * DisparityBlob::kFaceBytes);
         const int32_t orient = tov::get<int32_t>(face);
         const int32_t flipped = orient == one ? other : orient == other ? one : orient;
         std::memcpy(face, &flipped, 4);

@@ -21,7 +21,7 @@
 
 namespace tov {
 
-struct BlobView {
+struct DisparityBlob {
     enum Flags : uint32_t { kHasRange = 1, kHasMask = 2, kHasExtras = 4 };
     static constexpr uint32_t kMarker = 0xFFFF0000;
     static constexpr int kFaceBytes = 20;
@@ -35,9 +35,9 @@ struct BlobView {
     Plane<const uint8_t> depth;
 
     /// Empty when `size` isn't exactly what the header announces, or a plane can't be what it says.
-    static std::optional<BlobView> parse(const void* blob, int64_t size);
+    static std::optional<DisparityBlob> parse(const void* blob, int64_t size);
     /// For a blob that is known to be whole. Empty only when a plane can't be what the header says.
-    static std::optional<BlobView> parseWhole(const void* blob);
+    static std::optional<DisparityBlob> parseWhole(const void* blob);
 };
 
 /// Takes a stored blob into the context, and its depth plane into `depth`. badDisparity, with nothing

@@ -32,7 +32,8 @@ _tagRecCalibParam recordOf(const CalibrationFloats& calibration) {
 
 /// Resamples a distortion table for the crop in use. `camera` is the part of the record with the image centre
 /// and, from `size` on, the calibrated size in hundredths.
-Status cropTable(const TableCrop& crop, const float* centre, const float* size, DistortionTable& table) {
+Status cropTable(const DistortionTabTransParam& crop, const float* centre, const float* size,
+                 DistortionTable& table) {
     float cx = crop.cx, cy = crop.cy;
     if (cx == 0 || cy == 0) {
         cx = centre[0] - (size[0] / 100 - static_cast<float>(crop.width)) * 0.5f;
@@ -93,7 +94,7 @@ Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDe
         }
     }
     if (c.imageCrop) {
-        const ImageCrop& crop = *c.imageCrop;
+        const CaliTransParam& crop = *c.imageCrop;
         const int32_t* const v = crop.values;
         KSSC_ParamTransform(p.v, v[0], v[1], v[2], v[3], v[4], crop.extraAngles.data(), p.v, crop.scale1,
                             crop.scale2);
@@ -150,7 +151,7 @@ int32_t TOVZVK_SetCaliData(Context* c, const void* record, int32_t size) {
 int32_t TOVZVK_SetCaliTransParam(Context* c, int32_t count, int32_t width1, int32_t height1, int32_t width2,
                                  int32_t height2, const double* extraAngles, float scale1, float scale2) {
     if (!c || !extraAngles) return TOV_INVALID;
-    tov::ImageCrop& crop = c->imageCrop.emplace();
+    tov::CaliTransParam& crop = c->imageCrop.emplace();
     const int32_t values[] = {count, width1, height1, width2, height2};
     std::copy(std::begin(values), std::end(values), crop.values);
     for (int i = 0; i < 3; ++i) crop.extraAngles[i] = static_cast<float>(extraAngles[i]);

@@ -64,8 +64,8 @@ Status unpack(const TovZvkContext& c, const ImageMat& words, const Mat3& correct
     ImageMat corrected;
     if (!matTryCreate(corrected, words.rows, words.cols, kU8)) return Status::noMemory;
     const Mat3 scaled =
-        scaleHomography(correction, static_cast<double>(words.cols) / c.rectifiedMainLuma.cols,
-                        static_cast<double>(words.rows) / c.rectifiedMainLuma.rows);
+        scaleHomographyPair(correction, static_cast<double>(words.cols) / c.rectifiedMainLuma.cols,
+                            static_cast<double>(words.rows) / c.rectifiedMainLuma.rows);
     warpDisparityToView(c.bandPool, out.plane(), corrected.plane(), inverse(scaled), Filter::nearest);
     out = corrected;
     return Status::ok;
@@ -94,7 +94,8 @@ void rotateRectPair(__tag_rect (&rects)[2], MatSize frame, int degree) {
 
 void findPeople(const TovZvkContext& c, int imageDegree, int degree, DepthCameraView& view) {
     WorkFaceList f = c.faces;
-    rotateFaceListBack(f, {c.mainLumaPlane.cols, c.mainLumaPlane.rows}, (imageDegree - degree + 360) % 360);
+    zvkRotateFaceListBack(f, {c.mainLumaPlane.cols, c.mainLumaPlane.rows},
+                          (imageDegree - degree + 360) % 360);
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
     for (int i = 0; i < f.faceCount; ++i) {
         view.people[i] = f.faceRect[i];
@@ -135,19 +136,19 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
     d.disparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
     std::optional<float> offset;
     TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.disparityScale,
-                                calibration.points.data(), calibration.pointCount, offset));
+                                calibration.rectMatches.data(), calibration.rectMatchCount, offset));
     if (!offset) {
         d.priorUsable = d.secondUsable = false;
         return Status::ok;
     }
     d.disparityOffset = *offset;
 
-    DepthPrior& prior = view.prior;
-    prior.depth = view.depth.plane();
-    prior.confidence = view.confidence.plane();
-    if (!view.infrared.empty()) prior.infrared = view.infrared.plane();
-    prior.scale = d.disparityScale;
-    prior.offset = *offset;
+    MatcherPriorRecord& prior = view.prior;
+    prior.depthPlane = view.depth.plane();
+    prior.confidencePlane = view.confidence.plane();
+    if (!view.infrared.empty()) prior.secondPlane = view.infrared.plane();
+    prior.depthScale = d.disparityScale;
+    prior.depthOffset = *offset;
     if (d.params) {
         const auto& p = *d.params;
         prior.baselineX = p[6];
@@ -162,7 +163,7 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
             view.regions[i] = {corner[0], corner[1], corner[2], corner[3]};
         }
         rotateRectPair(view.regions, {d.depth.cols, d.depth.rows}, degree);
-        prior.regions = view.regions;
+        prior.regionRects = view.regions;
     }
     findPeople(c, imageDegree, degree, view);
     return Status::ok;

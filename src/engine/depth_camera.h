@@ -9,7 +9,7 @@ namespace tov {
 
 /// What `prior` points to. It stays where it is made.
 struct DepthCameraView {
-    DepthPrior prior;
+    MatcherPriorRecord prior;
     ImageMat depth, confidence, infrared;
     __tag_rect regions[2];
     __tag_rect people[WorkFaceList::kMaxFaces];

@@ -28,7 +28,7 @@ struct DestroySolver {
 using SolverPtr = std::unique_ptr<BilateralSolver, DestroySolver>;
 
 /// The "ICF" stage: a solver for the request's picture.
-Status makeSolver(const TovZvkContext& c, SolverPtr& solver) {
+Status runGuideToneAndSolverStage(const TovZvkContext& c, SolverPtr& solver) {
     // Dark regions matter as much as bright ones: their steps are smaller.
     ImageMat guide;
     matCopyTo(c.mainLumaPlane, guide);
@@ -69,7 +69,8 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
 }
 
 /// Lets a depth camera say where the background shows through near things.
-Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree, const MatchResult& matched) {
+Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree,
+                const MatchingStageOutput& matched) {
     const ImageMat& map = matched.disparity;
     ImageMat measured;
     TOV_TRY(depthCameraLevels(c.bandPool, c.depthCam, degree, {map.cols, map.rows}, matched.minD,
@@ -79,15 +80,16 @@ Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree, 
 }
 
 /// The "SDRF" stage: corrects levels and weights where matching is known to err.
-Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, const MatchResult& matched) {
+Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree,
+                    const MatchingStageOutput& matched) {
     constexpr int kBlownOut = 250;
     const auto weights = matched.confidence.plane<uint32_t>();
     const SubjectScene scene{people.faces, people.bodies, {}, matched.numD, degree, c.nlxMode};
     RegionFlags found;
     TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
-    c.largeRegionFlag = found.largeRegion;
-    c.faceRegionFlag = found.faceRegion;
-    if (found.largeRegion || found.faceRegion) {
+    c.largeRegionFlag = found.largeRegionFlag;
+    c.faceRegionFlag = found.faceRegionFlag;
+    if (found.largeRegionFlag || found.faceRegionFlag) {
         removeSparseLevels(matched.disparity.plane(), weights, matched.numD);
         if (c.depthCam.priorUsable) TOV_TRY(openGaps(c, people, degree, matched));
     }
@@ -105,14 +107,14 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
     TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
     TOV_TRY(c.timeBudget.check());
-    TOV_TRY(prepareWorkImages(c, degree));
+    TOV_TRY(zvkPrepareRectifyInput(c, degree));
     logStage(c, "RSR end \n");
     const SubjectLists people = rotateFaceList(c, degree);
     TOV_TRY(c.timeBudget.check());
 
     SolverPtr solver;
-    StageTask making(c.stagePool, [&] { return makeSolver(c, solver); });
-    MatchResult matched;
+    StageTask making(c.stagePool, [&] { return runGuideToneAndSolverStage(c, solver); });
+    MatchingStageOutput matched;
     TOV_TRY(zvkCorrectAndMatch(c, info, degree, matched));
     logStage(c, "CSD end \n");
     TOV_TRY(making.join());
@@ -127,12 +129,12 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     in.solver = solver.get();
     in.weights = matched.confidence.plane<uint32_t>();
     in.texture = matched.texture.plane();
-    in.disparityRange = matched.numD;
+    in.numDisparities = matched.numD;
     in.faces = people.faces;
     in.bodies = people.bodies;
     in.degree = degree;
-    in.largeRegion = c.largeRegionFlag;
-    in.faceRegion = c.faceRegionFlag;
+    in.largeRegionFlag = c.largeRegionFlag;
+    in.faceRegionFlag = c.faceRegionFlag;
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, c.disparityMap8));
     logStage(c, "DBF end \n");
     TOV_TRY(c.timeBudget.check());
@@ -154,7 +156,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
 /// Turns the results back into the caller's orientation.
 Status turnBack(TovZvkContext& c, int degree) {
     const int back = (360 - degree) % 360;
-    rotateFaceListBack(c.faces, {c.disparityMap8.cols, c.disparityMap8.rows}, degree);
+    zvkRotateFaceListBack(c.faces, {c.disparityMap8.cols, c.disparityMap8.rows}, degree);
     ImageMat turned;
     TOV_TRY(rotateMat(c.bandPool, back, c.disparityMap8, turned));
     c.disparityMap8 = turned;
@@ -175,7 +177,7 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     c.requestAuxImage = aux;
     c.requestAtAnyAngle = anyAngle;
     c.timeBudget.stop();
-    destroyRefocusObject(c);  // it belongs to the picture before
+    releaseRefocusObject(c);  // it belongs to the picture before
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
         if (!anyAngle) c.timeBudget.start();

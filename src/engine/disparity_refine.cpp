@@ -18,7 +18,7 @@ namespace {
 constexpr uint8_t kNear = 255;
 
 /// Labels islands of at most 64 pixels that aren't near as near. Returns false without memory.
-bool removeIslands(Plane<uint8_t> mask) {
+bool filterSpecklesBand(Plane<uint8_t> mask) {
     constexpr uint8_t kFar = 0, kMeasured = 1;
     constexpr uint32_t kLargest = 64;
     FloodFill fill(mask);
@@ -60,7 +60,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
 
     const int near = faceLevel(maps.solved, subject, face);
     const int far = imagePercentileRange(maps.solved, 50).high;
-    const int step = static_cast<int>(255.0f / static_cast<float>(in.disparityRange) + 0.5f);
+    const int step = static_cast<int>(255.0f / static_cast<float>(in.numDisparities) + 0.5f);
     const int tolerance = std::max(2 * step, (far - near) / 8);
     const int middle = near + (far - near) / 2;
 
@@ -122,7 +122,7 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
         for (int y = first; y < end; ++y)
             for (int x = 0; x < map.cols; ++x)
                 near.row(y)[x] = cleaned.row(y)[x] = map.row(y)[x] < threshold ? kNear : 0;
-        complete[band] = removeIslands(cleaned.plane().rows(first, end));
+        complete[band] = filterSpecklesBand(cleaned.plane().rows(first, end));
         for (int y = first; y < end; ++y)
             for (int x = 0; x < map.cols; ++x)
                 cleaned.row(y)[x] = cleaned.row(y)[x] == kNear && near.row(y)[x] != kNear ? 255 : 0;
@@ -142,15 +142,15 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
     matCopyTo(map, solved);
     if (!solved.data) return Status::noMemory;
 
-    if (in.largeRegion || in.faceRegion) {
-        const SubjectScene scene{in.faces, in.bodies, in.segMask, in.disparityRange, in.degree};
+    if (in.largeRegionFlag || in.faceRegionFlag) {
+        const SubjectScene scene{in.faces, in.bodies, in.segMask, in.numDisparities, in.degree};
         TOV_TRY(subjectMaskDbf(pool, memory, scene, map.plane()));
         (void)removeFarSpeckles(pool, map);
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
     matCopyTo(smooth, map);
-    if (!in.largeRegion) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
+    if (!in.largeRegionFlag) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
     return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);
 }
 

@@ -12,13 +12,13 @@ struct DisparityRefineInput {
     const BilateralSolver* solver = nullptr;  ///< of the main picture; without one the edges stay as they are
     Plane<const uint32_t> weights;            ///< how sure the matcher is of each pixel, at least 1
     Plane<const uint8_t> texture;             ///< how much structure the matcher had to go by
-    int32_t disparityRange = 128;             ///< matching levels that the map's 255 levels stand for
+    int32_t numDisparities = 128;             ///< matching levels that the map's 255 levels stand for
     RectListView faces, bodies;
     int degree = 0;       ///< by which the images are turned clockwise
     ImageMat rawSegMask;  ///< the subject as the network found it, and along the picture's edges; or empty
     ImageMat segMask;
-    bool largeRegion = false;  ///< what the region analysis found
-    bool faceRegion = false;
+    bool largeRegionFlag = false;  ///< what the region analysis found
+    bool faceRegionFlag = false;
 };
 
 Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,

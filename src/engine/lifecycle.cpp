@@ -21,7 +21,7 @@ void releaseImages(TovZvkContext& c) {
 /// What was made for one picture only.
 void releasePicture(TovZvkContext& c) {
     releaseImages(c);
-    tov::destroyRefocusObject(c);
+    tov::releaseRefocusObject(c);
 }
 
 }  // namespace

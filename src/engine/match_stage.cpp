@@ -40,7 +40,8 @@ __tag_rect placementOf(const ImageMat& main, const ImageMat& aux) {
     return {left, top, left + main.cols, top + main.rows};
 }
 
-Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibration, MatchResult& result) {
+Status runMatchingStage(TovZvkContext& c, int imageDegree, const SelfCalibration& calibration,
+                        MatchingStageOutput& result) {
     DepthCameraView depth;
     depthCamValidRatio(c);
     TOV_TRY(prepareDepthPrior(c, imageDegree, matchingDegree(c), calibration, depth));
@@ -49,9 +50,9 @@ Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibrati
     const int method = c.stereoMethod == 4 && !c.depthCam.priorUsable ? 3 : c.stereoMethod;
     TOV_TRY(stereoMatchParamsInit(params, method));
     params.costKind = c.costKind;
-    setDisparityRange(params, calibration.smallest, calibration.largest);
+    setDisparityRange(params, calibration.minDisparity, calibration.maxDisparity);
 
-    MatcherInput in;
+    MatchingStageInput in;
     in.mainLuma = c.rectifiedMainLuma.plane();
     in.mainChroma = c.rectifiedMainChroma.plane<ChromaPair>();
     in.auxLuma = c.rectifiedAuxLuma.plane();
@@ -60,17 +61,17 @@ Status match(TovZvkContext& c, int imageDegree, const SelfCalibration& calibrati
     TOV_TRY(spans.find(c.bandPool, c.rectifiedMainMask));
     in.rowSpans = spans.rows.data();
     in.columnSpans = spans.columns.data();
-    in.lowLight = c.nlxMode;
-    in.points = calibration.points.data();
-    in.pointCount = calibration.pointCount;
-    in.limitMin = calibration.smallest;
-    in.limitMax = calibration.largest;
+    in.lowLightMode = c.nlxMode;
+    in.points = calibration.rectMatches.data();
+    in.pointCount = calibration.rectMatchCount;
+    in.minDisparityHint = calibration.minDisparity;
+    in.maxDisparityHint = calibration.maxDisparity;
     if (method == 4) in.prior = &depth.prior;
     return stereoMatcherRun(c.bandPool, nullptr, in, params, result);
 }
 
 /// Takes the correction of the main frame back.
-Status warpBack(QcvParallelPool* pool, const Mat3& correction, MatchResult& result) {
+Status warpBack(QcvParallelPool* pool, const Mat3& correction, MatchingStageOutput& result) {
     for (ImageMat* m : {&result.disparity, &result.second, &result.texture}) {
         ImageMat warped;
         if (!matTryCreate(warped, m->rows, m->cols, kU8)) return Status::noMemory;
@@ -104,7 +105,7 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (view.empty()) return Status::invalid;
     TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(), focal, calibration));
     const int side = std::max(view.cols, view.rows);
-    if (std::max(std::abs(calibration.smallest), std::abs(calibration.largest)) > side)
+    if (std::max(std::abs(calibration.minDisparity), std::abs(calibration.maxDisparity)) > side)
         return Status::outOfRange;
     if (!calibration.correction.corrects()) return Status::ok;
     // The correction refers to the main frame's part of the auxiliary canvas.
@@ -118,14 +119,14 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
 }  // namespace
 
 Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int imageDegree,
-                          MatchResult& result) {
+                          MatchingStageOutput& result) {
     const int degree = matchingDegree(c);
     SelfCalibration calibration;
     TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
     logStage(c, "EPRT end \n");
     TOV_TRY(c.timeBudget.check());
 
-    TOV_TRY(match(c, imageDegree, calibration, result));
+    TOV_TRY(runMatchingStage(c, imageDegree, calibration, result));
     logStage(c, "CDM end \n");
     TOV_TRY(c.timeBudget.check());
 

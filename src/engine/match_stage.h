@@ -10,6 +10,6 @@ namespace tov {
 /// The result's maps have the geometry and the orientation of the context's main image. overTime when the
 /// request's time has run out.
 Status zvkCorrectAndMatch(TovZvkContext& context, const DisparityInputInfo& info, int imageDegree,
-                          MatchResult& result);
+                          MatchingStageOutput& result);
 
 }  // namespace tov

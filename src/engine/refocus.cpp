@@ -93,7 +93,7 @@ bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
 
 /// Makes what can be kept for further renderings of the picture.
 Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan) {
-    destroyRefocusObject(c);
+    releaseRefocusObject(c);
     auto* const r = new (std::nothrow) RefocusObject;
     if (!r) return Status::noMemory;
     c.refocusObject = r;
@@ -105,10 +105,10 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan) {
     if (!c.segNetMask.empty()) r->segMask = &c.segNetMask;
     r->segMaskRect = c.segMaskRect;
 
-    Status status = setRefocusImages(*r, request.source, request.destination);
+    Status status = refocusSetYuvImages(*r, request.source, request.destination);
     if (status == Status::ok) status = runRefocusInit(*r, c.disparityMap8);
     if (status == Status::ok) status = normalizeDepthRange(*r, c.disparityMap8, c.disparityRange);
-    if (status != Status::ok) destroyRefocusObject(c);
+    if (status != Status::ok) releaseRefocusObject(c);
     return status;
 }
 
@@ -149,7 +149,7 @@ Status refocus(TovZvkContext& c, const Request& request) {
         TOV_TRY(makeObject(c, request, plan));
         zvkLogPrintf("RFIN end \n");
     } else {
-        TOV_TRY(setRefocusImages(*c.refocusObject, request.source, request.destination));
+        TOV_TRY(refocusSetYuvImages(*c.refocusObject, request.source, request.destination));
     }
     RefocusObject& r = *c.refocusObject;
     const bool lightsChanged = refreshSettings(r, c, plan.curveFactor);
@@ -166,7 +166,7 @@ Status refocus(TovZvkContext& c, const Request& request) {
 
 }  // namespace
 
-void destroyRefocusObject(TovZvkContext& c) { delete std::exchange(c.refocusObject, nullptr); }
+void releaseRefocusObject(TovZvkContext& c) { delete std::exchange(c.refocusObject, nullptr); }
 
 }  // namespace tov
 

@@ -5,6 +5,6 @@
 namespace tov {
 
 /// Frees what was made for one picture; a null pointer is fine.
-void destroyRefocusObject(TovZvkContext& context);
+void releaseRefocusObject(TovZvkContext& context);
 
 }  // namespace tov

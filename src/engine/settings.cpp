@@ -274,7 +274,7 @@ int32_t TOVZVK_SetAddRandomNoiseParam(Context* c, int64_t fullImage, uint32_t gr
                                       float threshold) {
     return store(c, grain <= 3 && within(intensity, 0.0f, 20.0f) && threshold >= 0 && threshold < 1,
                  [&](Context& x) {
-                     x.refocus.noiseFullImage = fullImage != 0;
+                     x.refocus.noiseFullImageFlag = fullImage != 0;
                      x.refocus.randomNoiseSelector = static_cast<int32_t>(grain);
                      x.refocus.randomNoiseIntensity = intensity;
                      x.refocus.randomNoiseThreshold = threshold;

@@ -55,7 +55,7 @@ int matchingDegree(const TovZvkContext& c) {
     return y <= 0 ? 270 : 90;
 }
 
-Status prepareWorkImages(TovZvkContext& c, int imageDegree) {
+Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
     QcvParallelPool* const pool = c.bandPool;
     const MatSize work{c.workWidth, c.workHeight};
 

@@ -6,7 +6,7 @@
 
 namespace tov {
 
-struct HdrEngine {
+struct KhdrHandle {
     static constexpr int32_t kMagic = 2333;
     int32_t magic = kMagic;
     KHDR_FACEREF faces{};
@@ -20,57 +20,57 @@ bool fits(const __tag_PXFR_OFFSCREEN& image) {
     return image.width >= 16 && image.height >= 16 && image.planes[0] && image.planes[1];
 }
 
-bool valid(const HdrEngine* engine) { return engine && engine->magic == HdrEngine::kMagic; }
+bool valid(const KhdrHandle* engine) { return engine && engine->magic == KhdrHandle::kMagic; }
 
 }  // namespace
 
-const TovZvkpVersion* KHDR_GetVersion() {
-    static const TovZvkpVersion version = {
+const KhdrVersion* KHDR_GetVersion() {
+    static const KhdrVersion version = {
         {2, 3, 125235020, 34}, "2.3.125235020.34", "12/01/2024", "All rights reserved."};
     return &version;
 }
 
-int32_t KHDR_EXP_Init(PlatMemHandle memory, HdrEngine** engine) {
+int32_t KHDR_EXP_Init(PlatMemHandle memory, KhdrHandle** engine) {
     if (!engine) return TOV_INVALID;
-    void* block = PlatMemAlloc(memory, sizeof(HdrEngine));
+    void* block = PlatMemAlloc(memory, sizeof(KhdrHandle));
     if (!block) return TOV_NO_MEMORY;
-    *engine = new (block) HdrEngine;
+    *engine = new (block) KhdrHandle;
     return TOV_OK;
 }
 
-int32_t KHDR_EXP_Uninit(PlatMemHandle memory, HdrEngine* engine) {
+int32_t KHDR_EXP_Uninit(PlatMemHandle memory, KhdrHandle* engine) {
     if (!valid(engine)) return kHdrBadHandle;
     engine->magic = 0;
     PlatMemFree(memory, engine);
     return TOV_OK;
 }
 
-int32_t KHDR_SetFaceInfo(HdrEngine* engine, const KHDR_FACEREF* faces) {
+int32_t KHDR_SetFaceInfo(KhdrHandle* engine, const KHDR_FACEREF* faces) {
     if (!valid(engine)) return kHdrBadHandle;
     if (faces) engine->faces = *faces;
     return TOV_OK;
 }
 
-int32_t KHDR_SetPortraitImg(HdrEngine* engine, const __tag_PXFR_OFFSCREEN*) {
+int32_t KHDR_SetPortraitImg(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN*) {
     return valid(engine) ? TOV_OK : kHdrBadHandle;
 }
 
-int32_t KHDR_SetDepthMap(HdrEngine* engine, const __tag_PXFR_OFFSCREEN*) {
+int32_t KHDR_SetDepthMap(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN*) {
     return valid(engine) ? TOV_OK : kHdrBadHandle;
 }
 
-int32_t KHDR_GetCropRect(const HdrEngine* engine, __tag_rect* crop) {
+int32_t KHDR_GetCropRect(const KhdrHandle* engine, __tag_rect* crop) {
     if (!valid(engine)) return kHdrBadHandle;
     if (!crop) return TOV_INVALID;
     *crop = engine->crop;
     return TOV_OK;
 }
 
-int32_t KHDR_Run(HdrEngine* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
+int32_t KHDR_Run(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
                  __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param) {
     if (!valid(engine)) return kHdrBadHandle;
     if (!frames || !output || !param || count != 2) return TOV_INVALID;
-    const int64_t type = param->cameraType;
+    const int64_t type = param->lMode;
     if (type != 0 && type != 0x100 && type != 0x200 && type != 0x400 && type != 0x600) return TOV_INVALID;
     if (frames[0].format != TOV_NV12 && frames[0].format != TOV_NV21) return kHdrBadFormat;
     if (!fits(frames[0]) || !fits(frames[1]) || !fits(*output) || frames[1].format != frames[0].format ||

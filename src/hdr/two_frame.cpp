@@ -41,7 +41,7 @@ Status fuse(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
     StageTask skin(stages, [&] { return hdrFindSkin(run); });
     TOV_TRY(hdrPrepareLuma(run));
     TOV_TRY(skin.join());
-    TOV_TRY(hdrBuildMasks(run));
+    TOV_TRY(hdr2FrameBuildMasks(run));
     TOV_TRY(hdrFuseLuma(run));
     StageTask chroma(stages, [&] { return hdrFuseChroma(run); });
     TOV_TRY(hdrFitModels(run));

@@ -9,7 +9,7 @@ namespace {
 constexpr Status kNothingToDo{KDL_NOTHING_TO_DO};
 
 /// Returns the wanted strength.
-double readSettings(const _tag_KDL_PARAM* param, LightScene& scene) {
+double readSettings(const _tag_KDL_PARAM* param, _tag_KDLSCENEINFO& scene) {
     if (!param) return 1;
     const auto within = [](int64_t v, int64_t low, int64_t high) {
         return static_cast<int>(std::clamp(v, low, high));
@@ -21,7 +21,7 @@ double readSettings(const _tag_KDL_PARAM* param, LightScene& scene) {
     scene.targetBrightness = within(param->targetBrightness, 0, 255);
     scene.darkRegionMethod = within(param->darkRegionMethod, 0, 2);
     scene.faceCount = within(param->faceCount, 0, 3);
-    std::copy_n(param->faceRects, 3, scene.faces.begin());
+    std::copy_n(param->faceRects, 3, scene.faceRects.begin());
     return within(param->lightIntensity, 0, 200) / 20.0;
 }
 
@@ -34,9 +34,9 @@ void copyPlanes(const LightImage& src, const LightImage& dst) {
     }
 }
 
-Status enhanceLight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
-                    const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
-                    const LightProgress& progress) {
+Status kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
+                              const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
+                              const LightProgress& progress) {
     if (!source) return Status::invalid;
     LightImage src, dst;
     TOV_TRY(describe(*source, src));
@@ -44,10 +44,10 @@ Status enhanceLight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_
     if (src.width != dst.width || src.height != dst.height || src.format != dst.format)
         return Status::invalid;
 
-    LightScene scene;
+    _tag_KDLSCENEINFO scene;
     double strength = readSettings(param, scene);
-    TOV_TRY(measureScene(src, how, scene));
-    strength *= static_cast<double>(static_cast<float>(scene.strength) / 100.0f);
+    TOV_TRY(kdlGetSceneLuminance(src, how, scene));
+    strength *= static_cast<double>(static_cast<float>(scene.strengthPercent) / 100.0f);
 
     copyPlanes(src, dst);
     if (strength == 0 && scene.saturation == 32 && scene.contrastSlope == 128) {
@@ -67,13 +67,13 @@ Status enhanceLight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_
 int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                               const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                               KdlProgress progress, void* user) {
-    return tov::code(
-        tov::enhanceLight(memory, pool, src, param, dst, tov::SceneMeasure::luma, {progress, user}));
+    return tov::code(tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::luma,
+                                                 {progress, user}));
 }
 
 int32_t KDL_ImageDynamiclightEx(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                                 const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                                 KdlProgress progress, void* user) {
-    return tov::code(
-        tov::enhanceLight(memory, pool, src, param, dst, tov::SceneMeasure::colours, {progress, user}));
+    return tov::code(tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::colours,
+                                                 {progress, user}));
 }

@@ -150,11 +150,11 @@ Status enhanceInSteps(QcvParallelPool* pool, const Pass& pass, const LightProgre
     return Status::ok;
 }
 
-std::array<Level, 256> levelsOf(const LightScene& scene, bool mapped) {
+std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
     std::array<Level, 256> levels;
     for (size_t i = 0; i < levels.size(); ++i) {
         const uint8_t luma = mapped ? scene.lumaMap[i] : static_cast<uint8_t>(i);
-        levels[i] = {scene.toneGain[luma], lightLog()[luma], luma};
+        levels[i] = {scene.toneGain[luma], kdl_log_table()[luma], luma};
     }
     return levels;
 }
@@ -166,12 +166,12 @@ Status LightProgress::report(int percent) const {
 }
 
 int lightBase(int logLevel, int targetLuma) {
-    return logLevel + ((1024 - logLevel + lightLog()[static_cast<size_t>(targetLuma)]) >> 1);
+    return logLevel + ((1024 - logLevel + kdl_log_table()[static_cast<size_t>(targetLuma)]) >> 1);
 }
 
-Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image, const LightScene& scene,
-               const LightGains& gains, const LightProgress& progress) {
-    if (image.format == KDL_BGR24) return enhanceColours(memory, pool, image, scene.logLevel, gains);
+Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+               const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress) {
+    if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
     const LightStyle* const style = styleOf(image.format);
     if (!style) return Status::unsupported;
 
@@ -182,10 +182,10 @@ Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& im
     TOV_TRY(measureLight(memory, pool, image, logs, *style, scene.pyramidPercent, light));
     TOV_TRY(progress.report(20));
     LightFading fading{90, 80, 2};
-    TOV_TRY(lightLowPass(memory, pool, light.deviation, fading));
+    TOV_TRY(kdlPyramidFilter(memory, pool, light.deviation, fading));
     TOV_TRY(progress.report(30));
     fading = {90, style->darkLeast, style->darkStep};
-    TOV_TRY(lightLowPass(memory, pool, light.dark, fading));
+    TOV_TRY(kdlPyramidFilter(memory, pool, light.dark, fading));
 
     const BorderWeights border(image.width, image.height, static_cast<float>(scene.borderReduceRate) * 0.01f);
     const Buf<uint8_t> columns = Buf<uint8_t>::alloc(image.width / 2, memory);
@@ -200,8 +200,8 @@ Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& im
               columns.data(),
               levels,
               scene.chromaMap,
-              darkWeights(scene.darkRegionMethod),
-              lightDivisors(),
+              kdlDark_Region_Weight(scene.darkRegionMethod),
+              KdlDivTable(),
               lightBase(scene.logLevel, (scene.targetLuma + 50) / 100),
               scene.saturation};
     if (style->blockGain) {

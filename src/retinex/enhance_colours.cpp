@@ -14,8 +14,8 @@ struct ColourPass {
 
     void enhanceRow(uint8_t* p, const int16_t* mean, const int16_t* deviation, int width) const {
         for (int x = 0; x < width; ++x, p += 3) {
-            const int log = lightLog()[p[1]];  // green stands for the light
-            const int divisor = lightDivisors()[static_cast<size_t>(deviation[x] >> 1)];
+            const int log = kdl_log_table()[p[1]];  // green stands for the light
+            const int divisor = KdlDivTable()[static_cast<size_t>(deviation[x] >> 1)];
             const int gain = gains[(base - log + (((log - mean[x]) * divisor) >> 10)) >> 1];
             for (int i = 0; i < 3; ++i) p[i] = clampU8((p[i] * gain) >> 8);
         }
@@ -24,8 +24,8 @@ struct ColourPass {
 
 }  // namespace
 
-Status enhanceColours(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image, int logLevel,
-                      const LightGains& gains) {
+Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                               int logLevel, const LightGains& gains) {
     const int width = image.width, height = image.height;
     const int64_t size = int64_t{width} * height;
     const Buf<int16_t> means = Buf<int16_t>::alloc(size, memory), details = Buf<int16_t>::alloc(size, memory);
@@ -33,7 +33,7 @@ Status enhanceColours(PlatMemHandle memory, QcvParallelPool* pool, const LightIm
     const Plane<int16_t> mean = means.plane(width, height), detail = details.plane(width, height);
     const Plane<uint8_t> colours = image.planes[0];
 
-    const auto& logs = lightLog();
+    const auto& logs = kdl_log_table();
     forBands(pool, height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const uint8_t* p = colours.row(y);
@@ -44,11 +44,11 @@ Status enhanceColours(PlatMemHandle memory, QcvParallelPool* pool, const LightIm
         }
     });
     LightFading fading{80, 80, 2};
-    TOV_TRY(lightLowPass(memory, pool, mean, fading));
+    TOV_TRY(kdlPyramidFilter(memory, pool, mean, fading));
     mapPixels(pool, detail, Plane<const int16_t>(detail), Plane<const int16_t>(mean),
               [](int log, int m) { return lightDeviation(log - m); });
     fading = {80, 80, 2};
-    TOV_TRY(lightLowPass(memory, pool, detail, fading));
+    TOV_TRY(kdlPyramidFilter(memory, pool, detail, fading));
 
     const ColourPass pass{gains, lightBase(logLevel, kTarget)};
     forBands(pool, height, bands(8), [&](int first, int end, int) {

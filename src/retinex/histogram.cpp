@@ -112,7 +112,7 @@ void mergePeaks(const Levels& s, int64_t mean, Flags& peak) {
 
 }  // namespace
 
-LightHistogram lumaHistogram(const LightImage& image) {
+LightHistogram kdlSampleSceneLuminance(const LightImage& image) {
     LightHistogram h{};
     const int shift = int64_t{image.width} * image.height < 4194304 ? 2 : 3, samples = image.width >> shift;
     for (int j = 0; j < image.height >> shift; ++j) {

@@ -11,7 +11,7 @@ namespace tov {
 using LightHistogram = std::array<int64_t, 256>;
 
 /// Of the means of 4 or 8 pixels beside each other, in every fourth or eighth row.
-LightHistogram lumaHistogram(const LightImage& image);
+LightHistogram kdlSampleSceneLuminance(const LightImage& image);
 
 /// Of the blue, green and red values of at most 320 pixels in either direction.
 Status colourHistogram(const LightImage& image, LightHistogram& histogram);

@@ -7,7 +7,7 @@
 
 namespace tov {
 
-const std::array<int16_t, 256>& lightLog() {
+const std::array<int16_t, 256>& kdl_log_table() {
     static const auto table = [] {
         std::array<int16_t, 256> t;
         for (size_t i = 0; i < t.size(); ++i) {
@@ -18,7 +18,7 @@ const std::array<int16_t, 256>& lightLog() {
     return table;
 }
 
-const std::array<uint16_t, 3072>& lightDivisors() {
+const std::array<uint16_t, 3072>& KdlDivTable() {
     static const auto table = [] {
         std::array<uint16_t, 3072> t;
         t[0] = 32767;
@@ -89,7 +89,7 @@ int BorderWeights::column(int x) const {
     return step == 0 ? kSide - 1 : std::min(kSide - 1, std::min(x, width_ - 1 - x) / step);
 }
 
-std::array<int, 256> darkWeights(int method) {
+std::array<int, 256> kdlDark_Region_Weight(int method) {
     std::array<int, 256> weights;
     weights.fill(1024);
     for (int i = 0; i < 32 && (method == 1 || method == 2); ++i) {

@@ -9,10 +9,10 @@
 namespace tov {
 
 /// floor(1024 ln(1 + level)): 0 to 5678.
-const std::array<int16_t, 256>& lightLog();
+const std::array<int16_t, 256>& kdl_log_table();
 
 /// How strongly a detail is kept where the local deviation is i: 344064 / i, rounded, at most 32767.
-const std::array<uint16_t, 3072>& lightDivisors();
+const std::array<uint16_t, 3072>& KdlDivTable();
 
 /// What a distance d from the wanted light multiplies a pixel with, in 256ths:
 ///     d > 0: 256 exp(a tanh(c d / 8)),    a = 1.33 strength,  c = 8 / (1024 (a + 1/16)^(1/4)),
@@ -46,6 +46,6 @@ class BorderWeights {
 };
 
 /// Weights in 1024ths by the luma of a place; less than 1024 only for what is nearly black.
-std::array<int, 256> darkWeights(int method);
+std::array<int, 256> kdlDark_Region_Weight(int method);
 
 }  // namespace tov

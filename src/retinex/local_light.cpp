@@ -48,8 +48,8 @@ Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
         }
     });
     LightFading fading{pyramidPercent, pyramidPercent, 0};
-    TOV_TRY(lightLowPass(memory, pool, light, fading));
-    return mixLight(memory, pool, light, out.mean, out.deviation, fading.share);
+    TOV_TRY(kdlPyramidFilter(memory, pool, light, fading));
+    return kdlPyramidSmoothBlendYuvMT(memory, pool, light, out.mean, out.deviation, fading.share);
 }
 
 }  // namespace tov

@@ -19,7 +19,7 @@ int16_t mix(int smooth, int own, int share) {
 Plane<const int16_t> readOnly(const Plane<int16_t>& plane) { return plane; }
 
 /// An odd source's last column is mixed with the one before it, its last row stands alone.
-void halve(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
+void downSample2x2(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
     forBands(pool, dst.height, bands(kBands), [&](int first, int end, int) {
         const int pairs = src.width / 2;
         for (int y = first; y < end; ++y) {
@@ -79,8 +79,8 @@ void blendRow(const int16_t* coarse, int16_t* fine, int width, int share) {
     if (width % 2) fine[width - 1] = mix(coarse[width / 2], fine[width - 1], share);
 }
 
-Status blendUp(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> coarse, Plane<int16_t> fine,
-               int share) {
+Status kdlPyramidSmoothBlendMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> coarse,
+                               Plane<int16_t> fine, int share) {
     const SmoothRows rows(memory, coarse);
     if (!rows) return Status::noMemory;
     forBands(pool, fine.height, evenBands(kBands), [&](int first, int end, int band) {
@@ -102,7 +102,8 @@ int lightDeviation(int difference) {
     return static_cast<int>(32 * std::sqrt(static_cast<float>(std::min(sum, 32831))));
 }
 
-Status lightLowPass(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16_t> plane, LightFading& fading) {
+Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16_t> plane,
+                        LightFading& fading) {
     if (std::min(plane.width, plane.height) < 2) return Status::ok;
     std::array<Buf<int16_t>, 32> pixels;
     std::array<Plane<int16_t>, 33> levels{plane};
@@ -113,18 +114,18 @@ Status lightLowPass(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16_t> 
         pixels[top] = Buf<int16_t>::alloc(int64_t{width} * height, memory);
         if (!pixels[top]) return Status::noMemory;
         levels[top + 1] = pixels[top].plane(width, height);
-        halve(pool, readOnly(fine), levels[top + 1]);
+        downSample2x2(pool, readOnly(fine), levels[top + 1]);
         ++top;
     } while (std::min(levels[top].width, levels[top].height) >= 2);
 
     for (; top > 0; --top, fading.next()) {
-        TOV_TRY(blendUp(memory, pool, levels[top], levels[top - 1], fading.share));
+        TOV_TRY(kdlPyramidSmoothBlendMT(memory, pool, levels[top], levels[top - 1], fading.share));
     }
     return Status::ok;
 }
 
-Status mixLight(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> light, Plane<int16_t> mean,
-                Plane<int16_t> deviation, int share) {
+Status kdlPyramidSmoothBlendYuvMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> light,
+                                  Plane<int16_t> mean, Plane<int16_t> deviation, int share) {
     const SmoothRows rows(memory, light);
     if (!rows) return Status::noMemory;
     forBands(pool, light.height, bands(kBands), [&](int first, int end, int band) {

@@ -20,7 +20,7 @@ Map identity() {
 
 /// Lets a dull picture use the whole range, unless the host has wishes of its own. False when it already
 /// does.
-bool stretchRange(const LightHistogram& h, LightScene& scene) {
+bool stretchRange(const LightHistogram& h, _tag_KDLSCENEINFO& scene) {
     const int64_t few = (countOf(h) + 5000) / 10000;
     const int low = darkEnd(h, few, 255);
     int high = brightEnd(h, few, 128);
@@ -55,7 +55,7 @@ void roundCorner(Map& map, Point from, Point corner, Point to) {
 }
 
 /// A steeper line about the mean, with soft ends where it would clip.
-void raiseContrast(const LightHistogram& h, int slope, Map& map) {
+void kdlSceneCurveFromHistogram(const LightHistogram& h, int slope, Map& map) {
     int64_t sum = 0;
     for (int i = 0; i < 256; ++i) sum += i * h[static_cast<size_t>(i)];
     const int mean = static_cast<int>(std::clamp<int64_t>(div0(sum, countOf(h)), 50, 128));
@@ -94,11 +94,11 @@ int64_t faceLuma(const LightImage& image, const Map& map, __tag_rect face) {
     return div0(sum, int64_t{columns} * rows);
 }
 
-int64_t facesLuma(const LightImage& image, const LightScene& scene) {
+int64_t facesLuma(const LightImage& image, const _tag_KDLSCENEINFO& scene) {
     if (image.format == KDL_Y8_PACKED || scene.faceCount == 0) return 0;
     int64_t sum = 0;
     for (int i = 0; i < scene.faceCount; ++i) {
-        sum += faceLuma(image, scene.lumaMap, scene.faces[static_cast<size_t>(i)]);
+        sum += faceLuma(image, scene.lumaMap, scene.faceRects[static_cast<size_t>(i)]);
     }
     return sum / scene.faceCount;
 }
@@ -118,7 +118,7 @@ Statistics statisticsOf(const LightHistogram& h) {
 int meanLog(const LightHistogram& h, int64_t total) {
     if (total == 0) return 0;
     int64_t sum = 0;
-    for (size_t i = 0; i < h.size(); ++i) sum += (h[i] * lightLog()[i]) >> 10;
+    for (size_t i = 0; i < h.size(); ++i) sum += (h[i] * kdl_log_table()[i]) >> 10;
     return truncSat<int>(static_cast<double>(sum) / static_cast<double>(total) * 1024 + 0.5);
 }
 
@@ -158,33 +158,33 @@ std::array<int32_t, 256> toneGains(double a) {
 }
 
 /// Faces that stand out from a darker scene are lit already: less strength and a flatter curve for them.
-void setTone(int64_t mean, int64_t faces, int tonePercent, LightScene& scene) {
+void setTone(int64_t mean, int64_t faces, int tonePercent, _tag_KDLSCENEINFO& scene) {
     if (scene.faceCount == 0) {
         scene.toneGain = toneGains(tonePercent / 100.0 - 1);
     } else if (mean > faces || faces < 60) {
         scene.toneGain = toneGains(1);
     } else {
-        scene.strength =
-            static_cast<int>(std::max(mean * scene.strength / faces, int64_t{2} * scene.strength / 3));
+        scene.strengthPercent = static_cast<int>(
+            std::max(mean * scene.strengthPercent / faces, int64_t{2} * scene.strengthPercent / 3));
         scene.toneGain = toneGains(faces >= 129 ? 0.2 : 0.5);
     }
 }
 
 }  // namespace
 
-Status measureScene(const LightImage& image, SceneMeasure how, LightScene& scene) {
+Status kdlGetSceneLuminance(const LightImage& image, SceneMeasure how, _tag_KDLSCENEINFO& scene) {
     const bool colours = how == SceneMeasure::colours;
     LightHistogram found;
     if (colours) {
         TOV_TRY(colourHistogram(image, found));
     } else {
-        found = lumaHistogram(image);
+        found = kdlSampleSceneLuminance(image);
     }
     const int spread = peakSpread(found);
 
     scene.lumaMap = scene.chromaMap = identity();
     if (colours && !stretchRange(found, scene) && scene.contrastSlope > 128) {
-        raiseContrast(found, scene.contrastSlope, scene.lumaMap);
+        kdlSceneCurveFromHistogram(found, scene.contrastSlope, scene.lumaMap);
     }
     LightHistogram mapped{};
     for (size_t i = 0; i < found.size(); ++i) mapped[scene.lumaMap[i]] += found[i];
@@ -197,13 +197,13 @@ Status measureScene(const LightImage& image, SceneMeasure how, LightScene& scene
     const bool bright = spread <= 100 && s.mean >= scene.targetBrightness &&
                         (scene.faceCount == 0 || faces >= scene.targetBrightness);
     if (bright) {
-        scene.strength = 0;
+        scene.strengthPercent = 0;
     } else {
-        scene.strength =
+        scene.strengthPercent =
             colours ? colourStrength(mapped, s, spread) : lumaStrength(mapped, s, scene.targetBrightness);
     }
-    const int lumaTone = scene.strength != 0 ? 110 : 100;
-    const int colourTone = truncSat<int>((scene.strength * (1.5 - 1.1) / 80 + 1.1) * 100 + 0.5);
+    const int lumaTone = scene.strengthPercent != 0 ? 110 : 100;
+    const int colourTone = truncSat<int>((scene.strengthPercent * (1.5 - 1.1) / 80 + 1.1) * 100 + 0.5);
     setTone(s.mean, faces, colours ? colourTone : lumaTone, scene);
     return Status::ok;
 }

@@ -10,7 +10,7 @@ namespace tov {
 
 enum class SceneMeasure { luma, colours };
 
-struct LightScene {
+struct _tag_KDLSCENEINFO {
     // Settings, within their ranges.
     int pyramidPercent = 80;
     int saturation = 32;
@@ -19,18 +19,18 @@ struct LightScene {
     int targetBrightness = 128;
     int darkRegionMethod = 0;
     int faceCount = 0;
-    std::array<__tag_rect, 3> faces{};
+    std::array<__tag_rect, 3> faceRects{};
 
     // Measured.
-    int logLevel = 0;    ///< the mean of lightLog, once the luma is mapped
-    int targetLuma = 0;  ///< in hundredths: dark pictures aim higher
-    int strength = 0;    ///< per cent of the wanted one; 0 for a bright scene
+    int logLevel = 0;         ///< the mean of kdl_log_table, once the luma is mapped
+    int targetLuma = 0;       ///< in hundredths: dark pictures aim higher
+    int strengthPercent = 0;  ///< per cent of the wanted one; 0 for a bright scene
     std::array<uint8_t, 256> lumaMap{}, chromaMap{};
     std::array<int32_t, 256> toneGain{};  ///< by mapped luma; 16384 is 1
 };
 
 /// Fills the measured fields. Status::unsupported for the colours of KDL_Y8_PACKED, which hide in an unknown
 /// order.
-Status measureScene(const LightImage& image, SceneMeasure how, LightScene& scene);
+Status kdlGetSceneLuminance(const LightImage& image, SceneMeasure how, _tag_KDLSCENEINFO& scene);
 
 }  // namespace tov

@@ -17,7 +17,7 @@ using Bytes = std::vector<uint8_t>;
 
 /// A blob with an odd number of rows, random from its header on.
 Bytes randomBlob() {
-    constexpr int32_t kFlags = BlobView::kHasRange;
+    constexpr int32_t kFlags = DisparityBlob::kHasRange;
     const int32_t header[] = {-65536 + kFlags, 260, 241, 264, 0, 7, 9};
     Bytes blob(sizeof header + 264 * 241);
     std::mt19937 random(3);
@@ -28,7 +28,7 @@ Bytes randomBlob() {
 
 Bytes pack(Bytes blob) {
     Bytes container(blob.size() + kContainerOverhead);
-    EXPECT_EQ(encodeDepth(blob.data(), static_cast<int32_t>(blob.size()), container.data()), Status::ok);
+    EXPECT_EQ(EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), container.data()), Status::ok);
     return container;
 }
 
@@ -80,12 +80,12 @@ TEST(DepthContainer, RefusesDamagedOnes) {
         EXPECT_TRUE(status == Status::ok || status == Status::badDisparity);
     }
     Bytes small(20000);
-    EXPECT_EQ(encodeDepth(small.data(), 20000, nullptr), Status::badDisparity);
+    EXPECT_EQ(EncodeDepth(small.data(), 20000, nullptr), Status::badDisparity);
 }
 
 TEST(DepthContainer, FindsTheDepthBehindAnyHeader) {
     // One face, and the regions that other writers add: one of 20 and two of 16 bytes.
-    constexpr int32_t kFlags = BlobView::kHasExtras | BlobView::kHasRange;
+    constexpr int32_t kFlags = DisparityBlob::kHasExtras | DisparityBlob::kHasRange;
     Bytes blob(20 + 20 + 12 + 52 + 8 + 4 * 2);
     const int32_t header[] = {-65536 + kFlags, 3, 2, 4, 1}, extras[] = {1, 2, 0};
     std::memcpy(blob.data(), header, sizeof header);

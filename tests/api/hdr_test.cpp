@@ -49,15 +49,15 @@ TEST(Hdr, KnowsItsParameters) {
     __tag_KHDR_Param all;
     int64_t performance, ghostLevel;
     ASSERT_EQ(TOV_HDR_GetDefaultParam_Inter(hdr, &all, &performance, &ghostLevel), 0);
-    EXPECT_EQ(all.brightness, -10);
-    EXPECT_EQ(all.curveContrast, 30);
-    EXPECT_EQ(all.ghostThreshold, 6);
-    EXPECT_EQ(all.cameraType, 0);
+    EXPECT_EQ(all.lBrightness, -10);
+    EXPECT_EQ(all.lCurveContrast, 30);
+    EXPECT_EQ(all.lGhostThreshold, 6);
+    EXPECT_EQ(all.lMode, 0);
     EXPECT_EQ(TOV_HDR_Uninit(&hdr), 0);
     EXPECT_EQ(TOV_HDR_Uninit(&hdr), TOV_INVALID);
     ASSERT_EQ(TOV_HDR_Init(&hdr, 256), 0);
     ASSERT_EQ(TOV_HDR_GetDefaultParam_Inter(hdr, &all, &performance, &ghostLevel), 0);
-    EXPECT_EQ(all.cameraType, 256);
+    EXPECT_EQ(all.lMode, 256);
     EXPECT_EQ(TOV_HDR_Uninit(&hdr), 0);
 }
 

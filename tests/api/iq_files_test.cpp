@@ -10,8 +10,8 @@ namespace {
 TEST(IqFiles, ParametersAreWrittenByName) {
     const test::TempFolder folder;
     Zorvane_Param_Image p = kDefaultParams;
-    p.blurIntensity = 50;
-    p.randomNoiseThreshold = 0.9f;
+    p.i32BlurIntensity = 50;
+    p.fRandomNoiseAcceptTh = 0.9f;
     IQUtils_Image::SaveIQParams((folder / "iq.txt").c_str(), &p);
     const std::string text = folder.read("iq.txt");
     EXPECT_TRUE(text.starts_with("[0]\r\nnUseIQParam=0\r\nbAntiCornerDistortion=0\r\n")) << text;

@@ -98,13 +98,15 @@ TEST(WarpImage, SamplesBetweenPixels) {
                  {-0.5f, 1, Sampling::bilinear, 40},    {-1, 0, Sampling::box, 0},
                  {0, 1.5f, Sampling::bilinear, 147}};  // (40 + 255) / 2
     for (const auto& c : cases) {
-        ASSERT_EQ(warpImage(nullptr, src, Shift(3, 3, c.dx, c.dy).planes, dst, c.sampling), Status::ok);
+        ASSERT_EQ(findRectifyIMGMultiThread(nullptr, src, Shift(3, 3, c.dx, c.dy).planes, dst, c.sampling),
+                  Status::ok);
         EXPECT_EQ(out[0], c.first) << &c - cases;
         EXPECT_EQ(out[8], 0);
     }
     // A single pixel has no neighbours to mix it with.
     const Image one{TOV_GRAY8, 1, 1, {pixels + 8}, {1}};
-    ASSERT_EQ(warpImage(nullptr, one, Shift(1, 1, -0.5f, -0.5f).planes, dst, Sampling::box), Status::ok);
+    ASSERT_EQ(findRectifyIMGMultiThread(nullptr, one, Shift(1, 1, -0.5f, -0.5f).planes, dst, Sampling::box),
+              Status::ok);
     EXPECT_EQ(out[0], 0);
 }
 
@@ -124,8 +126,8 @@ TEST(WarpImage, StaysInsideEveryFormat) {
                              {static_cast<int32_t>(p.pitch), static_cast<int32_t>(q.pitch)}};
             };
             for (const uint32_t format : {TOV_BGR888, TOV_GRAY8, TOV_NV21}) {
-                EXPECT_EQ(warpImage(nullptr, image(format, from, chromaFrom), map.planes,
-                                    image(format, to, chromaTo), sampling),
+                EXPECT_EQ(findRectifyIMGMultiThread(nullptr, image(format, from, chromaFrom), map.planes,
+                                                    image(format, to, chromaTo), sampling),
                           Status::ok);
             }
         }
@@ -137,12 +139,14 @@ TEST(WarpImage, MovesChromaWithLuma) {
     std::vector<uint8_t> src(16 * 12 * 3 / 2), dst(src.size(), 7);
     std::iota(src.begin(), src.end(), uint8_t{0});
     const Image from{TOV_NV21, 16, 12, {src.data()}, {16}}, to{TOV_NV21, 16, 12, {dst.data()}, {16}};
-    ASSERT_EQ(warpImage(nullptr, from, Shift(16, 12, 4, 2).planes, to, Sampling::bilinear), Status::ok);
+    ASSERT_EQ(findRectifyIMGMultiThread(nullptr, from, Shift(16, 12, 4, 2).planes, to, Sampling::bilinear),
+              Status::ok);
     EXPECT_EQ(dst[0], src[2 * 16 + 4]);
     EXPECT_EQ(dst[12 * 16], src[13 * 16 + 4]);
     EXPECT_EQ(dst[12 * 16 + 1], src[13 * 16 + 5]);
     EXPECT_EQ(dst[15], 7);  // outside the source it stays
-    ASSERT_EQ(warpImage(nullptr, from, Shift(16, 12, 4, 2).planes, to, Sampling::box), Status::ok);
+    ASSERT_EQ(findRectifyIMGMultiThread(nullptr, from, Shift(16, 12, 4, 2).planes, to, Sampling::box),
+              Status::ok);
     EXPECT_EQ(dst[15], 0);
     EXPECT_EQ(dst[12 * 16 + 15], 128);
 }

@@ -48,24 +48,24 @@ class DepthCameraSteps : public test::Room {
         context_->requestMainImage = &shot_->main.image;
         context_->requestAuxImage = &shot_->aux.image;
         ASSERT_EQ(TOVZVK_CalCaliData(context_, kWidth, kHeight, kWidth, kHeight), 0);
-        ASSERT_EQ(prepareWorkImages(*context_, 0), Status::ok);
+        ASSERT_EQ(zvkPrepareRectifyInput(*context_, 0), Status::ok);
     }
 
-    MatchResult match(int method, const DepthPrior* prior) {
-        MatcherInput in;
+    MatchingStageOutput match(int method, const MatcherPriorRecord* prior) {
+        MatchingStageInput in;
         in.mainLuma = context_->rectifiedMainLuma.plane();
         in.mainChroma = context_->rectifiedMainChroma.plane<ChromaPair>();
         in.auxLuma = context_->rectifiedAuxLuma.plane();
         in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
         in.prior = prior;
         MatcherParams params;
-        MatchResult result;
+        MatchingStageOutput result;
         EXPECT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 128);
         EXPECT_EQ(stereoMatcherRun(context_->bandPool, nullptr, in, params, result), Status::ok);
         return result;
     }
-    static float disparity(const MatchResult& r, int x, int y) {
+    static float disparity(const MatchingStageOutput& r, int x, int y) {
         return static_cast<float>(r.minD) +
                static_cast<float>((255 - r.disparity.row(y)[x]) * r.numD) / 255.0f;
     }
@@ -74,7 +74,7 @@ class DepthCameraSteps : public test::Room {
 TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
     prepare();
     // Pixels that are matched with certainty serve as features.
-    const MatchResult plain = match(3, nullptr);
+    const MatchingStageOutput plain = match(3, nullptr);
     std::vector<PointMatch> points;
     for (int y = 20; y < plain.disparity.rows; y += 20)
         for (int x = 20; x < plain.disparity.cols; x += 20)
@@ -83,25 +83,26 @@ TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
                 points.push_back({px, py, px - disparity(plain, x, y), py});
             }
     SelfCalibration calibration;
-    calibration.pointCount = static_cast<int>(points.size());
-    calibration.points = Buf<PointMatch>::alloc(calibration.pointCount);
-    std::copy(points.begin(), points.end(), calibration.points.begin());
+    calibration.rectMatchCount = static_cast<int>(points.size());
+    calibration.rectMatches = Buf<PointMatch>::alloc(calibration.rectMatchCount);
+    std::copy(points.begin(), points.end(), calibration.rectMatches.begin());
 
     sendDepth();
     depthCamValidRatio(*context_);
     DepthCameraView view;
     ASSERT_EQ(prepareDepthPrior(*context_, 0, 0, calibration, view), Status::ok);
     ASSERT_TRUE(context_->depthCam.priorUsable);
-    EXPECT_NEAR(view.prior.offset, 0, 0.3);
+    EXPECT_NEAR(view.prior.depthOffset, 0, 0.3);
 
-    const MatchResult guided = match(4, &view.prior);
+    const MatchingStageOutput guided = match(4, &view.prior);
     int close = 0, all = 0;
     for (int y = 0; y < guided.disparity.rows; ++y)
         for (int x = 0; x < guided.disparity.cols; ++x) {
             const int level = view.depth.row(y / 2)[x / 2];
             if (!level || !guided.disparity.row(y)[x]) continue;
             ++all;
-            const float predicted = view.prior.scale / static_cast<float>(level) + view.prior.offset;
+            const float predicted =
+                view.prior.depthScale / static_cast<float>(level) + view.prior.depthOffset;
             close += std::fabs(predicted - disparity(guided, x, y)) <= 1.5f;
         }
     EXPECT_GT(all, guided.disparity.total() * 9 / 10);
@@ -143,8 +144,8 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
         const float x = static_cast<float>(c.rectifiedMainLuma.cols) / 2,
                     y = static_cast<float>(c.rectifiedMainLuma.rows) / 2;
         SelfCalibration calibration;
-        calibration.points = Buf<PointMatch>::alloc(calibration.pointCount = 1);
-        calibration.points[0] = {x, y, x - 10, y};
+        calibration.rectMatches = Buf<PointMatch>::alloc(calibration.rectMatchCount = 1);
+        calibration.rectMatches[0] = {x, y, x - 10, y};
         ASSERT_EQ(prepareDepthPrior(c, 0, degree, calibration, v), Status::ok);
         ASSERT_TRUE(c.depthCam.priorUsable);
     };

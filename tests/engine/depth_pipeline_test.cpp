@@ -48,14 +48,14 @@ class DepthPipeline : public test::Room {
         TovZvkContext& c = *context_;
         c.requestMainImage = &shot.main.image;
         c.requestAuxImage = &shot.aux.image;
-        ASSERT_EQ(prepareWorkImages(c, 0), Status::ok);
-        MatcherInput in;
+        ASSERT_EQ(zvkPrepareRectifyInput(c, 0), Status::ok);
+        MatchingStageInput in;
         in.mainLuma = c.rectifiedMainLuma.plane();
         in.mainChroma = c.rectifiedMainChroma.plane<ChromaPair>();
         in.auxLuma = c.rectifiedAuxLuma.plane();
         in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
         MatcherParams params;
-        MatchResult result;
+        MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(c.bandPool, nullptr, in, params, result), Status::ok);
         c.disparityMap8 = result.disparity;
         c.disparityOffset = -result.minD;

@@ -252,7 +252,7 @@ TEST_F(Refocus, RecoversFromMissingMemory) {
         const std::vector<uint8_t> expected = out_;
         int failures = 0;
         for (int n = 1;; ++n) {
-            destroyRefocusObject(*context_);
+            releaseRefocusObject(*context_);
             int32_t status;
             {
                 test::FailAllocation fail(n);

@@ -37,7 +37,7 @@ TEST(Settings, KeepToTheirRanges) {
     EXPECT_EQ(TOVZVK_SetAutoBlurParam(&c, 25, 20, 1.0f), 2);
     EXPECT_EQ(TOVZVK_SetAddRandomNoiseParam(&c, 0, 3, 20.0f, 0.99f), 0);
     EXPECT_EQ(TOVZVK_SetAddRandomNoiseParam(&c, 1, 3, 20.0f, 1.0f), 2);
-    EXPECT_FALSE(r.noiseFullImage);
+    EXPECT_FALSE(r.noiseFullImageFlag);
     EXPECT_EQ(TOVZVK_SetMaxBlurLevel(nullptr, 100), 2);
     EXPECT_EQ(TOVZVK_GetAbsDispDiffOfDepthMap(nullptr), 2.0f);
 }

@@ -15,12 +15,12 @@ namespace {
 using test::Picture;
 using test::Yuv;
 
-LightScene measured(Picture& picture, SceneMeasure how, LightScene scene = {}) {
-    EXPECT_EQ(measureScene(picture.image, how, scene), Status::ok);
+_tag_KDLSCENEINFO measured(Picture& picture, SceneMeasure how, _tag_KDLSCENEINFO scene = {}) {
+    EXPECT_EQ(kdlGetSceneLuminance(picture.image, how, scene), Status::ok);
     return scene;
 }
 
-TEST(LightScene, FindsOutHowMuchLightIsMissing) {
+TEST(SceneLuminance, FindsOutHowMuchLightIsMissing) {
     const struct {
         const char* name;
         int dark, bright;  ///< the left and the right half
@@ -34,19 +34,19 @@ TEST(LightScene, FindsOutHowMuchLightIsMissing) {
     for (const auto& c : cases) {
         Picture picture(KDL_NV12, 64, 64);
         picture.fill([&](int x, int) { return Yuv{x < 32 ? c.dark : c.bright, 128, 128}; });
-        const LightScene luma = measured(picture, SceneMeasure::luma);
-        EXPECT_EQ(luma.strength, c.luma) << c.name;
+        const _tag_KDLSCENEINFO luma = measured(picture, SceneMeasure::luma);
+        EXPECT_EQ(luma.strengthPercent, c.luma) << c.name;
         EXPECT_EQ(luma.targetLuma, c.target) << c.name;
-        LightScene asked;
+        _tag_KDLSCENEINFO asked;
         asked.saturation = 33;  // no stretched range
-        EXPECT_EQ(measured(picture, SceneMeasure::colours, asked).strength, c.colours) << c.name;
+        EXPECT_EQ(measured(picture, SceneMeasure::colours, asked).strengthPercent, c.colours) << c.name;
     }
 }
 
-TEST(LightScene, StretchesADullRangeAndRaisesContrast) {
+TEST(SceneLuminance, StretchesADullRangeAndRaisesContrast) {
     Picture picture(KDL_NV12, 256, 64);
     picture.fill([](int x, int) { return Yuv{20 + x * 180 / 255, 128, 128}; });
-    const LightScene stretched = measured(picture, SceneMeasure::colours);
+    const _tag_KDLSCENEINFO stretched = measured(picture, SceneMeasure::colours);
     EXPECT_EQ(stretched.lumaMap[20], 0);
     EXPECT_EQ(stretched.lumaMap[200], 255);
     EXPECT_EQ(stretched.lumaMap[110], 128);
@@ -54,7 +54,7 @@ TEST(LightScene, StretchesADullRangeAndRaisesContrast) {
     EXPECT_GT(stretched.chromaMap[160], 170);
     EXPECT_EQ(measured(picture, SceneMeasure::luma).lumaMap[20], 20);
 
-    LightScene steep;
+    _tag_KDLSCENEINFO steep;
     steep.contrastSlope = 192;
     steep = measured(picture, SceneMeasure::colours, steep);
     EXPECT_EQ(steep.lumaMap[80], 65);
@@ -62,18 +62,18 @@ TEST(LightScene, StretchesADullRangeAndRaisesContrast) {
     for (size_t i = 1; i < 256; ++i) ASSERT_GE(steep.lumaMap[i], steep.lumaMap[i - 1]) << i;
 }
 
-TEST(LightScene, LightsLessWhereFacesAreLitAlready) {
+TEST(SceneLuminance, LightsLessWhereFacesAreLitAlready) {
     Picture picture(KDL_NV12, 128, 128);
     picture.fill([](int x, int y) { return Yuv{x < 64 && y < 64 ? 150 : 40, 128, 128}; });
-    LightScene scene;
-    const int without = measured(picture, SceneMeasure::luma, scene).strength;
+    _tag_KDLSCENEINFO scene;
+    const int without = measured(picture, SceneMeasure::luma, scene).strengthPercent;
     scene.faceCount = 1;
-    scene.faces[0] = {-1000, -1000, 64, 64};
-    const LightScene lit = measured(picture, SceneMeasure::luma, scene);
-    EXPECT_EQ(lit.strength, 2 * without / 3);
+    scene.faceRects[0] = {-1000, -1000, 64, 64};
+    const _tag_KDLSCENEINFO lit = measured(picture, SceneMeasure::luma, scene);
+    EXPECT_EQ(lit.strengthPercent, 2 * without / 3);
     EXPECT_LT(lit.toneGain[40], 17900);
-    scene.faces[0] = {64, 64, 2000000000, 128};
-    EXPECT_EQ(measured(picture, SceneMeasure::luma, scene).strength, without) << "a face in the dark";
+    scene.faceRects[0] = {64, 64, 2000000000, 128};
+    EXPECT_EQ(measured(picture, SceneMeasure::luma, scene).strengthPercent, without) << "a face in the dark";
 }
 
 TEST(LightGains, RiseSmoothlyToTheirLimitsAndStayWithinThem) {

@@ -42,21 +42,21 @@ const std::vector<uint8_t>& depth() {
 
 void match(benchmark::State& state) {
     const __tag_PXFR_OFFSCREEN &main = shot().main.image, &aux = shot().aux.image;
-    MatcherInput in;
+    MatchingStageInput in;
     in.mainLuma = {main.planes[0], main.width, main.height, main.pitches[0]};
     in.mainChroma = {reinterpret_cast<const ChromaPair*>(main.planes[1]), main.width / 2, main.height / 2,
                      main.pitches[1]};
     in.auxLuma = {aux.planes[0], aux.width, aux.height, aux.pitches[0]};
     in.placement = {0, 0, main.width, main.height};
-    DepthPrior prior;
-    prior.depth = {depth().data(), 250, 187, 250};
-    prior.scale = static_cast<float>(scene::phoneRig(1000, 750).main.focal * 20 / 32);
+    MatcherPriorRecord prior;
+    prior.depthPlane = {depth().data(), 250, 187, 250};
+    prior.depthScale = static_cast<float>(scene::phoneRig(1000, 750).main.focal * 20 / 32);
     in.prior = &prior;
     MatcherParams params;
     (void)stereoMatchParamsInit(params, static_cast<int>(state.range(0)));
     setDisparityRange(params, 0, 128);
     test::Pool workers(static_cast<uint32_t>(state.range(1)));
-    MatchResult result;
+    MatchingStageOutput result;
     for (auto _ : state) benchmark::DoNotOptimize(stereoMatcherRun(workers, nullptr, in, params, result));
 }
 BENCHMARK(match)->ArgsProduct({{1, 2, 3, 4, 5}, {4, 8}})->UseRealTime()->Unit(benchmark::kMillisecond);

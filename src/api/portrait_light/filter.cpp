@@ -120,8 +120,8 @@ int32_t PortraitFilter_Process(PortraitFilter* filter, const Image* image) {
     if (!buffer) return TOV_NO_MEMORY;
     const Plane<uint8_t> weights = buffer.plane(yuv.chroma.width, yuv.chroma.height);
     if (const int32_t status = prepareWeights(*filter, weights)) return status;
-    (filter->video ? tov::gradeVideoImage : tov::gradeImage)(filter->pool, yuv, weights, filter->intensity,
-                                                             filter->look);
+    (filter->video ? tov::PortraitLightFilterOperating_video : tov::PortraitLightFilterOperating)(
+        filter->pool, yuv, weights, filter->intensity, filter->look);
     return TOV_OK;
 }
 

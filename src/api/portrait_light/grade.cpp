@@ -95,13 +95,13 @@ void gradeRows(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t
 
 }  // namespace
 
-void gradeImage(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
-                const LookTable& look) {
+void PortraitLightFilterOperating(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask,
+                                  float intensity, const LookTable& look) {
     gradeRows<StillBlocks>(pool, image, mask, intensity, look);
 }
 
-void gradeVideoImage(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
-                     const LookTable& look) {
+void PortraitLightFilterOperating_video(QcvParallelPool* pool, const YuvImage& image,
+                                        Plane<const uint8_t> mask, float intensity, const LookTable& look) {
     gradeRows<VideoBlocks>(pool, image, mask, intensity, look);
 }
 

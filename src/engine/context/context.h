@@ -58,14 +58,14 @@ using DistortionTable = std::array<float, 11>;
 using CalibrationFloats = std::array<float, 30>;
 
 /// How the images of the requests were cut and scaled from those that the module was calibrated with.
-struct ImageCrop {
+struct CaliTransParam {
     int32_t values[5] = {};  ///< as KSSC_ParamTransform takes them
     std::array<float, 3> extraAngles{};
     float scale1 = 0, scale2 = 0;
 };
 
 /// The same for one camera's distortion table; a centre with a coordinate 0 follows from the calibration.
-struct TableCrop {
+struct DistortionTabTransParam {
     int32_t width = 0, height = 0;
     int32_t newWidth = 0, newHeight = 0;
     float cx = 0, cy = 0;
@@ -73,8 +73,8 @@ struct TableCrop {
 
 struct DistortionSettings {
     std::optional<DistortionTable> tableMain, tableAux;
-    std::optional<std::array<TableCrop, 2>> tableCrop;  ///< main, auxiliary
-    bool distortionCoefEnabled = false;                 ///< use the tables
+    std::optional<std::array<DistortionTabTransParam, 2>> tableCrop;  ///< main, auxiliary
+    bool distortionCoefEnabled = false;                               ///< use the tables
     bool fullDistortionCoef = false;  ///< blend them with the lens polynomial, from these entries on
     int32_t fullCoefStartMain = 9;
     int32_t fullCoefStartAux = 8;
@@ -150,7 +150,7 @@ struct RefocusSettings {
     int32_t addNoiseRadius = 2;
     float randomNoiseIntensity = 3.0f;
     float randomNoiseThreshold = 0.0f;
-    bool noiseFullImage = true;
+    bool noiseFullImageFlag = true;
     int32_t randomNoiseSelector = 0;
 };
 
@@ -175,7 +175,7 @@ struct TovZvkContext {
     // Calibration.
     std::optional<tov::CalibrationFloats> calibration;             ///< as handed in
     std::optional<tov::CalibrationFloats> transformedCalibration;  ///< for the images of the requests
-    std::optional<tov::ImageCrop> imageCrop;
+    std::optional<tov::CaliTransParam> imageCrop;
     tov::DistortionSettings distortion;
     tov::RectifyMaps maps;
     int32_t workWidth = 0;  ///< the depth map's size in the caller's orientation, both even

@@ -67,7 +67,8 @@ Buf<Tap> tapsOf(PlatMemHandle mem, int sourceLength, int length) {
 }
 
 /// Bilinear, with weights in steps of 1/128.
-Status reduce(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
+                            Plane<uint8_t> dst) {
     const Buf<Tap> columns = tapsOf(mem, src.width, dst.width);
     if (!columns) return Status::noMemory;
     const auto q7 = [](float weight) { return static_cast<int>(weight * 128 + 0.5f); };
@@ -129,11 +130,11 @@ class StretchedRows {
 /* ---- the guide ---- */
 
 /// Inverts the matrices of one row in place; one without an inverse becomes its adjugate.
-void invert(float* const (&rows)[1], int count) {
+void guidedFilterInvertCovariance(float* const (&rows)[1], int count) {
     for (int x = 0; x < count; ++x) rows[0][x] = 1.0f / rows[0][x];
 }
 
-void invert(float* const (&rows)[6], int count) {
+void guidedFilterInvertCovariance(float* const (&rows)[6], int count) {
     const auto [s00, s01, s02, s11, s12, s22] = rows;
     for (int x = 0; x < count; ++x) {
         const float a = s00[x], b = s01[x], c = s02[x], d = s11[x], e = s12[x], f = s22[x];
@@ -179,7 +180,7 @@ Status prepare(GuidedFilterHandle& filter, QcvParallelPool* pool) {
             for (int x = 0; x < shape.width; ++x) out[x] = (product[x] - a[x] * b[x]) + eps;
             covariance[k] = out;
         }
-        invert(covariance, shape.width);
+        guidedFilterInvertCovariance(covariance, shape.width);
     };
     return forWindowMeans<channels + elements, uint32_t>(pool, filter.memory, shape, values, use);
 }
@@ -295,7 +296,7 @@ Status filterPlane(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plan
     const auto smooth = Buf<float>::alloc(count * pixels, mem);
     if (!reduced || !smooth) return Status::noMemory;
     const Plane<uint8_t> small = reduced.plane(shape.width, shape.height);
-    TOV_TRY(reduce(pool, mem, plane, small));
+    TOV_TRY(guidedFilterResizeU8(pool, mem, plane, small));
     TOV_TRY(fit<channels>(filter, pool, small, coefficients));
     TOV_TRY((forWindowMeans<count, float>(pool, mem, shape, values, [&](int y, const float* const* means) {
         for (int k = 0; k < count; ++k) {
@@ -335,7 +336,8 @@ void forPixels(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, const B
     });
 }
 
-void split(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, const Buf<uint8_t>& planes) {
+void guidedFilterSplitChannels(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image,
+                               const Buf<uint8_t>& planes) {
     const auto copy = [](uint8_t from, uint8_t& to) { to = from; };
     channelsOf(image.format) == 1 ? forPixels<1>(pool, image, planes, copy)
                                   : forPixels<3>(pool, image, planes, copy);
@@ -369,13 +371,13 @@ Status guidedFilterInit(GuidedFilterHandle& filter, QcvParallelPool* pool, const
     next.guide = Buf<uint8_t>::alloc(int64_t{channels} * guide.width * guide.height, next.memory);
     next.statistics = Buf<float>::alloc((channels + elementCount(channels)) * working, next.memory);
     if (!next.guide || !next.statistics) return Status::noMemory;
-    split(pool, guide, next.guide);
+    guidedFilterSplitChannels(pool, guide, next.guide);
     if (by > 1) {
         next.reducedGuide = Buf<uint8_t>::alloc(channels * working, next.memory);
         if (!next.reducedGuide) return Status::noMemory;
         for (int c = 0; c < channels; ++c) {
-            TOV_TRY(reduce(pool, next.memory, planeOf(next.guide, c, guide.width, guide.height),
-                           planeOf(next.reducedGuide, c, shape.width, shape.height)));
+            TOV_TRY(guidedFilterResizeU8(pool, next.memory, planeOf(next.guide, c, guide.width, guide.height),
+                                         planeOf(next.reducedGuide, c, shape.width, shape.height)));
         }
     }
     TOV_TRY(channels == 1 ? prepare<1>(next, pool) : prepare<3>(next, pool));
@@ -396,7 +398,7 @@ Status guidedFilterProcess(const GuidedFilterHandle& filter, QcvParallelPool* po
     const int64_t pixels = int64_t{filter.width} * filter.height;
     const auto planes = Buf<uint8_t>::alloc(channels * pixels, filter.memory);
     if (!planes) return Status::noMemory;
-    split(pool, input, planes);
+    guidedFilterSplitChannels(pool, input, planes);
     for (int c = 0; c < channels; ++c) {
         const Plane<uint8_t> plane = planeOf(planes, c, filter.width, filter.height);
         TOV_TRY(filter.channels == 1 ? filterPlane<1>(filter, pool, plane)

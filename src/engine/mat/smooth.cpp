@@ -117,7 +117,7 @@ Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
     return forColumnSums<K, 1, uint16_t>(pool, src, kBorderReplicate, src.height, 1, row);
 }
 
-Status pyramidDown(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+Status pyrDownLevel(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     using K = Kernel<1, 4, 6, 4, 1>;
     const auto row = [=](int y, uint16_t* sums) {
         extend<K, 1>(sums, src.width, kBorderReflect101);

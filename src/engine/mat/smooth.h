@@ -17,7 +17,7 @@ Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
 
 /// One level of a pyramid: 1 4 6 4 1 around every second pixel, from the first one on, mirrored about the
 /// edges. `dst` has half the size, rounded up.
-Status pyramidDown(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+Status pyrDownLevel(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 /// The same in colour, with edge pixels repeated. `dst` has half the size, rounded either way. The last
 /// column of an even width isn't read.
 Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);

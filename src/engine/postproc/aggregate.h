@@ -23,7 +23,7 @@ struct Winners {
     Plane<int16_t> disparity;
     Plane<int16_t> disparityCopy;   ///< the same values, for the passes that will change them
     Plane<int16_t> rightDisparity;  ///< the right view's winners; without data they aren't searched
-    Plane<uint16_t> uniqueness;  ///< 16384 where the best cost is at least 8 % below all but its neighbours
+    Plane<uint16_t> uniquenessMap;  ///< 16384: the best cost is 8 % below all but its neighbours
 };
 
 /// Smooths the costs in both orders, first crossAggregateHV, and picks every pixel's disparity with the

@@ -131,7 +131,7 @@ Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uin
         const Range column = region.column(x);
         steps.down(column.begin)[x] = steps.down(column.end)[x] = kWall;
     }
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) growRow(steps, y, region.span(y), arms, rule);
     });
     return Status::ok;
@@ -158,7 +158,7 @@ void fourPlanePassMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms
 
 void armFloorSpansMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms& out, const Region& region,
                      int minArm) {
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const Range span = region.span(y);
             for (int x = span.begin; x < span.end; ++x) {

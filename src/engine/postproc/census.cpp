@@ -87,7 +87,7 @@ void gradientCodeRow(const RowsAround<uint8_t>& src, const RowsAround<int16_t>& 
 
 void censusTransformMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint32_t> dst,
                        const Region& region) {
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             codeRow<kAll5x5>({src, region.sourceRow(y)}, region.span(y), dst.row(y));
         }
@@ -96,7 +96,7 @@ void censusTransformMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
 
 void censusTransformDualMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint32_t> upper,
                            Plane<uint32_t> lower, const Region& region) {
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const RowsAround<uint8_t> rows(src, region.sourceRow(y));
             codeRow<kUpper9x7>(rows, region.span(y), upper.row(y));
@@ -109,7 +109,7 @@ void censusGradientSignMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane
                           Plane<const int16_t> mean, Plane<uint32_t> upper, Plane<uint32_t> lower,
                           const Region& region) {
     constexpr auto twelve = std::make_index_sequence<12>();
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const int source = region.sourceRow(y);
             const RowsAround<uint8_t> rows(src, source);

@@ -109,7 +109,7 @@ Status keepDistinctive(QcvParallelPool* pool, PlatMemHandle mem, const Guide& gu
     if (!keep) return Status::noMemory;
     forBands(pool, count, bands(8), [&](int first, int end, int) {
         for (int i = first; i < end; ++i) {
-            const int x = truncSat<int>(points[i].x), y = truncSat<int>(points[i].y);
+            const int x = truncSat<int>(points[i].x1), y = truncSat<int>(points[i].y1);
             keep[i] = window.contains(x, y) && test.isDistinctive(x, y);
         }
     });
@@ -130,15 +130,15 @@ void rangeOfPoints(Plane<const int16_t> map, const Guide& guide, const PointMatc
     float least = 65536.0f, most = -65536.0f;
     for (int i = 0; i < count; ++i) {
         const PointMatch& p = points[i];
-        const int x = truncSat<int>(p.x), y = truncSat<int>(p.y);
+        const int x = truncSat<int>(p.x1), y = truncSat<int>(p.y1);
         if (x < 0 || x >= guide.image.width || y < 0 || y >= guide.image.height) continue;
         const int disparity = map.at(guide.columns[x], guide.rows[y]) >> 4;
         if (disparity <= minDisp) {
             ++invalid;
-        } else if (std::abs(static_cast<float>(x - disparity) - p.xOther) < 5.0f &&
-                   std::abs(p.yOther - p.y) < 3.0f) {
-            least = std::min(least, p.x - p.xOther);
-            most = std::max(most, p.x - p.xOther);
+        } else if (std::abs(static_cast<float>(x - disparity) - p.x2) < 5.0f &&
+                   std::abs(p.y2 - p.y1) < 3.0f) {
+            least = std::min(least, p.x1 - p.x2);
+            most = std::max(most, p.x1 - p.x2);
         }
     }
     if (count < 32 || static_cast<float>(invalid) / static_cast<float>(count) > 0.5f) return;

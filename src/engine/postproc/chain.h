@@ -11,8 +11,8 @@ namespace tov {
 
 /// A feature found in both views, in pixels of the guide image and of the other view.
 struct PointMatch {
-    float x, y;
-    float xOther, yOther;
+    float x1, y1;
+    float x2, y2;
 };
 static_assert(sizeof(PointMatch) == 16);
 

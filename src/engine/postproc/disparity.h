@@ -113,14 +113,14 @@ struct CrossArms {
 };
 
 /// Which columns of the two views meet when the matcher works on fewer columns than the frame has: working
-/// column x stands for full column base[x], and full column f for working column map[f]. Left column x with
-/// whole disparity d meets right column map[base[x] - d].
+/// column x stands for full column columnBase[x], and full column f for working column columnMap[f]. Left
+/// column x with whole disparity d meets right column columnMap[columnBase[x] - d].
 struct ColumnMap {
-    const int16_t* base = nullptr;  ///< one entry per working column
-    const int16_t* map = nullptr;   ///< `length` entries
-    int length = 0;
+    const int16_t* columnBase = nullptr;  ///< one entry per working column
+    const int16_t* columnMap = nullptr;   ///< `mapLength` entries
+    int mapLength = 0;
 
-    bool contains(int fullColumn) const { return 0 <= fullColumn && fullColumn < length; }
+    bool contains(int fullColumn) const { return 0 <= fullColumn && fullColumn < mapLength; }
 };
 
 }  // namespace tov

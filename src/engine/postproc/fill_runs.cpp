@@ -85,7 +85,7 @@ void fillInvalidRunsMT(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<ui
                        const Region& region, int minDisp, uint16_t markValue, float factor) {
     // The full rectangle counts in whole pixels.
     const RunFiller filler(minDisp, markValue, factor, !region.rowSpans);
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) filler.fillRow(disparity.row(y), mark.row(y), region.span(y));
     });
 }

@@ -26,7 +26,7 @@ void clipRow(const SobelRows rows, int begin, int end, int cap, uint8_t* __restr
 void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                           const Region& region, int cap) {
     const auto flat = static_cast<uint8_t>(cap);
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const SobelRows rows(src, region.sourceRow(y));
             uint8_t* const out = dst.row(y);

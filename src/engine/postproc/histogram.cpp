@@ -30,7 +30,7 @@ void forPixels(Plane<T> map, const Region& region, int first, int end, Body&& bo
 void disparityHistogramFilter(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
                               int minDisp, int low, int high, float fraction) {
     const auto bin = [&](int value) { return std::min((value >> 4) - minDisp, kBins - 1); };
-    const WorkBands rows = rowBands(region);
+    const WorkBands rows = splitRowsByWork(region);
     uint32_t counts[WorkBands::kMost][kBins] = {};
     forBands(pool, region.height, rows, [&](int first, int end, int band) {
         forPixels(disparity, region, first, end, [&](int value) { ++counts[band][std::max(bin(value), 0)]; });
@@ -85,7 +85,7 @@ void disparityClusterFilter(Plane<int16_t> disparity, const Region& region, int 
 void invalidateOutOfRangeMT(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
                             int minDisp, int low, int high) {
     const int16_t code = invalidCode(minDisp, Invalid::outOfRange);
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         forPixels(disparity, region, first, end, [&](int16_t& value) {
             const bool outside = value >= 16 * minDisp && (value < low || value > high);
             value = outside ? code : value;

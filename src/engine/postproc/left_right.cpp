@@ -14,16 +14,16 @@ namespace {
 /// Does any right pixel point back to the left view's full column `base`?
 bool pointedAt(const int16_t* right, int base, int minDisp, int dispCount, const ColumnMap& map) {
     for (int d = minDisp; d < minDisp + dispCount; ++d) {
-        if (map.contains(base - d) && right[map.map[base - d]] >> 4 == d) return true;
+        if (map.contains(base - d) && right[map.columnMap[base - d]] >> 4 == d) return true;
     }
     return false;
 }
 
 /// Whether working and full columns are the same.
 bool isIdentity(const ColumnMap& map, int width) {
-    if (map.length != width) return false;
+    if (map.mapLength != width) return false;
     bool same = true;
-    for (int x = 0; x < width; ++x) same &= map.base[x] == x && map.map[x] == x;
+    for (int x = 0; x < width; ++x) same &= map.columnBase[x] == x && map.columnMap[x] == x;
     return same;
 }
 
@@ -70,12 +70,12 @@ template <class T>
 void searchMapped(const T* costs, int16_t* right, int first, int end, int minDisp, int dispCount,
                   const ColumnMap& map) {
     for (int x = first; x < end; ++x) {
-        const int nearest = map.base[x] + minDisp;  // the full column at the smallest disparity
-        const int low = std::max(-nearest, 0), high = std::min(map.length - 1 - nearest, dispCount - 1);
+        const int nearest = map.columnBase[x] + minDisp;  // the full column at the smallest disparity
+        const int low = std::max(-nearest, 0), high = std::min(map.mapLength - 1 - nearest, dispCount - 1);
         T best = std::numeric_limits<T>::max();
         int winner = -1;
         for (int d = high; d >= low; --d) {
-            const T cost = costs[int64_t{map.map[nearest + d]} * dispCount + dispCount - 1 - d];
+            const T cost = costs[int64_t{map.columnMap[nearest + d]} * dispCount + dispCount - 1 - d];
             if (cost < best) {
                 best = cost;
                 winner = d;
@@ -102,11 +102,11 @@ void searchRight(const T* costs, int16_t* right, int width, int first, int end, 
 void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, Range columns, int minDisp,
                        int dispCount, int tolerance, const ColumnMap& map) {
     for (int x = columns.begin; x < columns.end; ++x) {
-        const int base = map.base[x], disparity = left[x] >> 4;
+        const int base = map.columnBase[x], disparity = left[x] >> 4;
         const int match = base - disparity;
         if (!map.contains(match)) {
             out[x] = invalidCode(minDisp, Invalid::hidden);
-        } else if (std::abs((right[map.map[match]] >> 4) - disparity) > tolerance) {
+        } else if (std::abs((right[map.columnMap[match]] >> 4) - disparity) > tolerance) {
             const bool seen = pointedAt(right, base, minDisp, dispCount, map);
             out[x] = invalidCode(minDisp, seen ? Invalid::mismatch : Invalid::hidden);
         }
@@ -116,7 +116,7 @@ void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, 
 void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const int16_t> right,
                    Plane<int16_t> out, const Region& region, int minDisp, int dispCount, int tolerance,
                    const ColumnMap& map) {
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             leftRightCheckRow(left.row(y), right.row(y), out.row(y), region.span(y), minDisp, dispCount,
                               tolerance, map);
@@ -149,7 +149,7 @@ Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
                         Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map) {
     const int width = region.width, dispCount = costs.dispCount;
     const int64_t rowSize = region.rowSpans ? int64_t{width} * dispCount : 0;
-    const WorkBands rows = rowBands(region);
+    const WorkBands rows = splitRowsByWork(region);
     const Buf<T> unpacked = Buf<T>::alloc(rows.count * rowSize, mem);
     if (!unpacked) return Status::noMemory;
     forBands(pool, region.height, rows, [&](int first, int end, int band) {

@@ -68,7 +68,7 @@ Status RegionTotals::prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<con
     arms_ = arms;
     shorter_ = shorter;
     width_ = region.width;
-    const WorkBands rows = rowBands(region);
+    const WorkBands rows = splitRowsByWork(region);
     const int64_t perBand = int64_t{width_} + 1;
     totals_ = Buf<Total>::alloc((int64_t{region.height} + 1) * width_, mem);
     const Buf<uint32_t> along = Buf<uint32_t>::alloc(rows.count * perBand, mem);
@@ -137,7 +137,7 @@ Status dispPrepassDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<const u
     constexpr int kShorter = 2;
     RegionTotals totals;
     TOV_TRY(totals.prepare(pool, mem, gradient, arms, region, kShorter));
-    forBands(pool, region.height, rowBands(region), [&](int first, int end, int) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* const out = texture.row(y);
             const Range span = region.span(y);
@@ -158,7 +158,7 @@ Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane
     const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{region.width} * region.height, mem);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> levels = scratch.plane(region.width, region.height);
-    const WorkBands rows = rowBands(region);
+    const WorkBands rows = splitRowsByWork(region);
     const auto forPixels = [&](auto&& body) {
         forBands(pool, region.height, rows, [&](int first, int end, int) {
             for (int y = first; y < end; ++y) {

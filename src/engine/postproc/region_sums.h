@@ -244,7 +244,7 @@ Status forRegionSums(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<
                      Body&& body) {
     const Reach reach = longestArms(arms, region);
     const SumJobs jobs(costs.dispCount, blockSize);
-    const WorkBands bands = rowBands(region, jobs.rowBands);
+    const WorkBands bands = splitRowsByWork(region, jobs.rowBands);
     OriginalCosts originals;
     TOV_TRY(originals.prepare(pool, mem, costs, region, bands, reach, overwritten));
     const int most = std::min(blockSize, costs.dispCount);

@@ -32,7 +32,7 @@ int64_t packVolumeRows(int rows, const RowSpan* spans, int dispCount, int32_t* o
     return size;
 }
 
-WorkBands rowBands(const Region& region, int count) {
+WorkBands splitRowsByWork(const Region& region, int count) {
     const int rows = region.height;
     if (!region.rowSpans) return cutEvenly(rows, count);
     const auto work = [&](int y) { return std::max(region.span(y).length(), 0); };

@@ -15,7 +15,7 @@ int64_t packVolumeRows(int rows, const RowSpan* spans, int dispCount, int32_t* o
 
 /// Bands of rows, for forBands:
 ///
-///     forBands(pool, region.height, rowBands(region), [&](int first, int end, int) { ... });
+///     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) { ... });
 struct WorkBands {
     static constexpr int kMost = 8;
     int count = 0;
@@ -26,6 +26,6 @@ struct WorkBands {
 
 /// Bands of about equal work: each ends before the row with which its pixels would reach the total /
 /// count, rounded; the last takes the rest. Without spans, bands of equal height.
-WorkBands rowBands(const Region& region, int count = WorkBands::kMost);
+WorkBands splitRowsByWork(const Region& region, int count = WorkBands::kMost);
 
 }  // namespace tov

@@ -18,7 +18,9 @@ struct WinnerRow {
     uint16_t* uniqueness;
 
     WinnerRow(const Winners& to, int y)
-        : disparity(to.disparity.row(y)), copy(to.disparityCopy.row(y)), uniqueness(to.uniqueness.row(y)) {}
+        : disparity(to.disparity.row(y)),
+          copy(to.disparityCopy.row(y)),
+          uniqueness(to.uniquenessMap.row(y)) {}
 
     void set(int x, int value, uint16_t unique) const {
         disparity[x] = copy[x] = static_cast<int16_t>(value);

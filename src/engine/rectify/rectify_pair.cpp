@@ -185,9 +185,9 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
         !matTryCreate(out.auxLuma, m.auxCanvasSize.height, m.auxCanvasSize.width, kU8)) {
         return Status::noMemory;
     }
-    remapLuma(c.bandPool, lumaPlane(main), out.mainLuma.plane(), mainMap, LumaSampling::mean);
+    remapLumaMT(c.bandPool, lumaPlane(main), out.mainLuma.plane(), mainMap, LumaSampling::mean);
     remapChroma(c.bandPool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
-    remapLuma(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, LumaSampling::mean);
+    remapLumaMT(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, LumaSampling::mean);
     if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, out.mainChroma.plane<ChromaPair>());
     if (m.anyAngle())
         toneMatchApply(out.mainLuma, out.auxLuma, mainSpans.data(), auxSpans.data());
@@ -227,11 +227,11 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     // At any angle, the widest blur isn't on offer.
     const auto blurSize = [&](int size) { return m.anyAngle() && size == 3 ? 0 : size; };
     TOV_TRY(smoothedLuma(pool, main, blurSize(c.recPreBlurSizeMain), copy, luma));
-    remapLuma(pool, luma, out.mainLuma.plane(), mainMap, LumaSampling::bilinear);
+    remapLumaMT(pool, luma, out.mainLuma.plane(), mainMap, LumaSampling::bilinear);
     remapChroma(pool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
     if (main.format == TOV_NV12) swapChromaPairs(pool, out.mainChroma.plane<ChromaPair>());
     TOV_TRY(smoothedLuma(pool, aux, blurSize(c.recPreBlurSizeAux), copy, luma));
-    remapLuma(pool, luma, out.auxLuma.plane(), auxMap, LumaSampling::bilinear);
+    remapLumaMT(pool, luma, out.auxLuma.plane(), auxMap, LumaSampling::bilinear);
     if (m.anyAngle())
         toneMatchApply(out.mainLuma, out.auxLuma, mainMap.spans, auxMap.spans);
     else

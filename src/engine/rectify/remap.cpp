@@ -138,7 +138,7 @@ void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> ds
 }
 
 /// How far the map's outermost values lie outside a frame, at least 0.
-int mapReach(const MapPair& map, int width, int height) {
+int mapValueRange(const MapPair& map, int width, int height) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
     // A map with spans may be far larger than the frame that it shows.
     float minX = 0, minY = 0, maxX = map.spans ? 0 : static_cast<float>(right - 1),
@@ -162,8 +162,8 @@ int mapReach(const MapPair& map, int width, int height) {
 
 }  // namespace
 
-void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-               LumaSampling how) {
+void remapLumaMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
+                 LumaSampling how) {
     const auto write = how == LumaSampling::mean ? writeMeans : writeBlends;
     forChunks<uint16_t>(pool, src, 0, dst, map, write);
 }
@@ -174,7 +174,7 @@ void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<Chrom
 }
 
 Status checkReach(const MapPair& map, int width, int height) {
-    return mapReach(map, width, height) > std::max(width, height) / 2 ? Status::outOfRange : Status::ok;
+    return mapValueRange(map, width, height) > std::max(width, height) / 2 ? Status::outOfRange : Status::ok;
 }
 
 }  // namespace tov

@@ -25,8 +25,8 @@ enum class LumaSampling {
     bilinear,  ///< between them
 };
 
-void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-               LumaSampling how);
+void remapLumaMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
+                 LumaSampling how);
 
 /// One pair for every output pixel, the mean of the 2 x 2 pairs at the luma position, from half-size chroma.
 void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,

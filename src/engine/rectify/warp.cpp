@@ -83,7 +83,7 @@ void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plan
     warpNearest(pool, src, dst, m);
 }
 
-Mat3 scaleHomography(const Mat3& h, double scaleX, double scaleY) {
+Mat3 scaleHomographyPair(const Mat3& h, double scaleX, double scaleY) {
     return Mat3::scale(scaleX, scaleY) * h * Mat3::scale(1 / scaleX, 1 / scaleY);
 }
 

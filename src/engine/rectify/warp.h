@@ -18,6 +18,6 @@ void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plan
                           const Mat3& toSource);
 
 /// A homography of one image for the same image at another size.
-Mat3 scaleHomography(const Mat3& h, double scaleX, double scaleY);
+Mat3 scaleHomographyPair(const Mat3& h, double scaleX, double scaleY);
 
 }  // namespace tov

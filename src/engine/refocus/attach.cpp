@@ -38,8 +38,8 @@ Status fromNv21(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const _
 
 }  // namespace
 
-Status setRefocusImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
-                        const __tag_PXFR_OFFSCREEN& destination) {
+Status refocusSetYuvImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
+                           const __tag_PXFR_OFFSCREEN& destination) {
     const auto known = [](uint32_t format) { return isSemiPlanar(format) || isPacked(format); };
     if (!known(source.format) || !known(destination.format)) return Status::unsupported;
     if (!hasPixels(source) || !hasPixels(destination) || source.width != destination.width ||
@@ -71,7 +71,7 @@ Status copyUnblurred(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& source,
     if (source.format == destination.format) return copyNvImage(source, destination);
     RefocusObject r;
     r.pool = pool;
-    TOV_TRY(setRefocusImages(r, source, destination));
+    TOV_TRY(refocusSetYuvImages(r, source, destination));
     __tag_PXFR_OFFSCREEN sameOrder = r.dstImage;
     sameOrder.format = r.srcImage.format;
     TOV_TRY(copyNvImage(r.srcImage, sameOrder));

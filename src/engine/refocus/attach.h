@@ -8,8 +8,8 @@ namespace tov {
 /// For the first and every later picture. TOV_NV12 and TOV_NV21 are used in place and must outlive the
 /// rendering; TOV_BGR888 and TOV_RGB888 go through an image of our own. Unsupported: any other format.
 /// Invalid: sizes that differ, or planes that can't hold them.
-Status setRefocusImages(RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& source,
-                        const __tag_PXFR_OFFSCREEN& destination);
+Status refocusSetYuvImages(RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& source,
+                           const __tag_PXFR_OFFSCREEN& destination);
 
 /// Brings the finished picture into the destination's format.
 Status refocusWriteOutput(const RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& destination);

@@ -165,7 +165,7 @@ Status renderDefocus(RefocusObject& r) {
     else
         TOV_TRY(renderBlurLayer(r, range, method == 2 ? &tables : nullptr, maps.jumps, images));
     TOV_TRY(cleanJumps(r, maps.jumps, images.luma, method == 1 || method == 2 ? 3 : 2));
-    addNoise(r, images.sharpLuma, images.luma);
+    addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }
 

@@ -22,8 +22,8 @@ void guidedRefineWeight(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8
 }
 
 /// How sharp every pixel stays, at working size.
-Status sharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
-                   Plane<uint8_t> weight) {
+Status guidedSharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
+                         Plane<uint8_t> weight) {
     const auto levels = r.blurLevelMap.plane<const uint8_t>();
     int threshold;  // up to which a level counts as in focus
     if (tables) {
@@ -106,7 +106,7 @@ Status renderBlurLayer(const RefocusObject& r, const LevelRange& range, const Tw
     const Plane<uint8_t> weight = work.planes[0];
     const auto [large, scratch] = full.planes;
 
-    TOV_TRY(sharpWeight(r, range, tables, weight));
+    TOV_TRY(guidedSharpWeight(r, range, tables, weight));
     TOV_TRY(addSubject(r, weight, jumps));
     TOV_TRY(scaleMap(r.pool, weight, large));
     copyPlane(r.pool, jumps, weight);
@@ -128,7 +128,7 @@ Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<u
     const auto [halfWeight, cleaned, halfJumps, halfLuma] = half.planes;
     const auto [large, scratch] = full.planes;
 
-    TOV_TRY(sharpWeight(r, range, nullptr, weight));
+    TOV_TRY(guidedSharpWeight(r, range, nullptr, weight));
     TOV_TRY(addSubject(r, weight, jumps));
     dilate5x5(r.pool, jumps, wideJumps);
     upscale2xBilinear(r.pool, wideJumps, halfJumps);

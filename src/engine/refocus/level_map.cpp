@@ -151,7 +151,7 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
     r.faceRefinedFlag = false;
     r.levelMapFlags = r.settings.shineMode != 1 && !r.guideBgr.empty();
     if (r.levelMapFlags) {
-        TOV_TRY(refineBlurMap(r, levels));
+        TOV_TRY(refineBlurMapGF(r, levels));
         logToneCurve(r.pool, sharp, r.depthBlurMap.plane());
     }
     TOV_TRY(scaleMap(r.pool, smoothWeights, focusWeights));

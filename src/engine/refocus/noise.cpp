@@ -140,13 +140,14 @@ Status addGrain(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8
         resample1xU8(r.pool, shape, grain, kNoGrain);
     else
         resample2xU8(r.pool, shape, grain, kNoGrain);
-    addToBlurred(r, out, r.settings.noiseFullImage, [=](int x, int y) { return grain.at(x, y) - kNoGrain; });
+    addToBlurred(r, out, r.settings.noiseFullImageFlag,
+                 [=](int x, int y) { return grain.at(x, y) - kNoGrain; });
     return Status::ok;
 }
 
 }  // namespace
 
-void addNoise(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8_t> out) {
+void addNoiseMT(const RefocusObject& r, Plane<const uint8_t> source, Plane<uint8_t> out) {
     if (out.width != 2 * r.blurLevelMap.cols || out.height != 2 * r.blurLevelMap.rows) return;
     // A picture without grain is better than none.
     if (r.settings.addNoiseMode == 1) (void)addDetail(r, source, out);

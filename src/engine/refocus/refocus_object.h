@@ -3,7 +3,7 @@
 // and again with another focus or blur. The stages run in this order, each filling what the next ones read:
 //
 //     runRefocusInit      work images, guides, depth edges                 once for each picture
-//     setupScaleMaps...   the kernels and their integral images
+//     setupKernels        the kernels
 //     shine stage         shineMap
 //     level-map stage     blurLevelMap, radiusMap, the blur levels, the weights in tpRadiusMap16
 //     defocus stage       blurLuma, blurChroma, and from them the destination

@@ -53,7 +53,7 @@ void liftRow(const uint8_t* luma, const uint8_t* around, int width, uint8_t* __r
 }
 
 /// Coloured lights rarely come near white: they count by how much they outshine their surroundings.
-Status liftColouredLights(const RefocusObject& r, Plane<uint8_t> luma) {
+Status buildColorShineMap(const RefocusObject& r, Plane<uint8_t> luma) {
     const auto work = r.workLuma.plane<const uint8_t>();
     const auto chroma = r.workChroma.plane<const ChromaPair>();
     const ScratchMaps<2> quarter(work.width / 4, work.height / 4);
@@ -107,7 +107,7 @@ uint32_t largestLight(const RefocusObject& r) {
 }
 
 /// Keeps shine only in small round lights inside small bright areas.
-Status removeLargeShine(const RefocusObject& r) {
+Status removeLargeShineAreas(const RefocusObject& r) {
     const auto shine = r.shineMap.plane();
     const ScratchMaps<3> maps(shine.width, shine.height);
     if (!maps) return Status::noMemory;
@@ -180,14 +180,14 @@ Status preprocessShineSpots(RefocusObject& r) {
     const ShineTable table = makeTable(r);
     Plane<const uint8_t> luma = r.workLuma.plane();
     if (r.settings.enhanceColorSpotLevel) {
-        TOV_TRY(liftColouredLights(r, shine));
+        TOV_TRY(buildColorShineMap(r, shine));
         luma = shine;
     }
     mapPixels(r.pool, shine, luma, [&](uint8_t value) { return table[value]; });
 
     const bool marksAreas = r.settings.refocusMethod == 1 || r.settings.refocusMethod == 2;
     if (r.settings.removeLargeShineArea)
-        TOV_TRY(removeLargeShine(r));
+        TOV_TRY(removeLargeShineAreas(r));
     else if (marksAreas)
         TOV_TRY(markLargeShineAreas(r));
     return r.settings.enhanceColorSpotLevel == 2 ? unifySpotChroma(r) : Status::ok;

@@ -235,7 +235,7 @@ class SubjectRefinement {
 
 }  // namespace
 
-Status refineBlurMap(RefocusObject& refocus, Plane<uint8_t> levels) {
+Status refineBlurMapGF(RefocusObject& refocus, Plane<uint8_t> levels) {
     return SubjectRefinement(refocus, levels).run();
 }
 

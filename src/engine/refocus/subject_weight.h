@@ -11,6 +11,6 @@ namespace tov {
 /// silhouette counts too.
 ///
 /// Sets faceRefinedFlag when a face was handled with a segMask. Fails without memory.
-Status refineBlurMap(RefocusObject& refocus, Plane<uint8_t> levels);
+Status refineBlurMapGF(RefocusObject& refocus, Plane<uint8_t> levels);
 
 }  // namespace tov

@@ -18,7 +18,7 @@ namespace tov {
 namespace {
 
 /// In-focus weight by level: 255 up to 1/8 of the window's strongest blur, 0 from 1/2 on.
-ToneTable focusRamp(Plane<const uint8_t> levels) {
+ToneTable focusRampFromLevels(Plane<const uint8_t> levels) {
     const int strongest = imagePercentileRange(levels, 20).high;
     const int sharp = strongest / 8, blurred = strongest / 2;
     ToneTable ramp;
@@ -102,7 +102,7 @@ Status attenuateByFocusRamp(QcvParallelPool* pool, Plane<const uint8_t> levels, 
     const ScratchMaps<1> scratch(levels.width, levels.height);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> lowest = scratch.planes[0];
-    const ToneTable ramp = focusRamp(levels);
+    const ToneTable ramp = focusRampFromLevels(levels);
     erode3x3(pool, levels, lowest);
     mapPixels(pool, weight, weight, lowest, [&ramp](uint8_t w, uint8_t l) { return ramp[l] * w >> 8; });
     return Status::ok;
@@ -115,7 +115,7 @@ Status attenuateRefinedWindow(QcvParallelPool* pool, Plane<const uint8_t> levels
     const auto [focus, keep] = scratch.planes;
     TOV_TRY(boxFilter(pool, levels, keep, 1));
     erode3x3(pool, keep, focus);
-    applyTone(pool, focusRamp(levels), focus);
+    applyTone(pool, focusRampFromLevels(levels), focus);
     TOV_TRY(smoothAreas(pool, luma, subject.softened, focus, keep));
 
     const ToneTable certainty = toneGammaLut(1.6, 96);

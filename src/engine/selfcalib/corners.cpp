@@ -15,9 +15,9 @@
 namespace tov {
 namespace {
 
-constexpr double kQuality = 0.004;
-constexpr int kMinDistance = 15;
-constexpr float kHarris = 0.04f;
+constexpr double qualityLevel = 0.004;
+constexpr int minDistance = 15;
+constexpr float harrisK = 0.04f;
 constexpr float kResponseScale = 0x1p-18f;  ///< brings the largest response into 32 bits
 
 constexpr int kQuarter = 250;  ///< corners from each quarter of an image
@@ -56,7 +56,7 @@ class ColumnSums {
             const auto b = static_cast<float>(xy[x - 1] + xy[x] + xy[x + 1]);
             const auto c = static_cast<float>(yy[x - 1] + yy[x] + yy[x + 1]);
             response[x] =
-                static_cast<int32_t>(((a * c - b * b) - kHarris * ((a + c) * (a + c))) * kResponseScale);
+                static_cast<int32_t>(((a * c - b * b) - harrisK * ((a + c) * (a + c))) * kResponseScale);
         }
     }
 
@@ -108,12 +108,12 @@ int markPeaks(Plane<const int32_t> r, int32_t threshold, Plane<uint8_t> peaks) {
 class Surroundings {
   public:
     Surroundings(uint8_t* zeros, int width, int height) : near_{zeros, width, height, width} {
-        for (int dy = 0; dy < kMinDistance; ++dy)
-            reach_[dy] = static_cast<int>(std::ceil(std::sqrt(kMinDistance * kMinDistance - dy * dy))) - 1;
+        for (int dy = 0; dy < minDistance; ++dy)
+            reach_[dy] = static_cast<int>(std::ceil(std::sqrt(minDistance * minDistance - dy * dy))) - 1;
     }
     bool contain(int x, int y) const { return near_.at(x, y) != 0; }
     void add(int x, int y) {
-        for (int dy = 1 - kMinDistance; dy < kMinDistance; ++dy) {
+        for (int dy = 1 - minDistance; dy < minDistance; ++dy) {
             if (y + dy < 0 || y + dy >= near_.height) continue;
             const int reach = reach_[std::abs(dy)];
             uint8_t* const row = near_.row(y + dy);
@@ -123,7 +123,7 @@ class Surroundings {
 
   private:
     Plane<uint8_t> near_;
-    int reach_[kMinDistance];
+    int reach_[minDistance];
 };
 
 /// One quarter of an image: its place in it, and what was found there.
@@ -136,7 +136,7 @@ struct Quarter {
 
 }  // namespace
 
-Status detectCorners(Plane<const uint8_t> image, int most, FeaturePoint* corners, int& count) {
+Status detectCorners(Plane<const uint8_t> image, int maxCorners, FeaturePoint* corners, int& count) {
     count = 0;
     const int width = image.width, height = image.height;
     if (width < 3 || height < 3) return Status::ok;
@@ -148,7 +148,7 @@ Status detectCorners(Plane<const uint8_t> image, int most, FeaturePoint* corners
     TOV_TRY(cornerResponseMap(image, response));
 
     const int32_t strongest = *std::max_element(responses.begin(), responses.end());
-    const auto threshold = static_cast<int32_t>(kQuality * std::max(strongest, 0));
+    const auto threshold = static_cast<int32_t>(qualityLevel * std::max(strongest, 0));
     // Sorted as numbers, the stronger comes first, and of equals the one further up and left.
     const Buf<uint64_t> keys =
         Buf<uint64_t>::alloc(markPeaks(response, threshold, peaks.plane(width, height)));
@@ -163,7 +163,7 @@ Status detectCorners(Plane<const uint8_t> image, int most, FeaturePoint* corners
 
     Surroundings taken(near.data(), width, height);
     for (const uint64_t key : keys) {
-        if (count == most) break;
+        if (count == maxCorners) break;
         const int at = static_cast<int>(UINT32_MAX - static_cast<uint32_t>(key));
         const int x = at % width, y = at / width;
         if (taken.contain(x, y)) continue;

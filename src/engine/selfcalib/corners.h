@@ -13,13 +13,13 @@ struct FeaturePoint {
     float response;
 };
 
-/// Up to `most` corners by Harris's measure, the most pronounced first and at least 15 pixels apart:
+/// Up to `maxCorners` corners by Harris's measure, the most pronounced first and at least 15 pixels apart:
 ///
 ///     det M - 0.04 (trace M)^2,  M = the sum of (dx, dy)^T (dx, dy) over 3 x 3 pixels
 ///
 /// Corners below 0.4 % of the strongest don't count, nor do those on the image's edge. `corners` has room for
-/// `most`.
-Status detectCorners(Plane<const uint8_t> image, int most, FeaturePoint* corners, int& count);
+/// `maxCorners`.
+Status detectCorners(Plane<const uint8_t> image, int maxCorners, FeaturePoint* corners, int& count);
 
 constexpr int kMostGridCorners = 720;
 

@@ -40,28 +40,28 @@ class Judge {
         : count_(count), square_(threshold * threshold), data_(Buf<float>::alloc(4 * int64_t{count})) {
         if (!data_) return;
         for (int i = 0; i < count; ++i) {
-            data_[i] = matches[i].x;
-            data_[count + i] = matches[i].y;
-            data_[2 * count + i] = matches[i].xOther;
-            data_[3 * count + i] = matches[i].yOther;
+            data_[i] = matches[i].x1;
+            data_[count + i] = matches[i].y1;
+            data_[2 * count + i] = matches[i].x2;
+            data_[3 * count + i] = matches[i].y2;
         }
     }
     explicit operator bool() const { return static_cast<bool>(data_); }
 
     /// Counts the matches that agree and marks them. The distance is that of the second point from the line
-    /// F (x, y, 1)^T, without the division.
+    /// F (x1, y1, 1)^T, without the division.
     int operator()(const Mat3& fundamental, uint8_t* __restrict agrees) const {
         float f[9];
         std::transform(fundamental.m.begin(), fundamental.m.end(), f,
                        [](double v) { return static_cast<float>(v); });
-        const float *const x = data_.data(), *const y = x + count_, *const xOther = y + count_,
-                           *const yOther = xOther + count_;
+        const float *const x1 = data_.data(), *const y1 = x1 + count_, *const x2 = y1 + count_,
+                           *const y2 = x2 + count_;
         int sum = 0;
         for (int i = 0; i < count_; ++i) {
-            const float a = f[0] * x[i] + f[1] * y[i] + f[2];
-            const float b = f[3] * x[i] + f[4] * y[i] + f[5];
-            const float c = f[6] * x[i] + f[7] * y[i] + f[8];
-            const float d = a * xOther[i] + b * yOther[i] + c;
+            const float a = f[0] * x1[i] + f[1] * y1[i] + f[2];
+            const float b = f[3] * x1[i] + f[4] * y1[i] + f[5];
+            const float c = f[6] * x1[i] + f[7] * y1[i] + f[8];
+            const float d = a * x2[i] + b * y2[i] + c;
             const bool near = d * d < square_ * (a * a + b * b);
             agrees[i] = near;
             sum += near;
@@ -86,8 +86,8 @@ Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]) {
     double a[81] = {}, w[9], v[81], work[9];  // the ninth row stays 0
     for (int i = 0; i < kSample; ++i) {
         const PointMatch& m = matches[sample[i]];
-        const double x = m.x, y = m.y, xOther = m.xOther, yOther = m.yOther;
-        const double row[] = {xOther * x, xOther * y, xOther, yOther * x, yOther * y, yOther, x, y, 1};
+        const double x1 = m.x1, y1 = m.y1, x2 = m.x2, y2 = m.y2;
+        const double row[] = {x2 * x1, x2 * y1, x2, y2 * x1, y2 * y1, y2, x1, y1, 1};
         std::copy_n(row, 9, a + 9 * i);
     }
     decompose(a, 9, 9, w, v, work);
@@ -143,11 +143,11 @@ Status robustInlierFilter(QcvParallelPool* pool, MatSize frame, int mostMoved, P
     int near = 0;
     for (int i = 0; i < all; ++i) {
         const PointMatch m = matches[i];
-        const float dx = m.x - m.xOther, dy = m.y - m.yOther;
+        const float dx = m.x1 - m.x2, dy = m.y1 - m.y2;
         if (!(dx * dx + dy * dy <= static_cast<float>(2 * mostMoved * mostMoved))) continue;
         matches[near] = m;
-        scaled[near++] = {(m.x - cx) * toUnit, (m.y - cy) * toUnit, (m.xOther - cx) * toUnit,
-                          (m.yOther - cy) * toUnit};
+        scaled[near++] = {(m.x1 - cx) * toUnit, (m.y1 - cy) * toUnit, (m.x2 - cx) * toUnit,
+                          (m.y2 - cy) * toUnit};
     }
     TOV_TRY(ransacFundamentalFit(pool, scaled.data(), near, 1.5f * toUnit, inliers.data(), count));
     for (int i = 0; i < count; ++i) matches[i] = matches[inliers[i]];

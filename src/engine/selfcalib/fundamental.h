@@ -9,7 +9,7 @@
 
 namespace tov {
 
-/// The matrix F of rank 2 with (xOther, yOther, 1) F (x, y, 1)^T = 0 for the eight matches that `sample`
+/// The matrix F of rank 2 with (x2, y2, 1) F (x1, y1, 1)^T = 0 for the eight matches that `sample`
 /// lists. Coordinates should be of the order of 1.
 Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]);
 

@@ -42,9 +42,9 @@ struct Sampson {
 
     /// `turned` is the transpose of F.
     Sampson(const Mat3& f, const Mat3& turned, const PointMatch& m)
-        : line(f * Vec3{m.xOther, m.yOther, 1}),
-          lineOther(turned * Vec3{m.x, m.y, 1}),
-          value(dot(line, {m.x, m.y, 1})),
+        : line(f * Vec3{m.x2, m.y2, 1}),
+          lineOther(turned * Vec3{m.x1, m.y1, 1}),
+          value(dot(line, {m.x1, m.y1, 1})),
           slope(std::sqrt(slopes(*this))) {}
 
     double distance() const { return value / slope; }

@@ -19,13 +19,13 @@ PointMatch corrected(const RectifyingPair& correction, const PointMatch& m) {
         const Vec3 v = h * Vec3{x, y, 1};
         return std::pair(static_cast<float>(v[0] / v[2]), static_cast<float>(v[1] / v[2]));
     };
-    const auto [x, y] = apply(correction.main, m.x, m.y);
-    const auto [xOther, yOther] = apply(correction.aux, m.xOther, m.yOther);
-    return {x, y, xOther, yOther};
+    const auto [x1, y1] = apply(correction.main, m.x1, m.y1);
+    const auto [x2, y2] = apply(correction.aux, m.x2, m.y2);
+    return {x1, y1, x2, y2};
 }
 
-float disparity(const PointMatch& m) { return m.x - m.xOther; }
-float rowsApart(const PointMatch& m) { return std::fabs(m.y - m.yOther); }
+float disparity(const PointMatch& m) { return m.x1 - m.x2; }
+float rowsApart(const PointMatch& m) { return std::fabs(m.y1 - m.y2); }
 
 /// Corrects all matches, keeps the good ones, and takes the range of disparities from them. The two outermost
 /// at either end may be wrong.
@@ -35,19 +35,20 @@ Status rectifiedDisparityRange(MatSize frame, PointMatch* matches, int count, Se
                y <= static_cast<float>(frame.height - 1);
     };
     const auto good = [&](const PointMatch& m) {
-        return rowsApart(m) <= kSameRow && std::fabs(disparity(m)) <= kMostDisparity && inside(m.x, m.y) &&
-               inside(m.xOther, m.yOther);
+        return rowsApart(m) <= kSameRow && std::fabs(disparity(m)) <= kMostDisparity && inside(m.x1, m.y1) &&
+               inside(m.x2, m.y2);
     };
     std::transform(matches, matches + count, matches,
                    [&](const PointMatch& m) { return corrected(result.correction, m); });
-    result.pointCount = static_cast<int>(std::copy_if(matches, matches + count, result.points.data(), good) -
-                                         result.points.data());
+    result.rectMatchCount = static_cast<int>(
+        std::copy_if(matches, matches + count, result.rectMatches.data(), good) - result.rectMatches.data());
 
     const Buf<float> disparities = Buf<float>::alloc(count);
     if (!disparities) return Status::noMemory;
     int used = 0, doubtful = 2;
-    if (result.pointCount >= 0.7 * count) {
-        for (int i = 0; i < result.pointCount; ++i) disparities[used++] = disparity(result.points[i]);
+    if (result.rectMatchCount >= 0.7 * count) {
+        for (int i = 0; i < result.rectMatchCount; ++i)
+            disparities[used++] = disparity(result.rectMatches[i]);
     } else {
         doubtful = 0;
         for (int i = 0; i < count; ++i)
@@ -55,8 +56,8 @@ Status rectifiedDisparityRange(MatSize frame, PointMatch* matches, int count, Se
     }
     if (used < 3) return Status::outOfRange;
     std::sort(disparities.data(), disparities.data() + used);
-    result.smallest = static_cast<int>(std::floor(disparities[2]));
-    result.largest = static_cast<int>(std::ceil(disparities[used - 1 - doubtful]));
+    result.minDisparity = static_cast<int>(std::floor(disparities[2]));
+    result.maxDisparity = static_cast<int>(std::ceil(disparities[used - 1 - doubtful]));
     return Status::ok;
 }
 
@@ -68,8 +69,8 @@ Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plan
     const MatSize frame{main.width, main.height};
     const Buf<PointMatch> all = Buf<PointMatch>::alloc(kMostGridCorners);
     const Buf<PointMatch> agreeing = Buf<PointMatch>::alloc(kMostGridCorners);
-    result.points = Buf<PointMatch>::alloc(kMostGridCorners);
-    if (!all || !agreeing || !result.points) return Status::noMemory;
+    result.rectMatches = Buf<PointMatch>::alloc(kMostGridCorners);
+    if (!all || !agreeing || !result.rectMatches) return Status::noMemory;
     int allCount;
     TOV_TRY(trackGridCorrespondences(pool, main, aux, all.data(), allCount));
     std::copy_n(all.data(), allCount, agreeing.data());

@@ -15,10 +15,10 @@ struct SelfCalibration {
     RectifyingPair correction;
     /// Features found in both frames, at their corrected places, and the disparities that they suggest, in
     /// whole pixels.
-    Buf<PointMatch> points;
-    int pointCount = 0;
-    int smallest = 0;
-    int largest = 128;
+    Buf<PointMatch> rectMatches;
+    int rectMatchCount = 0;
+    int minDisparity = 0;
+    int maxDisparity = 128;
 };
 
 /// Of two frames of one size that are already rectified as well as is known. `focal` is their focal length in

@@ -36,7 +36,7 @@ Mat3 normalised(Mat3 m) {
     return m;
 }
 
-Vec3 mapped(const Mat3& h, double x, double y) {
+Vec3 mapPointHomography(const Mat3& h, double x, double y) {
     const Vec3 v = h * Vec3{x, y, 1};
     return {v[0] / v[2], v[1] / v[2], 1};
 }
@@ -115,11 +115,11 @@ RectifyingPair StereoModel::homographies(const Parameters& p) const {
     const auto toPixels = [&](double centreX) { return Mat3{{f, 0, centreX, 0, f, cy, 0, 0, 1}}; };
 
     // A common turn about the baseline brings the middle of the main picture back to its row.
-    const Vec3 middle = mapped(toPixels(cx) * mainCamera(p), cx, cy);
+    const Vec3 middle = mapPointHomography(toPixels(cx) * mainCamera(p), cx, cy);
     const Mat3 common = aboutX(std::atan2(middle[1] - cy, f));
     const auto centred = [&](const Mat3& camera) {
         const Mat3 turned = common * camera;
-        const double column = mapped(toPixels(cx) * turned, cx, cy)[0];
+        const double column = mapPointHomography(toPixels(cx) * turned, cx, cy)[0];
         return normalised(toPixels(width_ - column) * turned);
     };
     return {centred(mainCamera(p)), centred(auxCamera(p))};

@@ -3,7 +3,7 @@
 // A camera's matrix M = R K^-1 leads from its pixels to rays, with both cameras turned so that the line
 // between them is the x axis. Rays to the same place then lie in one plane with that axis:
 //
-//     (x, y, 1) F (xOther, yOther, 1)^T = 0,  F = Mmain^T E Maux,  E v = (1, 0, 0) x v
+//     (x1, y1, 1) F (x2, y2, 1)^T = 0,  F = Mmain^T E Maux,  E v = (1, 0, 0) x v
 //
 // Turning both cameras about the axis changes nothing, so the main one isn't.
 #pragma once

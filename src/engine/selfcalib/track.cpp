@@ -27,7 +27,7 @@ Plane<T> insideMargins(const Buf<T>& block, int64_t offset, int width, int heigh
             row * static_cast<ptrdiff_t>(sizeof(T))};
 }
 
-void mirrorOverEdges(Plane<uint8_t> image) {
+void fillPyramidBorder(Plane<uint8_t> image) {
     reflectRowMargins(image, kMarginX, kMarginX);
     const auto copyRow = [&](int from, int to) {
         std::copy_n(image.row(from) - kMarginX, image.width + 2 * kMarginX, image.row(to) - kMarginX);
@@ -169,8 +169,8 @@ Status TrackingPyramid::build(QcvParallelPool* pool, Plane<const uint8_t> pictur
         if (i == 0)
             for (int y = 0; y < height; ++y) std::copy_n(picture.row(y), width, image.row(y));
         else
-            TOV_TRY(pyramidDown(pool, parts_[i - 1].image, image));
-        mirrorOverEdges(image);
+            TOV_TRY(pyrDownLevel(pool, parts_[i - 1].image, image));
+        fillPyramidBorder(image);
         parts_[i].image = image;
         if (withDerivatives) {
             derivatives_[i] = Buf<int16_t>::zeroed(2 * size + kStride);

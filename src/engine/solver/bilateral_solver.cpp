@@ -42,7 +42,7 @@ float dot(const float* a, const float* b, int first, int end) {
 
 /// Evens out the links: after it, a vertex's sum over itself and its neighbours is close to its pixel count.
 /// One step of the iteration is enough for that.
-void balance(BilateralSolver& solver) {
+void bistochastizeGrid(BilateralSolver& solver) {
     const BilateralGrid& grid = solver.grid;
     const int n = grid.vertexCount;
     float* const scale = solver.scale.data();
@@ -187,7 +187,7 @@ BilateralSolver* createBilateralSolver(QcvParallelPool* pool, Plane<const uint8_
         solver->scale = Buf<float>::zeroed(solver->grid.vertexCount + 1);
         solver->degree = Buf<float>::zeroed(solver->grid.vertexCount + 1);
         if (solver->scale && solver->degree) {
-            balance(*solver);
+            bistochastizeGrid(*solver);
             return solver;
         }
     }

@@ -41,7 +41,7 @@ int highLevel(const int (&histogram)[256], int count) {
 
 /// Fills every region of zeros with a high level of the values it touches, or with `lonely` if there are
 /// none.
-Status fillHoles(Plane<uint8_t> map, int lonely) {
+Status fillMapHolesBand(Plane<uint8_t> map, int lonely) {
     constexpr uint8_t kHole = 0, kMeasured = 1, kFilled = 2, kValue = 255;
     Buf<uint8_t> labels = Buf<uint8_t>::alloc(int64_t{map.width} * map.height);
     if (!labels) return Status::noMemory;
@@ -87,8 +87,9 @@ Status bilateralRefineImage(QcvParallelPool* pool, const BilateralSolver* solver
 
     // A hole that crosses a band's edge is filled as two.
     Status filled[4] = {};
-    forBands(pool, map.height, {4, 4},
-             [&](int first, int end, int band) { filled[band] = fillHoles(map.rows(first, end), high); });
+    forBands(pool, map.height, {4, 4}, [&](int first, int end, int band) {
+        filled[band] = fillMapHolesBand(map.rows(first, end), high);
+    });
     for (const Status s : filled) TOV_TRY(s);
     return bilateralSolve(pool, *solver, weights, map);
 }

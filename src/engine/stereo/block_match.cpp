@@ -78,8 +78,8 @@ class Window {
 };
 
 /// Halves the certainty of pixels whose partner in the right view belongs to a better match.
-void distrustRivals(int16_t* disparity, uint16_t* certainty, const uint16_t* best, Range span, int width,
-                    int minD, uint16_t* rightCost, int16_t* rightDisparity) {
+void blockMatchLeftRightCheck(int16_t* disparity, uint16_t* certainty, const uint16_t* best, Range span,
+                              int width, int minD, uint16_t* rightCost, int16_t* rightDisparity) {
     const int lowest = minD * 16, none = invalidCode(minD, Invalid::noMatch);
     std::fill_n(rightCost, width, uint16_t{0xFFFF});
     std::fill_n(rightDisparity, width, static_cast<int16_t>(none));
@@ -113,7 +113,7 @@ struct RowOutput {
     }
 };
 
-void matchRow(const MatchRun& run, Window& window, Range span, const RowOutput& out) {
+void blockMatchRow(const MatchRun& run, Window& window, Range span, const RowOutput& out) {
     const int minD = run.params.minD, numD = run.params.numD;
     const int16_t outside = invalidCode(minD, Invalid::outsideRegion);
     const int16_t none = invalidCode(minD, Invalid::noMatch);
@@ -143,7 +143,7 @@ void matchRow(const MatchRun& run, Window& window, Range span, const RowOutput& 
 
 }  // namespace
 
-Status matchBlocks(MatchRun& run) {
+Status blockMatchDisparityMT(MatchRun& run) {
     const int width = run.work.width, height = run.work.height, numD = run.params.numD;
     Buf<uint8_t> costMemory;
     Buf<int32_t> rowOffsets;
@@ -153,7 +153,7 @@ Status matchBlocks(MatchRun& run) {
     if (!matTryCreate(gradient, height, width, kU8)) return Status::noMemory;
     sobelClipPrefilterMT(run.pool, run.mainSmooth.plane(), gradient.plane(), run.region, kFlat);
 
-    const WorkBands cut = rowBands(run.region);
+    const WorkBands cut = splitRowsByWork(run.region);
     const int64_t windowSize = Window::size(width, numD), size = windowSize + 3 * int64_t{width};
     const Buf<uint16_t> memory = Buf<uint16_t>::zeroed(cut.count * size);
     if (!memory) return Status::noMemory;
@@ -166,15 +166,16 @@ Status matchBlocks(MatchRun& run) {
         for (int y = first; y < end; ++y) {
             window.addRow(y + kHalf);
             const Range span = run.region.span(y);
-            const RowOutput out{run.raw.row<int16_t>(y), run.checked.row<int16_t>(y),
-                                run.uniqueness.row<uint16_t>(y), run.texture.row(y), best};
-            matchRow(run, window, span, out);
-            distrustRivals(out.checked, out.certainty, best, span, width, run.params.minD, rightCost,
-                           rightDisparity);
+            const RowOutput out{run.disparityRaw.row<int16_t>(y), run.disparityChecked.row<int16_t>(y),
+                                run.uniquenessQ14.row<uint16_t>(y), run.texture.row(y), best};
+            blockMatchRow(run, window, span, out);
+            blockMatchLeftRightCheck(out.checked, out.certainty, best, span, width, run.params.minD,
+                                     rightCost, rightDisparity);
             window.removeRow(y - kHalf);
         }
     });
-    return speckleFilterMT(run.pool, run.memory, run.checked.plane<int16_t>(), run.region, {run.params.minD});
+    return speckleFilterMT(run.pool, run.memory, run.disparityChecked.plane<int16_t>(), run.region,
+                           {run.params.minD});
 }
 
 }  // namespace tov

@@ -82,7 +82,7 @@ Status CoarseLevels::match(const MatchRun& run, const ImageMat& main, const Imag
     TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, region));
     const SgmPaths paths(costs, main.plane(), region, costScale(kind));
     const CostVolume<int16_t> out{level.sums.data(), level.dispCount, costs.pitch};
-    return sgmAggregateCosts(run.pool, paths, height, out, [](int) {});
+    return sgmAggregateCostsMT(run.pool, paths, height, out, [](int) {});
 }
 
 template <class Sum>

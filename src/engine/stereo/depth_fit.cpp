@@ -48,12 +48,12 @@ Status depthPriorCalibrate(QcvParallelPool* pool, Plane<const uint8_t> depth, Ma
     int count = 0;
     for (int i = 0; i < pointCount; ++i) {
         const PointMatch& p = points[i];
-        const int x = clampTo(truncSat<int>(p.x + 0.5f), 0, frame.width - 1);
-        const int y = clampTo(truncSat<int>(p.y + 0.5f), 0, frame.height - 1);
+        const int x = clampTo(truncSat<int>(p.x1 + 0.5f), 0, frame.width - 1);
+        const int y = clampTo(truncSat<int>(p.y1 + 0.5f), 0, frame.height - 1);
         const int level = fitted.row(y)[x];
         if (!level || edges.row(y)[x]) continue;
-        const float distance = std::hypot(p.x - p.xOther, p.y - p.yOther);
-        offsets[count++] = (p.x < p.xOther ? -distance : distance) - scale / static_cast<float>(level);
+        const float distance = std::hypot(p.x1 - p.x2, p.y1 - p.y2);
+        offsets[count++] = (p.x1 < p.x2 ? -distance : distance) - scale / static_cast<float>(level);
     }
     const auto enough = [&](const Moments& m) {
         return m.count > 9 || static_cast<float>(m.count) / static_cast<float>(pointCount) >= 0.3f;

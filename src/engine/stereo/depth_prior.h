@@ -7,15 +7,15 @@
 
 namespace tov {
 
-struct DepthPrior {
+struct MatcherPriorRecord {
     /// All of one size, which covers the main frame.
-    Plane<const uint8_t> depth;       ///< mm / 32; 0 is no depth
-    Plane<const uint8_t> confidence;  ///< a multiple of 32 up to 224
-    Plane<const uint8_t> infrared;    ///< may be missing
+    Plane<const uint8_t> depthPlane;       ///< mm / 32; 0 is no depth
+    Plane<const uint8_t> confidencePlane;  ///< a multiple of 32 up to 224
+    Plane<const uint8_t> secondPlane;      ///< infrared; may be missing
 
-    /// disparity = scale / depth + offset, in pixels of the main frame.
-    float scale = 1000;
-    float offset = 0;
+    /// disparity = depthScale / depth + depthOffset, in pixels of the main frame.
+    float depthScale = 1000;
+    float depthOffset = 0;
 
     /// From the main camera to the depth camera along the frame's axes, in mm, and the depth camera's focal
     /// length in pixels of the main frame. Without them nobody knows what the depth camera can't see.
@@ -24,7 +24,7 @@ struct DepthPrior {
 
     /// Wrong disparities are looked for where both regions meet, in pixels of the depth plane; null:
     /// everywhere.
-    const __tag_rect* regions = nullptr;
+    const __tag_rect* regionRects = nullptr;
 
     /// Faces with the bodies below them, in the main frame.
     const __tag_rect* people = nullptr;

@@ -62,7 +62,7 @@ void markShadows(const ImageMat& depth, const Walk& walk, float disparityScale, 
 
 }  // namespace
 
-Status depthShadowInvalidate(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes) {
+Status depthShadowInvalidate(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
     const float baseline = std::hypot(prior.baselineX, prior.baselineY);
     const float disparityScale = prior.focal * baseline / 32;
     if (!(baseline > 0 && disparityScale > 0)) return Status::ok;
@@ -78,7 +78,7 @@ Status depthShadowInvalidate(MatchRun& run, const DepthPrior& prior, const Prior
 
     const int unusable = run.params.minD * 16;
     const auto found = [&](__tag_point p) -> int16_t& {
-        return run.checked.row<int16_t>(run.tables.workRow[p.y])[run.tables.workColumn[p.x]];
+        return run.disparityChecked.row<int16_t>(run.tables.workRow[p.y])[run.tables.workColumn[p.x]];
     };
     const Plane<const uint8_t> marks = shadow.plane();
     for (int y = 0; y < marks.height; ++y)

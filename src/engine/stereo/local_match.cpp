@@ -22,9 +22,9 @@ Status matchLocally(MatchRun& run) {
     else
         fourPlanePassMT(run.pool, arms, raised, 1);
 
-    const auto raw = run.raw.plane<int16_t>(), checked = run.checked.plane<int16_t>();
-    const auto right = run.right.plane<int16_t>();
-    const Winners winners{raw, checked, right, run.uniqueness.plane<uint16_t>()};
+    const auto raw = run.disparityRaw.plane<int16_t>(), checked = run.disparityChecked.plane<int16_t>();
+    const auto right = run.disparityRight.plane<int16_t>();
+    const Winners winners{raw, checked, right, run.uniquenessQ14.plane<uint16_t>()};
     TOV_TRY(
         wtaSubpixelMT(run.pool, run.memory, costs, costs, raised, winners, run.region, minD, run.columns()));
     if (run.region.rowSpans)

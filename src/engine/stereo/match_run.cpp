@@ -28,8 +28,8 @@ bool fillTable(Buf<int16_t>& table, int from, int to) {
 }
 
 /// The frame's spans at the working size, so that those of rows and of columns describe the same region.
-Status scaleSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const IndexTables& t, MatSize work,
-                  Buf<RowSpan>& rows, Buf<ColumnSpan>& columns) {
+Status rescaleRowSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const IndexTables& t, MatSize work,
+                       Buf<RowSpan>& rows, Buf<ColumnSpan>& columns) {
     rows = Buf<RowSpan>::alloc(work.height);
     columns = Buf<ColumnSpan>::alloc(work.width);
     ImageMat mask;
@@ -50,7 +50,7 @@ Status scaleSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const IndexT
 }
 
 /// Picks the pixels of the smoothed main view that the working size keeps, in gray and in colour.
-void sampleMainView(QcvParallelPool* pool, const MatchRun& run) {
+void yuvToRgbMT(QcvParallelPool* pool, const MatchRun& run) {
     const Plane<const ChromaPair> chroma = run.in.mainChroma;
     const int shift = chroma.width == run.frame.width ? 0 : 1;
     forBands(pool, run.work.height, bands(8), [&](int first, int end, int) {
@@ -88,7 +88,7 @@ class Levels {
 };
 
 /// The range that the found disparities span, with room for the next frame's.
-void proposeRange(const MatcherParams& params, int smallest, int largest, MatchResult& result) {
+void proposeRange(const MatcherParams& params, int smallest, int largest, MatchingStageOutput& result) {
     const int low = smallest >> 4, high = largest >> 4;
     int below = smallest >= 240 ? 0 : std::min(15 - low, 60);
     below = std::min(below, -params.minD);
@@ -114,7 +114,7 @@ Status MatchRun::prepare() {
         region.rowSpans = in.rowSpans;
         region.colSpans = in.columnSpans;
         if (work.width != frame.width || work.height != frame.height) {
-            TOV_TRY(scaleSpans(pool, in.rowSpans, tables, work, workRowSpans, workColumnSpans));
+            TOV_TRY(rescaleRowSpans(pool, in.rowSpans, tables, work, workRowSpans, workColumnSpans));
             region.rowSpans = workRowSpans.data();
             region.colSpans = workColumnSpans.data();
         }
@@ -129,8 +129,8 @@ Status MatchRun::prepare() {
                 matTryCreate(colour, work.height, work.width, kU8C3) &&
                 matTryCreate(gray, work.height, work.width, kU8) &&
                 matTryCreate(texture, work.height, work.width, kU8) &&
-                matTryCreate(uniqueness, work.height, work.width, kU16);
-    for (ImageMat* m : {&checked, &raw, &right})
+                matTryCreate(uniquenessQ14, work.height, work.width, kU16);
+    for (ImageMat* m : {&disparityChecked, &disparityRaw, &disparityRight})
         made = made && matTryCreate(*m, work.height, work.width, kS16);
     if (!made) return Status::noMemory;
 
@@ -141,10 +141,10 @@ Status MatchRun::prepare() {
     };
     // Blocks smooth by themselves. Smoothing both views would leave too little of a noisy pair to tell pixels
     // apart.
-    const bool noisy = in.lowLight && !region.rowSpans && params.method != 2;
+    const bool noisy = in.lowLightMode && !region.rowSpans && params.method != 2;
     TOV_TRY(take(in.mainLuma, mainSmooth.plane(), params.method != 1));
     TOV_TRY(take(aux, auxSmooth.plane(), params.method != 1 && !noisy));
-    sampleMainView(pool, *this);
+    yuvToRgbMT(pool, *this);
     return Status::ok;
 }
 
@@ -189,16 +189,16 @@ Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
     return dispPrepassDriver(pool, memory, gray.plane(), arms, texture.plane(), region);
 }
 
-Status MatchRun::finish(MatchResult& result) {
-    const Plane<int16_t> disparity = checked.plane<int16_t>();
+Status MatchRun::finish(MatchingStageOutput& result) {
+    const Plane<int16_t> disparity = disparityChecked.plane<int16_t>();
     Status cleaned = Status::ok;
     if (in.pointCount > 0) {
         Buf<PointMatch> points = Buf<PointMatch>::alloc(in.pointCount);
         if (!points) return Status::noMemory;
         std::copy_n(in.points, in.pointCount, points.data());
         PostProcessRule rule;
-        rule.priorMin = in.limitMin;
-        rule.priorMax = in.limitMax;
+        rule.priorMin = in.minDisparityHint;
+        rule.priorMax = in.maxDisparityHint;
         const bool byBrightness = params.method == 1 || (params.method == 2 && !region.rowSpans);
         rule.pointCostKind = byBrightness ? 1 : 2;
         cleaned = disparityPostProcess(pool, memory, disparity, region,
@@ -209,9 +209,9 @@ Status MatchRun::finish(MatchResult& result) {
     int smallest, largest;
     disparityMinMax(disparity, region, params.minD, &smallest, &largest);
     if (smallest > largest) smallest = largest = 0;
-    invalidateOutOfRangeMT(pool, raw.plane<int16_t>(), region, params.minD, smallest, largest);
+    invalidateOutOfRangeMT(pool, disparityRaw.plane<int16_t>(), region, params.minD, smallest, largest);
     if (params.method >= 3)
-        fillInvalidRunsMT(pool, disparity, uniqueness.plane<uint16_t>(), region, params.minD, 8192,
+        fillInvalidRunsMT(pool, disparity, uniquenessQ14.plane<uint16_t>(), region, params.minD, 8192,
                           params.scaleCols);
     proposeRange(params, smallest, largest, result);
 
@@ -225,8 +225,9 @@ Status MatchRun::finish(MatchResult& result) {
     forBands(pool, frame.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const int from = tables.workRow[y];
-            const int16_t *const best = checked.row<int16_t>(from), *const other = raw.row<int16_t>(from);
-            const uint16_t* const certainty = uniqueness.row<uint16_t>(from);
+            const int16_t* const best = disparityChecked.row<int16_t>(from);
+            const int16_t* const other = disparityRaw.row<int16_t>(from);
+            const uint16_t* const certainty = uniquenessQ14.row<uint16_t>(from);
             const uint8_t* const structure = texture.row(from);
             uint8_t *const disparityOut = result.disparity.row(y), *const secondOut = result.second.row(y);
             uint8_t* const textureOut = result.texture.row(y);

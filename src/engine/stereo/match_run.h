@@ -19,7 +19,7 @@ struct IndexTables {
 struct MatchRun {
     QcvParallelPool* pool;
     PlatMemHandle memory;
-    const MatcherInput& in;
+    const MatchingStageInput& in;
     const MatcherParams& params;
 
     MatSize frame, work;
@@ -33,10 +33,10 @@ struct MatchRun {
     ImageMat colour{}, gray{};
 
     // What the methods find, at the working size.
-    ImageMat checked{};     ///< final disparities
-    ImageMat raw{};         ///< before the left-right check
-    ImageMat right{};       ///< of the right view
-    ImageMat uniqueness{};  ///< 16 bits
+    ImageMat disparityChecked{};  ///< final disparities
+    ImageMat disparityRaw{};      ///< before the left-right check
+    ImageMat disparityRight{};    ///< of the right view
+    ImageMat uniquenessQ14{};     ///< 16 bits
     ImageMat texture{};
 
     Status prepare();
@@ -46,7 +46,7 @@ struct MatchRun {
     /// The support regions and the texture map.
     Status support(Buf<uint8_t>& memory, CrossArms& arms);
     /// Removes what feature matches and neighbours contradict, and writes the result.
-    Status finish(MatchResult& result);
+    Status finish(MatchingStageOutput& result);
 
     /// How far the disparities of both views may differ, in whole pixels.
     int tolerance() const { return static_cast<int>(1 / params.scaleCols + 0.5f); }
@@ -60,8 +60,8 @@ struct MatchRun {
 };
 
 /// The methods. Each fills the planes above, but for what all need in the end.
-Status matchBlocks(MatchRun& run);      ///< 1
-Status matchLocally(MatchRun& run);     ///< 2
-Status matchSemiGlobal(MatchRun& run);  ///< 3 and 5
+Status blockMatchDisparityMT(MatchRun& run);  ///< 1
+Status matchLocally(MatchRun& run);           ///< 2
+Status matchSemiGlobal(MatchRun& run);        ///< 3 and 5
 
 }  // namespace tov

@@ -7,7 +7,7 @@
 namespace tov {
 namespace {
 
-bool fits(const MatcherInput& in) {
+bool fits(const MatchingStageInput& in) {
     const auto [width, height] = std::pair(in.mainLuma.width, in.mainLuma.height);
     const __tag_rect& at = in.placement;
     const bool sameChroma = in.mainChroma.width == width && in.mainChroma.height == height;
@@ -19,13 +19,13 @@ bool fits(const MatcherInput& in) {
 }
 
 /// The planes that are always read have one size.
-bool usable(const DepthPrior& prior) {
-    const Plane<const uint8_t>& depth = prior.depth;
+bool usable(const MatcherPriorRecord& prior) {
+    const Plane<const uint8_t>& depth = prior.depthPlane;
     const auto isLike = [&](const Plane<const uint8_t>& p) {
         return p && p.width == depth.width && p.height == depth.height;
     };
     return depth.width > 0 && depth.height > 0 && isLike(depth) &&
-           (!prior.infrared || (isLike(prior.infrared) && isLike(prior.confidence))) &&
+           (!prior.secondPlane || (isLike(prior.secondPlane) && isLike(prior.confidencePlane))) &&
            (prior.peopleCount == 0 || prior.people);
 }
 
@@ -55,8 +55,8 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
     params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, 128);
 }
 
-Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatcherInput& input,
-                        const MatcherParams& params, MatchResult& result) {
+Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,
+                        const MatcherParams& params, MatchingStageOutput& result) {
     if (!fits(input) || !valid(params) || (input.prior && !usable(*input.prior))) return Status::invalid;
     const auto scaled = [](int side, float scale) {
         return std::max(static_cast<int>(scale * static_cast<float>(side) + 0.5f), 2);
@@ -69,7 +69,7 @@ Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const Match
                  .frame = frame,
                  .work = {scaled(frame.width, params.scaleCols), scaled(frame.height, params.scaleRows)}};
     TOV_TRY(run.prepare());
-    TOV_TRY(params.method == 1   ? matchBlocks(run)
+    TOV_TRY(params.method == 1   ? blockMatchDisparityMT(run)
             : params.method == 2 ? matchLocally(run)
                                  : matchSemiGlobal(run));
     return run.finish(result);

@@ -10,7 +10,7 @@
 //
 //     MatcherParams params;
 //     stereoMatchParamsInit(params, 3);
-//     MatchResult result;
+//     MatchingStageOutput result;
 //     TOV_TRY(stereoMatcherRun(pool, memory, input, params, result));
 #pragma once
 
@@ -36,7 +36,7 @@ struct MatcherParams {
 /// The defaults of a method. unsupported: there is no such method.
 Status stereoMatchParamsInit(MatcherParams& params, int method);
 
-struct MatcherInput {
+struct MatchingStageInput {
     Plane<const uint8_t> mainLuma;
     Plane<const ChromaPair> mainChroma;  ///< V, U; as large as the luma or half of it
     Plane<const uint8_t> auxLuma;
@@ -46,18 +46,18 @@ struct MatcherInput {
     const RowSpan* rowSpans = nullptr;
     const ColumnSpan* columnSpans = nullptr;
 
-    bool lowLight = false;
+    bool lowLightMode = false;
     /// Features found in both views, and the disparities that they suggest.
     const PointMatch* points = nullptr;
     int pointCount = 0;
-    int limitMin = 0, limitMax = 128;
+    int minDisparityHint = 0, maxDisparityHint = 128;
 
     /// For method 4, which without it is method 3 on half the rows.
-    const DepthPrior* prior = nullptr;
+    const MatcherPriorRecord* prior = nullptr;
 };
 
 /// All in the main frame's size. 8-bit disparities run from 255 (minD) down to 1; 0 is no value.
-struct MatchResult {
+struct MatchingStageOutput {
     ImageMat disparity;
     ImageMat second;      ///< before the views were compared and gaps filled
     ImageMat confidence;  ///< 32 bits; 16384 is certain, 0 without disparity
@@ -67,8 +67,8 @@ struct MatchResult {
 };
 
 /// Invalid: sizes that don't fit together, or parameters out of range.
-Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatcherInput& input,
-                        const MatcherParams& params, MatchResult& result);
+Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,
+                        const MatcherParams& params, MatchingStageOutput& result);
 
 /// Chooses the range to search from the disparities that feature matches suggest, in whole pixels.
 void setDisparityRange(MatcherParams& params, int smallest, int largest);

@@ -18,14 +18,14 @@ constexpr int kFlat = 4;   // the most texture at which depth has a say
 /// What disparities cost by their distance from the one that a depth predicts.
 class Penalties {
   public:
-    Penalties(const DepthPrior& prior, const MatcherParams& params) {
+    Penalties(const MatcherPriorRecord& prior, const MatcherParams& params) {
         const int last = params.numD - 1;
         for (int k = 0; k <= last; ++k) {
             const float rise = 1 - std::exp(static_cast<float>(-k * k) / 18);
             around_[last + k] = around_[last - k] = static_cast<uint8_t>(rise * 24 + 0.5f);
         }
         for (int depth = 1; depth < 256; ++depth) {
-            const float predicted = prior.offset + prior.scale / static_cast<float>(depth);
+            const float predicted = prior.depthOffset + prior.depthScale / static_cast<float>(depth);
             const int fromMin = truncSat<int>(predicted - static_cast<float>(params.minD) + 0.5f);
             first_[depth] = static_cast<uint8_t>(clampTo(fromMin, 0, last));
         }
@@ -41,7 +41,7 @@ class Penalties {
 }  // namespace
 
 Status PriorGuide::build(const MatchRun& run) {
-    const DepthPrior* const prior = run.in.prior;
+    const MatcherPriorRecord* const prior = run.in.prior;
     if (!prior || run.params.method != 4) return Status::ok;
     const auto fit = [&](Plane<const uint8_t> plane, ImageMat& out) {
         if (!matTryCreate(out, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
@@ -49,23 +49,23 @@ Status PriorGuide::build(const MatchRun& run) {
         return Status::ok;
     };
     ImageMat depth;
-    TOV_TRY(fit(prior->depth, depth));
+    TOV_TRY(fit(prior->depthPlane, depth));
     TOV_TRY(priorEdgeMask(run.pool, depth.plane(), kEdge, edges_));
     TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), run.mainSmooth, weight_));
-    if (prior->infrared) {
+    if (prior->secondPlane) {
         ImageMat infrared, confidence;
         if (!matTryCreate(infrared, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
-        TOV_TRY(resizeBilinear(run.pool, prior->infrared, infrared.plane()));
-        TOV_TRY(fit(prior->confidence, confidence));
+        TOV_TRY(resizeBilinear(run.pool, prior->secondPlane, infrared.plane()));
+        TOV_TRY(fit(prior->confidencePlane, confidence));
         TOV_TRY(
             secondMapOcclusionMask(run.pool, depth.plane(), infrared.plane(), confidence.plane(), usable_));
     }
     depth_ = depth;
-    offset_ = prior->offset;
+    offset_ = prior->depthOffset;
     return Status::ok;
 }
 
-void PriorGuide::disparityWeight(const MatchRun& run, const CostVolume<uint8_t>& costs) const {
+void PriorGuide::disparityWeightBanded(const MatchRun& run, const CostVolume<uint8_t>& costs) const {
     if (!active()) return;
     const int numD = run.params.numD;
     const Penalties penalties(*run.in.prior, run.params);
@@ -95,7 +95,7 @@ bool PriorGuide::disparityMaskMean(const MatchRun& run) {
     int64_t found = 0, count = 0, countOf[256] = {};
     const int unusable = run.params.minD * 16;
     for (int y = 0; y < run.frame.height; ++y) {
-        const int16_t* const disparity = run.checked.row<int16_t>(run.tables.workRow[y]);
+        const int16_t* const disparity = run.disparityChecked.row<int16_t>(run.tables.workRow[y]);
         for (int x = 0; x < run.frame.width; ++x) {
             const int d = disparity[run.tables.workColumn[x]], depth = depth_.row(y)[x];
             if (d < unusable || !depth || edges_.row(y)[x]) continue;
@@ -107,7 +107,7 @@ bool PriorGuide::disparityMaskMean(const MatchRun& run) {
     if (count == 0) return true;
     double predicted = 0;
     for (int depth = 1; depth < 256; ++depth)
-        predicted += static_cast<double>(countOf[depth]) * run.in.prior->scale / depth;
+        predicted += static_cast<double>(countOf[depth]) * run.in.prior->depthScale / depth;
     const auto mean =
         static_cast<float>((static_cast<double>(found) - predicted) / static_cast<double>(count));
     const float difference = mean - offset_;

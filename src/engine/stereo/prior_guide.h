@@ -15,7 +15,7 @@ class PriorGuide {
     ///     cost(i) = ((255 - w) cost(i) + w 24 (1 - exp(-(i - predicted)^2 / 18))) / 255
     ///
     /// where w tells how smooth the depth is around the pixel.
-    void disparityWeight(const MatchRun& run, const CostVolume<uint8_t>& costs) const;
+    void disparityWeightBanded(const MatchRun& run, const CostVolume<uint8_t>& costs) const;
 
     /// Compares what was found with what was predicted. True when they differ by more than 2 pixels on
     /// average: the prediction has misled the matcher.

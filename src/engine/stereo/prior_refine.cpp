@@ -26,7 +26,7 @@ Status measure(const MatchRun& run, Found& found) {
     const int minD = run.params.minD;
     int64_t sum = 0, count = 0;
     for (int y = 0; y < run.work.height; ++y) {
-        const int16_t* const disparity = run.checked.row<int16_t>(y);
+        const int16_t* const disparity = run.disparityChecked.row<int16_t>(y);
         uint8_t* const out = map.row(y);
         for (int x = 0; x < run.work.width; ++x) {
             const bool valid = disparity[x] >= minD * 16;
@@ -50,11 +50,11 @@ struct Area {
 };
 
 /// The working pixels in which wrong disparities are looked for.
-Area searched(const MatchRun& run, const DepthPrior& prior) {
-    if (!prior.regions) return {{0, run.work.height}, {0, run.work.width}};
-    const Plane<const uint8_t>& depth = prior.depth;
-    const __tag_rect a = inside(prior.regions[0], depth.width, depth.height);
-    const __tag_rect b = inside(prior.regions[1], depth.width, depth.height);
+Area searched(const MatchRun& run, const MatcherPriorRecord& prior) {
+    if (!prior.regionRects) return {{0, run.work.height}, {0, run.work.width}};
+    const Plane<const uint8_t>& depth = prior.depthPlane;
+    const __tag_rect a = inside(prior.regionRects[0], depth.width, depth.height);
+    const __tag_rect b = inside(prior.regionRects[1], depth.width, depth.height);
     const auto range = [](int first, int last, int from, int to, const Buf<int16_t>& work, int workSize) {
         const float scale = from > 1 ? static_cast<float>(to - 1) / static_cast<float>(from - 1) : 0;
         const auto at = [scale](int i) { return static_cast<int>(static_cast<float>(i) * scale + 0.5f); };
@@ -100,7 +100,7 @@ Status priorHoleRegionMask(const MatchRun& run, Plane<const uint8_t> depth, Imag
     return Status::ok;
 }
 
-Status faceRegionMaskFill(const MatchRun& run, const DepthPrior& prior, ImageMat& people) {
+Status faceRegionMaskFill(const MatchRun& run, const MatcherPriorRecord& prior, ImageMat& people) {
     if (!matTryCreate(people, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
     matSetTo(people, {});
     for (int i = 0; i < prior.peopleCount; ++i) {
@@ -113,22 +113,22 @@ Status faceRegionMaskFill(const MatchRun& run, const DepthPrior& prior, ImageMat
 }
 
 /// What share of the area that the depth camera covers has a depth.
-double coverage(const MatchRun& run, const DepthPrior& prior, int64_t count) {
+double coverage(const MatchRun& run, const MatcherPriorRecord& prior, int64_t count) {
     double area = static_cast<double>(run.frame.width) * run.frame.height;
-    if (prior.regions) {
+    if (prior.regionRects) {
         const auto size = [&](const __tag_rect& region) {
-            const __tag_rect r = inside(region, prior.depth.width, prior.depth.height);
+            const __tag_rect r = inside(region, prior.depthPlane.width, prior.depthPlane.height);
             return static_cast<double>(std::max(r.right - r.left, 0)) * std::max(r.bottom - r.top, 0);
         };
-        area *= (size(prior.regions[0]) + size(prior.regions[1])) / 2 /
-                (static_cast<double>(prior.depth.width) * prior.depth.height);
+        area *= (size(prior.regionRects[0]) + size(prior.regionRects[1])) / 2 /
+                (static_cast<double>(prior.depthPlane.width) * prior.depthPlane.height);
     }
     return area >= 1 ? static_cast<double>(count) / area : 0;
 }
 
 }  // namespace
 
-Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes) {
+Status disparityRefineChain(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
     Found found;
     TOV_TRY(measure(run, found));
     if (!found.any()) return Status::ok;
@@ -142,7 +142,7 @@ Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorP
     forBands(run.pool, area.rows.length(), bands(4), [&](int first, int end, int) {
         for (int y = area.rows.begin + first; y < area.rows.begin + end; ++y) {
             const int row = run.tables.frameRow[y];
-            int16_t* const disparity = run.checked.row<int16_t>(y);
+            int16_t* const disparity = run.disparityChecked.row<int16_t>(y);
             for (int x = area.columns.begin; x < area.columns.end; ++x) {
                 const int column = run.tables.frameColumn[x];
                 if (disparity[x] < minD * 16 || run.texture.row(y)[x] > kFlatTexture ||
@@ -155,7 +155,7 @@ Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorP
                     if (luma > 100)
                         disparity[x] = invalidCode(minD, Invalid::priorConflict);
                     else
-                        run.uniqueness.row<uint16_t>(y)[x] /= 2;
+                        run.uniquenessQ14.row<uint16_t>(y)[x] /= 2;
                 } else if (luma == 255 && static_cast<float>(fromMin) >= middle && people.row(row)[column]) {
                     disparity[x] = static_cast<int16_t>((minD + found.range.low) * 16);
                 }
@@ -165,7 +165,8 @@ Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorP
     return Status::ok;
 }
 
-Status flatSceneCollapse(MatchRun& run, const DepthPrior& prior, float offset, const PriorPlanes& planes) {
+Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float offset,
+                         const PriorPlanes& planes) {
     Found found;
     TOV_TRY(measure(run, found));
     int64_t count = 0, sum = 0;
@@ -183,7 +184,7 @@ Status flatSceneCollapse(MatchRun& run, const DepthPrior& prior, float offset, c
 
     const int minD = run.params.minD;
     const auto depthOf = [&](double fromMin) {
-        return prior.scale / std::max(static_cast<float>(minD + fromMin) - offset, FLT_MIN);
+        return prior.depthScale / std::max(static_cast<float>(minD + fromMin) - offset, FLT_MIN);
     };
     const float spread = (depthOf(found.range.low) - depthOf(found.range.high)) / depthOf(found.mean);
     const double covered = coverage(run, prior, count);
@@ -191,7 +192,7 @@ Status flatSceneCollapse(MatchRun& run, const DepthPrior& prior, float offset, c
 
     const auto flat = static_cast<int16_t>((static_cast<int>(found.mean + 0.5) + minD) * 16);
     for (int y = 0; y < run.work.height; ++y) {
-        int16_t* const disparity = run.checked.row<int16_t>(y);
+        int16_t* const disparity = run.disparityChecked.row<int16_t>(y);
         for (int x = 0; x < run.work.width; ++x)
             if (disparity[x] >= minD * 16) disparity[x] = flat;
     }

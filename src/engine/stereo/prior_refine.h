@@ -15,14 +15,15 @@ struct PriorPlanes {
 
 /// Marks disparities of flat pixels as Invalid::depthShadow where a near object hides the background from the
 /// depth camera, but not from the main one, and where the matcher took that background for the object.
-Status depthShadowInvalidate(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes);
+Status depthShadowInvalidate(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes);
 
 /// Where the depth camera sees nothing although the picture is bright, a flat pixel is far away. Near
 /// disparities there become Invalid::priorConflict, in darker parts half as certain, and on people that are
 /// overexposed the far end of all disparities.
-Status disparityRefineChain(MatchRun& run, const DepthPrior& prior, const PriorPlanes& planes);
+Status disparityRefineChain(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes);
 
 /// Gives all pixels the mean disparity when depth and disparities agree that the scene is flat.
-Status flatSceneCollapse(MatchRun& run, const DepthPrior& prior, float offset, const PriorPlanes& planes);
+Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float offset,
+                         const PriorPlanes& planes);
 
 }  // namespace tov

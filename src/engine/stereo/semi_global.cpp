@@ -16,8 +16,9 @@ namespace {
 template <class Sum>
 void pickRow(const MatchRun& run, const CostVolume<Sum>& sums, int y) {
     const int minD = run.params.minD, numD = run.params.numD;
-    int16_t *const raw = run.raw.row<int16_t>(y), *const checked = run.checked.row<int16_t>(y);
-    uint16_t* const uniqueness = run.uniqueness.row<uint16_t>(y);
+    int16_t* const raw = run.disparityRaw.row<int16_t>(y);
+    int16_t* const checked = run.disparityChecked.row<int16_t>(y);
+    uint16_t* const uniqueness = run.uniquenessQ14.row<uint16_t>(y);
     const Range span = run.region.span(y);
     const int16_t outside = invalidCode(minD, Invalid::outsideRegion);
     for (int x = 0; x < run.work.width; ++x) {
@@ -39,12 +40,12 @@ Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const C
     const int minD = run.params.minD, numD = run.params.numD;
     const int tolerance = run.tolerance();
     const ColumnMap columns = run.columns();
-    const auto raw = run.raw.plane<int16_t>(), right = run.right.plane<int16_t>();
-    const auto checked = run.checked.plane<int16_t>();
+    const auto raw = run.disparityRaw.plane<int16_t>(), right = run.disparityRight.plane<int16_t>();
+    const auto checked = run.disparityChecked.plane<int16_t>();
     const SgmPaths paths(costs, run.gray.plane(), run.region,
                          costScale(static_cast<CostKind>(run.params.costKind)));
     const bool whole = !run.region.rowSpans;
-    TOV_TRY(sgmAggregateCosts(run.pool, paths, run.work.height, sums, [&](int y) {
+    TOV_TRY(sgmAggregateCostsMT(run.pool, paths, run.work.height, sums, [&](int y) {
         coarse.fuseRow(run, y, sums);
         pickRow(run, sums, y);
         if (!whole) return;
@@ -68,9 +69,9 @@ Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const Coar
 /// Removes near specks before far surfaces, and small islands where the picture gives them no hold.
 Status removeOutliers(MatchRun& run, const CrossArms& arms) {
     const int minD = run.params.minD, numD = run.params.numD;
-    const auto checked = run.checked.plane<int16_t>();
+    const auto checked = run.disparityChecked.plane<int16_t>();
     const bool whole = !run.region.rowSpans;
-    const float fraction = whole && run.in.lowLight && run.params.method == 3 ? 0.5f : 0.3f;
+    const float fraction = whole && run.in.lowLightMode && run.params.method == 3 ? 0.5f : 0.3f;
     for (int pass = 0; pass < 2; ++pass)
         TOV_TRY(
             disparityPercentileDriver(run.pool, run.memory, checked, arms, run.region, minD, numD, fraction));
@@ -94,7 +95,7 @@ Status matchSemiGlobal(MatchRun& run) {
     CrossArms arms;
     TOV_TRY(run.costs(costMemory, rowOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
-    prior.disparityWeight(run, costs);
+    prior.disparityWeightBanded(run, costs);
 
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
     const bool fitsByte = 4 * (scale.most + scale.p2) < 256;

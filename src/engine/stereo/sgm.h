@@ -50,8 +50,8 @@ class SgmPaths {
 
 /// All four paths; `row(y)` is called when the sums of a row are complete and still in the cache.
 template <class Sum, class Row>
-Status sgmAggregateCosts(QcvParallelPool* pool, const SgmPaths& paths, int rows, const CostVolume<Sum>& sums,
-                         Row row) {
+Status sgmAggregateCostsMT(QcvParallelPool* pool, const SgmPaths& paths, int rows,
+                           const CostVolume<Sum>& sums, Row row) {
     TOV_TRY(paths.vertical(pool, sums));
     constexpr int kBands = 16;
     const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(kBands * paths.horizontalScratch());

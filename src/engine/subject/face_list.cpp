@@ -220,7 +220,7 @@ SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
             view(f.bodyRect, f.bodyValue, f.bodyCount)};
 }
 
-void rotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
+void zvkRotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
     if (degree != 90 && degree != 180 && degree != 270) return;
     for (int i = 0; i < f.faceCount; ++i) {
         f.faceRect[i] = turned(f.faceRect[i], map, 360 - degree);

@@ -20,7 +20,7 @@ Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainI
 SubjectLists rotateFaceList(TovZvkContext& context, int degree);
 
 /// Turns the faces back into the caller's orientation. `map` is the depth map's size before it is turned.
-void rotateFaceListBack(WorkFaceList& faces, MatSize map, int degree);
+void zvkRotateFaceListBack(WorkFaceList& faces, MatSize map, int degree);
 
 /// Grows a face by fractions of its own size to its left, right, head side and chin side. `inner` is the
 /// result inside the image, `outer` has `margin` pixels more on each side.

@@ -128,10 +128,10 @@ Status subjectMaskFromDisparity(QcvParallelPool* pool, PlatMemHandle memory, Pla
     int count = 0;
     if (scene.bodies.count == 0) {
         TOV_TRY(countAroundSubject(pool, memory, map, scene, levels, count));
-        flags.largeRegion = count >= 6 && count <= 10;
+        flags.largeRegionFlag = count >= 6 && count <= 10;
     }
     TOV_TRY(countAlongTop(pool, memory, map, scene, levels, count));
-    flags.faceRegion = count >= 4 && count <= 6;
+    flags.faceRegionFlag = count >= 4 && count <= 6;
     return Status::ok;
 }
 

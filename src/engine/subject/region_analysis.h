@@ -15,8 +15,8 @@ struct SubjectScene {
 };
 
 struct RegionFlags {
-    bool largeRegion = false;  ///< 6 to 10 thin parts around the only face, or in the middle
-    bool faceRegion = false;   ///< 4 to 6 along the scene's top
+    bool largeRegionFlag = false;  ///< 6 to 10 thin parts around the only face, or in the middle
+    bool faceRegionFlag = false;   ///< 4 to 6 along the scene's top
 };
 
 /// Both flags are false with several people in the picture.

@@ -13,7 +13,7 @@ namespace {
 constexpr int kSameLook = 44;  // the largest distance between descriptors of one place
 
 /// The dark frame as bright as the bright one. Its chroma stays, and isn't copied.
-Status brighten(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
+Status KME_AdjustImageByTable(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
     out = dark.work;
     matRelease(out.y);
     if (!matTryCreate(out.y, dark.work.y.rows, dark.work.y.cols, kU8)) return Status::noMemory;
@@ -25,14 +25,14 @@ Status brighten(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
     return Status::ok;
 }
 
-std::optional<Perspective> fitFeatures(const FeatureTrack& track, int width, int height) {
+std::optional<Perspective> fitFeatures(const KmeFeatureTrack& track, int width, int height) {
     std::array<FrameMatch, kMostMatches> matches;
     size_t count = 0;
     for (int i = 0; i < track.count(); ++i) {
         const Feature& f = track[i];
         if (f.foundWithin(kSameLook)) matches[count++] = {f.x, f.y, f.foundX, f.foundY};
     }
-    return fitMotion({matches.data(), count}, width, height);
+    return KME_RansacPerspective({matches.data(), count}, width, height);
 }
 
 /// What the dark frame doesn't show repeats the nearest pixel, in all planes: blurs and pyramids carry the
@@ -43,8 +43,8 @@ Status moveFrame(QcvParallelPool* pool, const Yuv444& src, const Perspective& mo
     if (!moved.create(src.y.cols, src.y.rows)) return Status::noMemory;
     ImageMat* const planes[] = {&moved.y, &moved.u, &moved.v};
     for (ImageMat* plane : planes) matSetTo(*plane, {});
-    valid = warpFrame(pool, src, moved, model);
-    for (const ImageMat* plane : planes) hdrFillOutside(plane->plane(), valid);
+    valid = KME_AlignImage_Perspective(pool, src, moved, model);
+    for (const ImageMat* plane : planes) hdrFillOutsideRect(plane->plane(), valid);
     dst = std::move(moved);
     return Status::ok;
 }
@@ -54,7 +54,7 @@ bool coversEnough(const __tag_rect& valid, int width, int height) {
 }
 
 /// Features with what the model leaves unexplained of their motion.
-void keepPoints(const FeatureTrack& track, const Perspective& model, TwoFrameRun& run) {
+void keepPoints(const KmeFeatureTrack& track, const Perspective& model, TwoFrameRun& run) {
     // Whoever reads these has other needs than the fit; a dark frame that came first gets the looser limit.
     const int limit = run.bright == 0 ? 29 : kSameLook;
     run.pointCount = track.count();
@@ -74,11 +74,11 @@ Status hdrAlign(TwoFrameRun& run) {
     TOV_TRY(hdrOpenFrames(run));
     HdrFrame& dark = run.darkFrame();
     const HdrFrame& bright = run.brightFrame();
-    FeatureTrack track;
+    KmeFeatureTrack track;
     TOV_TRY(track.create(bright.work.y.plane()));
     run.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
     Yuv444 brightened;
-    TOV_TRY(brighten(dark, run.matchTable, brightened));
+    TOV_TRY(KME_AdjustImageByTable(dark, run.matchTable, brightened));
     TOV_TRY(track.match(run.pool, brightened.y.plane()));
 
     const std::optional<Perspective> fitted = fitFeatures(track, run.workWidth, run.workHeight);
@@ -90,8 +90,8 @@ Status hdrAlign(TwoFrameRun& run) {
     TOV_TRY(moveFrame(run.pool, dark.work, *fitted, dark.work, run.valid));
     run.rejected = !coversEnough(run.valid, run.workWidth, run.workHeight);
     keepPoints(track, *fitted, run);
-    hdrAnalyseFrame(dark);
-    return sampleMotion(fitted->enlarged(kHdrScale), run.width, run.height, run.grid);
+    hdr2FrameAnalyseFrame(dark);
+    return KME_Perspective_Grid(fitted->enlarged(kHdrScale), run.width, run.height, run.grid);
 }
 
 }  // namespace tov

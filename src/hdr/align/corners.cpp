@@ -107,7 +107,7 @@ void pickCorners(const Cell& cell, CornerList& corners) {
 
 }  // namespace
 
-Status findSpreadCorners(Plane<const int8_t> dx, Plane<const int8_t> dy, CornerList& corners) {
+Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, CornerList& corners) {
     corners.count = 0;
     const int width = dx.width - 2 * kMargin, height = dx.height - 2 * kMargin;
     if (width < 1 || height < 1) return Status::ok;

@@ -20,6 +20,6 @@ struct CornerList {
 /// Looks at the gradients of a picture, summed up over 3 x 3 pixels, up to 10 pixels from its edges. Each of
 /// 5 x 4 cells, 5 along the longer side, gives at most five corners. Where one comes closer to another than a
 /// twentieth of the longer side, the stronger one stays.
-Status findSpreadCorners(Plane<const int8_t> dx, Plane<const int8_t> dy, CornerList& corners);
+Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, CornerList& corners);
 
 }  // namespace tov

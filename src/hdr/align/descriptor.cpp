@@ -40,7 +40,7 @@ void sumPatch(Plane<const uint8_t> image, int x, int y, PatchSums& sums) {
 
 }  // namespace
 
-PatchDescriptor describePatch(Plane<const uint8_t> image, int x, int y) {
+PatchDescriptor KME_ExtractBriefDescriptor(Plane<const uint8_t> image, int x, int y) {
     PatchSums sums;
     sumPatch(image, x, y, sums);
     PatchDescriptor answers{};
@@ -51,7 +51,7 @@ PatchDescriptor describePatch(Plane<const uint8_t> image, int x, int y) {
     return answers;
 }
 
-int patchDistance(const PatchDescriptor& a, const PatchDescriptor& b) {
+int KME_GetHammingDist(const PatchDescriptor& a, const PatchDescriptor& b) {
     int distance = 0;
     for (size_t i = 0; i < a.size(); ++i) distance += std::popcount(a[i] ^ b[i]);
     return distance;

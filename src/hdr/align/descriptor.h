@@ -13,9 +13,9 @@ namespace tov {
 using PatchDescriptor = std::array<uint64_t, 4>;
 
 /// Of the 33 x 33 pixels around (x, y); edge pixels repeat outside.
-PatchDescriptor describePatch(Plane<const uint8_t> image, int x, int y);
+PatchDescriptor KME_ExtractBriefDescriptor(Plane<const uint8_t> image, int x, int y);
 
 /// The number of answers that differ, 0 to 256.
-int patchDistance(const PatchDescriptor& a, const PatchDescriptor& b);
+int KME_GetHammingDist(const PatchDescriptor& a, const PatchDescriptor& b);
 
 }  // namespace tov

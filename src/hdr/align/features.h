@@ -16,7 +16,7 @@ struct Feature {
     bool foundWithin(int limit) const { return distance >= 0 && distance <= limit; }
 };
 
-class FeatureTrack {
+class KmeFeatureTrack {
   public:
     Status create(Plane<const uint8_t> reference);
 

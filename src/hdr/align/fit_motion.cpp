@@ -150,7 +150,7 @@ class LeastSquares {
 
 /// Looks at scale and shear at the frame's corners, as numerators of the derivatives over the squared
 /// denominators there.
-bool plausible(const Perspective& m, double width, double height) {
+bool RansacPerspectiveIsPlausible(const Perspective& m, double width, double height) {
     constexpr double kLeastDenominator = 0.05, kLeastScale = 0.95, kMostShear = 4 * 3.14 / 180;
     const double right = 1 - m.g * width, bottom = 1 - m.h * height, corner = 1 - m.g * width - m.h * height;
     if (bottom * corner <= kLeastDenominator || right <= kLeastDenominator || bottom <= kLeastDenominator ||
@@ -185,7 +185,7 @@ int triesFor(int agreeing, int count) {
 
 }  // namespace
 
-std::optional<Perspective> fitMotion(std::span<const FrameMatch> matches, int width, int height) {
+std::optional<Perspective> KME_RansacPerspective(std::span<const FrameMatch> matches, int width, int height) {
     if (matches.size() < kSample) return {};
     matches = matches.first(std::min(matches.size(), kMostMatches));
     const int count = static_cast<int>(matches.size()), side = std::min(width, height);
@@ -199,7 +199,7 @@ std::optional<Perspective> fitMotion(std::span<const FrameMatch> matches, int wi
         if (!model) return {};
         const int agreeing = static_cast<int>(std::count_if(
             matches.begin(), matches.end(), [&](const FrameMatch& m) { return explains(*model, m); }));
-        if (agreeing <= most || !plausible(*model, width, height)) continue;
+        if (agreeing <= most || !RansacPerspectiveIsPlausible(*model, width, height)) continue;
         best = *model;
         most = agreeing;
         limit = triesFor(most, count);
@@ -209,7 +209,7 @@ std::optional<Perspective> fitMotion(std::span<const FrameMatch> matches, int wi
     const auto end = std::copy_if(matches.begin(), matches.end(), right.begin(),
                                   [&](const FrameMatch& m) { return explains(best, m); });
     const std::optional<Perspective> refined = LeastSquares({right.begin(), end}).solve();
-    return refined && !plausible(*refined, width, height) ? best : refined;
+    return refined && !RansacPerspectiveIsPlausible(*refined, width, height) ? best : refined;
 }
 
 }  // namespace tov

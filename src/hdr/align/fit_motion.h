@@ -21,6 +21,6 @@ inline constexpr size_t kMostMatches = 128;
 /// Only near-rigid motions count: the picture's scale changes by less than 5 % and its edges turn by less
 /// than 4 degrees anywhere in a frame of width x height. Nothing when too few matches agree: a third of them,
 /// or six of at most 20. At most kMostMatches are looked at.
-std::optional<Perspective> fitMotion(std::span<const FrameMatch> matches, int width, int height);
+std::optional<Perspective> KME_RansacPerspective(std::span<const FrameMatch> matches, int width, int height);
 
 }  // namespace tov

@@ -101,7 +101,7 @@ bool solve(std::array<Terms, kTerms>& m, Terms& r, Terms& x) {
 
 }  // namespace
 
-HdrLevelTable matchByDeciles(const HdrHistogram& dark, const HdrHistogram& bright, int pixels) {
+HdrLevelTable KME_GetMatchTableY(const HdrHistogram& dark, const HdrHistogram& bright, int pixels) {
     const Deciles from = quantiles<10>(dark, pixels), to = quantiles<10>(bright, pixels);
     HdrLevelTable table;
     table.fill(static_cast<uint8_t>(to[10]));
@@ -116,7 +116,8 @@ HdrLevelTable matchByDeciles(const HdrHistogram& dark, const HdrHistogram& brigh
     return table;
 }
 
-bool matchByCurve(const HdrHistogram& dark, const HdrHistogram& bright, int pixels, HdrLevelTable& table) {
+bool KME_GetMatchTableByHist(const HdrHistogram& dark, const HdrHistogram& bright, int pixels,
+                             HdrLevelTable& table) {
     const auto from = quantiles<20>(dark, pixels), to = quantiles<20>(bright, pixels);
     std::array<Terms, kTerms> m{};
     Terms r{}, curve{};
@@ -139,8 +140,9 @@ bool matchByCurve(const HdrHistogram& dark, const HdrHistogram& bright, int pixe
 }
 
 HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& bright, int pixels) {
-    HdrLevelTable table = matchByDeciles(dark, bright, pixels), curve;
-    if (!matchByCurve(dark, bright, pixels, curve) || !std::is_sorted(curve.begin(), curve.end())) {
+    HdrLevelTable table = KME_GetMatchTableY(dark, bright, pixels), curve;
+    if (!KME_GetMatchTableByHist(dark, bright, pixels, curve) ||
+        !std::is_sorted(curve.begin(), curve.end())) {
         return table;
     }
     for (size_t k = 0; k < 128; ++k) {

@@ -4,7 +4,7 @@
 
 namespace tov {
 
-Status sampleMotion(const Perspective& model, int width, int height, HdrWarpGrid& grid) {
+Status KME_Perspective_Grid(const Perspective& model, int width, int height, HdrWarpGrid& grid) {
     const int cols = (width + kHdrWarpCell - 1) / kHdrWarpCell + 2;
     const int rows = (height + kHdrWarpCell - 1) / kHdrWarpCell + 2;
     if (!matTryCreate(grid.x, rows, cols, kS32) || !matTryCreate(grid.y, rows, cols, kS32)) {

@@ -38,6 +38,6 @@ struct Perspective {
 
 /// Samples the model for the input's pixels, half a cell beyond the frame on the left and above: node
 /// (i, j) stands at ((i - 0.5) * kHdrWarpCell, (j - 0.5) * kHdrWarpCell).
-Status sampleMotion(const Perspective& model, int width, int height, HdrWarpGrid& grid);
+Status KME_Perspective_Grid(const Perspective& model, int width, int height, HdrWarpGrid& grid);
 
 }  // namespace tov

@@ -4,7 +4,7 @@
 
 namespace tov {
 
-void halve(Plane<const uint8_t> src, Plane<uint8_t> dst) {
+void KME_CalcDownSample(Plane<const uint8_t> src, Plane<uint8_t> dst) {
     for (int y = 0; y < dst.height; ++y) {
         const uint8_t *const above = src.row(std::max(2 * y - 1, 0)), *const middle = src.row(2 * y),
                              *const below = src.row(2 * y + 1);
@@ -43,7 +43,7 @@ Status Pyramid::build(Plane<const uint8_t> image, int levelCount) {
         ImageMat& level = levels[static_cast<size_t>(l)];
         if (!matTryCreate(level, image.height >> l, image.width >> l, kU8)) return Status::noMemory;
         if (l > 0) {
-            halve((*this)[l - 1], level.plane());
+            KME_CalcDownSample((*this)[l - 1], level.plane());
         } else {
             for (int y = 0; y < image.height; ++y) std::copy_n(image.row(y), image.width, level.row(y));
         }

@@ -11,7 +11,7 @@ namespace tov {
 
 /// Pixel (x, y) is the mean of the 3 x 3 around (2x, 2y), weighted 1 2 1 both ways and rounded down. Edge
 /// pixels repeat on the left and above; the source is at least twice as large.
-void halve(Plane<const uint8_t> src, Plane<uint8_t> dst);
+void KME_CalcDownSample(Plane<const uint8_t> src, Plane<uint8_t> dst);
 
 /// Sobel gradients to the right and down, an eighth of their value, rounded down. Edge pixels repeat outside.
 void gradients(Plane<const uint8_t> src, Plane<int8_t> dx, Plane<int8_t> dy);

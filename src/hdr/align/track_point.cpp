@@ -167,8 +167,8 @@ bool trackable(const Level& level) {
 
 }  // namespace
 
-TrackedPoint trackPoint(const Pyramid& from, const GradientPyramid& gradients, const Pyramid& to, float x,
-                        float y) {
+TrackedPoint TrackGrayPoint(const Pyramid& from, const GradientPyramid& gradients, const Pyramid& to, float x,
+                            float y) {
     const int x0 = static_cast<int>(std::lround(x)), y0 = static_cast<int>(std::lround(y));
     const TrackedPoint lost{x, y, x0, y0, false};
     const auto level = [&](int l) {

@@ -16,7 +16,7 @@ struct TrackedPoint {
 /// On each level, from the smallest up, a window of 21 x 21 pixels moves until the difference between the
 /// pictures no longer correlates with the gradients. A point is lost where the window has no structure to
 /// hold on to, where it moves by more than the radius, and within 3 pixels of the edges.
-TrackedPoint trackPoint(const Pyramid& from, const GradientPyramid& gradients, const Pyramid& to, float x,
-                        float y);
+TrackedPoint TrackGrayPoint(const Pyramid& from, const GradientPyramid& gradients, const Pyramid& to, float x,
+                            float y);
 
 }  // namespace tov

@@ -17,7 +17,7 @@ struct Size {
 };
 
 /// The motion in whole pixels, when that is all the corners of the frame show of it.
-std::optional<__tag_point> wholeShift(const Perspective& model, Size size) {
+std::optional<__tag_point> KME_IsIntegerTranslation(const Perspective& model, Size size) {
     __tag_point corners[4];
     for (int i = 0; i < 4; ++i) {
         const int x = i % 2 * size.width, y = i / 2 * size.height;
@@ -139,7 +139,7 @@ uint8_t sample(const ImageMat& plane, int64_t x, int64_t y, int wx, int wy) {
     return static_cast<uint8_t>((kSub * left + (right - left) * wx) >> 8);
 }
 
-void drawCell(const Cell& cell, const Yuv444& src, const Yuv444& dst) {
+void KME_WarpCell_Planar444(const Cell& cell, const Yuv444& src, const Yuv444& dst) {
     const int side = 1 << cell.k, unit = 2 * cell.k + 4;  // bits of a shift's fraction
     for (int v = cell.part.top; v < cell.part.bottom; ++v) {
         const auto edge = [&](const std::array<int, 4>& d, size_t i) {
@@ -166,9 +166,10 @@ void drawCell(const Cell& cell, const Yuv444& src, const Yuv444& dst) {
 
 }  // namespace
 
-__tag_rect warpFrame(QcvParallelPool* pool, const Yuv444& src, const Yuv444& dst, const Perspective& model) {
+__tag_rect KME_AlignImage_Perspective(QcvParallelPool* pool, const Yuv444& src, const Yuv444& dst,
+                                      const Perspective& model) {
     const Size size{dst.y.cols, dst.y.rows};
-    if (const auto shift = wholeShift(model, size)) return shiftFrame(src, dst, *shift, size);
+    if (const auto shift = KME_IsIntegerTranslation(model, size)) return shiftFrame(src, dst, *shift, size);
 
     constexpr int kBands = 4;
     const __tag_rect whole = {0, 0, size.width, size.height};
@@ -180,7 +181,7 @@ __tag_rect warpFrame(QcvParallelPool* pool, const Yuv444& src, const Yuv444& dst
         for (int j = first; j < end; ++j) {
             for (int i = 0; i < cols; ++i) {
                 Cell cell(i, j, k, model);
-                if (cell.clip(size, valid[static_cast<size_t>(band)])) drawCell(cell, src, dst);
+                if (cell.clip(size, valid[static_cast<size_t>(band)])) KME_WarpCell_Planar444(cell, src, dst);
             }
         }
     });

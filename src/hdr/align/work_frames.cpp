@@ -62,7 +62,7 @@ void measureBlocks(const Yuv444& work, const ImageMat& blocks) {
 }
 
 double meanLight(const HdrFrame& frame) {
-    const auto& linear = hdrLightTables().linear8;
+    const auto& linear = hdrLightTables().KME_Degamma_Table;
     double sum = 0;
     for (size_t i = 0; i < 256; ++i) sum += static_cast<double>(frame.histogram[i]) * linear[i];
     return sum / static_cast<double>(frame.work.y.total());
@@ -80,7 +80,7 @@ void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, cons
     });
 }
 
-void hdrAnalyseFrame(HdrFrame& frame) {
+void hdr2FrameAnalyseFrame(HdrFrame& frame) {
     frame.histogram.fill(0);
     for (int y = 0; y < frame.work.y.rows; ++y) {
         const uint8_t* const luma = frame.work.y.row(y);
@@ -97,7 +97,7 @@ Status hdrOpenFrames(TwoFrameRun& run) {
             return Status::noMemory;
         }
         hdrScaleDown(run.pool, *frame.input, frame.work);
-        hdrAnalyseFrame(frame);
+        hdr2FrameAnalyseFrame(frame);
         frame.meanLight = meanLight(frame);
     }
     run.bright = run.frames[0].meanLight < run.frames[1].meanLight ? 1 : 0;

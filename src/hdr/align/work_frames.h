@@ -16,6 +16,6 @@ void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, cons
 /// Measures `frame.work` into `histogram` and `blocks`, which has its size already. A block is the mean over
 /// 4 x 4 working pixels of luma + (|U - 128| + |V - 128|) / 2; one that reaches outside repeats its
 /// neighbour.
-void hdrAnalyseFrame(HdrFrame& frame);
+void hdr2FrameAnalyseFrame(HdrFrame& frame);
 
 }  // namespace tov

@@ -18,9 +18,9 @@ void fill(Table& table, double top, Curve curve) {
 
 HdrLightTables make() {
     HdrLightTables t;
-    fill(t.linear8, 4095, decode);
-    fill(t.linear10, 4095, decode);
-    fill(t.encoded, 255, encode);
+    fill(t.KME_Degamma_Table, 4095, decode);
+    fill(t.KME_Degamma_Table10, 4095, decode);
+    fill(t.KME_Gamma_Table8, 255, encode);
     return t;
 }
 

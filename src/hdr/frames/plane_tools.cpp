@@ -54,7 +54,7 @@ void binarize(Plane<uint8_t> plane, const Keep& keep) {
 
 }  // namespace
 
-Status hdrBoxBlur(QcvParallelPool* pool, Plane<uint8_t> plane, int radius, BoxGain gain) {
+Status KME_BoxBlur_Byte(QcvParallelPool* pool, Plane<uint8_t> plane, int radius, BoxGain gain) {
     const uint32_t area = (2 * static_cast<uint32_t>(radius) + 1) * (2 * static_cast<uint32_t>(radius) + 1);
     const uint32_t reciprocal = (area + 131072) / (2 * area);
     const int shift = gain == BoxGain::twice ? 15 : 16;
@@ -63,25 +63,25 @@ Status hdrBoxBlur(QcvParallelPool* pool, Plane<uint8_t> plane, int radius, BoxGa
     });
 }
 
-Status hdrBoxBlur(QcvParallelPool* pool, Plane<int8_t> plane, int radius) {
+Status KME_BoxBlur_Int8(QcvParallelPool* pool, Plane<int8_t> plane, int radius) {
     const int area = (2 * radius + 1) * (2 * radius + 1);
     return boxBlur(pool, plane, radius,
                    [=](uint32_t sum) { return static_cast<int8_t>(static_cast<int>(sum) / area); });
 }
 
-void hdrDilate(Plane<uint8_t> plane, int n) {
+void KME_Dilate_N(Plane<uint8_t> plane, int n) {
     if (n < 1 || n > 253) return;
     measureSteps(plane, true);
     binarize(plane, [n](int steps) { return steps <= n; });
 }
 
-void hdrErode(Plane<uint8_t> plane, int n) {
+void KME_Erode_N(Plane<uint8_t> plane, int n) {
     if (n < 1 || n > 253) return;
     measureSteps(plane, false);
     binarize(plane, [n](int steps) { return steps > n; });
 }
 
-void hdrFillOutside(Plane<uint8_t> plane, const __tag_rect& inside) {
+void hdrFillOutsideRect(Plane<uint8_t> plane, const __tag_rect& inside) {
     if (inside.left >= inside.right || inside.top >= inside.bottom) return;
     for (int y = inside.top; y < inside.bottom; ++y) {
         uint8_t* const row = plane.row(y);

@@ -15,17 +15,18 @@ enum class BoxGain {
 
 /// Means over (2 radius + 1)^2 pixels, edge pixels repeated outside: (S K + 2^15) >> 16 with K = 2^16 /
 /// (2 radius + 1)^2 rounded, so that large windows come out up to 2 % too bright. The signed form divides.
-Status hdrBoxBlur(QcvParallelPool* pool, Plane<uint8_t> plane, int radius, BoxGain gain = BoxGain::mean);
-Status hdrBoxBlur(QcvParallelPool* pool, Plane<int8_t> plane, int radius);
+Status KME_BoxBlur_Byte(QcvParallelPool* pool, Plane<uint8_t> plane, int radius,
+                        BoxGain gain = BoxGain::mean);
+Status KME_BoxBlur_Int8(QcvParallelPool* pool, Plane<int8_t> plane, int radius);
 
 /// 255 where a set pixel lies at most `n` steps along rows and columns away, else 0. Nothing is set outside.
-/// An `n` outside 1 to 253 changes nothing; so for hdrErode.
-void hdrDilate(Plane<uint8_t> plane, int n);
+/// An `n` outside 1 to 253 changes nothing; so for KME_Erode_N.
+void KME_Dilate_N(Plane<uint8_t> plane, int n);
 /// 255 where every clear pixel lies more than `n` steps away, else 0. Everything is clear outside.
-void hdrErode(Plane<uint8_t> plane, int n);
+void KME_Erode_N(Plane<uint8_t> plane, int n);
 
 /// Gives every pixel outside the rectangle the value of the nearest one inside. An empty rectangle changes
 /// nothing.
-void hdrFillOutside(Plane<uint8_t> plane, const __tag_rect& inside);
+void hdrFillOutsideRect(Plane<uint8_t> plane, const __tag_rect& inside);
 
 }  // namespace tov

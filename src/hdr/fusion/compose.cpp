@@ -103,7 +103,7 @@ class Composer {
           brightChroma_(chromaPlane(*bright_.input).as<uint8_t>()),
           chroma_(chromaPlane(output).as<uint8_t>()),
           uFirst_(output.format == TOV_NV12),
-          saturation_(hdrSaturationTable(run.param.toneSaturation)) {}
+          saturation_(hdrSaturationTable(run.param.lToneSaturation)) {}
 
     void row(int y, Nodes& nodes) const;
 

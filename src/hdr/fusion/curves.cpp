@@ -38,7 +38,7 @@ int hdrLiftedLevel(int level, int top, double gamma) {
 void hdrApplyCurves(TwoFrameRun& run) {
     std::array<int16_t, kLevels> table;
     for (int i = 0; i < kLevels; ++i) {
-        const int level = addContrast(brighten(i, run.param.brightness), run.param.curveContrast);
+        const int level = addContrast(brighten(i, run.param.lBrightness), run.param.lCurveContrast);
         table[static_cast<size_t>(i)] = static_cast<int16_t>(level);
     }
     const Plane<int16_t> luma = run.fusedLuma16.plane<int16_t>();

@@ -17,10 +17,10 @@ Status findGain(const TwoFrameRun& run, ImageMat& gain) {
     if (!matTryCreate(light, luma.rows, luma.cols, kU16) || !matTryCreate(gain, luma.rows, luma.cols, kS16)) {
         return Status::noMemory;
     }
-    const auto& linear = hdrLightTables().linear10;
+    const auto& linear = hdrLightTables().KME_Degamma_Table10;
     mapPixels(run.pool, light.plane<uint16_t>(), luma.plane<int16_t>(),
               [&](int16_t v) { return linear[static_cast<size_t>(v)]; });
-    return hdrLocalGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
+    return KME_GenerateRetinexLogGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
 }
 
 /// Where white of the bright frame borders on black of the dark one: full gain would draw a halo there.
@@ -35,12 +35,12 @@ Status findHarshEdges(TwoFrameRun& run, ImageMat& harsh) {
     mapPixels(run.pool, mask, bright.plane(), [](int l) { return l > 249 ? 255 : 0; });
     mapPixels(run.pool, black.plane(), dark.plane(), [](int s) { return s < 17 ? 255 : 0; });
     for (const Plane<uint8_t>& side : {mask, black.plane()}) {
-        hdrErode(side, 1);
-        hdrDilate(side, 8);
+        KME_Erode_N(side, 1);
+        KME_Dilate_N(side, 8);
     }
     mapPixels(run.pool, mask, mask, black.plane(), [](int a, int b) { return a & b; });
-    hdrDilate(mask, 16);
-    return hdrBoxBlur(run.pool, mask, 8, BoxGain::twice);
+    KME_Dilate_N(mask, 16);
+    return KME_BoxBlur_Byte(run.pool, mask, 8, BoxGain::twice);
 }
 
 int weaken(int gain, int harsh) {
@@ -50,8 +50,8 @@ int weaken(int gain, int harsh) {
 
 /// `level` has 10 bits, `factor` is in 1/1024; the result has 8 bits.
 int light(const HdrLightTables& tables, int level, int factor) {
-    const int lit = tables.linear10[static_cast<size_t>(level)] * factor >> 10;
-    return tables.encoded[static_cast<size_t>(std::min(lit, 4095))];
+    const int lit = tables.KME_Degamma_Table10[static_cast<size_t>(level)] * factor >> 10;
+    return tables.KME_Gamma_Table8[static_cast<size_t>(std::min(lit, 4095))];
 }
 
 /// The same, but highlights that would get darker stay as they are.
@@ -70,11 +70,11 @@ Status hdrFillShadows(TwoFrameRun& run) {
     TOV_TRY(findHarshEdges(run, harsh));
     matCopyTo(run.brightFrame().selectionWeight, careful);
     if (!careful.data) return Status::noMemory;
-    TOV_TRY(hdrBoxBlur(run.pool, careful.plane(), 16));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, careful.plane(), 16));
 
     // What the output takes from the bright frame needs less.
-    const Buf<uint16_t> full = hdrFillLight(run.param.toneLength);
-    const Buf<uint16_t> less = hdrFillLight(std::max<int64_t>(run.param.toneLength, 15) - 15);
+    const Buf<uint16_t> full = hdrFillLight(run.param.lToneLength);
+    const Buf<uint16_t> less = hdrFillLight(std::max<int64_t>(run.param.lToneLength, 15) - 15);
     if (!full || !less) return Status::noMemory;
     const HdrLightTables& tables = hdrLightTables();
     forEachRow(run.pool, run.workHeight, [&](int y) {

@@ -37,7 +37,7 @@ Status hdrDetailWeightedBlend(QcvParallelPool* pool, ImageMat& plane, const Imag
                         std::abs(c - above[x]) + std::abs(above[x] - below[x]));
         }
     });
-    TOV_TRY(hdrBoxBlur(pool, detail.plane(), 3, BoxGain::twice));
+    TOV_TRY(KME_BoxBlur_Byte(pool, detail.plane(), 3, BoxGain::twice));
     mapPixels(pool, plane.plane(), plane.plane(), smooth.plane(), detail.plane(),
               [](int c, int s, int d) { return mix64(c, s, std::min(d, 64)); });
     return Status::ok;
@@ -47,7 +47,7 @@ Status hdrDetailWeightedBlend(QcvParallelPool* pool, ImageMat& plane, const Imag
 Status findInside(QcvParallelPool* pool, const ImageMat& weight, ImageMat& inside) {
     if (!matTryCreate(inside, weight.rows, weight.cols, kU8)) return Status::noMemory;
     mapPixels(pool, inside.plane(), weight.plane(), [](int w) { return w >> 1; });
-    TOV_TRY(hdrBoxBlur(pool, inside.plane(), 8));
+    TOV_TRY(KME_BoxBlur_Byte(pool, inside.plane(), 8));
     mapPixels(pool, inside.plane(), inside.plane(), [](int v) { return clampTo(v - 64, 0, 64); });
     return Status::ok;
 }
@@ -59,7 +59,7 @@ Status fitBright(TwoFrameRun& run) {
     if (!matTryCreate(offset, luma.rows, luma.cols, kU8)) return Status::noMemory;
     mapPixels(run.pool, offset.plane(), run.fused.y.plane(), luma.plane(),
               [](int r, int l) { return clampU8(r - l + 128); });
-    TOV_TRY(hdrGuidedFilter(run.pool, luma, offset, kWindow, smooth));
+    TOV_TRY(GuidedFilter1D_HH(run.pool, luma, offset, kWindow, smooth));
     TOV_TRY(hdrDetailWeightedBlend(run.pool, offset, smooth));
     TOV_TRY(findInside(run.pool, frame.selectionWeight, inside));
     mapPixels(run.pool, offset.plane(), offset.plane(), smooth.plane(), inside.plane(), mix64);
@@ -87,7 +87,7 @@ Status fitDark(TwoFrameRun& run) {
     }
     mapPixels(run.pool, wanted.plane(), run.fused.y.plane(), luma.plane(),
               [](int r, int s) { return clampU8(r - lifted(s) + 128); });
-    TOV_TRY(hdrGuidedLines(run.pool, luma, wanted, kWindow, run.slope, run.offset));
+    TOV_TRY(GuidedFilter1D_AB_HH(run.pool, luma, wanted, kWindow, run.slope, run.offset));
     mapPixels(run.pool, smooth.plane(), luma.plane(), run.slope.plane<int16_t>(), run.offset.plane<int16_t>(),
               [](int s, int slope, int offset) {
                   return clampU8(Line{slope, offset}.at(s));

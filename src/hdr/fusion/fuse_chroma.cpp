@@ -34,8 +34,8 @@ Status weighChroma(TwoFrameRun& run, ChromaWeights& weights) {
             weights.wide.row(y)[x] = decided ? 255 : 0;
         }
     });
-    hdrDilate(weights.wide.plane(), 16);
-    return hdrBoxBlur(run.pool, weights.wide.plane(), 16);
+    KME_Dilate_N(weights.wide.plane(), 16);
+    return KME_BoxBlur_Byte(run.pool, weights.wide.plane(), 16);
 }
 
 /// The luma that chroma is scaled for when its pixel goes from `from` to `to`: less than `to` between them,
@@ -128,7 +128,7 @@ Status hdrFuseChroma(TwoFrameRun& run) {
 
     matCopyTo(run.brightFrame().selectionWeight, brightPart);
     if (!brightPart.data) return Status::noMemory;
-    TOV_TRY(hdrBoxBlur(run.pool, brightPart.plane(), 8));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, brightPart.plane(), 8));
     for (ImageMat Yuv444::*plane : {&Yuv444::u, &Yuv444::v}) {
         for (HdrFrame& frame : run.frames) {
             if (!matTryCreate(frame.offset.*plane, run.workHeight, run.workWidth, kU8))

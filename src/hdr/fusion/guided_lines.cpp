@@ -86,8 +86,8 @@ Status forMeanLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat
 
 }  // namespace
 
-Status hdrGuidedFilter(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
-                       GuidedWindow window, ImageMat& output) {
+Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                         GuidedWindow window, ImageMat& output) {
     if (!matTryCreate(output, guide.rows, guide.cols, kU8)) return Status::noMemory;
     return forMeanLines(pool, guide, input, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.cols; ++x) {
@@ -97,8 +97,8 @@ Status hdrGuidedFilter(QcvParallelPool* pool, const ImageMat& guide, const Image
     });
 }
 
-Status hdrGuidedLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
-                      GuidedWindow window, ImageMat& slope, ImageMat& offset) {
+Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                            GuidedWindow window, ImageMat& slope, ImageMat& offset) {
     if (!matTryCreate(slope, guide.rows, guide.cols, kS16) ||
         !matTryCreate(offset, guide.rows, guide.cols, kS16)) {
         return Status::noMemory;

@@ -18,11 +18,11 @@ struct GuidedWindow {
 };
 
 /// mean(a) I + mean(b), as kU8 of the guide's size. `guide` and `input` are kU8.
-Status hdrGuidedFilter(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
-                       GuidedWindow window, ImageMat& output);
+Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                         GuidedWindow window, ImageMat& output);
 
 /// mean(a) in 1/1024 and mean(b) in 1/8 levels, both kS16.
-Status hdrGuidedLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
-                      GuidedWindow window, ImageMat& slope, ImageMat& offset);
+Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
+                            GuidedWindow window, ImageMat& slope, ImageMat& offset);
 
 }  // namespace tov

@@ -16,7 +16,7 @@ constexpr double kMiddle = 6761.438964354475;  ///< 1024 ln 737.28, the logarith
 constexpr int kNarrowest = 64;                 ///< added to every variance, so that flat places stay flat
 
 /// A mean of means, each rounded towards 0.
-int meanOf(Plane<const int16_t> plane) {
+int KME_ImageMean(Plane<const int16_t> plane) {
     int64_t sum = 0;
     for (int y = 0; y < plane.height; ++y) {
         int rowSum = 0;
@@ -32,7 +32,7 @@ void takeLogarithms(QcvParallelPool* pool, Plane<const uint16_t> light, Plane<in
         table[i] = static_cast<int16_t>(1024 * std::log(static_cast<double>(i) + 30));
     }
     mapPixels(pool, logs, light, [&](uint16_t v) { return table[std::min<uint16_t>(v, 4095)]; });
-    const int mean = meanOf(logs);
+    const int mean = KME_ImageMean(logs);
     const int offset = mean + static_cast<int>((kMiddle - mean) * 0.5 + 512.0);
     mapPixels(pool, logs, logs, [=](int v) { return v - offset; });
 }
@@ -44,14 +44,14 @@ Status measureSpread(QcvParallelPool* pool, Plane<const int16_t> logs, Plane<con
         const auto d = static_cast<uint32_t>(l - s);
         return std::min(d * d >> 10, 32767u);
     });
-    TOV_TRY(hdrLowPass(spread, spread));
+    TOV_TRY(KME_PyramidFilter(spread, spread));
     mapPixels(pool, spread, spread, [](int v) { return std::sqrt(1024.0 * (std::max(v, 0) + kNarrowest)); });
     return Status::ok;
 }
 
 }  // namespace
 
-Status hdrLocalGain(QcvParallelPool* pool, Plane<const uint16_t> light, Plane<int16_t> gain) {
+Status KME_GenerateRetinexLogGain(QcvParallelPool* pool, Plane<const uint16_t> light, Plane<int16_t> gain) {
     ImageMat logMat, smoothMat, spreadMat;
     for (ImageMat* m : {&logMat, &smoothMat, &spreadMat}) {
         if (!matTryCreate(*m, light.height, light.width, kS16)) return Status::noMemory;
@@ -59,10 +59,10 @@ Status hdrLocalGain(QcvParallelPool* pool, Plane<const uint16_t> light, Plane<in
     const auto logs = logMat.plane<int16_t>(), smooth = smoothMat.plane<int16_t>(),
                spread = spreadMat.plane<int16_t>();
     takeLogarithms(pool, light, logs);
-    TOV_TRY(hdrLowPass(logs, smooth));
+    TOV_TRY(KME_PyramidFilter(logs, smooth));
     TOV_TRY(measureSpread(pool, logs, smooth, spread));
 
-    const int whole = static_cast<int>(1024 * std::sqrt(meanOf(spread) / 1024.0));
+    const int whole = static_cast<int>(1024 * std::sqrt(KME_ImageMean(spread) / 1024.0));
     mapPixels(pool, gain, Plane<const int16_t>(logs), Plane<const int16_t>(smooth),
               Plane<const int16_t>(spread), [=](int l, int s, int local) {
                   const int reciprocal = static_cast<int>(524288.0 / local);

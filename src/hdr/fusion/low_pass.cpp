@@ -10,7 +10,7 @@
 namespace tov {
 namespace {
 
-struct Level {
+struct PyramidLevel {
     Buf<int16_t> pixels;
     Plane<int16_t> plane;
     double mean = 0;
@@ -46,7 +46,7 @@ int missingLight(Plane<const int16_t> src) {
                                      : std::min(difference, floorDiv(rest, innerCount)));
 }
 
-Status halve(Plane<const int16_t> src, Level& level) {
+Status KME_Downscale2x2(Plane<const int16_t> src, PyramidLevel& level) {
     const int width = src.width / 2, height = src.height / 2;
     level.pixels = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!level.pixels) return Status::noMemory;
@@ -100,8 +100,8 @@ int quarterStep(int behindSide, int side, int near, int behindNear) {
 }
 
 /// fineOut = coarseWeight (coarse, twice as large) + fineWeight fineIn.
-Status blendUp(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Plane<int16_t> fineOut,
-               double coarseWeight, double fineWeight) {
+Status KME_SmoothDoubleBlend(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Plane<int16_t> fineOut,
+                             double coarseWeight, double fineWeight) {
     const int coarseShare = truncSat<int>(coarseWeight * 256 + 0.5);
     const int fineShare = truncSat<int>(fineWeight * 256 + 0.5);
     const int64_t padded = int64_t{coarse.width} + 4;
@@ -134,30 +134,30 @@ Status blendUp(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Plane<i
 
 }  // namespace
 
-Status hdrLowPass(Plane<const int16_t> src, Plane<int16_t> dst) {
+Status KME_PyramidFilter(Plane<const int16_t> src, Plane<int16_t> dst) {
     if (std::min(src.width, src.height) < 2) {
         for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
         return Status::ok;
     }
     const double mean = static_cast<double>(sumOf(src, src.width, src.height)) /
                         (static_cast<double>(src.width) * src.height);
-    std::array<Level, 32> levels;
+    std::array<PyramidLevel, 32> levels;
     int count = 0;
     for (Plane<const int16_t> finest = src; std::min(finest.width, finest.height) >= 2; ++count) {
-        TOV_TRY(halve(finest, levels[count]));
+        TOV_TRY(KME_Downscale2x2(finest, levels[count]));
         finest = levels[count].plane;
     }
 
-    const Level& coarsest = levels[count - 1];
+    const PyramidLevel& coarsest = levels[count - 1];
     const double gain = meanGain(mean, coarsest.mean);
     for (int16_t& v : coarsest.pixels) v = truncSat<int16_t>(v * gain + 0.5);
     double share = 0.9;
     for (int l = count - 1; l > 0; --l, share *= 0.65) {
-        const Level& fine = levels[l - 1];
+        const PyramidLevel& fine = levels[l - 1];
         const double fineShare = share * meanGain(mean, fine.mean);
-        TOV_TRY(blendUp(levels[l].plane, fine.plane, fine.plane, 1 - share, fineShare));
+        TOV_TRY(KME_SmoothDoubleBlend(levels[l].plane, fine.plane, fine.plane, 1 - share, fineShare));
     }
-    return blendUp(levels[0].plane, src, dst, 1 - share, share);
+    return KME_SmoothDoubleBlend(levels[0].plane, src, dst, 1 - share, share);
 }
 
 }  // namespace tov

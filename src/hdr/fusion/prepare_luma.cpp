@@ -38,11 +38,11 @@ Status findKeptWeights(TwoFrameRun& run, ImageMat& kept) {
     measureSlopes(run.pool, run.darkFrame().work.y, other);
     const Plane<uint8_t> plane = kept.plane();
     mapPixels(run.pool, plane, plane, other.plane(), [](int a, int b) { return std::max(a, b); });
-    TOV_TRY(hdrBoxBlur(run.pool, plane, 4));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, plane, 4));
     mapPixels(run.pool, plane, plane, bright.plane(),
               [](int slope, int l) { return slope < 5 || (slope >= 9 && l > 192) ? 255 : 0; });
-    TOV_TRY(hdrBoxBlur(run.pool, plane, 8, BoxGain::twice));
-    TOV_TRY(hdrBoxBlur(run.pool, plane, 8));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, plane, 8, BoxGain::twice));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, plane, 8));
     mapPixels(run.pool, plane, plane, [](int v) { return std::min(4 * v, 255); });
     return Status::ok;
 }
@@ -86,7 +86,7 @@ Status followLocalBrightness(TwoFrameRun& run) {
     if (!matTryCreate(difference, bright.rows, bright.cols, kS8)) return Status::noMemory;
     const auto d = difference.plane<int8_t>();
     mapPixels(run.pool, d, bright.plane(), matched, [](int l, int m) { return clampTo(l - m, -128, 127); });
-    TOV_TRY(hdrBoxBlur(run.pool, d, 64));
+    TOV_TRY(KME_BoxBlur_Int8(run.pool, d, 64));
     mapPixels(run.pool, matched, matched, d, [](int m, int by) { return clampU8(m + by); });
     return Status::ok;
 }

@@ -25,7 +25,7 @@ Status makeSkinLight(TwoFrameRun& run, ImageMat& weight, ImageMat& other, ImageM
     mapPixels(run.pool, light.plane(), luma.plane(), [&](uint8_t l) { return curve[l]; });
     matCopyTo(run.skinMask, weight);
     if (!weight.data) return Status::noMemory;
-    hdrErode(weight.plane(), 32);
+    KME_Erode_N(weight.plane(), 32);
     complement(run.pool, weight, other);
     return hdrPyramidFusion(run.pool, {luma.plane(), weight.plane()}, {light.plane(), other.plane()},
                             light.plane(), 6);
@@ -54,7 +54,7 @@ Status hdrProtectSkin(TwoFrameRun& run) {
     TOV_TRY(makeSkinLight(run, weight, other, light));
     matCopyTo(run.skinMask, inner);
     if (!inner.data) return Status::noMemory;
-    hdrErode(inner.plane(), 16);
+    KME_Erode_N(inner.plane(), 16);
     weighSkin(run, light, inner, weight);
     complement(run.pool, weight, other);
     const Plane<uint8_t> result = run.fused.y.plane();

@@ -14,12 +14,12 @@ namespace {
 
 /// The outer cells see only part of the picture: they repeat the ones further in.
 void replaceOuterCells(const ImageMat& cells) {
-    hdrFillOutside(cells.plane(), {2, 2, cells.cols - 3, cells.rows - 3});
+    hdrFillOutsideRect(cells.plane(), {2, 2, cells.cols - 3, cells.rows - 3});
 }
 
 void open(const ImageMat& mask, int n) {
-    hdrErode(mask.plane(), n);
-    hdrDilate(mask.plane(), n);
+    KME_Erode_N(mask.plane(), n);
+    KME_Dilate_N(mask.plane(), n);
 }
 
 int slope(const ImageMat& blocks, int x, int y) {
@@ -35,16 +35,16 @@ struct Threshold {
     int patch;
     int shrink;
 };
-void thresholdToBlocks(const TwoFrameRun& run, const ImageMat& difference, const ImageMat& mask,
-                       const ImageMat& cells, Threshold t) {
+void hdrThresholdDiffToBlocks(const TwoFrameRun& run, const ImageMat& difference, const ImageMat& mask,
+                              const ImageMat& cells, Threshold t) {
     const ImageMat& luma = run.frames[run.bright].work.y;
     mapPixels(run.pool, mask.plane(), difference.plane<const uint8_t>(), luma.plane<const uint8_t>(),
               [base = 16 - t.tolerance](int d, int y) { return d > base + (y >> 4) ? 255 : 0; });
     open(mask, t.patch);
     hdrMaskToBlockGrid(mask.plane(), cells.plane());
     replaceOuterCells(cells);
-    hdrDilate(cells.plane(), 2);
-    hdrErode(cells.plane(), t.shrink);
+    KME_Dilate_N(cells.plane(), 2);
+    KME_Erode_N(cells.plane(), t.shrink);
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ Status hdrClassifyBlocks(const TwoFrameRun& run, BlockMasks& blocks) {
         open(*mask, 1);
     }
     maskOr(nullptr, blocks.saturated.plane(), blocks.clipped.plane(), blocks.saturated.plane());
-    TOV_TRY(fillSmallHoles(blocks.saturated.plane(), 128));
+    TOV_TRY(KME_FillCloseHoleInRegion(blocks.saturated.plane(), 128));
 
     mapPixels(nullptr, blocks.underlit.plane(), blocks.dark.plane<const int16_t>(),
               [](int value) { return value < 32 ? 255 : 0; });
@@ -85,10 +85,10 @@ Status hdrFindMotion(const TwoFrameRun& run, const FrameDifference& difference, 
     if (!clearedMask(mask, difference.plain) || !clearedMask(trace, difference.plain)) {
         return Status::noMemory;
     }
-    const int limit = static_cast<int>(clampTo<int64_t>(run.param.ghostThreshold, -255, 255));
-    thresholdToBlocks(run, difference.robust, mask, strong, {limit - 6, 2, 2});
-    thresholdToBlocks(run, difference.plain, mask, clear, {limit, 1, 1});
-    thresholdToBlocks(run, difference.plain, trace, faint, {limit + 6, 1, 2});
+    const int limit = static_cast<int>(clampTo<int64_t>(run.param.lGhostThreshold, -255, 255));
+    hdrThresholdDiffToBlocks(run, difference.robust, mask, strong, {limit - 6, 2, 2});
+    hdrThresholdDiffToBlocks(run, difference.plain, mask, clear, {limit, 1, 1});
+    hdrThresholdDiffToBlocks(run, difference.plain, trace, faint, {limit + 6, 1, 2});
 
     // Strong differences are motion, and so are regions of weaker ones that touch them. Cells where only the
     // bright frame is white differ anyway and need more than a touch of the middle threshold.
@@ -102,13 +102,13 @@ Status hdrFindMotion(const TwoFrameRun& run, const FrameDifference& difference, 
     TOV_TRY(dropSmallRegions(large.plane(), 64));
     mapPixels(nullptr, clear.plane(), clear.plane<const uint8_t>(), blocks.clipped.plane<const uint8_t>(),
               without);
-    TOV_TRY(addTouchingRegions(large.plane(), clear.plane(), clipped, moved));
-    TOV_TRY(addTouchingRegions(strong.plane(), faint.plane(), {}, moved));
+    TOV_TRY(hdrGrowOverlappingRegions(large.plane(), clear.plane(), clipped, moved));
+    TOV_TRY(hdrGrowOverlappingRegions(strong.plane(), faint.plane(), {}, moved));
 
     mapPixels(nullptr, blocks.saturated.plane(), blocks.saturated.plane<const uint8_t>(),
               blocks.moved.plane<const uint8_t>(), blocks.clipped.plane<const uint8_t>(),
               [](int saturated, int motion, int clip) { return saturated & ~(motion & ~clip); });
-    TOV_TRY(fillSmallHoles(moved, 128));
+    TOV_TRY(KME_FillCloseHoleInRegion(moved, 128));
     open(blocks.moved, 1);
     return Status::ok;
 }

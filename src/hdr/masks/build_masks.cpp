@@ -3,7 +3,7 @@
 
 namespace tov {
 
-Status hdrBuildMasks(TwoFrameRun& run) {
+Status hdr2FrameBuildMasks(TwoFrameRun& run) {
     BlockMasks blocks;
     FrameDifference difference;
     ImageMat trace;

@@ -19,7 +19,7 @@ struct FaceList {
 };
 
 /// The frame with chroma of a quarter of the size, which the detector takes.
-Status reduceChroma(const Yuv444& frame, ImageMat& vu) {
+Status hdrPlanarToSemiPlanar420(const Yuv444& frame, ImageMat& vu) {
     if (!matTryCreate(vu, frame.y.rows / 2, frame.y.cols / 2, kU8C2)) return Status::noMemory;
     const auto mean = [](const ImageMat& plane, int x, int y) {
         const uint8_t* const upper = plane.row(2 * y) + 2 * x;
@@ -35,7 +35,7 @@ Status reduceChroma(const Yuv444& frame, ImageMat& vu) {
 
 Status detectFaces(const Yuv444& frame, FaceList& faces) {
     ImageMat vu;
-    TOV_TRY(reduceChroma(frame, vu));
+    TOV_TRY(hdrPlanarToSemiPlanar420(frame, vu));
     const __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(frame.y.plane(), vu.plane<ChromaPair>());
     FaceDetector* detector = nullptr;
     TOV_TRY(KFD_InitialFaceEngine(nullptr, &detector, 2, 16, 5));

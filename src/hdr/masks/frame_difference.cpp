@@ -74,7 +74,7 @@ Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference) {
     if (!mean.data || !clearedMask(difference.plain, bright) || !clearedMask(difference.robust, bright)) {
         return Status::noMemory;
     }
-    TOV_TRY(hdrBoxBlur(run.pool, mean.plane(), 8));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, mean.plane(), 8));
 
     const Lumas lumas{bright.plane(), run.darkFrame().work.y.plane(), run.matched.y.plane(), mean.plane()};
     const __tag_rect valid = run.valid;
@@ -88,8 +88,8 @@ Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference) {
     if (!run.difference.data) return Status::noMemory;
 
     markMovedPoints(run, difference);
-    hdrFillOutside(difference.plain.plane(), valid);
-    hdrFillOutside(difference.robust.plane(), valid);
+    hdrFillOutsideRect(difference.plain.plane(), valid);
+    hdrFillOutsideRect(difference.robust.plane(), valid);
     return Status::ok;
 }
 

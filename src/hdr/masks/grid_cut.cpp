@@ -11,7 +11,7 @@ constexpr int kNoWay = std::numeric_limits<int>::max();
 
 }  // namespace
 
-GridCut::GridCut(int width, int height) : stride_(width + 2) {
+GraphCutsGrid::GraphCutsGrid(int width, int height) : stride_(width + 2) {
     offset_[right] = 1;
     offset_[left] = -1;
     offset_[up] = -stride_;
@@ -21,7 +21,7 @@ GridCut::GridCut(int width, int height) : stride_(width + 2) {
     if (orphans_ && count <= std::numeric_limits<int32_t>::max()) nodes_ = Buf<Node>::zeroed(count);
 }
 
-void GridCut::solve() {
+void GraphCutsGrid::solve() {
     for (int p = 0; p < nodes_.size(); ++p) {
         Node& n = nodes_[p];
         n.parent = noParent;
@@ -40,7 +40,7 @@ void GridCut::solve() {
     }
 }
 
-void GridCut::activate(int p) {
+void GraphCutsGrid::activate(int p) {
     if (nodes_[p].nextActive) return;
     nodes_[p].nextActive = p;  // the last one points to itself
     (front_ ? nodes_[back_].nextActive : front_) = p;
@@ -48,7 +48,7 @@ void GridCut::activate(int p) {
 }
 
 /// Grows both trees until they touch; false when they can't any more. The node that touched stays in front.
-bool GridCut::grow(Contact& contact) {
+bool GraphCutsGrid::grow(Contact& contact) {
     while (front_) {
         const int p = front_;
         if (nodes_[p].tree != noTree && growFrom(p, contact)) return true;
@@ -59,7 +59,7 @@ bool GridCut::grow(Contact& contact) {
     return false;
 }
 
-bool GridCut::growFrom(int p, Contact& contact) {
+bool GraphCutsGrid::growFrom(int p, Contact& contact) {
     const Node& from = nodes_[p];
     for (int d = 0; d < 4; ++d) {
         if (outward(p, d, from.tree) == 0) continue;
@@ -81,7 +81,7 @@ bool GridCut::growFrom(int p, Contact& contact) {
     return false;
 }
 
-void GridCut::augment(Contact contact) {
+void GraphCutsGrid::augment(Contact contact) {
     const int s = contact.node, t = s + offset_[contact.towards];
     int32_t& link = nodes_[s].capacity[contact.towards];
     const int flow = std::min({link, bottleneck(s), bottleneck(t)});
@@ -92,7 +92,7 @@ void GridCut::augment(Contact contact) {
 }
 
 /// What can flow between a node and its terminal.
-int GridCut::bottleneck(int p) const {
+int GraphCutsGrid::bottleneck(int p) const {
     int least = kNoWay;
     while (nodes_[p].parent != terminalParent) {
         const int d = nodes_[p].parent;
@@ -102,7 +102,7 @@ int GridCut::bottleneck(int p) const {
     return std::min(least, std::abs(nodes_[p].terminal));
 }
 
-void GridCut::push(int p, int flow) {
+void GraphCutsGrid::push(int p, int flow) {
     const bool fromSource = nodes_[p].tree == sourceTree;
     while (nodes_[p].parent != terminalParent) {
         const int d = nodes_[p].parent, q = p + offset_[d];
@@ -117,13 +117,13 @@ void GridCut::push(int p, int flow) {
     if (nodes_[p].terminal == 0) orphan(p);
 }
 
-void GridCut::orphan(int p) {
+void GraphCutsGrid::orphan(int p) {
     nodes_[p].parent = noParent;
     orphans_[orphanCount_++] = p;
 }
 
 /// Hangs a node on the neighbour that is nearest to the terminal, or sets it free.
-void GridCut::adopt(int p) {
+void GraphCutsGrid::adopt(int p) {
     Node& own = nodes_[p];
     int best = kNoWay;
     uint8_t parent = noParent;
@@ -152,7 +152,7 @@ void GridCut::adopt(int p) {
 }
 
 /// kNoWay when the way up ends at an orphan. Remembers what it finds for the rest of the round.
-int GridCut::distanceToTerminal(int p) {
+int GraphCutsGrid::distanceToTerminal(int p) {
     int distance = 0;
     for (int q = p;; q += offset_[nodes_[q].parent]) {
         Node& n = nodes_[q];

@@ -1,9 +1,9 @@
 // The cheapest way to cut a grid of pixels in two, found as the largest flow from a source to a sink.
 //
-//     GridCut cut(width, height);
+//     GraphCutsGrid cut(width, height);
 //     if (!cut) return Status::noMemory;
 //     cut.addTerminal(x, y, 10);           // pixel (x, y) hangs on the source by 10
-//     cut.join(x, y, GridCut::right, 3);   // and on its right neighbour by 3
+//     cut.join(x, y, GraphCutsGrid::right, 3);   // and on its right neighbour by 3
 //     cut.solve();
 //     if (cut.onSinkSide(x, y)) ...
 //
@@ -16,11 +16,11 @@
 
 namespace tov {
 
-class GridCut {
+class GraphCutsGrid {
   public:
     enum Direction : uint8_t { right, left, up, down };
 
-    GridCut(int width, int height);
+    GraphCutsGrid(int width, int height);
     /// False without memory.
     explicit operator bool() const { return static_cast<bool>(nodes_); }
 

@@ -30,11 +30,11 @@ Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint
             const Strength& strength) {
     const int width = sure.width, height = sure.height;
     const Buf<int8_t> seedMap = seedsOf(sure, possible);
-    GridCut cut(width, height);
+    GraphCutsGrid cut(width, height);
     if (!seedMap || !cut) return Status::noMemory;
     const Plane<int8_t> seeds = seedMap.plane(width, height);
 
-    const auto link = [&](int x, int y, int nx, int ny, GridCut::Direction towards) {
+    const auto link = [&](int x, int y, int nx, int ny, GraphCutsGrid::Direction towards) {
         const int8_t here = seeds.at(x, y), there = seeds.at(nx, ny);
         if (here != open && there != open) return;
         const int s = strength(x, y, nx, ny);
@@ -48,8 +48,8 @@ Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint
     };
     for (int y = 1; y < height - 1; ++y) {
         for (int x = 1; x < width - 1; ++x) {
-            link(x, y, x, y + 1, GridCut::down);
-            link(x, y, x + 1, y, GridCut::right);
+            link(x, y, x, y + 1, GraphCutsGrid::down);
+            link(x, y, x + 1, y, GraphCutsGrid::right);
         }
     }
     cut.solve();

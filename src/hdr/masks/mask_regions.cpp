@@ -42,7 +42,7 @@ Status dropSmallRegions(Plane<uint8_t> mask, int least) {
     return Status::ok;
 }
 
-Status fillSmallHoles(Plane<uint8_t> mask, int most) {
+Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most) {
     const MaskRegions holes(mask, false, 4);
     if (!holes) return Status::noMemory;
     for (int r = 0; r < holes.count(); ++r) {
@@ -52,8 +52,8 @@ Status fillSmallHoles(Plane<uint8_t> mask, int most) {
     return Status::ok;
 }
 
-Status addTouchingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
-                          Plane<const uint8_t> except, Plane<uint8_t> mask) {
+Status hdrGrowOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
+                                 Plane<const uint8_t> except, Plane<uint8_t> mask) {
     const MaskRegions regions(others, true, 8);
     const Buf<uint8_t> touching = Buf<uint8_t>::zeroed(int64_t{mask.width} * mask.height);
     if (!regions || !touching) return Status::noMemory;
@@ -64,7 +64,7 @@ Status addTouchingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> other
         if (std::none_of(pixels.begin(), pixels.end(), isSeed)) continue;
         for (const auto [x, y] : pixels) added.at(x, y) = 255;
     }
-    hdrDilate(added, 2);
+    KME_Dilate_N(added, 2);
     for (int y = 0; y < mask.height - 1; ++y) {
         for (int x = 0; x < mask.width; ++x) {
             if (added.at(x, y) && !(except && except.at(x, y))) mask.at(x, y) = 255;

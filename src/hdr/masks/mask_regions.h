@@ -33,11 +33,11 @@ class MaskRegions {
 Status dropSmallRegions(Plane<uint8_t> mask, int least);
 
 /// Sets every clear region, cut off by sides alone, with at most `most` pixels.
-Status fillSmallHoles(Plane<uint8_t> mask, int most);
+Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most);
 
 /// Adds every region of `others` that has a pixel in common with `seeds`, grown by two steps, to `mask`. What
 /// is set in `except`, if given, and the last row stay as they are. `seeds` may be `mask`.
-Status addTouchingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
-                          Plane<const uint8_t> except, Plane<uint8_t> mask);
+Status hdrGrowOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
+                                 Plane<const uint8_t> except, Plane<uint8_t> mask);
 
 }  // namespace tov

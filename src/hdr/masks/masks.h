@@ -13,6 +13,6 @@ Status hdrFindSkin(TwoFrameRun& run);
 
 /// Needs the aligned frames with their blocks and points, `highlightLevel` and what hdrFindSkin made. Fills
 /// everything under "Masks" in TwoFrameRun, the portrait mask and both selection weights.
-Status hdrBuildMasks(TwoFrameRun& run);
+Status hdr2FrameBuildMasks(TwoFrameRun& run);
 
 }  // namespace tov

@@ -13,19 +13,19 @@ Status refine(QcvParallelPool* pool, const ImageMat& cells, const ImageMat& trac
     ImageMat inner, innerCells;
     matCopyTo(cells, innerCells);
     if (!innerCells.data || !clearedMask(mask, trace) || !clearedMask(inner, trace)) return Status::noMemory;
-    hdrErode(innerCells.plane(), 2);
+    KME_Erode_N(innerCells.plane(), 2);
     hdrBlockGridToMask(cells.plane(), mask.plane());
     hdrBlockGridToMask(innerCells.plane(), inner.plane());
     maskAnd(pool, mask.plane(), trace.plane(), mask.plane());
     maskOr(pool, mask.plane(), inner.plane(), mask.plane());
     // The frames' outermost pixels are no good for comparing.
-    hdrFillOutside(mask.plane(), {5, 5, mask.cols - 5, mask.rows - 5});
+    hdrFillOutsideRect(mask.plane(), {5, 5, mask.cols - 5, mask.rows - 5});
     return Status::ok;
 }
 
 Status soften(QcvParallelPool* pool, const ImageMat& mask, ImageMat& weight) {
     matCopyTo(mask, weight);
-    return weight.data ? hdrBoxBlur(pool, weight.plane(), 8, BoxGain::twice) : Status::noMemory;
+    return weight.data ? KME_BoxBlur_Byte(pool, weight.plane(), 8, BoxGain::twice) : Status::noMemory;
 }
 
 bool anySet(const ImageMat& mask) {
@@ -39,7 +39,7 @@ bool anySet(const ImageMat& mask) {
 }  // namespace
 
 Status hdrMaskPixels(TwoFrameRun& run, const BlockMasks& blocks, ImageMat& trace) {
-    hdrDilate(trace.plane(), 1);
+    KME_Dilate_N(trace.plane(), 1);
     TOV_TRY(refine(run.pool, blocks.ghosts, trace, run.ghostMask));
     TOV_TRY(refine(run.pool, blocks.highlights, trace, run.saturationMask));
     subtractClampU8(run.pool, run.ghostMask.plane(), run.saturationMask.plane(), run.ghostMask.plane());

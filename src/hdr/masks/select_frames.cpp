@@ -32,12 +32,12 @@ Status findWhites(TwoFrameRun& run, Whites& whites) {
     matCopyTo(whites.near, around);
     if (!around.data) return Status::noMemory;
 
-    hdrDilate(around.plane(), 1);
-    hdrDilate(whites.strong.plane(), 4);
+    KME_Dilate_N(around.plane(), 1);
+    KME_Dilate_N(whites.strong.plane(), 4);
     mapPixels(run.pool, whites.strong.plane(), view(whites.strong), view(around),
               [](int strong, int near) { return strong & near; });
-    hdrErode(whites.near.plane(), 1);
-    hdrDilate(whites.near.plane(), 1);
+    KME_Erode_N(whites.near.plane(), 1);
+    KME_Dilate_N(whites.near.plane(), 1);
     return Status::ok;
 }
 
@@ -47,8 +47,8 @@ Status findUnderlit(TwoFrameRun& run, ImageMat& underlit) {
     if (!clearedMask(underlit, dark)) return Status::noMemory;
     mapPixels(run.pool, underlit.plane(), view(dark), view(run.softSkin),
               [](int y, int skin) { return y < (skin > 128 ? 64 : 32) ? 255 : 0; });
-    hdrErode(underlit.plane(), 1);
-    hdrDilate(underlit.plane(), 1);
+    KME_Erode_N(underlit.plane(), 1);
+    KME_Dilate_N(underlit.plane(), 1);
     return Status::ok;
 }
 
@@ -68,25 +68,25 @@ Status selectDark(TwoFrameRun& run, ImageMat& selected) {
               [](int underlit, int ghost) { return underlit | ghost; });
     matCopyTo(run.ghostMask, ghosts);
     if (!ghosts.data) return Status::noMemory;
-    hdrDilate(ghosts.plane(), 1);
+    KME_Dilate_N(ghosts.plane(), 1);
     allowOnly(run, whites.strong, ghosts);
     allowOnly(run, whites.near, unusable);
 
     matCopyTo(whites.near, sure);
     matCopyTo(whites.near, selected);
     if (!sure.data || !selected.data) return Status::noMemory;
-    hdrErode(sure.plane(), 2);
+    KME_Erode_N(sure.plane(), 2);
     mapPixels(run.pool, sure.plane(), view(sure), view(run.saturationMask),
               [](int a, int b) { return a | b; });
-    hdrDilate(selected.plane(), 8);
+    KME_Dilate_N(selected.plane(), 8);
     allowOnly(run, selected, unusable);
     TOV_TRY(lazy_snapping_diffmask(run.brightFrame().work.y.plane(), run.matched.y.plane(), sure.plane(),
                                    selected.plane(), selected.plane()));
-    hdrFillOutside(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
+    hdrFillOutsideRect(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
 
     ImageMat& around = sure;
     matCopyTo(selected, around);
-    hdrDilate(around.plane(), 8);
+    KME_Dilate_N(around.plane(), 8);
     mapPixels(run.pool, selected.plane(), view(selected), view(around), view(whites.strong),
               [](int own, int near, int white) { return own | (near & white); });
     return Status::ok;
@@ -100,10 +100,10 @@ Status blendAtGhosts(TwoFrameRun& run, ImageMat& weight) {
     matCopyTo(run.ghostMask, ghosts);
     matCopyTo(run.difference, difference);
     if (!wide.data || !ghosts.data || !difference.data) return Status::noMemory;
-    TOV_TRY(hdrBoxBlur(run.pool, wide.plane(), 8));
-    TOV_TRY(hdrBoxBlur(run.pool, ghosts.plane(), 8));
-    TOV_TRY(hdrBoxBlur(run.pool, difference.plane(), 2, BoxGain::twice));
-    TOV_TRY(hdrBoxBlur(run.pool, difference.plane(), 4));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, wide.plane(), 8));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, ghosts.plane(), 8));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, difference.plane(), 2, BoxGain::twice));
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, difference.plane(), 4));
     for (int y = 0; y < weight.rows; ++y) {
         for (int x = 0; x < weight.cols; ++x) {
             const int mean = wide.row(y)[x];

@@ -60,12 +60,12 @@ Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
     matCopyTo(bright, sure);
     if (!sure.data) return Status::noMemory;
     maskAnd(run.pool, bright.plane(), dark.plane(), sure.plane());
-    hdrDilate(dark.plane(), 16);
+    KME_Dilate_N(dark.plane(), 16);
     const Yuv444& darkFrame = run.darkFrame().work;
     TOV_TRY(lazy_snapping_uvmask(darkFrame.u.plane(), darkFrame.v.plane(), sure.plane(), dark.plane(),
                                  dark.plane()));
-    hdrFillOutside(dark.plane(), {2, 2, dark.cols - 2, dark.rows - 2});
-    TOV_TRY(hdrBoxBlur(run.pool, bright.plane(), 16, BoxGain::twice));
+    hdrFillOutsideRect(dark.plane(), {2, 2, dark.cols - 2, dark.rows - 2});
+    TOV_TRY(KME_BoxBlur_Byte(run.pool, bright.plane(), 16, BoxGain::twice));
     mapPixels(run.pool, run.skinMask.plane(), bright.plane<const uint8_t>(), dark.plane<const uint8_t>(),
               [](int near, int snapped) { return near && snapped ? 255 : 0; });
 

@@ -1,4 +1,4 @@
-// The steps of hdrBuildMasks and what they hand on. Masks are kU8, 0 or 255.
+// The steps of hdr2FrameBuildMasks and what they hand on. Masks are kU8, 0 or 255.
 #pragma once
 
 #include "hdr/frames/two_frame_run.h"

@@ -9,7 +9,8 @@
 namespace tov {
 namespace {
 
-void meanRows(Plane<const uint8_t> src, Plane<uint8_t> dst, int first, int end, int radius, uint32_t* sums) {
+void qcvBoxFilterBand(Plane<const uint8_t> src, Plane<uint8_t> dst, int first, int end, int radius,
+                      uint32_t* sums) {
     const auto row = [&](int y) { return src.row(std::clamp(y, 0, src.height - 1)); };
     std::fill_n(sums, windowSumsSize(src.width, radius), 0u);
     for (int y = first - radius; y <= first + radius; ++y) enterWindow(row(y), src.width, radius, sums);
@@ -87,8 +88,8 @@ int32_t qcvBoxFilterU8(QcvParallelPool* pool, const uint8_t* src, uint8_t* dst, 
     const Buf<uint32_t> sums = Buf<uint32_t>::alloc(rule.count * perBand);
     if (!sums) return -5;
     forBands(pool, height, rule, [&](int first, int end, int band) {
-        meanRows({src, width, height, srcPitch}, {dst, width, height, dstPitch}, first, end, radius,
-                 sums.data() + band * perBand);
+        qcvBoxFilterBand({src, width, height, srcPitch}, {dst, width, height, dstPitch}, first, end, radius,
+                         sums.data() + band * perBand);
     });
     return 0;
 }

@@ -35,7 +35,7 @@ struct Jobs {
     }
 };
 
-struct Task {
+struct QcvTaskRecord {
     QcvTaskFunc run;
     void* argument;  // the Jobs, for an invitation
     int32_t id;      // -1 for an invitation
@@ -89,7 +89,7 @@ struct QcvParallelPool {
 
     std::mutex taskMutex;  // guards everything up to `stopping`
     std::condition_variable workAvailable;
-    std::array<tov::Task, tov::kQueueSlots> queue;
+    std::array<tov::QcvTaskRecord, tov::kQueueSlots> queue;
     int head = 0;
     int sleeping = 0;
     int32_t nextId = 0;
@@ -108,12 +108,12 @@ struct QcvParallelPool {
     int savedCpus = 0;
     bool cpusSwitched = false;
 
-    void push(const tov::Task& task) {
+    void push(const tov::QcvTaskRecord& task) {
         queue[(head + queued) % tov::kQueueSlots] = task;
         ++queued;
     }
-    tov::Task pop() {
-        const tov::Task task = queue[head];
+    tov::QcvTaskRecord pop() {
+        const tov::QcvTaskRecord task = queue[head];
         head = (head + 1) % tov::kQueueSlots;
         --queued;
         return task;
@@ -124,7 +124,7 @@ struct QcvParallelPool {
         int kept = 0;
         const int before = queued;
         for (int i = 0; i < before; ++i) {
-            const tov::Task task = queue[(head + i) % tov::kQueueSlots];
+            const tov::QcvTaskRecord task = queue[(head + i) % tov::kQueueSlots];
             if (task.id == -1 && task.argument == jobs) continue;
             queue[(head + kept++) % tov::kQueueSlots] = task;
         }
@@ -142,13 +142,13 @@ struct QcvParallelPool {
             workAvailable.wait(lock, [this] { return queued > 0 || stopping; });
             --sleeping;
             if (stopping) return;
-            const tov::Task task = pop();
+            const tov::QcvTaskRecord task = pop();
             lock.unlock();
             run(task);
         }
     }
 
-    void run(const tov::Task& task) {
+    void run(const tov::QcvTaskRecord& task) {
         if (task.id == -1) {
             auto* jobs = static_cast<tov::Jobs*>(task.argument);
             jobs->help();

@@ -19,7 +19,7 @@ constexpr double cubicKernel(double t) {
     return t <= 1 ? (1.5 * t - 2.5) * t * t + 1 : ((-0.5 * t + 2.5) * t - 4) * t + 2;
 }
 
-constexpr std::array<Taps, 1025> kTaps = [] {
+constexpr std::array<Taps, 1025> qcvCubicWeights = [] {
     // Truncation after adding a half: negative weights lose up to one unit.
     const auto weight = [](double t) { return static_cast<int16_t>(1024 * cubicKernel(t) + 0.5); };
     std::array<Taps, 1025> taps{};
@@ -43,7 +43,7 @@ struct HorizontalPass {
 
     void operator()(const uint8_t* src, int32_t* out) const {
         const auto clamped = [&](int x) {
-            const Taps& w = kTaps[static_cast<size_t>(columns.at[x].fraction)];
+            const Taps& w = qcvCubicWeights[static_cast<size_t>(columns.at[x].fraction)];
             int sum = 0;
             for (int k = 0; k < 4; ++k) {
                 sum +=
@@ -54,7 +54,7 @@ struct HorizontalPass {
         const int last = std::max(columns.first, columns.last);
         for (int x = 0; x < columns.first; ++x) clamped(x);
         for (int x = columns.first; x < last; ++x) {
-            const Taps& w = kTaps[static_cast<size_t>(columns.at[x].fraction)];
+            const Taps& w = qcvCubicWeights[static_cast<size_t>(columns.at[x].fraction)];
             const uint8_t* const s = src + columns.at[x].index - 1;
             out[x] = w[0] * s[0] + w[1] * s[1] + w[2] * s[2] + w[3] * s[3];
         }
@@ -84,8 +84,8 @@ CubicColumns cubicColumns(int srcWidth, int width, CubicPosition* room) {
     return {room, before(1), before(srcWidth - 2)};
 }
 
-void resizeBicubicRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const CubicColumns& columns,
-                       int32_t* rows, int first, int end) {
+void qcvResizeBicubicCore(Plane<const uint8_t> src, Plane<uint8_t> dst, const CubicColumns& columns,
+                          int32_t* rows, int first, int end) {
     const float scale = static_cast<float>(src.height) / static_cast<float>(dst.height);
     const HorizontalPass pass{src.width, dst.width, columns};
     RowCache cache(src, dst.width, rows, pass);
@@ -93,8 +93,8 @@ void resizeBicubicRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Cubic
         const CubicPosition at = cubicPosition(y, scale);
         const int32_t* const around[] = {cache[at.index - 1], cache[at.index], cache[at.index + 1],
                                          cache[at.index + 2]};
-        blendRows(around[0], around[1], around[2], around[3], kTaps[static_cast<size_t>(at.fraction)],
-                  dst.width, dst.row(y));
+        blendRows(around[0], around[1], around[2], around[3],
+                  qcvCubicWeights[static_cast<size_t>(at.fraction)], dst.width, dst.row(y));
     }
 }
 

@@ -29,7 +29,7 @@ CubicColumns cubicColumns(int srcWidth, int width, CubicPosition* room);
 /// with ix, iy the source position rounded down, edge samples repeated outside, and the weights H and V in
 /// 1/1024. They sum to as much as 1027, so that flat areas may come out one level brighter. `rows` has room
 /// for four destination rows.
-void resizeBicubicRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const CubicColumns& columns,
-                       int32_t* rows, int first, int end);
+void qcvResizeBicubicCore(Plane<const uint8_t> src, Plane<uint8_t> dst, const CubicColumns& columns,
+                          int32_t* rows, int first, int end);
 
 }  // namespace tov

@@ -32,7 +32,7 @@ void upsampleRow2x(const uint8_t* __restrict src, int count, uint8_t* __restrict
 }
 
 /// Destination rows [first, end) of an image that doubles; `first` is even. `rows` holds four of them.
-void doubleRows(Plane<const uint8_t> src, Plane<uint8_t> dst, uint8_t* rows, int first, int end) {
+void resizeBicubic2xBand(Plane<const uint8_t> src, Plane<uint8_t> dst, uint8_t* rows, int first, int end) {
     const auto upsample = [&](const uint8_t* row, uint8_t* out) { upsampleRow2x(row, src.width, out); };
     RowCache cache(src, dst.width, rows, upsample);
     for (int y = first; y < end; y += 2) {
@@ -70,7 +70,7 @@ Status resizeBicubic(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint
     const Buf<uint8_t> rows = Buf<uint8_t>::alloc(kBands.count * perBand, memory);
     if (!rows) return Status::noMemory;
     forBands(pool, dst.height, kBands, [&](int first, int end, int band) {
-        doubleRows(src, dst, rows.data() + band * perBand, first, end);
+        resizeBicubic2xBand(src, dst, rows.data() + band * perBand, first, end);
     });
     return Status::ok;
 }
@@ -85,7 +85,7 @@ Status resizeBicubicGeneric(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
     if (!positions || !rows) return Status::noMemory;
     const CubicColumns columns = cubicColumns(src.width, dst.width, positions.data());
     forBands(pool, dst.height, kBands, [&](int first, int end, int band) {
-        resizeBicubicRows(src, dst, columns, rows.data() + band * perBand, first, end);
+        qcvResizeBicubicCore(src, dst, columns, rows.data() + band * perBand, first, end);
     });
     return Status::ok;
 }

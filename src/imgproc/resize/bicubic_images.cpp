@@ -35,7 +35,7 @@ int32_t resizeLuma(void* scratch, int32_t scratchBytes, Plane<const uint8_t> src
     auto* const rows = static_cast<int32_t*>(scratch);
     auto* const room = reinterpret_cast<CubicPosition*>(rows + 4 * ptrdiff_t{dst.width});
     columns = cubicColumns(src.width, dst.width, room);
-    resizeBicubicRows(src, dst, columns, rows, 0, dst.height);
+    qcvResizeBicubicCore(src, dst, columns, rows, 0, dst.height);
     return 0;
 }
 

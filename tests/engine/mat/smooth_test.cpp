@@ -57,7 +57,7 @@ TEST(Smooth, PyramidHalvesGray) {
         GuardedPlane<uint8_t> src(s.width, s.height);
         test::expectSameHoweverCut([&](QcvParallelPool* pool, int) {
             GuardedPlane<uint8_t> dst((s.width + 1) / 2, (s.height + 1) / 2, 2);
-            EXPECT_EQ(pyramidDown(pool, src, dst), Status::ok);
+            EXPECT_EQ(pyrDownLevel(pool, src, dst), Status::ok);
             for (int y = 0; y < dst.plane().height; ++y)
                 for (int x = 0; x < dst.plane().width; ++x) {
                     int sum = 128;

@@ -84,8 +84,8 @@ std::vector<int16_t> plainRight(const std::vector<T>& costs, Range seen, int wid
         T best = std::numeric_limits<T>::max();
         int winner = minDisp - 1;
         for (int d = minDisp + dispCount - 1; d >= minDisp; --d) {
-            if (!map.contains(map.base[x] + d)) continue;
-            const int column = map.map[map.base[x] + d];
+            if (!map.contains(map.columnBase[x] + d)) continue;
+            const int column = map.columnMap[map.columnBase[x] + d];
             const T cost = costs[static_cast<size_t>(column * dispCount + minDisp + dispCount - 1 - d)];
             if (cost >= best) continue;
             best = cost;

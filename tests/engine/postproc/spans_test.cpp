@@ -9,7 +9,8 @@ namespace tov {
 namespace {
 
 std::vector<int> cuts(const std::vector<RowSpan>& spans, const int16_t* rowList = nullptr) {
-    const WorkBands bands = rowBands({1000, static_cast<int>(spans.size()), spans.data(), nullptr, rowList});
+    const WorkBands bands =
+        splitRowsByWork({1000, static_cast<int>(spans.size()), spans.data(), nullptr, rowList});
     return {bands.cuts, bands.cuts + bands.count + 1};
 }
 

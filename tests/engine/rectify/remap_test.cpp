@@ -52,7 +52,7 @@ TEST(Remap, TakesMeansOfFourMirroredPixels) {
         for (const RowSpan* s : {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(spans)}) {
             Maps maps(beyond);
             const MapPair map = maps.pair(s);
-            remapLuma(pool, luma, out, map, LumaSampling::mean);
+            remapLumaMT(pool, luma, out, map, LumaSampling::mean);
             remapChroma(pool, chroma, pairs, map);
             for (int y = 0; y < kMapHeight; ++y)
                 for (int x = 0; x < kMapWidth; ++x) {
@@ -75,7 +75,7 @@ TEST(Remap, TakesMeansOfFourMirroredPixels) {
 TEST(Remap, BlendsBetweenPixels) {
     test::GuardedPlane<uint8_t> luma(kWidth, kHeight, 3), out(kMapWidth, kMapHeight, 4);
     Maps maps(0);
-    remapLuma(nullptr, luma, out, maps.pair(), LumaSampling::bilinear);
+    remapLumaMT(nullptr, luma, out, maps.pair(), LumaSampling::bilinear);
     for (int y = 0; y < kMapHeight; ++y)
         for (int x = 0; x < kMapWidth; ++x) {
             const float px = maps.x.plane().at(x, y), py = maps.y.plane().at(x, y);
@@ -101,7 +101,7 @@ TEST(Remap, StaysInTheFrameWhateverTheMapSays) {
             maps.y.plane().at(x, y) = kWild[x / 8 % 8];
         }
     for (const LumaSampling how : {LumaSampling::mean, LumaSampling::bilinear}) {
-        remapLuma(nullptr, luma, out, maps.pair(), how);
+        remapLumaMT(nullptr, luma, out, maps.pair(), how);
         for (const uint8_t p : out.pixels()) ASSERT_EQ(p, 77);
     }
     remapChroma(nullptr, chroma, pairs, maps.pair());

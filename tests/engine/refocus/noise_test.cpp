@@ -66,7 +66,7 @@ TEST(Noise, GrainHasItsStrengthAndKeepsTheBrightness) {
         p.r.settings.randomNoiseThreshold = c.rejected;
         p.r.settings.randomNoiseSelector = c.shape;
         p.r.settings.shineMode = c.shineMode;
-        addNoise(p.r, p.source, p.out);
+        addNoiseMT(p.r, p.source, p.out);
         const auto spread = p.spread();
         EXPECT_NEAR(spread.deviation, c.deviation, 0.04 * c.deviation);
         EXPECT_NEAR(spread.mean, -0.5, 0.25);  // resampling rounds down
@@ -75,7 +75,7 @@ TEST(Noise, GrainHasItsStrengthAndKeepsTheBrightness) {
 
 TEST(Noise, GrainOfAFlatPictureShowsNoPattern) {
     Rendered p;
-    addNoise(p.r, p.source, p.out);
+    addNoiseMT(p.r, p.source, p.out);
     const auto likeness = [&](int dx, int dy) {
         double sum = 0;
         for (int y = 0; y < 200; ++y)
@@ -95,7 +95,7 @@ TEST(Noise, TransfersOnlySmallDetail) {
     const struct { int detail, expected; } cases[] = {{3, 103}, {-3, 97}, {4, 100}, {-5, 100}, {90, 100}};
     int x = 50;
     for (const auto& c : cases) p.source.plane().at(x += 10, 50) = static_cast<uint8_t>(100 + c.detail);
-    addNoise(p.r, p.source, p.out);
+    addNoiseMT(p.r, p.source, p.out);
     x = 50;
     for (const auto& c : cases) EXPECT_EQ(p.out.plane().at(x += 10, 50), c.expected) << c.detail;
 }
@@ -104,7 +104,7 @@ TEST(Noise, SparesWhatIsSharp) {
     for (const int mode : {1, 2}) {
         Rendered p;
         p.r.settings.addNoiseMode = mode;
-        p.r.settings.noiseFullImage = false;
+        p.r.settings.noiseFullImageFlag = false;
         p.r.blurLevelMin = 5;
         for (int y = 0; y < 200; ++y) {
             std::fill_n(p.r.blurLevelMap.row(y), 150, uint8_t{1});
@@ -112,7 +112,7 @@ TEST(Noise, SparesWhatIsSharp) {
         }
         for (int y = 0; y < 400; ++y)
             for (int x = 0; x < 600; ++x) p.source.plane().at(x, y) = static_cast<uint8_t>(100 + (x + y) % 3);
-        addNoise(p.r, p.source, p.out);
+        addNoiseMT(p.r, p.source, p.out);
         std::vector<int> changed(600);
         for (int y = 0; y < 400; ++y)
             for (int x = 0; x < 600; ++x) changed[x] += p.out.plane().at(x, y) != Rendered::kGray;
@@ -137,7 +137,7 @@ TEST(Noise, LeavesThePictureAloneWithoutValidSettingsOrMemory) {
         p.r.settings.randomNoiseThreshold = c.rejected;
         p.r.settings.addNoiseThreshold = c.threshold;
         p.r.settings.addNoiseRadius = c.radius;
-        addNoise(p.r, p.source, p.out);
+        addNoiseMT(p.r, p.source, p.out);
         EXPECT_EQ(p.spread().deviation, 0) << c.mode << " " << c.intensity << " " << c.rejected;
     }
     for (const int mode : {1, 2})
@@ -147,7 +147,7 @@ TEST(Noise, LeavesThePictureAloneWithoutValidSettingsOrMemory) {
             p.r.settings.addNoiseMode = mode;
             p.r.settings.randomNoiseSelector = 3;
             test::FailAllocation fail(n);
-            addNoise(p.r, p.source, p.out);
+            addNoiseMT(p.r, p.source, p.out);
             if (!fail.happened()) break;
             ASSERT_EQ(p.spread().deviation, 0) << "mode " << mode << ", allocation " << n;
         }

@@ -22,10 +22,10 @@ TEST(Correspond, FindsTheSamePlacesInBothPictures) {
     int right = 0;
     for (int i = 0; i < count; ++i) {
         const PointMatch& m = matches[static_cast<size_t>(i)];
-        EXPECT_GE(m.x, 62) << "touches the black part";
-        EXPECT_GT(m.xOther, 79);
-        EXPECT_FALSE(m.xOther > 301 && m.yOther > 251);
-        right += std::fabs(m.x - m.xOther - 17.5) < 0.1 && std::fabs(m.yOther - m.y - 0.01 * m.xOther) < 0.1;
+        EXPECT_GE(m.x1, 62) << "touches the black part";
+        EXPECT_GT(m.x2, 79);
+        EXPECT_FALSE(m.x2 > 301 && m.y2 > 251);
+        right += std::fabs(m.x1 - m.x2 - 17.5) < 0.1 && std::fabs(m.y2 - m.y1 - 0.01 * m.x2) < 0.1;
     }
     EXPECT_GT(right, 0.9 * count);
 }

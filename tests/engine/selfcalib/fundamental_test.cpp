@@ -13,11 +13,11 @@ constexpr MatSize kFrame{1000, 750};
 TEST(Fundamental, EightMatchesGiveTheGeometryOfAll) {
     std::vector<PointMatch> matches = test::pointsSeenBy(test::turned(1, -2, 3), 1.02, 40);
     for (PointMatch& m : matches)
-        m = {(m.x - 500) / 900, (m.y - 375) / 900, (m.xOther - 500) / 900, (m.yOther - 375) / 900};
+        m = {(m.x1 - 500) / 900, (m.y1 - 375) / 900, (m.x2 - 500) / 900, (m.y2 - 375) / 900};
     const Mat3 f = eightPointFundamental(matches.data(), {1, 5, 9, 14, 20, 26, 31, 39});
     for (const PointMatch& m : matches) {
-        const Vec3 line = f * Vec3{m.x, m.y, 1};
-        const double distance = dot(line, {m.xOther, m.yOther, 1}) / std::hypot(line[0], line[1]);
+        const Vec3 line = f * Vec3{m.x1, m.y1, 1};
+        const double distance = dot(line, {m.x2, m.y2, 1}) / std::hypot(line[0], line[1]);
         EXPECT_NEAR(distance * 900, 0, 0.1);
     }
     EXPECT_NEAR(
@@ -32,7 +32,7 @@ TEST(Fundamental, RightMatchesStayAndWrongOnesGo) {
     const auto wrong = [&] { return static_cast<float>(10 + random() % 60) * (random() & 1 ? 1.0f : -1.0f); };
     for (size_t i = 0; i < right.size(); ++i) {
         all.push_back(right[i]);
-        if (i % 3 == 0) all.push_back({right[i].x, right[i].y, right[i].xOther, right[i].yOther + wrong()});
+        if (i % 3 == 0) all.push_back({right[i].x1, right[i].y1, right[i].x2, right[i].y2 + wrong()});
     }
     all.push_back({900, 300, 700, 300});  // on the right row, but nothing moves so far
 
@@ -45,9 +45,9 @@ TEST(Fundamental, RightMatchesStayAndWrongOnesGo) {
     int kept = 0;
     for (int i = 0; i < count; ++i) {
         const PointMatch& m = all[static_cast<size_t>(i)];
-        EXPECT_EQ(m.yOther, pooled[static_cast<size_t>(i)].yOther);
+        EXPECT_EQ(m.y2, pooled[static_cast<size_t>(i)].y2);
         kept += std::any_of(right.begin(), right.end(),
-                            [&](const PointMatch& r) { return r.x == m.x && r.yOther == m.yOther; });
+                            [&](const PointMatch& r) { return r.x1 == m.x1 && r.y2 == m.y2; });
     }
     EXPECT_GE(kept, 198);
     EXPECT_EQ(kept, count) << "a wrong match is left";
@@ -58,7 +58,7 @@ TEST(Fundamental, FewMatchesSayNothing) {
     int count = 9;
     EXPECT_EQ(robustInlierFilter(nullptr, kFrame, 128, matches.data(), count), Status::ok);
     EXPECT_EQ(count, 9);
-    matches[4].xOther -= 300;
+    matches[4].x2 -= 300;
     EXPECT_EQ(robustInlierFilter(nullptr, kFrame, 128, matches.data(), count), Status::outOfRange);
     count = 0;
     EXPECT_EQ(robustInlierFilter(nullptr, kFrame, 128, matches.data(), count), Status::outOfRange);

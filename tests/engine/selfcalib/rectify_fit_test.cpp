@@ -19,7 +19,7 @@ Vec3 mapped(const Mat3& h, double x, double y) {
 double rowsApart(const std::vector<PointMatch>& matches, const RectifyingPair& pair) {
     double sum = 0;
     for (const PointMatch& m : matches)
-        sum += std::pow(mapped(pair.main, m.x, m.y)[1] - mapped(pair.aux, m.xOther, m.yOther)[1], 2);
+        sum += std::pow(mapped(pair.main, m.x1, m.y1)[1] - mapped(pair.aux, m.x2, m.y2)[1], 2);
     return std::sqrt(sum / static_cast<double>(matches.size()));
 }
 
@@ -67,7 +67,7 @@ TEST(RectifyFit, LeavesAlignedCamerasAlone) {
 
 TEST(RectifyFit, RefusesWhatNoCamerasCouldSee) {
     std::vector<PointMatch> matches = test::pointsSeenBy({}, 1, 100);
-    for (size_t i = 0; i < matches.size(); ++i) matches[i].yOther += i % 2 ? 20 : -20;
+    for (size_t i = 0; i < matches.size(); ++i) matches[i].y2 += i % 2 ? 20 : -20;
     RectifyingPair pair;
     EXPECT_EQ(estimateRectifyingHomographies(matches.data(), 100, kFrame, 800, pair), Status::outOfRange);
     EXPECT_EQ(estimateRectifyingHomographies(matches.data(), 0, kFrame, 800, pair), Status::invalid);

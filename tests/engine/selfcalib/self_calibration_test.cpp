@@ -32,21 +32,21 @@ TEST(SelfCalibration, FindsTheDriftOfAPhotographedPair) {
         };
         SelfCalibration result, again;
         ASSERT_EQ(calibrate(pool, result), Status::ok);
-        EXPECT_GT(result.pointCount, 200);
+        EXPECT_GT(result.rectMatchCount, 200);
         double apart = 0;
-        for (int i = 0; i < result.pointCount; ++i)
-            apart += std::fabs(result.points[i].y - result.points[i].yOther);
-        EXPECT_LT(apart / result.pointCount, 0.15);
+        for (int i = 0; i < result.rectMatchCount; ++i)
+            apart += std::fabs(result.rectMatches[i].y1 - result.rectMatches[i].y2);
+        EXPECT_LT(apart / result.rectMatchCount, 0.15);
 
         // The range covers the room. Turning about y moves everything by a few pixels.
         const double shift = std::tan(drift[1] * std::numbers::pi / 180) * rig.main.focal;
         const auto [near, far] = std::minmax_element(shot.depth.begin(), shot.depth.end());
-        EXPECT_NEAR(result.smallest, rig.main.focal * 20 / *far + shift, 2);
-        EXPECT_NEAR(result.largest, rig.main.focal * 20 / *near + shift, 2);
+        EXPECT_NEAR(result.minDisparity, rig.main.focal * 20 / *far + shift, 2);
+        EXPECT_NEAR(result.maxDisparity, rig.main.focal * 20 / *near + shift, 2);
 
         ASSERT_EQ(calibrate(nullptr, again), Status::ok);
         EXPECT_EQ(again.correction.aux, result.correction.aux);
-        EXPECT_EQ(again.pointCount, result.pointCount);
+        EXPECT_EQ(again.rectMatchCount, result.rectMatchCount);
     }
 }
 
@@ -55,9 +55,9 @@ TEST(SelfCalibration, EqualPicturesAreAligned) {
     SelfCalibration result;
     ASSERT_EQ(runSelfCalibration(nullptr, picture, picture, 400, result), Status::ok);
     EXPECT_FALSE(result.correction.corrects());
-    EXPECT_GT(result.pointCount, 50);
-    EXPECT_LE(result.smallest, 0);
-    EXPECT_GE(result.largest, 0);
+    EXPECT_GT(result.rectMatchCount, 50);
+    EXPECT_LE(result.minDisparity, 0);
+    EXPECT_GE(result.maxDisparity, 0);
 }
 
 TEST(SelfCalibration, RefusesPairsThatShowNothing) {

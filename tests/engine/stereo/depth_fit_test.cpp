@@ -39,7 +39,7 @@ TEST(DepthFit, MeasuresTheOffsetDespiteOutliers) {
     ASSERT_TRUE(fit(points));
     EXPECT_NEAR(*fit(points), 3, 1e-3);
 
-    points[5].xOther -= 90;  // one wrong match of 40
+    points[5].x2 -= 90;  // one wrong match of 40
     EXPECT_NEAR(*fit(points), 3, 1e-3);
 }
 

@@ -49,8 +49,8 @@ struct BlankBeam {
         fill(depth, {kAt.left / 2, kAt.top / 2, kAt.right / 2, kAt.bottom / 2}, level(kBeam));
     }
 
-    MatcherInput input() const {
-        MatcherInput in;
+    MatchingStageInput input() const {
+        MatchingStageInput in;
         in.mainLuma = main.plane();
         in.auxLuma = aux.plane();
         in.mainChroma = {reinterpret_cast<const ChromaPair*>(chroma.data), kWidth / 2, kHeight / 2, kWidth};
@@ -58,14 +58,14 @@ struct BlankBeam {
         return in;
     }
     /// How many of the beam's visible pixels are found at its disparity.
-    double found(const DepthPrior* prior) const {
-        MatcherInput in = input();
+    double found(const MatcherPriorRecord* prior) const {
+        MatchingStageInput in = input();
         in.prior = prior;
         MatcherParams params;
         EXPECT_EQ(stereoMatchParamsInit(params, 4), Status::ok);
         setDisparityRange(params, 0, 60);
         test::Pool workers;
-        MatchResult result;
+        MatchingStageOutput result;
         EXPECT_EQ(stereoMatcherRun(workers, nullptr, in, params, result), Status::ok);
         int right = 0;
         for (int y = kAt.top; y < kAt.bottom; ++y)
@@ -75,17 +75,17 @@ struct BlankBeam {
             }
         return right / (100.0 * (kWidth - kBeam));
     }
-    DepthPrior prior() const {
-        DepthPrior p;
-        p.depth = depth.plane();
-        p.scale = 960;
+    MatcherPriorRecord prior() const {
+        MatcherPriorRecord p;
+        p.depthPlane = depth.plane();
+        p.depthScale = 960;
         return p;
     }
 };
 
-TEST(DepthPrior, DecidesWhereThePairIsBlank) {
+TEST(MatcherPriorRecord, DecidesWhereThePairIsBlank) {
     const BlankBeam scene;
-    DepthPrior prior = scene.prior();
+    MatcherPriorRecord prior = scene.prior();
     EXPECT_LT(scene.found(nullptr), 0.1);
     EXPECT_GT(scene.found(&prior), 0.85);  // the rest lies near the steps in depth
 
@@ -93,37 +93,37 @@ TEST(DepthPrior, DecidesWhereThePairIsBlank) {
     ImageMat infrared = plane(kWidth / 2, kHeight / 2);
     const ImageMat confidence = plane(kWidth / 2, kHeight / 2, 32);
     fill(infrared, {40, 30, 120, 70}, 255);
-    prior.infrared = infrared.plane();
-    prior.confidence = confidence.plane();
+    prior.secondPlane = infrared.plane();
+    prior.confidencePlane = confidence.plane();
     EXPECT_LT(scene.found(&prior), 0.1);
 }
 
-TEST(DepthPrior, IsDroppedWhenItMisleads) {
+TEST(MatcherPriorRecord, IsDroppedWhenItMisleads) {
     BlankBeam scene;
     // The pair shows disparity 10 almost everywhere; a prediction of 20 there can't be right.
     const auto wall = static_cast<int>(960 / BlankBeam::kWall);
     for (int y = 0; y < scene.depth.rows; ++y)
         for (int x = 0; x < scene.depth.cols; ++x)
             scene.depth.row(y)[x] = static_cast<uint8_t>(scene.depth.row(y)[x] == wall ? 48 : 40);
-    const DepthPrior prior = scene.prior();
+    const MatcherPriorRecord prior = scene.prior();
     EXPECT_LT(scene.found(&prior), 0.1);
 }
 
-TEST(DepthPrior, RefusesPlanesThatDoNotFit) {
+TEST(MatcherPriorRecord, RefusesPlanesThatDoNotFit) {
     const BlankBeam scene;
-    MatcherInput in = scene.input();
-    DepthPrior prior = scene.prior();
+    MatchingStageInput in = scene.input();
+    MatcherPriorRecord prior = scene.prior();
     in.prior = &prior;
     MatcherParams params;
-    MatchResult result;
-    prior.depth.width = 0;
+    MatchingStageOutput result;
+    prior.depthPlane.width = 0;
     EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::invalid);
     prior = scene.prior();
-    prior.infrared = scene.main.plane();
+    prior.secondPlane = scene.main.plane();
     EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::invalid);
 }
 
-TEST(DepthPrior, MarksDepthEdges) {
+TEST(MatcherPriorRecord, MarksDepthEdges) {
     // Steps to the right and down: alone, and together.
     const struct {
         int right, down;
@@ -142,7 +142,7 @@ TEST(DepthPrior, MarksDepthEdges) {
     }
 }
 
-TEST(DepthPrior, TrustsSmoothDepthOnly) {
+TEST(MatcherPriorRecord, TrustsSmoothDepthOnly) {
     ImageMat depth = plane(200, 100, 60), weight;
     std::mt19937 random(3);
     for (int y = 0; y < 100; ++y)
@@ -159,9 +159,9 @@ TEST(DepthPrior, TrustsSmoothDepthOnly) {
 /// over, with half the rows.
 struct Refined {
     static constexpr int kMinD = -5, kNumD = 64;
-    MatcherInput in;
+    MatchingStageInput in;
     MatcherParams params{.method = 4, .minD = kMinD, .numD = kNumD, .scaleRows = 0.5f};
-    DepthPrior prior;
+    MatcherPriorRecord prior;
     ImageMat depth, edges;
     MatchRun run;
 
@@ -177,27 +177,27 @@ struct Refined {
         EXPECT_EQ(run.tables.build(run.frame, run.work), Status::ok);
         run.mainSmooth = plane(width, height, 150);
         run.texture = plane(width, height / 2);
-        matCreate(run.checked, height / 2, width, kS16);
-        matCreate(run.uniqueness, height / 2, width, kU16);
-        matSetTo(run.uniqueness, {{1000}});
+        matCreate(run.disparityChecked, height / 2, width, kS16);
+        matCreate(run.uniquenessQ14, height / 2, width, kU16);
+        matSetTo(run.uniquenessQ14, {{1000}});
         find({0, 0, width, height}, 10);
-        prior.scale = 600;
-        prior.depth = depth.plane();
+        prior.depthScale = 600;
+        prior.depthPlane = depth.plane();
     }
     /// In pixels of the frame.
     void find(__tag_rect r, int disparity) {
         for (int y = r.top / 2; y < r.bottom / 2; ++y)
-            std::fill(run.checked.row<int16_t>(y) + r.left, run.checked.row<int16_t>(y) + r.right,
-                      static_cast<int16_t>(disparity * 16));
+            std::fill(run.disparityChecked.row<int16_t>(y) + r.left,
+                      run.disparityChecked.row<int16_t>(y) + r.right, static_cast<int16_t>(disparity * 16));
     }
-    int found(int x, int y) const { return run.checked.row<int16_t>(y / 2)[x]; }
+    int found(int x, int y) const { return run.disparityChecked.row<int16_t>(y / 2)[x]; }
     PriorPlanes planes() const { return {depth.plane(), edges.plane()}; }
 };
 
 constexpr int16_t kShadow = invalidCode(Refined::kMinD, Invalid::depthShadow);
 constexpr int16_t kConflict = invalidCode(Refined::kMinD, Invalid::priorConflict);
 
-TEST(DepthPrior, FindsWhatTheDepthCameraCannotSee) {
+TEST(MatcherPriorRecord, FindsWhatTheDepthCameraCannotSee) {
     // An upright post with disparity 30 before a wall with disparity 10, both turned with the camera. The
     // depth camera, to the right of the main one, misses 20 pixels of the wall on the post's left side. There
     // the matcher has found the post.
@@ -233,7 +233,7 @@ TEST(DepthPrior, FindsWhatTheDepthCameraCannotSee) {
     }
 }
 
-TEST(DepthPrior, TakesBrightHolesForFar) {
+TEST(MatcherPriorRecord, TakesBrightHolesForFar) {
     Refined r(400, 300);
     fill(r.depth, {0, 0, 400, 150}, 0);  // the sky
     r.find({0, 0, 100, 300}, 40);        // near, on both sides of the horizon
@@ -245,7 +245,7 @@ TEST(DepthPrior, TakesBrightHolesForFar) {
     ASSERT_EQ(disparityRefineChain(r.run, r.prior, r.planes()), Status::ok);
     EXPECT_EQ(r.found(55, 50), kConflict);
     EXPECT_EQ(r.found(20, 50), 640);  // too dark to be sure
-    EXPECT_EQ(r.run.uniqueness.row<uint16_t>(25)[20], 500);
+    EXPECT_EQ(r.run.uniquenessQ14.row<uint16_t>(25)[20], 500);
     EXPECT_EQ(r.found(55, 250), 640);  // has a depth
     EXPECT_EQ(r.found(200, 50), 160);  // isn't near
 
@@ -254,21 +254,21 @@ TEST(DepthPrior, TakesBrightHolesForFar) {
     fill(part.depth, {0, 0, 400, 150}, 0);
     part.find({0, 0, 100, 300}, 40);
     const __tag_rect regions[] = {{-10, 40, 5000, 5000}, {20, -10, 5000, 5000}};
-    part.prior.regions = regions;
+    part.prior.regionRects = regions;
     ASSERT_EQ(disparityRefineChain(part.run, part.prior, part.planes()), Status::ok);
     EXPECT_EQ(part.found(50, 50), kConflict);
     EXPECT_EQ(part.found(10, 50), 640);
     EXPECT_EQ(part.found(50, 30), 640);
 }
 
-TEST(DepthPrior, FlattensFlatScenes) {
+TEST(MatcherPriorRecord, FlattensFlatScenes) {
     const struct {
         int depth, other;  // of a quarter of the frame
         bool flat;
     } cases[] = {{60, 62, true}, {60, 80, false}, {100, 100, false}, {60, 0, false}};
     for (const auto& c : cases) {
         Refined r(200, 100);
-        r.prior.scale = 600;
+        r.prior.depthScale = 600;
         fill(r.depth, {0, 0, 200, 100}, c.depth);
         fill(r.depth, {0, 0, 50, 100}, c.other);
         r.find({0, 0, 50, 100}, 14);

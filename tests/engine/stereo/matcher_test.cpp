@@ -47,8 +47,8 @@ struct Pair {
     }
     static bool hidden(int x, int y) { return !inFront(x, y) && (inFront(x - kFar + kNear, y) || x < kFar); }
 
-    MatcherInput input() const {
-        MatcherInput in;
+    MatchingStageInput input() const {
+        MatchingStageInput in;
         in.mainLuma = {main.data(), kWidth, kHeight, kWidth};
         in.auxLuma = {aux.data(), kWidth, kHeight, kWidth};
         in.mainChroma = {chroma.data(), kWidth / 2, kHeight / 2, kWidth};
@@ -59,7 +59,7 @@ struct Pair {
 
 /// The fraction of visible pixels whose 8-bit disparity decodes to within a pixel of the truth, from which
 /// all are `shift` away.
-double rightPixels(const MatchResult& result, int shift = 0) {
+double rightPixels(const MatchingStageOutput& result, int shift = 0) {
     int right = 0, all = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
@@ -85,7 +85,7 @@ TEST(Matcher, FindsTwoPlanes) {
         ASSERT_EQ(stereoMatchParamsInit(params, c.method), Status::ok);
         params.costKind = c.costKind;
         setDisparityRange(params, 0, 60);
-        MatchResult alone, shared;
+        MatchingStageOutput alone, shared;
         ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, pair.input(), params, alone), Status::ok);
         ASSERT_EQ(stereoMatcherRun(workers, nullptr, pair.input(), params, shared), Status::ok);
         EXPECT_GT(rightPixels(alone), 0.95);
@@ -99,14 +99,14 @@ TEST(Matcher, FindsNegativeDisparities) {
     const Pair pair;
     std::vector<uint8_t> wide(kWide * kHeight, 90);
     for (int y = 0; y < kHeight; ++y) std::copy_n(&pair.aux[y * kWidth], kWidth, &wide[y * kWide + kShift]);
-    MatcherInput in = pair.input();
+    MatchingStageInput in = pair.input();
     in.auxLuma = {wide.data(), kWide, kHeight, kWide};
     for (const int method : {1, 2, 3, 5}) {
         MatcherParams params;
         ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, -45, 0);
         ASSERT_EQ(params.minD, -60);
-        MatchResult result;
+        MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
         EXPECT_GT(rightPixels(result, kShift), 0.95) << "method " << method;
     }
@@ -128,16 +128,16 @@ std::vector<PointMatch> makePoints() {
 TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
     const Pair pair;
     const std::vector<PointMatch> points = makePoints();
-    MatcherInput in = pair.input();
+    MatchingStageInput in = pair.input();
     in.points = points.data();
     in.pointCount = static_cast<int>(points.size());
-    in.limitMin = Pair::kFar;
-    in.limitMax = Pair::kNear;
+    in.minDisparityHint = Pair::kFar;
+    in.maxDisparityHint = Pair::kNear;
     for (const int method : {1, 2, 3, 5}) {
         MatcherParams params;
         ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 60);
-        MatchResult result;
+        MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
         EXPECT_GT(rightPixels(result), 0.95) << "method " << method;
     }
@@ -146,7 +146,7 @@ TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
 TEST(Matcher, ReportsMissingMemory) {
     const Pair pair;
     const std::vector<PointMatch> points = makePoints();
-    MatcherInput in = pair.input();
+    MatchingStageInput in = pair.input();
     in.points = points.data();
     in.pointCount = static_cast<int>(points.size());
     const std::vector<RowSpan> rows(kHeight, {0, kWidth});
@@ -160,7 +160,7 @@ TEST(Matcher, ReportsMissingMemory) {
             ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
             params.numD = 16;
             for (int n = 1;; ++n) {
-                MatchResult result;
+                MatchingStageOutput result;
                 test::FailAllocation fail(n);
                 const Status status = stereoMatcherRun(nullptr, nullptr, in, params, result);
                 if (!fail.happened()) break;
@@ -171,12 +171,12 @@ TEST(Matcher, ReportsMissingMemory) {
 
 TEST(Matcher, RefusesCostsThatNoDeviceHasRoomFor) {
     const Pair pair;
-    MatcherInput in = pair.input();
+    MatchingStageInput in = pair.input();
     // Nothing of these frames is read.
     in.mainLuma.width = in.auxLuma.width = in.placement.right = 4200;
     in.mainLuma.height = in.auxLuma.height = in.placement.bottom = 4200;
     in.mainChroma.width = in.mainChroma.height = 2100;
-    MatchResult result;
+    MatchingStageOutput result;
     EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, {}, result), Status::noMemory);
 }
 
@@ -185,7 +185,7 @@ TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
     for (const auto& [width, height] : {std::pair{40, 30}, {9, 64}, {3, 2}, {2, 2}})
         for (const int method : {1, 2, 3, 4, 5}) {
             SCOPED_TRACE(testing::Message() << width << " x " << height << ", method " << method);
-            MatcherInput in = pair.input();
+            MatchingStageInput in = pair.input();
             in.mainLuma.width = in.auxLuma.width = in.placement.right = width;
             in.mainLuma.height = in.auxLuma.height = in.placement.bottom = height;
             in.mainChroma.width = width / 2;
@@ -193,7 +193,7 @@ TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
             MatcherParams params;
             ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
             params.minD = -15;
-            MatchResult result;
+            MatchingStageOutput result;
             EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
         }
 }
@@ -204,8 +204,8 @@ TEST(Matcher, SpansOfWholeRowsChangeNothing) {
     setDisparityRange(params, 0, 60);
     std::vector<RowSpan> rows(kHeight, {0, kWidth});
     std::vector<ColumnSpan> columns(kWidth, {0, kHeight});
-    MatcherInput in = pair.input();
-    MatchResult whole, spans;
+    MatchingStageInput in = pair.input();
+    MatchingStageOutput whole, spans;
     ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, whole), Status::ok);
     in.rowSpans = rows.data();
     in.columnSpans = columns.data();
@@ -222,9 +222,9 @@ TEST(Matcher, SpansOfWholeRowsChangeNothing) {
 
 TEST(Matcher, RefusesWhatDoesNotFit) {
     const Pair pair;
-    MatchResult result;
+    MatchingStageOutput result;
     const auto run = [&](auto change) {
-        MatcherInput in = pair.input();
+        MatchingStageInput in = pair.input();
         MatcherParams params;
         change(in, params);
         return stereoMatcherRun(nullptr, nullptr, in, params, result);
@@ -246,7 +246,7 @@ TEST(Matcher, MeasuresARoom) {
     rig.translation = {-20, 0, 0};
     const scene::Shot shot = photograph(scene::livingRoom(), rig);
     const __tag_PXFR_OFFSCREEN &main = shot.main.image, &aux = shot.aux.image;
-    MatcherInput in;
+    MatchingStageInput in;
     in.mainLuma = {main.planes[0], main.width, main.height, main.pitches[0]};
     in.mainChroma = {reinterpret_cast<const ChromaPair*>(main.planes[1]), main.width / 2, main.height / 2,
                      main.pitches[1]};
@@ -257,7 +257,7 @@ TEST(Matcher, MeasuresARoom) {
         MatcherParams params;
         ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 128);
-        MatchResult result;
+        MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(workers, nullptr, in, params, result), Status::ok);
         int right = 0, seen = 0, guessed = 0, hidden = 0;
         for (int y = 0; y < main.height; ++y)

@@ -84,7 +84,7 @@ void expectPlainSums(const RowSpan* spans, int count, const CostScale& scale) {
         std::vector<Sum> memory(c.costs.size());
         const CostVolume<Sum> sums{memory.data(), count, c.view.pitch, c.view.rowOffsets, spans};
         std::atomic<int> rows{0};
-        ASSERT_EQ(sgmAggregateCosts(pool, paths, kHeight, sums, [&](int) { ++rows; }), Status::ok);
+        ASSERT_EQ(sgmAggregateCostsMT(pool, paths, kHeight, sums, [&](int) { ++rows; }), Status::ok);
         EXPECT_EQ(rows, kHeight);
         for (int y = 0; y < kHeight; ++y)
             for (int x = c.region.span(y).begin; x < c.region.span(y).end; ++x)

@@ -109,7 +109,7 @@ TEST(FaceList, TurnsWithTheImageAndBack) {
         EXPECT_TRUE(turned.faces.rects[0] == c.rect) << c.degree;
         EXPECT_EQ(turned.faces.values[0], c.orient) << c.degree;
         const MatSize map = c.degree % 180 ? MatSize{60, 100} : MatSize{100, 60};
-        rotateFaceListBack(context.faces, map, c.degree);
+        zvkRotateFaceListBack(context.faces, map, c.degree);
         EXPECT_TRUE(context.faces.faceRect[0] == face) << c.degree;
         EXPECT_EQ(context.faces.faceOrient[0], 1) << c.degree;
     }

@@ -39,17 +39,17 @@ RegionFlags analyse(const ImageMat& map, const SubjectScene& scene = {}, QcvPara
 TEST(RegionAnalysis, CountsThinNearParts) {
     test::Pool workers;
     for (const int count : {0, 5, 6, 10, 11})
-        EXPECT_EQ(analyse(rods(count, 0), {}, workers).largeRegion, count == 6 || count == 10) << count;
+        EXPECT_EQ(analyse(rods(count, 0), {}, workers).largeRegionFlag, count == 6 || count == 10) << count;
     for (const int count : {0, 3, 4, 6, 7})
-        EXPECT_EQ(analyse(rods(0, count), {}, workers).faceRegion, count == 4 || count == 6) << count;
-    EXPECT_FALSE(analyse(rods(8, 0, 0, 70)).largeRegion) << "too short";
+        EXPECT_EQ(analyse(rods(0, count), {}, workers).faceRegionFlag, count == 4 || count == 6) << count;
+    EXPECT_FALSE(analyse(rods(8, 0, 0, 70)).largeRegionFlag) << "too short";
 }
 
 TEST(RegionAnalysis, LooksForSmallerPartsInLowLight) {
     SubjectScene scene;
-    EXPECT_FALSE(analyse(rods(0, 5, 80), scene).faceRegion);
+    EXPECT_FALSE(analyse(rods(0, 5, 80), scene).faceRegionFlag);
     scene.lowLight = true;
-    EXPECT_TRUE(analyse(rods(0, 5, 80), scene).faceRegion);
+    EXPECT_TRUE(analyse(rods(0, 5, 80), scene).faceRegionFlag);
 }
 
 TEST(RegionAnalysis, FindsTheTopOfTurnedImages) {
@@ -59,7 +59,7 @@ TEST(RegionAnalysis, FindsTheTopOfTurnedImages) {
         for (const int assumed : {0, 90, 180, 270}) {
             SubjectScene scene;
             scene.degree = assumed;
-            EXPECT_EQ(analyse(turned, scene).faceRegion, assumed == degree) << degree << ", " << assumed;
+            EXPECT_EQ(analyse(turned, scene).faceRegionFlag, assumed == degree) << degree << ", " << assumed;
         }
     }
 }
@@ -70,25 +70,25 @@ TEST(RegionAnalysis, PeopleNarrowTheSearch) {
     int32_t values[] = {kHeadUp, kHeadUp};
     const struct {
         int faces, bodies;
-        bool largeRegion, faceRegion;
+        bool largeRegionFlag, faceRegionFlag;
     } cases[] = {{0, 0, true, true}, {0, 1, false, true}, {0, 2, false, false}, {2, 0, false, false}};
     for (const auto& c : cases) {
         SubjectScene scene;
         scene.faces = {rects, values, c.faces};
         scene.bodies = {rects, values, c.bodies};
         const RegionFlags flags = analyse(map, scene);
-        EXPECT_EQ(flags.largeRegion, c.largeRegion);
-        EXPECT_EQ(flags.faceRegion, c.faceRegion);
+        EXPECT_EQ(flags.largeRegionFlag, c.largeRegionFlag);
+        EXPECT_EQ(flags.faceRegionFlag, c.faceRegionFlag);
     }
     SubjectScene person;
     matCreate(person.segMask, map.rows, map.cols, kU8);
     matSetTo(person.segMask, {{255}});
-    EXPECT_FALSE(analyse(map, person).faceRegion);
+    EXPECT_FALSE(analyse(map, person).faceRegionFlag);
 
     rects[0] = {-300, -300, -200, -200};
     SubjectScene outside;
     outside.faces = {rects, values, 1};
-    EXPECT_FALSE(analyse(map, outside).largeRegion);
+    EXPECT_FALSE(analyse(map, outside).largeRegionFlag);
 }
 
 TEST(RegionAnalysis, ReportsMissingMemory) {

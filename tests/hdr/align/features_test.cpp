@@ -19,7 +19,7 @@ TEST(HdrPyramid, FollowsItsFormulasAtTheEdges) {
     // The steepest steps in both directions reach both ends of a signed byte.
     for (int y = 0; y < 7; ++y)
         for (int x = 4; x < 10; ++x) src.plane().at(x, y) = x < 7 ? 255 : 0;
-    halve(src, half);
+    KME_CalcDownSample(src, half);
     gradients(src, dx, dy);
     const auto at = [&](int x, int y) {
         return int{src.plane().at(std::clamp(x, 0, 12), std::clamp(y, 0, 6))};
@@ -68,7 +68,7 @@ TEST(HdrFeatures, AreFoundWhereTheyWent) {
     test::Pool pool;
     GuardedPlane<uint8_t> reference(320, 240, 1), picture(320, 240, 2);
     paint(reference, 0, 0);
-    FeatureTrack track;
+    KmeFeatureTrack track;
     ASSERT_EQ(track.create(reference), Status::ok);
     ASSERT_GT(track.count(), 40);
     const struct { double dx, dy; } moves[] = {{0, 0}, {3, 0}, {-2.5, 1.25}, {7, -9}, {-14, 3}};
@@ -86,7 +86,7 @@ TEST(HdrFeatures, AreFoundWhereTheyWent) {
 
 TEST(HdrFeatures, KeepTheirDistanceAndShunTheEdges) {
     GuardedPlane<uint8_t> noise(320, 240, 9);
-    FeatureTrack track;
+    KmeFeatureTrack track;
     ASSERT_EQ(track.create(noise), Status::ok);
     EXPECT_GT(track.count(), 60);
     int close = 0;
@@ -115,7 +115,7 @@ TEST(HdrFeatures, AreLostWhereNothingHoldsThem) {
         bool found;
     } cases[] = {{15, 30, true}, {1.4f, 30, false}, {15, 63, false}, {50, 30, false}};
     for (const auto& c : cases) {
-        const TrackedPoint at = trackPoint(pyramid, slopes, pyramid, c.x, c.y);
+        const TrackedPoint at = TrackGrayPoint(pyramid, slopes, pyramid, c.x, c.y);
         EXPECT_EQ(at.found, c.found) << c.x << ", " << c.y;
         EXPECT_EQ(at.x, c.x);
         EXPECT_EQ(at.y, c.y);
@@ -127,13 +127,13 @@ TEST(HdrDescriptor, TellsPlacesApartAtAnyBrightness) {
     for (int y = 0; y < 64; ++y)
         for (int x = 0; x < 64; ++x) darker.plane().at(x, y) = picture.plane().at(x, y) / 2;
     for (const auto& [x, y] : {std::pair{30, 30}, {0, 0}, {63, 5}}) {
-        const PatchDescriptor here = describePatch(picture, x, y);
-        EXPECT_EQ(patchDistance(here, here), 0);
-        EXPECT_LT(patchDistance(here, describePatch(darker, x, y)), 12);
-        EXPECT_GT(patchDistance(here, describePatch(picture, 15, 48)), 60);
+        const PatchDescriptor here = KME_ExtractBriefDescriptor(picture, x, y);
+        EXPECT_EQ(KME_GetHammingDist(here, here), 0);
+        EXPECT_LT(KME_GetHammingDist(here, KME_ExtractBriefDescriptor(darker, x, y)), 12);
+        EXPECT_GT(KME_GetHammingDist(here, KME_ExtractBriefDescriptor(picture, 15, 48)), 60);
     }
     darker.fill(7);
-    EXPECT_EQ(describePatch(darker, 20, 20), PatchDescriptor{});
+    EXPECT_EQ(KME_ExtractBriefDescriptor(darker, 20, 20), PatchDescriptor{});
 }
 
 }  // namespace

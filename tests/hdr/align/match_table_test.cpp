@@ -41,7 +41,7 @@ TEST(HdrMatchTable, FindsTheCurveBetweenTwoExposures) {
 TEST(HdrMatchTable, JoinsDecilesByLines) {
     const HdrHistogram dark = histogram([](double x) { return x / 2; }),
                        bright = histogram([](double x) { return x; });
-    const HdrLevelTable table = matchByDeciles(dark, bright, kPixels);
+    const HdrLevelTable table = KME_GetMatchTableY(dark, bright, kPixels);
     for (size_t i = 0; i < 128; ++i) EXPECT_NEAR(table[i], 2 * static_cast<double>(i), 2);
     EXPECT_EQ(table[200], 254) << "nothing of the dark frame lies there";
 }
@@ -51,14 +51,14 @@ TEST(HdrMatchTable, CopesWithFewLevels) {
     HdrHistogram white{};
     white[255] = kPixels;
     HdrLevelTable curve;
-    EXPECT_FALSE(matchByCurve(white, spread, kPixels, curve));
-    EXPECT_EQ(matchBrightness(white, spread, kPixels), matchByDeciles(white, spread, kPixels));
+    EXPECT_FALSE(KME_GetMatchTableByHist(white, spread, kPixels, curve));
+    EXPECT_EQ(matchBrightness(white, spread, kPixels), KME_GetMatchTableY(white, spread, kPixels));
 
     // The third decile ends at the top already, and no slope follows.
     HdrHistogram dark{}, bright{};
     dark[0] = dark[1] = bright[50] = bright[60] = kPixels / 10;
     dark[255] = bright[255] = kPixels * 8 / 10;
-    const HdrLevelTable table = matchByDeciles(dark, bright, kPixels);
+    const HdrLevelTable table = KME_GetMatchTableY(dark, bright, kPixels);
     EXPECT_EQ(table[0], 50);
     EXPECT_EQ(table[1], 60);
     EXPECT_EQ(table[255], 255);

@@ -41,7 +41,7 @@ TEST(HdrMotion, IsFoundAmongWrongMatches) {
                  {"another distance", {1.1, 0, 0, 1.1}, 60, 0, false},
                  {"five degrees", {0.996, -0.087, 0.087, 0.996}, 60, 0, false}};
     for (const auto& c : cases) {
-        const auto fitted = fitMotion(matchesOf(c.model, c.count, c.wrong), kWidth, kHeight);
+        const auto fitted = KME_RansacPerspective(matchesOf(c.model, c.count, c.wrong), kWidth, kHeight);
         ASSERT_EQ(fitted.has_value(), c.found) << c.what;
         if (!fitted) continue;
         for (const FrameMatch& m : matchesOf(c.model, 50, 0)) {
@@ -52,7 +52,7 @@ TEST(HdrMotion, IsFoundAmongWrongMatches) {
     }
     std::vector<FrameMatch> line;
     for (int i = 0; i < 60; ++i) line.push_back({8.0f * i, 6.0f * i, 8.0f * i, 6.0f * i});
-    EXPECT_FALSE(fitMotion(line, kWidth, kHeight)) << "on a line";
+    EXPECT_FALSE(KME_RansacPerspective(line, kWidth, kHeight)) << "on a line";
 }
 
 struct Frames {
@@ -72,7 +72,7 @@ struct Frames {
 
 TEST(HdrWarp, MovesByWholePixelsWithoutBlur) {
     Frames f(100, 80);
-    const __tag_rect valid = warpFrame(nullptr, f.src, f.dst, {.tx = 2.6, .ty = -2.2});
+    const __tag_rect valid = KME_AlignImage_Perspective(nullptr, f.src, f.dst, {.tx = 2.6, .ty = -2.2});
     EXPECT_EQ(valid.left, 0);
     EXPECT_EQ(valid.top, 2);
     EXPECT_EQ(valid.right, 97);
@@ -91,7 +91,7 @@ TEST(HdrWarp, FollowsTheModelWhereverThereIsAPicture) {
         for (const Perspective& model : {Perspective{0.9998, -0.02, 0.02, 0.9998, 6, -3, 1e-5, 2e-5},
                                          Perspective{1.02, 0, 0, 1.02, -4, -2}}) {
             Frames f(width, height);
-            const __tag_rect valid = warpFrame(pool, f.src, f.dst, model);
+            const __tag_rect valid = KME_AlignImage_Perspective(pool, f.src, f.dst, model);
             EXPECT_GT(valid.right - valid.left, width * 8 / 10);
             EXPECT_GT(valid.bottom - valid.top, height * 8 / 10);
             for (int y = valid.top; y < valid.bottom; ++y) {

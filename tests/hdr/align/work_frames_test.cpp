@@ -42,7 +42,7 @@ TEST(HdrWorkFrames, BlocksBeyondTheLastWholeOneRepeatIt) {
     matSetTo(frame.work.u, {{255}});
     matSetTo(frame.work.v, {{0}});
     for (int y = 0; y < 4; ++y) frame.work.y.row(y)[4] = 140;
-    hdrAnalyseFrame(frame);
+    hdr2FrameAnalyseFrame(frame);
     EXPECT_EQ(frame.histogram[100], 56u);
     EXPECT_EQ(frame.histogram[140], 4u);
     for (int y = 0; y < 2; ++y) {

@@ -17,19 +17,19 @@ TEST(HdrPlanes, BoxMeansRoundAsEver) {
     test::Pool pool;
     GuardedPlane<uint8_t> step(3, 1), bright(40, 30);
     for (int x = 0; x < 3; ++x) step.plane().at(x, 0) = x == 2 ? 90 : 0;
-    ASSERT_EQ(hdrBoxBlur(pool, step.plane(), 1), Status::ok);
+    ASSERT_EQ(KME_BoxBlur_Byte(pool, step.plane(), 1), Status::ok);
     EXPECT_EQ(step.plane().at(1, 0), 30);
     EXPECT_EQ(step.plane().at(2, 0), 60);
 
     for (int y = 0; y < 30; ++y) std::fill_n(bright.plane().row(y), 40, 200);
-    ASSERT_EQ(hdrBoxBlur(pool, bright.plane(), 64), Status::ok);
+    ASSERT_EQ(KME_BoxBlur_Byte(pool, bright.plane(), 64), Status::ok);
     EXPECT_EQ(bright.plane().at(20, 15), 203);
-    ASSERT_EQ(hdrBoxBlur(nullptr, bright.plane(), 8, BoxGain::twice), Status::ok);
+    ASSERT_EQ(KME_BoxBlur_Byte(nullptr, bright.plane(), 8, BoxGain::twice), Status::ok);
     EXPECT_EQ(bright.plane().at(0, 29), 255);
 
     GuardedPlane<int8_t> differences(5, 5);
     for (int y = 0; y < 5; ++y) std::fill_n(differences.plane().row(y), 5, -7);
-    ASSERT_EQ(hdrBoxBlur(pool, differences.plane(), 2), Status::ok);
+    ASSERT_EQ(KME_BoxBlur_Int8(pool, differences.plane(), 2), Status::ok);
     EXPECT_EQ(differences.plane().at(2, 2), -7);
 }
 
@@ -55,8 +55,8 @@ TEST(HdrPlanes, DiamondsGrowAndShrink) {
             std::copy_n(mask.plane().row(y), 37, grown.plane().row(y));
             std::copy_n(mask.plane().row(y), 37, shrunk.plane().row(y));
         }
-        hdrDilate(grown.plane(), n);
-        hdrErode(shrunk.plane(), n);
+        KME_Dilate_N(grown.plane(), n);
+        KME_Erode_N(shrunk.plane(), n);
         for (int y = 0; y < 23; ++y)
             for (int x = 0; x < 37; ++x) {
                 ASSERT_EQ(grown.plane().at(x, y), anyWithin(mask.plane(), x, y, n, true) ? 255 : 0);
@@ -68,9 +68,9 @@ TEST(HdrPlanes, DiamondsGrowAndShrink) {
 TEST(HdrPlanes, TheOutsideRepeatsTheNearestPixelInside) {
     GuardedPlane<uint8_t> plane(9, 7);
     const auto before = plane.pixels();
-    hdrFillOutside(plane, {5, 5, 5, 7});
+    hdrFillOutsideRect(plane, {5, 5, 5, 7});
     EXPECT_EQ(plane.pixels(), before);
-    hdrFillOutside(plane, {2, 1, 8, 5});
+    hdrFillOutsideRect(plane, {2, 1, 8, 5});
     for (int y = 0; y < 7; ++y) {
         for (int x = 0; x < 9; ++x) {
             const int inside = std::clamp(y, 1, 4) * 9 + std::clamp(x, 2, 7);

@@ -60,7 +60,7 @@ TEST(HdrCompose, CarriesTheDecisionsOverToEveryPixel) {
         SCOPED_TRACE(c.width);
         test::RandomMaps maps(c.width, c.height, c.part, c.format);
         TwoFrameRun& run = maps.run;
-        run.param.toneSaturation = 0;
+        run.param.lToneSaturation = 0;
         const SaturationTable saturation = hdrSaturationTable(0);
         for (QcvParallelPool* p :
              {static_cast<QcvParallelPool*>(pool), static_cast<QcvParallelPool*>(nullptr)}) {

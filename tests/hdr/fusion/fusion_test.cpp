@@ -35,10 +35,10 @@ struct SteadyFrames : test::TwoFrames {
     explicit SteadyFrames(const scene::Frame& scene)
         : TwoFrames(scene, scene.image.width, scene.image.height, {.light = 4, .noise = 0.5},
                     {.light = 1, .noise = 0.5}) {
-        run.param.toneLength = 20;
-        run.param.brightness = -10;
-        run.param.curveContrast = 30;
-        run.param.ghostThreshold = 6;
+        run.param.lToneLength = 20;
+        run.param.lBrightness = -10;
+        run.param.lCurveContrast = 30;
+        run.param.lGhostThreshold = 6;
         EXPECT_EQ(hdrOpenFrames(run), Status::ok);
         const Yuv444& bright = run.brightFrame().work;
         matCopyTo(bright.y, run.matched.y);
@@ -56,7 +56,7 @@ struct SteadyFrames : test::TwoFrames {
     Status fuse() {
         TOV_TRY(hdrPrepareLuma(run));
         TOV_TRY(hdrFindSkin(run));
-        TOV_TRY(hdrBuildMasks(run));
+        TOV_TRY(hdr2FrameBuildMasks(run));
         return fuseMasked();
     }
     Status fuseMasked() {
@@ -115,7 +115,7 @@ TEST(HdrFusion, SkinKeepsTheLightOfTheBrightFrame) {
     };
     SteadyFrames frames(greyScene(kWidth, kHeight, paint));
     TwoFrameRun& run = frames.run;
-    run.param.brightness = -60;
+    run.param.lBrightness = -60;
     ASSERT_EQ(frames.fuse(), Status::ok);
     const uint8_t *const fused = run.fused.y.row(60), *const own = run.brightFrame().work.y.row(60);
     EXPECT_LT(fused[80], own[80] - 20);
@@ -166,8 +166,8 @@ TEST(HdrTone, CurvesBrightenAndAddContrast) {
                  {-900, 0, 0, 0, 2}};
     for (const auto& c : cases) {
         TwoFrameRun run;
-        run.param.brightness = c.brightness;
-        run.param.curveContrast = c.contrast;
+        run.param.lBrightness = c.brightness;
+        run.param.lCurveContrast = c.contrast;
         ASSERT_TRUE(matTryCreate(run.fusedLuma16, 1, 1, kS16));
         run.fusedLuma16.row<int16_t>(0)[0] = static_cast<int16_t>(c.in);
         hdrApplyCurves(run);

@@ -64,8 +64,8 @@ TEST(GuidedLines, FitEveryWindow) {
     for (int y = 0; y < kRows; ++y)
         for (int x = 0; x < kCols; ++x) lines.push_back(plainLine(guide, input, x, y, kWindow));
 
-    ASSERT_EQ(hdrGuidedFilter(pool, guide, input, kWindow, filtered), Status::ok);
-    ASSERT_EQ(hdrGuidedLines(nullptr, guide, input, kWindow, slope, offset), Status::ok);
+    ASSERT_EQ(GuidedFilter1D_HH(pool, guide, input, kWindow, filtered), Status::ok);
+    ASSERT_EQ(GuidedFilter1D_AB_HH(nullptr, guide, input, kWindow, slope, offset), Status::ok);
     for (int y = 0; y < kRows; ++y) {
         for (int x = 0; x < kCols; ++x) {
             int a = 0, b = 0;

@@ -13,7 +13,7 @@ namespace tov::test {
 inline void alignForMasks(TwoFrameRun& run) {
     ASSERT_EQ(hdrAlign(run), Status::ok);
     ASSERT_FALSE(run.rejected);
-    run.param.ghostThreshold = 6;
+    run.param.lGhostThreshold = 6;
     const auto& bright = run.brightFrame().histogram;
     const auto& dark = run.darkFrame().histogram;
     const uint32_t white = std::accumulate(bright.begin() + 240, bright.end(), 0u);

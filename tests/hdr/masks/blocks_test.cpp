@@ -37,9 +37,9 @@ TEST(HdrRegions, AreJudgedBySizeAndTouch) {
     const Drawing rings = {"####.##.", "#..#.#..", "#.##..#.", "###.....", "......##", "......##"};
     Buf<uint8_t> mask = draw(rings);
     const Plane<uint8_t> plane = mask.plane(8, 6);
-    ASSERT_EQ(fillSmallHoles(plane, 2), Status::ok);
+    ASSERT_EQ(KME_FillCloseHoleInRegion(plane, 2), Status::ok);
     EXPECT_EQ(drawn(plane), rings);
-    ASSERT_EQ(fillSmallHoles(plane, 3), Status::ok);
+    ASSERT_EQ(KME_FillCloseHoleInRegion(plane, 3), Status::ok);
     EXPECT_EQ(drawn(plane),
               (Drawing{"####.##.", "####.#..", "####..#.", "###.....", "......##", "......##"}));
     // The four pixels that only touch by a corner count together.
@@ -53,9 +53,9 @@ TEST(HdrRegions, GrowByWhatTouchesThem) {
     const Buf<uint8_t> others = draw({"##......##", "..........", "..........", "..........", ".........."});
     const Buf<uint8_t> except = draw({"..........", "#.........", "..........", "..........", ".........."});
     Buf<uint8_t> mask = draw({"..........", "..........", "..........", "........#.", ".........."});
-    ASSERT_EQ(
-        addTouchingRegions(seeds.plane(10, 5), others.plane(10, 5), except.plane(10, 5), mask.plane(10, 5)),
-        Status::ok);
+    ASSERT_EQ(hdrGrowOverlappingRegions(seeds.plane(10, 5), others.plane(10, 5), except.plane(10, 5),
+                                        mask.plane(10, 5)),
+              Status::ok);
     EXPECT_EQ(drawn(mask.plane(10, 5)),
               (Drawing{"####......", ".##.......", "##........", "........#.", ".........."}));
 }

@@ -145,14 +145,14 @@ TEST(LazySnapping, SaysWhenMemoryIsShort) {
     FAIL() << "more allocations than expected";
 }
 
-TEST(GridCut, WeighsTiesAgainstLinks) {
-    GridCut cut(2, 1), apart(2, 1);
-    for (GridCut* c : {&cut, &apart}) {
+TEST(GraphCutsGrid, WeighsTiesAgainstLinks) {
+    GraphCutsGrid cut(2, 1), apart(2, 1);
+    for (GraphCutsGrid* c : {&cut, &apart}) {
         ASSERT_TRUE(*c);
         c->addTerminal(0, 0, 5);
         c->addTerminal(1, 0, -3);
     }
-    cut.join(0, 0, GridCut::right, 4);
+    cut.join(0, 0, GraphCutsGrid::right, 4);
     cut.solve();
     apart.solve();
     EXPECT_FALSE(cut.onSinkSide(0, 0));

@@ -62,7 +62,7 @@ struct Frames : test::TwoFrames {
     }
     Status build() {
         const Status skin = hdrFindSkin(run);
-        return skin == Status::ok ? hdrBuildMasks(run) : skin;
+        return skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
     }
 };
 
@@ -148,7 +148,7 @@ TEST(HdrMasks, SayWhenMemoryIsShort) {
         TwoFrameRun run = moved.run;
         test::FailAllocation fail(n);
         const Status skin = hdrFindSkin(run);
-        const Status status = skin == Status::ok ? hdrBuildMasks(run) : skin;
+        const Status status = skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
         if (!fail.happened()) break;
         ASSERT_EQ(status, Status::noMemory) << "allocation " << n;
     }
