@@ -1,0 +1,24 @@
+// People in a picture as every module passes them on: where a face is, and where its head points.
+#pragma once
+
+#include <cstdint>
+
+#include "tovalin/types.h"
+
+namespace tov {
+
+enum class Head : int32_t { up = 1, left = 2, right = 3, down = 4 };
+
+/// Detectors tell twelve directions; the nearest of the four. Anything else counts as upright.
+constexpr Head headFrom(int32_t detectorCode) {
+    constexpr Head kHeads[] = {Head::up,   Head::left, Head::right, Head::down,  Head::up,    Head::left,
+                               Head::left, Head::down, Head::down,  Head::right, Head::right, Head::up};
+    return detectorCode >= 1 && detectorCode <= 12 ? kHeads[detectorCode - 1] : Head::up;
+}
+
+struct Face {
+    __tag_rect rect;
+    Head head;
+};
+
+}  // namespace tov
