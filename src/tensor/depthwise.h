@@ -1,0 +1,13 @@
+// Convolutions that never mix maps.
+#pragma once
+
+#include "base/status.h"
+#include "tensor/maps.h"
+
+namespace tov {
+
+/// convolve() for as many groups as input maps: each of them has out.count / in.count output maps.
+Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                    Maps<float> out);
+
+}  // namespace tov

@@ -1,0 +1,39 @@
+// Vectors of floats as wide as the processor's registers, for the arithmetic of the network engines. Wider
+// ones would make the compiler take them apart on Arm.
+#pragma once
+
+#include "base/vec.h"
+
+/// The compiler keeps an array of vectors in registers only when the loops over it are unrolled.
+#define TOV_UNROLL _Pragma("GCC unroll 16")
+
+namespace tov {
+
+#ifdef __AVX__
+inline constexpr int kLanes = 8;
+#else
+inline constexpr int kLanes = 4;
+#endif
+using Lanes = Vec<float, kLanes>;
+
+/// Each lane x. Unlike an addition to zeros it keeps the sign of -0, and costs nothing.
+inline Lanes lanesOf(float x) { return x - Lanes{}; }
+
+/// Whether a product is rounded before it is added.
+enum class Rounding { fused, separate };
+
+/// a b + c. Without an instruction for it, the fused form is rounded twice as well: emulating it would take
+/// a hundred times as long.
+template <Rounding R>
+inline Lanes multiplyAdd(Lanes a, Lanes b, Lanes c) {
+#if defined(__FMA__) || defined(__aarch64__)
+    if constexpr (R == Rounding::fused) {
+        Lanes sum;
+        TOV_UNROLL for (int i = 0; i < kLanes; ++i) sum[i] = __builtin_fmaf(a[i], b[i], c[i]);
+        return sum;
+    }
+#endif
+    return a * b + c;
+}
+
+}  // namespace tov

@@ -1,0 +1,100 @@
+// The matrix product that convolutions, deconvolutions and dense layers share. Sums stay in registers for a
+// tile of four rows and 24 columns.
+#pragma once
+
+#include <algorithm>
+
+#include "tensor/lanes.h"
+
+namespace tov {
+
+inline constexpr int kTileRows = 4;
+inline constexpr int kTileVectors = 24 / kLanes;
+/// Columns and depth of the right factor that are worked on at a time: they stay in the cache while all rows
+/// of the left one pass.
+inline constexpr int kBlockColumns = 96;
+inline constexpr int kBlockDepth = 128;
+
+/// A row-major matrix without a size.
+struct Rows {
+    const float* data;
+    ptrdiff_t pitch;
+};
+
+/// What a product starts from. With neither it is 0.
+struct Start {
+    bool sum = false;             ///< the result as it stands
+    const float* rows = nullptr;  ///< one value for each row
+};
+
+/// r += a b, for M rows and V vectors of columns.
+template <Rounding R, int M, int V>
+void multiplyTile(int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pitch) {
+    Lanes sum[M][V];
+    TOV_UNROLL for (int m = 0; m < M; ++m) {
+        TOV_UNROLL for (int v = 0; v < V; ++v) {
+            sum[m][v] = start.sum ? load<Lanes>(r + m * pitch + v * kLanes)
+                                  : lanesOf(start.rows ? start.rows[m] : 0.0f);
+        }
+    }
+    for (int k = 0; k < depth; ++k) {
+        Lanes column[V];
+        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = load<Lanes>(b.data + k * b.pitch + v * kLanes);
+        TOV_UNROLL for (int m = 0; m < M; ++m) {
+            const Lanes factor = lanesOf(a.data[m * a.pitch + k]);
+            TOV_UNROLL for (int v = 0; v < V; ++v) {
+                sum[m][v] = multiplyAdd<R>(factor, column[v], sum[m][v]);
+            }
+        }
+    }
+    TOV_UNROLL for (int m = 0; m < M; ++m) {
+        TOV_UNROLL for (int v = 0; v < V; ++v) store(r + m * pitch + v * kLanes, sum[m][v]);
+    }
+}
+
+/// The same for a number of rows and columns that is known only now. `b` is readable up to whole vectors, `r`
+/// is written for `columns` only.
+template <Rounding R, int M = kTileRows, int V = kTileVectors>
+void multiplyPart(int rows, int columns, int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pitch) {
+    if constexpr (M > 1) {
+        if (rows < M) return multiplyPart<R, M - 1, V>(rows, columns, depth, a, b, start, r, pitch);
+    }
+    if constexpr (V > 1) {
+        if (columns <= (V - 1) * kLanes) {
+            return multiplyPart<R, M, V - 1>(rows, columns, depth, a, b, start, r, pitch);
+        }
+    }
+    if (columns == V * kLanes) return multiplyTile<R, M, V>(depth, a, b, start, r, pitch);
+
+    float whole[M][V * kLanes] = {};
+    for (int m = 0; m < M && start.sum; ++m) std::copy_n(r + m * pitch, columns, whole[m]);
+    multiplyTile<R, M, V>(depth, a, b, start, whole[0], V * kLanes);
+    for (int m = 0; m < M; ++m) std::copy_n(whole[m], columns, r + m * pitch);
+}
+
+/// r = a b + start, summed in the order of k. `columns(k, depth, n, width, buffer)` gives the part of b from
+/// (k, n) on as Rows, either in place or copied to `buffer`, where rows may lie kBlockColumns apart. Up to
+/// whole vectors it must be readable and free of traps such as denormals.
+template <Rounding R, class Columns>
+void multiplyColumns(int rows, int depth, int width, Rows a, const float* start, Columns&& columns, float* r,
+                     ptrdiff_t pitch) {
+    alignas(64) float buffer[kBlockDepth * kBlockColumns];
+    for (int n = 0; n < width; n += kBlockColumns) {
+        const int wide = std::min(kBlockColumns, width - n);
+        int k = 0;
+        do {
+            const int deep = std::min(kBlockDepth, depth - k);
+            const Rows b = columns(k, deep, n, wide, buffer);
+            for (int x = 0; x < wide; x += kTileVectors * kLanes) {
+                for (int m = 0; m < rows; m += kTileRows) {
+                    multiplyPart<R>(std::min(kTileRows, rows - m), std::min(kTileVectors * kLanes, wide - x),
+                                    deep, {a.data + m * a.pitch + k, a.pitch}, {b.data + x, b.pitch},
+                                    {k > 0, start ? start + m : nullptr}, r + m * pitch + n + x, pitch);
+                }
+            }
+            k += deep;
+        } while (k < depth);
+    }
+}
+
+}  // namespace tov
