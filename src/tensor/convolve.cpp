@@ -27,7 +27,7 @@ class Columns {
                 std::copy_n(data + i * in_.planePitch, width, buffer + i * kBlockColumns);
             }
         } else {
-            for (int i = 0; i < depth; ++i) gather(k + i, n, width, buffer + i * kBlockColumns);
+            gather(k, depth, n, width, buffer);
         }
         for (int i = 0; i < depth && whole > width; ++i) {
             std::fill(buffer + i * kBlockColumns + width, buffer + i * kBlockColumns + whole, 0.0f);
@@ -36,17 +36,20 @@ class Columns {
     }
 
   private:
-    void gather(int k, int n, int width, float* out) const {
-        const int tap = k % window_.taps();
-        const Maps<const float> plane = in_.part(k / window_.taps(), 1);
-        const int down = tap / window_.width * window_.dilationY - window_.top;
-        const int across = tap % window_.width * window_.dilationX - window_.left;
-        for (int y = y_ + n / outWidth_, x = n % outWidth_; width > 0; ++y, x = 0) {
-            const int run = std::min(width, outWidth_ - x);
-            gatherRow(plane, window_, x * window_.strideX + across, y * window_.strideY + down,
-                      window_.strideX, run, out);
-            out += run;
-            width -= run;
+    void gather(int k, int depth, int n, int width, float* buffer) const {
+        const int firstX = n % outWidth_, firstY = y_ + n / outWidth_;
+        int c = k / window_.taps(), j = k % window_.taps() / window_.width, i = k % window_.width;
+        for (const float* const end = buffer + depth * kBlockColumns; buffer < end; buffer += kBlockColumns) {
+            const int down = j * window_.dilationY - window_.top;
+            const int across = i * window_.dilationX - window_.left;
+            int x = firstX, y = firstY, run = 0;
+            for (int done = 0; done < width; done += run, x = 0, ++y) {
+                run = std::min(width - done, outWidth_ - x);
+                gatherRow(in_.part(c, 1), window_, x * window_.strideX + across, y * window_.strideY + down,
+                          window_.strideX, run, buffer + done);
+            }
+            if (++i == window_.width) i = 0, ++j;
+            if (j == window_.height) j = 0, ++c;
         }
     }
 
@@ -56,26 +59,29 @@ class Columns {
     bool asItIs_;
 };
 
+template <Rounding R>
 void convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
                    Maps<float> out) {
     const int depth = in.count * window.taps();
     const int run = out.packed() ? out.height : 1;
     for (int y = 0; y < out.height; y += run) {
-        multiplyColumns<Rounding::fused>(out.count, depth, run * out.width, {weights, depth}, bias,
-                                         Columns(in, window, out.width, y), out.row(0, y), out.planePitch);
+        multiplyColumns<R>(out.count, depth, run * out.width, {weights, depth}, bias,
+                           Columns(in, window, out.width, y), out.row(0, y), out.planePitch);
     }
 }
 
 }  // namespace
 
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
-                const float* bias, Maps<float> out) {
-    if (in.count == groups && window.taps() > 1) return convolveEach(in, window, weights, bias, out);
+                const float* bias, Maps<float> out, Rounding rounding) {
+    const bool fused = rounding == Rounding::fused;
+    if (fused && in.count == groups && window.taps() > 1) return convolveEach(in, window, weights, bias, out);
     const int from = in.count / groups, to = out.count / groups;
     for (int g = 0; g < groups; ++g) {
-        convolveGroup(in.part(g * from, from), window,
-                      weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(),
-                      bias ? bias + g * to : nullptr, out.part(g * to, to));
+        const auto group = fused ? convolveGroup<Rounding::fused> : convolveGroup<Rounding::separate>;
+        group(in.part(g * from, from), window,
+              weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(), bias ? bias + g * to : nullptr,
+              out.part(g * to, to));
     }
     return Status::ok;
 }

@@ -8,112 +8,201 @@
 namespace tov {
 namespace {
 
+void separate(const float* __restrict in, int pairs, float* __restrict even, float* __restrict odd) {
+    for (int i = 0; i < pairs; ++i) {
+        even[i] = in[2 * i];
+        odd[i] = in[2 * i + 1];
+    }
+}
+
 /// One input map with its border, columns sorted by their remainder modulo the stride: neighbouring output
 /// pixels then read neighbouring floats whatever the stride.
 class Bordered {
   public:
-    /// For outputs of at least one tile, so that small maps need no other code.
     static Status make(const Window& window, int outWidth, int outHeight, Bordered& b) {
-        b.window_ = &window;
+        b.window_ = window;
         b.part_ = outWidth + (window.width - 1) * window.dilationX / window.strideX;
         b.rows_ = (outHeight - 1) * window.strideY + (window.height - 1) * window.dilationY + 1;
         b.data_ = Buf<float>::alloc(static_cast<int64_t>(b.rows_) * b.rowPitch());
-        return b.data_ ? Status::ok : Status::noMemory;
+        b.taps_ = Buf<ptrdiff_t>::alloc(window.taps());
+        if (!b.data_ || !b.taps_) return Status::noMemory;
+        for (int t = 0; t < window.taps(); ++t) {
+            const int x = t % window.width * window.dilationX;
+            b.taps_[t] = t / window.width * window.dilationY * b.rowPitch() + b.place(x);
+        }
+        return Status::ok;
     }
 
+    /// The first map and its border.
     void fill(Maps<const float> plane) const {
         for (int y = 0; y < rows_; ++y) {
-            for (int phase = 0; phase < window_->strideX; ++phase) {
-                gatherRow(plane, *window_, phase - window_->left, y - window_->top, window_->strideX, part_,
-                          data_.data() + y * rowPitch() + phase * static_cast<ptrdiff_t>(part_));
+            float* out = row(y);
+            for (int phase = 0; phase < window_.strideX; ++phase, out += part_) {
+                gatherRow(plane, window_, phase - window_.left, y - window_.top, window_.strideX, part_, out);
             }
         }
     }
 
-    /// What tap (i, j) of output pixel (0, 0) sees.
-    const float* tap(int i, int j) const {
-        const int x = i * window_->dilationX;
-        return data_.data() + j * window_->dilationY * rowPitch() +
-               static_cast<ptrdiff_t>(x % window_->strideX) * part_ + x / window_->strideX;
+    /// The next one of the same size. A constant border is there already.
+    void refill(Maps<const float> plane) const {
+        if (window_.repeatEdge || window_.left < 0 || window_.strideX > 2) return fill(plane);
+        const int width = std::min(plane.width, part_ * window_.strideX - window_.left);
+        const int first = std::max(0, window_.top), end = std::min(rows_, window_.top + plane.height);
+        const float* in = plane.row(0, first - window_.top);
+        float* even = row(first) + place(window_.left);
+        float* odd = row(first) + place(window_.left + 1);
+        for (int y = first; y < end; ++y, in += plane.rowPitch, even += rowPitch(), odd += rowPitch()) {
+            if (window_.strideX == 1) {
+                std::copy_n(in, width, even);
+            } else {
+                separate(in, width / 2, even, odd);
+                if (width % 2) even[width / 2] = in[width - 1];
+            }
+        }
     }
-    ptrdiff_t rowPitch() const { return static_cast<ptrdiff_t>(part_) * window_->strideX; }
-    ptrdiff_t outputPitch() const { return rowPitch() * window_->strideY; }
+
+    const float* data() const { return data_.data(); }
+    /// Where the pixel under each tap lies, from the one under the first.
+    const ptrdiff_t* taps() const { return taps_.data(); }
+    ptrdiff_t outputPitch() const { return rowPitch() * window_.strideY; }
 
   private:
-    const Window* window_ = nullptr;
+    float* row(int y) const { return data_.data() + y * rowPitch(); }
+    ptrdiff_t rowPitch() const { return static_cast<ptrdiff_t>(part_) * window_.strideX; }
+    /// Of column x in its row.
+    ptrdiff_t place(int x) const {
+        return static_cast<ptrdiff_t>(x % window_.strideX) * part_ + x / window_.strideX;
+    }
+
+    Window window_;
     int part_ = 0, rows_ = 0;
     Buf<float> data_;
+    Buf<ptrdiff_t> taps_;
 };
 
-/// Rows x V vectors of the output, from `offset` on in the bordered map.
+/// What turns a bordered map into an output map.
+struct Kernel {
+    const Bordered& in;
+    const Window& window;
+    const float* weights;
+    float start;
+};
+
+/// H rows of V vectors of the output, for any window.
 template <int H, int V>
-void convolveTile(const Bordered& in, const Window& window, ptrdiff_t offset, const float* weights,
-                  float start, float* out, ptrdiff_t pitch) {
-    const ptrdiff_t inPitch = in.outputPitch();
-    Lanes sum[H][V];
-    TOV_UNROLL for (int y = 0; y < H; ++y) {
-        TOV_UNROLL for (int v = 0; v < V; ++v) sum[y][v] = lanesOf(start);
-    }
-    for (int j = 0; j < window.height; ++j) {
-        for (int i = 0; i < window.width; ++i) {
-            const Lanes weight = lanesOf(*weights++);
-            const float* const p = in.tap(i, j) + offset;
-            TOV_UNROLL for (int y = 0; y < H; ++y) {
-                TOV_UNROLL for (int v = 0; v < V; ++v) {
-                    sum[y][v] = multiplyAdd<Rounding::fused>(
-                        weight, load<Lanes>(p + y * inPitch + v * kLanes), sum[y][v]);
+struct AnyTile {
+    static constexpr int kHeight = H, kWidth = V * kLanes;
+
+    static void compute(const Kernel& kernel, const float* in, float* out, ptrdiff_t outPitch) {
+        const ptrdiff_t inPitch = kernel.in.outputPitch();
+        Lanes sum[H][V];
+        TOV_UNROLL for (int y = 0; y < H; ++y) {
+            TOV_UNROLL for (int v = 0; v < V; ++v) sum[y][v] = lanesOf(kernel.start);
+        }
+        const int columns = kernel.window.width;
+        for (int i = 0; i < columns; ++i) {
+            for (int t = i; t < kernel.window.taps(); t += columns) {
+                const Lanes weight = lanesOf(kernel.weights[t]);
+                const float* const p = in + kernel.in.taps()[t];
+                TOV_UNROLL for (int y = 0; y < H; ++y) {
+                    TOV_UNROLL for (int v = 0; v < V; ++v) {
+                        const Lanes x = load<Lanes>(p + y * inPitch + v * kLanes);
+                        sum[y][v] = multiplyAdd<Rounding::fused>(weight, x, sum[y][v]);
+                    }
                 }
             }
         }
+        TOV_UNROLL for (int y = 0; y < H; ++y) {
+            TOV_UNROLL for (int v = 0; v < V; ++v) store(out + y * outPitch + v * kLanes, sum[y][v]);
+        }
     }
-    TOV_UNROLL for (int y = 0; y < H; ++y) {
-        TOV_UNROLL for (int v = 0; v < V; ++v) store(out + y * pitch + v * kLanes, sum[y][v]);
+};
+
+/// The same for windows of K rows with stride S and without dilation: an input pixel is read once for all
+/// output rows that see it.
+template <int K, int S, int H, int V>
+struct SharingTile {
+    static constexpr int kHeight = H, kWidth = V * kLanes;
+
+    static void compute(const Kernel& kernel, const float* in, float* out, ptrdiff_t outPitch) {
+        const ptrdiff_t inPitch = kernel.in.outputPitch() / S;
+        const int columns = kernel.window.width;
+        Lanes sum[H][V];
+        TOV_UNROLL for (int y = 0; y < H; ++y) {
+            TOV_UNROLL for (int v = 0; v < V; ++v) sum[y][v] = lanesOf(kernel.start);
+        }
+        for (int i = 0; i < columns; ++i) {
+            Lanes weight[K];
+            TOV_UNROLL for (int j = 0; j < K; ++j) weight[j] = lanesOf(kernel.weights[j * columns + i]);
+            const float* const p = in + kernel.in.taps()[i];
+            unrolled<(H - 1) * S + K>([&](auto row) __attribute__((always_inline)) {
+                unrolled<V>([&](auto v) __attribute__((always_inline)) {
+                    const Lanes x = load<Lanes>(p + row * inPitch + v * kLanes);
+                    unrolled<H>([&](auto y) __attribute__((always_inline)) {
+                        constexpr int j = row - y * S;
+                        if constexpr (j >= 0 && j < K) {
+                            sum[y][v] = multiplyAdd<Rounding::fused>(weight[j], x, sum[y][v]);
+                        }
+                    });
+                });
+            });
+        }
+        TOV_UNROLL for (int y = 0; y < H; ++y) {
+            TOV_UNROLL for (int v = 0; v < V; ++v) store(out + y * outPitch + v * kLanes, sum[y][v]);
+        }
     }
-}
+};
 
 /// The last tile of a row or column moves back and computes some pixels twice.
-template <int H, int V>
-void convolveMap(const Bordered& in, const Window& window, const float* weights, float start,
-                 Maps<float> out) {
-    constexpr int kWide = V * kLanes;
-    for (int y = 0; y < out.height; y += H) {
-        const int top = std::max(0, std::min(y, out.height - H));
+template <class Tile>
+void convolveMap(const Kernel& kernel, Maps<float> out) {
+    constexpr int kHigh = Tile::kHeight, kWide = Tile::kWidth;
+    for (int y = 0; y < out.height; y += kHigh) {
+        const int top = std::max(0, std::min(y, out.height - kHigh));
         for (int x = 0; x < out.width; x += kWide) {
             const int left = std::max(0, std::min(x, out.width - kWide));
-            const ptrdiff_t offset = top * in.outputPitch() + left;
-            if (out.height >= H && out.width >= kWide) {
-                convolveTile<H, V>(in, window, offset, weights, start, out.row(0, top) + left, out.rowPitch);
+            const float* const from = kernel.in.data() + top * kernel.in.outputPitch() + left;
+            if (out.height >= kHigh && out.width >= kWide) {
+                Tile::compute(kernel, from, out.row(0, top) + left, out.rowPitch);
                 continue;
             }
-            float tile[H][kWide];
-            convolveTile<H, V>(in, window, offset, weights, start, tile[0], kWide);
-            for (int row = top; row < std::min(out.height, top + H); ++row) {
+            float tile[kHigh][kWide];
+            Tile::compute(kernel, from, tile[0], kWide);
+            for (int row = top; row < std::min(out.height, top + kHigh); ++row) {
                 std::copy_n(tile[row - top], std::min(kWide, out.width), out.row(0, row) + left);
             }
         }
     }
 }
 
+using Convolution = void (*)(const Kernel&, Maps<float>);
+
+Convolution choose(const Window& w, int width) {
+    if (w.strideY <= 2 && w.dilationY == 1) {
+        const bool each = w.strideY == 1;
+        if (w.height == 3)
+            return each ? convolveMap<SharingTile<3, 1, 8, 1>> : convolveMap<SharingTile<3, 2, 8, 1>>;
+        if (w.height == 5)
+            return each ? convolveMap<SharingTile<5, 1, 8, 1>> : convolveMap<SharingTile<5, 2, 8, 1>>;
+    }
+    return width >= 2 * kLanes ? convolveMap<AnyTile<4, 2>> : convolveMap<AnyTile<8, 1>>;
+}
+
 }  // namespace
 
 Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
                     Maps<float> out) {
-    constexpr int kTallest = 8;
     Bordered bordered;
-    TOV_TRY(Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, kTallest), bordered));
+    // Room for a whole tile even if the output is smaller.
+    TOV_TRY(Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), bordered));
+    const Convolution convolution = choose(window, out.width);
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {
-        bordered.fill(in.part(c, 1));
+        c == 0 ? bordered.fill(in.part(c, 1)) : bordered.refill(in.part(c, 1));
         for (int o = c * outputs; o < (c + 1) * outputs; ++o) {
-            const float* const w = weights + static_cast<ptrdiff_t>(o) * window.taps();
-            const float start = bias ? bias[o] : 0.0f;
-            if (out.width >= 4 * kLanes) {
-                convolveMap<2, 4>(bordered, window, w, start, out.part(o, 1));
-            } else if (out.width == 2 * kLanes) {
-                convolveMap<4, 2>(bordered, window, w, start, out.part(o, 1));
-            } else {
-                convolveMap<kTallest, 1>(bordered, window, w, start, out.part(o, 1));
-            }
+            convolution({bordered, window, weights + static_cast<ptrdiff_t>(o) * window.taps(),
+                         bias ? bias[o] : 0.0f},
+                        out.part(o, 1));
         }
     }
     return Status::ok;

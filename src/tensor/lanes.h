@@ -2,12 +2,23 @@
 // ones would make the compiler take them apart on Arm.
 #pragma once
 
+#include <utility>
+
 #include "base/vec.h"
 
 /// The compiler keeps an array of vectors in registers only when the loops over it are unrolled.
 #define TOV_UNROLL _Pragma("GCC unroll 16")
 
 namespace tov {
+
+/// body(0), ..., body(N - 1), each with its index as a constant.
+template <int N, class Body>
+[[gnu::always_inline]] inline void unrolled(Body&& body) {
+    [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+        (body(std::integral_constant<int, i>{}), ...);
+    }
+    (std::make_integer_sequence<int, N>{});
+}
 
 #ifdef __AVX__
 inline constexpr int kLanes = 8;

@@ -7,7 +7,10 @@ namespace tov {
 namespace {
 
 /// How many of x, x + step, ... lie below `end`.
-int stepsBelow(int end, int x, int step) { return x >= end ? 0 : (end - x + step - 1) / step; }
+int stepsBelow(int end, int x, int step) {
+    if (x >= end) return 0;
+    return step == 1 ? end - x : (end - x + step - 1) / step;
+}
 
 template <int kStep>
 void pick(const float* __restrict in, int step, int n, float* __restrict out) {

@@ -31,31 +31,36 @@ class TestMaps {
     std::vector<float> floats_;
 };
 
+#if defined(__FMA__) || defined(__aarch64__)
+constexpr bool kFuses = true;
+#else
+constexpr bool kFuses = false;
+#endif
+
 float pixel(Maps<const float> in, int c, int x, int y, const Window& w) {
     if (!w.repeatEdge && (x < 0 || y < 0 || x >= in.width || y >= in.height)) return w.outside;
     return in.row(c, std::clamp(y, 0, in.height - 1))[std::clamp(x, 0, in.width - 1)];
 }
 
 void plainConvolve(Maps<const float> in, const Window& w, int groups, const float* weights, const float* bias,
-                   Maps<float> out) {
+                   Maps<float> out, Rounding rounding) {
+    const bool byColumns = in.count == groups && rounding == Rounding::fused;
     const int from = in.count / groups;
     for (int o = 0; o < out.count; ++o) {
         for (int y = 0; y < out.height; ++y) {
             for (int x = 0; x < out.width; ++x) {
                 float sum = bias ? bias[o] : 0;
                 const float* weight = weights + o * from * w.taps();
-                for (int c = 0; c < from; ++c) {
-                    for (int j = 0; j < w.height; ++j) {
-                        for (int i = 0; i < w.width; ++i) {
-                            const float p = pixel(in, o / (out.count / groups) * from + c,
-                                                  x * w.strideX - w.left + i * w.dilationX,
-                                                  y * w.strideY - w.top + j * w.dilationY, w);
-#if defined(__FMA__) || defined(__aarch64__)
-                            sum = std::fma(*weight++, p, sum);
-#else
-                            sum += *weight++ * p;
-#endif
-                        }
+                for (int c = 0; c < from; ++c, weight += w.taps()) {
+                    for (int t = 0; t < w.taps(); ++t) {
+                        const int i = byColumns ? t / w.height : t % w.width;
+                        const int j = byColumns ? t % w.height : t / w.width;
+                        const float p = pixel(in, o / (out.count / groups) * from + c,
+                                              x * w.strideX - w.left + i * w.dilationX,
+                                              y * w.strideY - w.top + j * w.dilationY, w);
+                        const float factor = weight[j * w.width + i];
+                        sum = kFuses && rounding == Rounding::fused ? std::fma(factor, p, sum)
+                                                                    : sum + factor * p;
                     }
                 }
                 out.row(o, y)[x] = sum;
@@ -69,6 +74,7 @@ struct Case {
     Window window;
     int gap = 0;
     bool bias = true;
+    Rounding rounding = Rounding::fused;
 };
 
 int outSize(int size, int border, int kernel, int dilation, int stride) {
@@ -84,8 +90,9 @@ void expectPlain(const Case& c) {
     TestMaps out(c.out, height, width, c.gap, 2), expected(c.out, height, width, c.gap, 2);
     TestMaps weights(1, 1, c.out * c.in / c.groups * w.taps(), 0, 3), bias(1, 1, c.out, 0, 4);
     const float* const b = c.bias ? bias.floats().data() : nullptr;
-    ASSERT_EQ(convolve(in.maps(), w, c.groups, weights.floats().data(), b, out.maps()), Status::ok);
-    plainConvolve(in.maps(), w, c.groups, weights.floats().data(), b, expected.maps());
+    ASSERT_EQ(convolve(in.maps(), w, c.groups, weights.floats().data(), b, out.maps(), c.rounding),
+              Status::ok);
+    plainConvolve(in.maps(), w, c.groups, weights.floats().data(), b, expected.maps(), c.rounding);
     EXPECT_EQ(out.floats(), expected.floats())
         << c.in << " maps of " << c.width << " x " << c.height << " to " << c.out << " in " << c.groups
         << " groups, window " << w.width << " x " << w.height << ", stride " << w.strideX << " x "
@@ -116,12 +123,14 @@ TEST(Convolve, EqualsThePlainSumForAllWindowsAndGroups) {
         for (const int groups : {1, 2, 6}) {
             expectPlain({6, 13, 41, 12, groups, window});
             expectPlain({6, 13, 41, 18, groups, window, 5, false});
+            expectPlain({6, 13, 41, 18, groups, window, 5, true, Rounding::separate});
         }
     }
 }
 
 TEST(Convolve, SumsDeeperThanABlockKeepTheirOrder) {
     expectPlain({300, 9, 23, 5, 1, {}});
+    expectPlain({300, 9, 23, 5, 1, {}, 0, true, Rounding::separate});
     expectPlain({40, 9, 23, 9, 1, {.height = 3, .width = 3, .top = 1, .left = 1}});
 }
 
