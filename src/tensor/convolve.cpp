@@ -1,5 +1,7 @@
 #include "tensor/convolve.h"
 
+#include "base/numeric.h"
+#include "tensor/bordered.h"
 #include "tensor/depthwise.h"
 #include "tensor/tiles.h"
 
@@ -59,15 +61,55 @@ class Columns {
     bool asItIs_;
 };
 
+/// Copies what the taps see for some output pixels at a time, and multiplies. Small maps fill tiles only when
+/// their rows are joined.
 template <Rounding R>
-void convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                   Maps<float> out) {
+void convolveJoined(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                    Maps<float> out) {
     const int depth = in.count * window.taps();
     const int run = out.packed() ? out.height : 1;
     for (int y = 0; y < out.height; y += run) {
         multiplyColumns<R>(out.count, depth, run * out.width, {weights, depth}, bias,
                            Columns(in, window, out.width, y), out.row(0, y), out.planePitch);
     }
+}
+
+/// Copies the input once, with its border, and multiplies row by row.
+template <Rounding R>
+Status convolveRows(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                    Maps<float> out) {
+    const int taps = window.taps(), depth = in.count * taps;
+    Bordered bordered;
+    TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), out.height, in.count, bordered));
+    const auto offsets = Buf<ptrdiff_t>::alloc(depth);
+    if (!offsets) return Status::noMemory;
+    for (int c = 0; c < in.count; ++c) {
+        bordered.fill(in.part(c, 1), c);
+        for (int t = 0; t < taps; ++t) offsets[c * taps + t] = c * bordered.mapPitch() + bordered.taps()[t];
+    }
+    // Tiles of equal width: a narrow one takes as long as a wide one.
+    const int tiles = (out.width + kTileVectors * kLanes - 1) / (kTileVectors * kLanes);
+    const int wide = roundUp((out.width + tiles - 1) / tiles, kLanes);
+    for (int y = 0; y < out.height; ++y) {
+        for (int x = 0; x < out.width; x += wide) {
+            const ScatteredRows pixels{bordered.data() + y * bordered.outputPitch() + x, offsets.data()};
+            for (int m = 0; m < out.count; m += kTileRows) {
+                multiplyPart<R>(std::min(kTileRows, out.count - m), std::min(wide, out.width - x), depth,
+                                {weights + static_cast<ptrdiff_t>(m) * depth, depth}, pixels,
+                                {false, bias ? bias + m : nullptr}, out.row(m, y) + x, out.planePitch);
+            }
+        }
+    }
+    return Status::ok;
+}
+
+template <Rounding R>
+Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                     Maps<float> out) {
+    constexpr int kWideEnough = 16;
+    if (window.taps() > 1 && out.width >= kWideEnough) return convolveRows<R>(in, window, weights, bias, out);
+    convolveJoined<R>(in, window, weights, bias, out);
+    return Status::ok;
 }
 
 }  // namespace
@@ -79,9 +121,9 @@ Status convolve(Maps<const float> in, const Window& window, int groups, const fl
     const int from = in.count / groups, to = out.count / groups;
     for (int g = 0; g < groups; ++g) {
         const auto group = fused ? convolveGroup<Rounding::fused> : convolveGroup<Rounding::separate>;
-        group(in.part(g * from, from), window,
-              weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(), bias ? bias + g * to : nullptr,
-              out.part(g * to, to));
+        TOV_TRY(group(in.part(g * from, from), window,
+                      weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(),
+                      bias ? bias + g * to : nullptr, out.part(g * to, to)));
     }
     return Status::ok;
 }

@@ -2,83 +2,11 @@
 
 #include <algorithm>
 
-#include "base/buf.h"
+#include "tensor/bordered.h"
 #include "tensor/lanes.h"
 
 namespace tov {
 namespace {
-
-void separate(const float* __restrict in, int pairs, float* __restrict even, float* __restrict odd) {
-    for (int i = 0; i < pairs; ++i) {
-        even[i] = in[2 * i];
-        odd[i] = in[2 * i + 1];
-    }
-}
-
-/// One input map with its border, columns sorted by their remainder modulo the stride: neighbouring output
-/// pixels then read neighbouring floats whatever the stride.
-class Bordered {
-  public:
-    static Status make(const Window& window, int outWidth, int outHeight, Bordered& b) {
-        b.window_ = window;
-        b.part_ = outWidth + (window.width - 1) * window.dilationX / window.strideX;
-        b.rows_ = (outHeight - 1) * window.strideY + (window.height - 1) * window.dilationY + 1;
-        b.data_ = Buf<float>::alloc(static_cast<int64_t>(b.rows_) * b.rowPitch());
-        b.taps_ = Buf<ptrdiff_t>::alloc(window.taps());
-        if (!b.data_ || !b.taps_) return Status::noMemory;
-        for (int t = 0; t < window.taps(); ++t) {
-            const int x = t % window.width * window.dilationX;
-            b.taps_[t] = t / window.width * window.dilationY * b.rowPitch() + b.place(x);
-        }
-        return Status::ok;
-    }
-
-    /// The first map and its border.
-    void fill(Maps<const float> plane) const {
-        for (int y = 0; y < rows_; ++y) {
-            float* out = row(y);
-            for (int phase = 0; phase < window_.strideX; ++phase, out += part_) {
-                gatherRow(plane, window_, phase - window_.left, y - window_.top, window_.strideX, part_, out);
-            }
-        }
-    }
-
-    /// The next one of the same size. A constant border is there already.
-    void refill(Maps<const float> plane) const {
-        if (window_.repeatEdge || window_.left < 0 || window_.strideX > 2) return fill(plane);
-        const int width = std::min(plane.width, part_ * window_.strideX - window_.left);
-        const int first = std::max(0, window_.top), end = std::min(rows_, window_.top + plane.height);
-        const float* in = plane.row(0, first - window_.top);
-        float* even = row(first) + place(window_.left);
-        float* odd = row(first) + place(window_.left + 1);
-        for (int y = first; y < end; ++y, in += plane.rowPitch, even += rowPitch(), odd += rowPitch()) {
-            if (window_.strideX == 1) {
-                std::copy_n(in, width, even);
-            } else {
-                separate(in, width / 2, even, odd);
-                if (width % 2) even[width / 2] = in[width - 1];
-            }
-        }
-    }
-
-    const float* data() const { return data_.data(); }
-    /// Where the pixel under each tap lies, from the one under the first.
-    const ptrdiff_t* taps() const { return taps_.data(); }
-    ptrdiff_t outputPitch() const { return rowPitch() * window_.strideY; }
-
-  private:
-    float* row(int y) const { return data_.data() + y * rowPitch(); }
-    ptrdiff_t rowPitch() const { return static_cast<ptrdiff_t>(part_) * window_.strideX; }
-    /// Of column x in its row.
-    ptrdiff_t place(int x) const {
-        return static_cast<ptrdiff_t>(x % window_.strideX) * part_ + x / window_.strideX;
-    }
-
-    Window window_;
-    int part_ = 0, rows_ = 0;
-    Buf<float> data_;
-    Buf<ptrdiff_t> taps_;
-};
 
 /// What turns a bordered map into an output map.
 struct Kernel {
@@ -194,11 +122,11 @@ Status convolveEach(Maps<const float> in, const Window& window, const float* wei
                     Maps<float> out) {
     Bordered bordered;
     // Room for a whole tile even if the output is smaller.
-    TOV_TRY(Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), bordered));
+    TOV_TRY(Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), 1, bordered));
     const Convolution convolution = choose(window, out.width);
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {
-        c == 0 ? bordered.fill(in.part(c, 1)) : bordered.refill(in.part(c, 1));
+        c == 0 ? bordered.fill(in.part(c, 1), 0) : bordered.refill(in.part(c, 1));
         for (int o = c * outputs; o < (c + 1) * outputs; ++o) {
             convolution({bordered, window, weights + static_cast<ptrdiff_t>(o) * window.taps(),
                          bias ? bias[o] : 0.0f},

@@ -19,6 +19,17 @@ inline constexpr int kBlockDepth = 128;
 struct Rows {
     const float* data;
     ptrdiff_t pitch;
+
+    const float* row(int k) const { return data + k * pitch; }
+    Rows from(int column) const { return {data + column, pitch}; }
+};
+
+/// One whose rows lie anywhere.
+struct ScatteredRows {
+    const float* data;
+    const ptrdiff_t* offsets;
+
+    const float* row(int k) const { return data + offsets[k]; }
 };
 
 /// What a product starts from. With neither it is 0.
@@ -28,8 +39,8 @@ struct Start {
 };
 
 /// r += a b, for M rows and V vectors of columns.
-template <Rounding R, int M, int V>
-void multiplyTile(int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pitch) {
+template <Rounding R, int M, int V, class Right>
+void multiplyTile(int depth, Rows a, Right b, Start start, float* r, ptrdiff_t pitch) {
     Lanes sum[M][V];
     TOV_UNROLL for (int m = 0; m < M; ++m) {
         TOV_UNROLL for (int v = 0; v < V; ++v) {
@@ -39,9 +50,9 @@ void multiplyTile(int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pi
     }
     for (int k = 0; k < depth; ++k) {
         Lanes column[V];
-        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = load<Lanes>(b.data + k * b.pitch + v * kLanes);
+        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = load<Lanes>(b.row(k) + v * kLanes);
         TOV_UNROLL for (int m = 0; m < M; ++m) {
-            const Lanes factor = lanesOf(a.data[m * a.pitch + k]);
+            const Lanes factor = lanesOf(a.row(m)[k]);
             TOV_UNROLL for (int v = 0; v < V; ++v) {
                 sum[m][v] = multiplyAdd<R>(factor, column[v], sum[m][v]);
             }
@@ -54,8 +65,8 @@ void multiplyTile(int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pi
 
 /// The same for a number of rows and columns that is known only now. `b` is readable up to whole vectors, `r`
 /// is written for `columns` only.
-template <Rounding R, int M = kTileRows, int V = kTileVectors>
-void multiplyPart(int rows, int columns, int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pitch) {
+template <Rounding R, int M = kTileRows, int V = kTileVectors, class Right>
+void multiplyPart(int rows, int columns, int depth, Rows a, Right b, Start start, float* r, ptrdiff_t pitch) {
     if constexpr (M > 1) {
         if (rows < M) return multiplyPart<R, M - 1, V>(rows, columns, depth, a, b, start, r, pitch);
     }
@@ -88,7 +99,7 @@ void multiplyColumns(int rows, int depth, int width, Rows a, const float* start,
             for (int x = 0; x < wide; x += kTileVectors * kLanes) {
                 for (int m = 0; m < rows; m += kTileRows) {
                     multiplyPart<R>(std::min(kTileRows, rows - m), std::min(kTileVectors * kLanes, wide - x),
-                                    deep, {a.data + m * a.pitch + k, a.pitch}, {b.data + x, b.pitch},
+                                    deep, {a.row(m) + k, a.pitch}, b.from(x),
                                     {k > 0, start ? start + m : nullptr}, r + m * pitch + n + x, pitch);
                 }
             }

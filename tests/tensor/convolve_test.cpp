@@ -154,10 +154,17 @@ TEST(Convolve, BandsOfRowsGiveTheWhole) {
 }
 
 TEST(Convolve, ReportsMissingMemory) {
-    TestMaps in(2, 8, 8, 0, 1), out(2, 8, 8, 0, 2), weights(1, 1, 18, 0, 3);
-    const test::FailAllocation fail(1);
+    TestMaps in(2, 20, 20, 0, 1), out(2, 20, 20, 0, 2), weights(1, 1, 36, 0, 3);
     const Window window{.height = 3, .width = 3, .top = 1, .left = 1};
-    EXPECT_EQ(convolve(in.maps(), window, 2, weights.floats().data(), nullptr, out.maps()), Status::noMemory);
+    for (const int groups : {1, 2}) {
+        for (int n = 1;; ++n) {
+            const test::FailAllocation fail(n);
+            const Status status =
+                convolve(in.maps(), window, groups, weights.floats().data(), nullptr, out.maps());
+            if (!fail.happened()) break;
+            EXPECT_EQ(status, Status::noMemory) << "allocation " << n;
+        }
+    }
 }
 
 }  // namespace
