@@ -70,7 +70,9 @@ enum NetFlag : uint32_t {
     kOutputsChanged = 1u << 1,
     kShapesStale = 1u << 2,
     kOwnsWorkspace = 1u << 5,
-    kExtended = 1u << 28  ///< TovN_NetExtension follows the header
+    kHasMemory = 1u << 8,   ///< run time: activations have their addresses
+    kHasScratch = 1u << 9,  ///< run time: see scratch.h
+    kExtended = 1u << 28    ///< TovN_NetExtension follows the header
 };
 
 struct TovN_NetExtension {

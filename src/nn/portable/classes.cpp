@@ -1,8 +1,9 @@
 #include "nn/portable/classes.h"
 
-#include <cstring>
+#include <cstdio>
 #include <iterator>
 
+#include "nn/graph/openv.h"
 #include "nn/portable/operators.h"
 #include "tovalin/export.h"
 
@@ -10,24 +11,6 @@ namespace tov::nn::portable {
 namespace {
 
 constexpr uint32_t kInputClass = 10, kOutputClass = 11;
-
-template <uint32_t kId, uint32_t kSize>
-void construct(TovN_Net_Stru*, void* object) {
-    std::memset(object, 0, kSize);
-    static_cast<TovN_OpEnv_Stru*>(object)->class_ref = kClassId | kId;
-}
-void destroy(TovN_Net_Stru*, void*) {}
-NetStatus nothing(TovN_Net_Stru*, uint32_t, uint32_t) { return NetStatus::ok; }
-NetStatus nothing(TovN_Net_Stru*, uint32_t, uint32_t, uint32_t) { return NetStatus::ok; }
-
-template <uint32_t kId, uint32_t kSize>
-constexpr TovN_OpEnv_Stru_VTable openv(Run run) {
-    return {{kSize, construct<kId, kSize>, destroy}, nothing, nothing, nothing, run};
-}
-template <uint32_t kId>
-constexpr BoundaryClass boundary(Run run) {
-    return {openv<kId, 36>(run), nothing};
-}
 
 }  // namespace
 }  // namespace tov::nn::portable
@@ -37,14 +20,15 @@ using namespace tov::nn::portable;
 
 #define OPENV(id, size, type, numbers, name, function)                                      \
     extern "C" TOV_API const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Host_Stru_VTable; \
-    constinit const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Host_Stru_VTable = openv<id, size>(function);
+    constinit const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Host_Stru_VTable =         \
+        openvClass<id, size>(function);
 #include "nn/portable/classes.def"
 #undef OPENV
 
 extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Host_Stru_VTable,
     g_TovN_Output_OpEnv_Host_Stru_VTable;
-constinit const BoundaryClass g_TovN_Input_OpEnv_Host_Stru_VTable = boundary<kInputClass>(runInput);
-constinit const BoundaryClass g_TovN_Output_OpEnv_Host_Stru_VTable = boundary<kOutputClass>(runOutput);
+constinit const BoundaryClass g_TovN_Input_OpEnv_Host_Stru_VTable = boundaryClass<kInputClass>(runInput);
+constinit const BoundaryClass g_TovN_Output_OpEnv_Host_Stru_VTable = boundaryClass<kOutputClass>(runOutput);
 
 extern "C" TOV_API void mf_TovN_ReLU6_OpEnv_Host_cntor(TovN_Net_Stru* net, void* object) {
     g_TovN_ReLU6_OpEnv_Host_Stru_VTable.ctor(net, object);

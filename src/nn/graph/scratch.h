@@ -1,0 +1,21 @@
+// Working memory for operators, without a trip to the heap at each run:
+//
+//     const auto columns = Buf<float>::alloc(count, scratch(net));
+//
+// It comes from the part of the workspace that no tensor uses. What doesn't fit there comes from the heap,
+// and so does everything where a net isn't set up by the engine, as in tests of single operators.
+#pragma once
+
+#include "nn/graph/pool.h"
+#include "tovalin/memory.h"
+
+namespace tov::nn {
+
+/// The handle to allocate with. Only while an operator runs.
+PlatMemHandle scratch(const TovN_Net_Stru* net);
+
+/// For the engine, once the pool has its block, and before it gives it back.
+void openScratch(TovN_Net_Stru* net);
+void closeScratch(TovN_Net_Stru* net);
+
+}  // namespace tov::nn
