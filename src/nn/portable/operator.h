@@ -71,6 +71,12 @@ NetStatus forElements(const Tensor<In>& in, const Tensor<Out>& out, F f) {
     return NetStatus::ok;
 }
 
+/// Where an operator's record lies in its network.
+template <class Op>
+uint32_t offsetOf(const TovN_Net_Stru* net, const Op& op) {
+    return static_cast<uint32_t>(reinterpret_cast<const uint8_t*>(&op) - at<uint8_t>(net, 0));
+}
+
 /// Reports what a network asks for in vain.
 inline NetStatus refuse(const char* message, NetStatus status) {
     std::puts(message);

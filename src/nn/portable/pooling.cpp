@@ -104,8 +104,8 @@ NetStatus poolFloats(TovN_Net_Stru* net, const Op& op, const Windows& windows) {
 
 Windows windowsOf(TovN_Net_Stru* net, PoolingOp& op) {
     int32_t unused, left, right, top, bottom;
-    TovN_GetPoolingPads(net, static_cast<uint32_t>(reinterpret_cast<uint8_t*>(&op) - at<uint8_t>(net, 0)),
-                        &unused, &unused, &unused, &unused, &left, &right, &top, &bottom);
+    TovN_GetPoolingPads(net, offsetOf(net, op), &unused, &unused, &unused, &unused, &left, &right, &top,
+                        &bottom);
     const int32_t* const size = nn::bottom(net, op)->dims;
     return {
         {size[4], 1, 1, 0},
@@ -115,9 +115,8 @@ Windows windowsOf(TovN_Net_Stru* net, PoolingOp& op) {
 
 Windows windowsOf(TovN_Net_Stru* net, Pooling3DOp& op) {
     int32_t unused, front, back, left, right, top, bottom;
-    TovN_GetPooling3DPads(net, static_cast<uint32_t>(reinterpret_cast<uint8_t*>(&op) - at<uint8_t>(net, 0)),
-                          &unused, &unused, &unused, &unused, &unused, &unused, &front, &back, &left, &right,
-                          &top, &bottom);
+    TovN_GetPooling3DPads(net, offsetOf(net, op), &unused, &unused, &unused, &unused, &unused, &unused,
+                          &front, &back, &left, &right, &top, &bottom);
     const int32_t* const size = nn::bottom(net, op)->dims;
     return {
         {size[4], static_cast<int>(op.kernel_d), static_cast<int>(op.stride_d), op.pad_front, front, back},

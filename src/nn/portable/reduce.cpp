@@ -125,7 +125,7 @@ NetStatus softmaxQuant(TovN_Net_Stru* net, SoftmaxOp& op) {
         const auto in = tensor<T>(inBlob), out = tensor<T>(outBlob);
         Blocks b;
         NN_TRY(blocksOf(op, inBlob, out, b));
-        uint16_t own[std::size(SoftmaxOp{}.exp_table)];  // the record isn't aligned
+        uint16_t own[std::extent_v<decltype(SoftmaxOp::exp_table)>];  // the record isn't aligned
         std::memcpy(own, &op.exp_table, sizeof own);
         const uint16_t* const table = std::is_same_v<T, uint8_t> ? own : constantData<uint16_t>(net, op);
         if (!table) return NetStatus::invalid;
