@@ -8,6 +8,7 @@
 #include "qcnn/kernels/border.h"
 #include "qcnn/kernels/log.h"
 #include "qcnn/kernels/maps.h"
+#include "tensor/lanes.h"
 
 namespace tov {
 namespace {
@@ -200,6 +201,17 @@ uint32_t pool(const QCNNIMG& in, const QCNNPOOLPARAM& p, const QCNNIMG& out) {
     return word ? word : poolWindows(bordered, p, out, F);
 }
 
+/// Joins all values, a vector of them at a time.
+template <class Join>
+float reduce(const float* values, int n, float start, Join join) {
+    Lanes lanes = lanesOf(start);
+    int i = 0;
+    for (; i + kLanes <= n; i += kLanes) lanes = join(lanes, load<Lanes>(values + i));
+    for (int l = 0; l < kLanes; ++l) start = join(start, lanes[l]);
+    for (; i < n; ++i) start = join(start, values[i]);
+    return start;
+}
+
 /// `results` values go to `data`, `step` floats apart.
 template <Form F>
 uint32_t poolWhole(const QCNNIMG& in, const QCNNPOOLPARAM& p, int results, float* data, ptrdiff_t step,
@@ -220,11 +232,9 @@ uint32_t poolWhole(const QCNNIMG& in, const QCNNPOOLPARAM& p, int results, float
     for (int c = 0; c < in.iImgChnl; ++c, data += step) {
         const float* const plane = planeOf(in, c);
         if (p.enPoolMethod == kMaximum) {
-            *data = *std::max_element(plane, plane + n);
+            *data = reduce(plane, n, plane[0], [](auto a, auto b) { return a > b ? a : b; });
         } else if (p.enPoolMethod == kAverage) {
-            float sum = 0;
-            for (int i = 0; i < n; ++i) sum += plane[i];
-            *data = sum / static_cast<float>(n);
+            *data = reduce(plane, n, 0, [](auto a, auto b) { return a + b; }) / static_cast<float>(n);
         }
     }
     return 0;

@@ -1,5 +1,8 @@
 #include "qcnn/kernels/pooling.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "test_map.h"
 
 namespace tov {
@@ -96,6 +99,13 @@ TEST(Pooling, WholeMaps) {
     p.enPoolMethod = 0;
     ASSERT_EQ(qcGolbalPoolingVec_c_Sgl(in, &p, &view), 0u);
     EXPECT_EQ(vector, Floats({4, -3}));
+    Map large(2, 5, 7);
+    ASSERT_EQ(qcGolbalPoolingVec_neon_Sgl(large, &p, &view), 0u);
+    EXPECT_EQ(vector[1], *std::max_element(planeOf(*large, 1), planeOf(*large, 1) + 35));
+    p.enPoolMethod = 1;
+    ASSERT_EQ(qcGolbalPoolingVec_neon_Sgl(large, &p, &view), 0u);
+    EXPECT_NEAR(vector[1], std::accumulate(planeOf(*large, 1), planeOf(*large, 1) + 35, 0.0) / 35, 1e-6);
+    vector = {4, -3};
     p.enPoolMethod = 2;
     EXPECT_EQ(qcGolbalPoolingVec_neon_Sgl(in, &p, &view), 0u);
     EXPECT_EQ(vector, Floats({4, -3}));
