@@ -41,6 +41,8 @@ struct Pads {
 template <class T>
 class PaddedImage {
   public:
+    explicit PaddedImage(PlatMemHandle memory) : handle_(memory) {}
+
     NetStatus make(const Tensor<T>& in, int n, const Pads& pads, uint32_t mode, T value) {
         image_ = in;
         image_.n = 1;
@@ -54,7 +56,7 @@ class PaddedImage {
         wide.row = wide.w;
         wide.plane = wide.volume = wide.row * wide.h;
         wide.item = wide.plane * wide.c;
-        if (!memory_ || memory_.size() < wide.item) memory_ = Buf<T>::alloc(wide.item);
+        if (!memory_ || memory_.size() < wide.item) memory_ = Buf<T>::alloc(wide.item, handle_);
         if (!memory_) return NetStatus::noMemory;
         wide.data = memory_.data();
         for (int c = 0; c < in.c; ++c) {
@@ -77,6 +79,7 @@ class PaddedImage {
         }
     }
 
+    PlatMemHandle handle_;
     Buf<T> memory_;
     Tensor<T> image_;
 };

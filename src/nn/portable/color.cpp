@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/crop.h"
 #include "nn/portable/operators.h"
 
@@ -211,7 +212,7 @@ NetStatus cropResizeToRgb(TovN_Net_Stru* net, CropResizeToRGBOp& op) {
     const auto yuv = pictureIn(inBlob, kLayout, in.h, in.w);
     if (!yuv.luma) return NetStatus::badShape;
     const Rgb<uint8_t> rgb(tensor<uint8_t>(outBlob), op.channel_order);
-    CropTables tables;
+    CropTables tables(scratch(net));
     if (!tables.make(op.resize_mode, op.crop_h, op.crop_w, rgb.h, rgb.w)) return NetStatus::noMemory;
 
     int left = op.offset_x, up = op.offset_y;

@@ -6,6 +6,7 @@
 #include "base/numeric.h"
 #include "nn/graph/activation.h"
 #include "nn/graph/requant.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/border.h"
 #include "nn/portable/operators.h"
 #include "tensor/convolve.h"
@@ -134,7 +135,7 @@ NetStatus conv(TovN_Net_Stru* net, ConvOp& op) {
     // The bias is the last summand, but the first one in very large convolutions.
     const int64_t columns = int64_t{out.h} * out.w * in.c * op.kernel_h * op.kernel_w;
     const bool biasFirst = columns >= int64_t{1} << 29 && shape.groups == 1;
-    PaddedImage<float> padded;
+    PaddedImage<float> padded(scratch(net));
     for (int n = 0; n < in.n; ++n) {
         NN_TRY(padded.make(in, n, shape.pads, op.pad_mode, op.pad_value));
         if (convolve(maps(padded.image(), 0), shape.window, shape.groups, weights, biasFirst ? bias : nullptr,
@@ -157,7 +158,7 @@ NetStatus convQuant(TovN_Net_Stru* net, ConvOp& op) {
         if (op.bias_term && !q.bias) return NetStatus::invalid;
         T outside;
         std::memcpy(&outside, &op.pad_value, sizeof outside);
-        PaddedImage<T> padded;
+        PaddedImage<T> padded(scratch(net));
         for (int n = 0; n < in.n; ++n) {
             NN_TRY(padded.make(in, n, shape.pads, op.pad_mode, outside));
             convolveImage(op, shape, q, padded.image(), n, out);

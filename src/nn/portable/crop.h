@@ -21,9 +21,11 @@ class CropTables {
   public:
     using Entry = ResizeEntry<int32_t>;
 
+    explicit CropTables(PlatMemHandle memory) : handle_(memory) {}
+
     /// Without memory false.
     bool make(uint32_t mode, int cropH, int cropW, int h, int w) {
-        memory_ = Buf<Entry>::alloc(int64_t{w} + h);
+        memory_ = Buf<Entry>::alloc(int64_t{w} + h, handle_);
         if (!memory_) return false;
         fill(mode, cropW, w, memory_.data());
         fill(mode, cropH, h, memory_.data() + w);
@@ -55,6 +57,7 @@ class CropTables {
         }
     }
 
+    PlatMemHandle handle_;
     Buf<Entry> memory_;
     int rows_ = 0;
 };

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/numeric.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/crop.h"
 #include "nn/portable/operators.h"
 
@@ -74,7 +75,7 @@ NetStatus cropResize(TovN_Net_Stru* net, CropResizeOp& op) {
     if (!cropFits(op.offset_x, op.crop_w, in.w) || !cropFits(op.offset_y, op.crop_h, in.h)) {
         return NetStatus::invalid;
     }
-    CropTables tables;
+    CropTables tables(scratch(net));
     if (!tables.make(op.resize_mode, op.crop_h, op.crop_w, out.h, out.w)) return NetStatus::noMemory;
     for (int c = 0; c < kPlanes; ++c) {
         const uint8_t* const region = &in.at(0, c, op.offset_y, op.offset_x);

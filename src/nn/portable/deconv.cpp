@@ -5,6 +5,7 @@
 #include "base/buf.h"
 #include "nn/graph/activation.h"
 #include "nn/graph/requant.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
@@ -63,9 +64,9 @@ void sumRow(const DeConvOp& op, const Shape& s, const Tensor<T>& in, int n, cons
 
 /// store(sum, o) gives the outputs of map o.
 template <class Sum, class T, class W, class Store>
-NetStatus deconvolve(const DeConvOp& op, const Shape& s, const Tensor<T>& in, const W* weights, Zeros zero,
-                     const Tensor<T>& out, Store store) {
-    auto memory = Buf<Sum>::alloc(int64_t{in.w} + out.w);
+NetStatus deconvolve(const TovN_Net_Stru* net, const DeConvOp& op, const Shape& s, const Tensor<T>& in,
+                     const W* weights, Zeros zero, const Tensor<T>& out, Store store) {
+    auto memory = Buf<Sum>::alloc(int64_t{in.w} + out.w, scratch(net));
     if (!memory) return NetStatus::noMemory;
     Sum* const sums = memory.data() + in.w;
     forChannels(out, [&](int n, int o) {
@@ -86,7 +87,7 @@ NetStatus deconv(TovN_Net_Stru* net, DeConvOp& op) {
     NN_TRY(shape.read(op, constant(net, op), in, out));
     const float* const bias = op.bias_term ? constantData<float>(net, op, 1) : nullptr;
     if (op.bias_term && !bias) return NetStatus::invalid;
-    NN_TRY(deconvolve<float>(op, shape, in, constantData<float>(net, op), {}, out,
+    NN_TRY(deconvolve<float>(net, op, shape, in, constantData<float>(net, op), {}, out,
                              [&](float sum, int o) { return bias ? sum + bias[o] : sum; }));
     return activate(net, op, out);
 }
@@ -102,7 +103,7 @@ NetStatus deconvQuant(TovN_Net_Stru* net, DeConvOp& op) {
         if (op.bias_term && !bias) return NetStatus::invalid;
         const Zeros zero{zeroOf<T>(inBlob), zeroOf<uint8_t>(constant(net, op))};
         return deconvolve<int64_t>(
-            op, shape, in, constantData<uint8_t>(net, op), zero, out, [&](int64_t sum, int o) {
+            net, op, shape, in, constantData<uint8_t>(net, op), zero, out, [&](int64_t sum, int o) {
                 return requant<T>(bias ? sum + bias[o] : sum, op.multiplier, op.shift, outBlob->zero_point);
             });
     });

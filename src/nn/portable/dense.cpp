@@ -5,6 +5,7 @@
 #include "base/buf.h"
 #include "nn/graph/activation.h"
 #include "nn/graph/requant.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
@@ -123,7 +124,7 @@ NetStatus lstm(TovN_Net_Stru* net, LSTMOp& op) {
     if (!gates.read(net, op)) return NetStatus::invalid;
     if (out.h != in.h || out.w != op.hidden_size || in.n < 1 || in.c < 1) return NetStatus::badShape;
     const int units = out.w;
-    const auto start = Buf<float>::zeroed(2 * int64_t{units});
+    const auto start = Buf<float>::zeroed(2 * int64_t{units}, scratch(net));
     if (!start) return NetStatus::noMemory;
     const float* hidden = start.data();
     float* const cell = start.data() + units;

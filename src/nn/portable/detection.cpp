@@ -4,6 +4,7 @@
 
 #include "base/buf.h"
 #include "nn/graph/move.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
@@ -29,8 +30,8 @@ struct Detections {
     Buf<Detection> all;
     int64_t count = 0;
 
-    bool make(int64_t most) {
-        all = Buf<Detection>::alloc(most);
+    bool make(int64_t most, PlatMemHandle memory) {
+        all = Buf<Detection>::alloc(most, memory);
         return static_cast<bool>(all);
     }
     void add(const Detection& d) { all[count++] = d; }
@@ -196,9 +197,10 @@ NetStatus detectionOutput(TovN_Net_Stru* net, DetectionOutputOp& op) {
     NN_TRY(fill(view(top(net, op)), 0));
 
     const int64_t perClass = std::min<int64_t>(in.count, std::max(static_cast<int32_t>(op.nms_top_k), 0));
-    const auto boxes = Buf<Box>::alloc(in.count);
+    const auto boxes = Buf<Box>::alloc(in.count, scratch(net));
     Detections candidates, kept;
-    if (!boxes || !candidates.make(in.count) || !kept.make(perClass * op.num_classes)) {
+    if (!boxes || !candidates.make(in.count, scratch(net)) ||
+        !kept.make(perClass * op.num_classes, scratch(net))) {
         return refuse("malloc fail.", NetStatus::noMemory);
     }
     const ptrdiff_t rows = out.n * out.item / kValues;

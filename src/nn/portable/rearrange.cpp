@@ -7,6 +7,7 @@
 #include "nn/graph/activation.h"
 #include "nn/graph/move.h"
 #include "nn/graph/requant.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
@@ -137,7 +138,7 @@ NetStatus reshape(TovN_Net_Stru* net, ReshapeOp& op) {
     Buf<uint8_t> original;
     if (in.data == out.data) {
         const int64_t bytes = in.count() * in.elementBytes;
-        original = Buf<uint8_t>::alloc(bytes);
+        original = Buf<uint8_t>::alloc(bytes, scratch(net));
         if (!original) return NetStatus::noMemory;
         std::copy_n(in.data, bytes, original.data());
         in.data = original.data();

@@ -5,6 +5,7 @@
 #include "base/buf.h"
 #include "nn/graph/move.h"
 #include "nn/graph/resize_table.h"
+#include "nn/graph/scratch.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
@@ -27,7 +28,7 @@ class Tables {
         if (op.openv && state->scratchOffset == 0 && state->tableOffset != 0) {
             return readStored(net, state->tableOffset, inH, inW, outH, outW);
         }
-        memory_ = Buf<Entry>::alloc(int64_t{outW} + outH);
+        memory_ = Buf<Entry>::alloc(int64_t{outW} + outH, scratch(net));
         if (!memory_) return NetStatus::noMemory;
         const bool corners = op.align_corners != 0, centers = op.half_pixel_centers != 0;
         const int bits = op.frac_bits % 32;
@@ -96,7 +97,7 @@ template <class T>
 NetStatus resizeNearestAs(TovN_Net_Stru* net, const ResizeNearestOp& op) {
     const auto in = tensor<T>(bottom(net, op)), out = tensor<T>(top(net, op));
     if (in.n != out.n || in.c != out.c || in.h < 1 || in.w < 1) return NetStatus::badShape;
-    const auto table = Buf<int32_t>::alloc(int64_t{out.w} + out.h);
+    const auto table = Buf<int32_t>::alloc(int64_t{out.w} + out.h, scratch(net));
     if (!table) return NetStatus::noMemory;
     const bool round = op.align_corners != 0;
     const int32_t *const columns = table.data(), *const rows = columns + out.w;
