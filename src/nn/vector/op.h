@@ -1,0 +1,54 @@
+// What the operators of the vector back end share. Their tensors have gaps, which tensor() knows: float
+// planes take a multiple of 4 elements, 8-bit rows one of 8 bytes. Kernels may run over the gaps.
+//
+// An operator is a function of the net and its record, as in the portable back end, which judges it in the
+// tests and stands in for what isn't here:
+//
+//     NetStatus clamp(TovN_Net_Stru* net, ClampOp& op);
+//
+// Working memory: Buf<float>::alloc(count, scratch(net)).
+#pragma once
+
+#include <cmath>
+
+#include "nn/graph/scratch.h"
+#include "nn/portable/operator.h"
+
+namespace tov::nn::vector {
+
+using portable::holds;
+using portable::kSkipped;
+using portable::offsetOf;
+using portable::sameSize;
+
+/// Where a message comes from. Those who read logs know these names and lines; they aren't those of the
+/// source.
+struct Place {
+    const char* routine;
+    int line;
+};
+
+/// Prints a line that begins with the place, and returns the status.
+[[gnu::format(printf, 3, 4)]] NetStatus fail(Place place, NetStatus status, const char* format, ...);
+
+/// What brings the integer sums of 8-bit operators back to the output's scale. These work in floats, unlike
+/// the portable ones, so results may differ by one.
+inline float scaleOf(int32_t multiplier, uint32_t shift) {
+    return static_cast<float>(multiplier) / std::ldexp(1.0f, static_cast<int>(shift));
+}
+
+/// To round, add a half before.
+inline uint8_t toByte(float x) {
+    const float low = x > 0 ? x : 0;
+    return static_cast<uint8_t>(low < 255 ? low : 255);
+}
+
+/// The operator for float or 8-bit inputs. Others are left alone.
+template <auto kFloats, auto kBytes>
+NetStatus byType(TovN_Net_Stru* net, uint32_t openv, uint32_t offset) {
+    const TovN_Blob_Stru* const in = bottom(net, *at<TovN_Op_Stru>(net, offset));
+    if (holds<float>(in)) return portable::run<kFloats>(net, openv, offset);
+    return holds<uint8_t>(in) ? portable::run<kBytes>(net, openv, offset) : kSkipped;
+}
+
+}  // namespace tov::nn::vector
