@@ -70,8 +70,9 @@ enum NetFlag : uint32_t {
     kOutputsChanged = 1u << 1,
     kShapesStale = 1u << 2,
     kOwnsWorkspace = 1u << 5,
-    kHasMemory = 1u << 8,   ///< run time: activations have their addresses
+    kHasMemory = 1u << 8,   ///< run time: the pool has its block
     kHasScratch = 1u << 9,  ///< run time: see scratch.h
+    kReady = 1u << 10,      ///< run time: the net can run
     kExtended = 1u << 28    ///< TovN_NetExtension follows the header
 };
 
@@ -97,8 +98,9 @@ struct TovN_Blob_Stru {
     float scale;
     int32_t zero_point;
     uint32_t reserved1[2];
-    uint64_t data;  ///< run time: the elements of an activation
-    uint32_t reserved2[6];
+    uint64_t data;          ///< run time: the elements of an activation
+    uint32_t planned_size;  ///< run time: bytes that are there for them, 0 until a net was made
+    uint32_t reserved2[5];
 };
 static_assert(sizeof(TovN_Blob_Stru) == 112);
 
@@ -172,6 +174,22 @@ struct Tensor {
     T& at(int in, int ic, int y, int x, int id = 0) const { return planeAt(in, ic, id)[y * row + x]; }
     explicit operator bool() const { return data != nullptr; }
 };
+
+/// Bytes that the elements of a tensor take, -1 for sizes below 1 or a tensor beyond 2^32.
+inline int64_t storedBytes(const TovN_Blob_Stru& blob) {
+    constexpr int64_t kMost = UINT32_MAX;
+    // A tensor without a type holds floats.
+    int64_t n = blob.data_type == kNone ? 4 : elementBytes(blob.data_type);
+    const auto grow = [&](int64_t count) { n = n > 0 && count > 0 && n <= kMost / count ? n * count : -1; };
+    const auto padded = [](int64_t x, int64_t unit) { return unit > 1 ? (x + unit - 1) / unit * unit : x; };
+    const int64_t row = padded(blob.dims[3], blob.device_dims[3]);
+    if (row < 1 || row > kMost || blob.dims[2] < 1 || row > kMost / blob.dims[2]) return -1;
+    grow(padded(row * blob.dims[2], blob.device_dims[1]));
+    grow(blob.dims[0]);
+    grow(blob.dims[1]);
+    grow(blob.dims[4]);
+    return n;
+}
 
 template <class T>
 Tensor<T> tensor(const TovN_Blob_Stru* blob) {

@@ -1,6 +1,6 @@
-// The records of all operators: what a graph stores behind each operator's header. Graphs come from files, so
-// every field keeps its place; bytes that nobody reads are called unused. Where a number isn't explained
-// here, the operator's file says what it does.
+// The records of all operators: what a graph stores behind each operator's header, with the values that a new
+// one starts with. Graphs come from files, so every field keeps its place; bytes that nobody reads are called
+// unused. Where a number isn't explained here, the operator's file says what it does.
 //
 // `activation`, wherever it stands: 0 none, 1 ReLU, 2 ReLU6, 3 PReLU with slopes from the last constant.
 // `multiplier` and `shift` bring the integer sums of the 8- and 16-bit classes back to the output's scale.
@@ -15,11 +15,11 @@ namespace tov::nn {
 /// Input.
 struct InputOp : TovN_Op_Stru {
     uint64_t user_data;  ///< the caller's buffer
-    uint32_t user_data_type;
+    uint32_t user_data_type = kFloat32;
     uint32_t user_layout;
-    int32_t align[4];
-    uint8_t unused0[4];
-    int32_t dims[5];  ///< N, C, H, W, D
+    int32_t align[4] = {1, 1, 1, 1};
+    uint8_t unused0[4] = {1};
+    int32_t dims[5] = {1, 1, 1, 1, 1};  ///< N, C, H, W, D
     uint8_t unused1[8];
     float scale;
     int32_t zero_point;
@@ -29,11 +29,11 @@ static_assert(sizeof(InputOp) == 104);
 /// Output.
 struct OutputOp : TovN_Op_Stru {
     uint64_t user_data;
-    uint32_t user_data_type;
+    uint32_t user_data_type = kFloat32;
     uint32_t user_layout;
-    int32_t align[4];
-    uint8_t unused0[4];
-    int32_t dims[5];
+    int32_t align[4] = {1, 1, 1, 1};
+    uint8_t unused0[4] = {1};
+    int32_t dims[5] = {1, 1, 1, 1, 1};
 };
 static_assert(sizeof(OutputOp) == 88);
 
@@ -43,20 +43,20 @@ struct ConvOp : TovN_Op_Stru {
     uint32_t pad_type;  ///< 0 and 3 as stored, 1 same size, 2 none
     float pad_value;    ///< 8- and 16-bit classes: an integer in its low bytes
     uint32_t pad_mode;  ///< 0 constant, 1 reflect, 2 symmetric, 3 replicate
-    uint32_t group;
-    uint32_t num_output;
-    uint32_t kernel_h;
-    uint32_t kernel_w;
-    uint32_t stride_h;
-    uint32_t stride_w;
-    uint32_t dilation_h;
-    uint32_t dilation_w;
+    uint32_t group = 1;
+    uint32_t num_output = 1;
+    uint32_t kernel_h = 1;
+    uint32_t kernel_w = 1;
+    uint32_t stride_h = 1;
+    uint32_t stride_w = 1;
+    uint32_t dilation_h = 1;
+    uint32_t dilation_w = 1;
     int32_t pad_top;
     int32_t pad_left;
     int32_t pad_bottom;
     int32_t pad_right;
     uint32_t bias_term;
-    uint32_t oc_blocks;
+    uint32_t oc_blocks = 1;
     uint8_t unused1[12];
     int32_t multiplier;
     uint8_t unused2[3];
@@ -73,14 +73,14 @@ struct DeConvOp : TovN_Op_Stru {
     uint32_t pad_type;
     float pad_value;
     uint32_t pad_mode;
-    uint32_t group;
-    uint32_t num_output;
-    uint32_t kernel_h;
-    uint32_t kernel_w;
-    uint32_t stride_h;
-    uint32_t stride_w;
-    uint32_t dilation_h;
-    uint32_t dilation_w;
+    uint32_t group = 1;
+    uint32_t num_output = 1;
+    uint32_t kernel_h = 1;
+    uint32_t kernel_w = 1;
+    uint32_t stride_h = 1;
+    uint32_t stride_w = 1;
+    uint32_t dilation_h = 1;
+    uint32_t dilation_w = 1;
     int32_t pad_top;
     int32_t pad_left;
     int32_t pad_bottom;
@@ -103,17 +103,17 @@ struct Conv3dOp : TovN_Op_Stru {
     uint32_t pad_type;
     float pad_value;
     uint32_t pad_mode;
-    uint32_t group;
-    uint32_t num_output;
+    uint32_t group = 1;
+    uint32_t num_output = 1;
     uint32_t kernel_d;
-    uint32_t kernel_h;
-    uint32_t kernel_w;
+    uint32_t kernel_h = 1;
+    uint32_t kernel_w = 1;
     uint32_t stride_d;
-    uint32_t stride_h;
-    uint32_t stride_w;
+    uint32_t stride_h = 1;
+    uint32_t stride_w = 1;
     uint32_t dilation_d;
-    uint32_t dilation_h;
-    uint32_t dilation_w;
+    uint32_t dilation_h = 1;
+    uint32_t dilation_w = 1;
     int32_t pad_top;
     int32_t pad_left;
     int32_t pad_front;
@@ -121,7 +121,7 @@ struct Conv3dOp : TovN_Op_Stru {
     int32_t pad_right;
     int32_t pad_back;
     uint32_t bias_term;
-    uint8_t unused1[36];
+    uint8_t unused1[36] = {1};
     uint32_t activation;
     uint8_t unused2[32];
 };
@@ -133,10 +133,10 @@ struct PoolingOp : TovN_Op_Stru {
     uint32_t pad_type;
     uint8_t pad_value;
     uint8_t unused0[7];
-    uint32_t kernel_h;
-    uint32_t kernel_w;
-    uint32_t stride_h;
-    uint32_t stride_w;
+    uint32_t kernel_h = 1;
+    uint32_t kernel_w = 1;
+    uint32_t stride_h = 1;
+    uint32_t stride_w = 1;
     int32_t pad_top;
     int32_t pad_left;
     int32_t pad_bottom;
@@ -273,7 +273,7 @@ static_assert(sizeof(FakeQuantOp) == 80);
 struct UnnormalizeOp : TovN_Op_Stru {
     float mean[4];
     float scale[4];
-    uint8_t unused0[36];
+    uint8_t unused0[36] = {1};
 };
 static_assert(sizeof(UnnormalizeOp) == 100);
 
@@ -292,7 +292,7 @@ static_assert(sizeof(ClampOp) == 64);
 
 /// Math.
 struct MathOp : TovN_Op_Stru {
-    uint32_t operation;  ///< 0 exp, 1 log, 2 negate, 3 sqrt
+    uint32_t operation = 2;  ///< 0 exp, 1 log, 2 negate, 3 sqrt
     uint8_t unused0[29];
 };
 static_assert(sizeof(MathOp) == 65);
@@ -300,7 +300,7 @@ static_assert(sizeof(MathOp) == 65);
 /// GroupNorm.
 struct GroupNormOp : TovN_Op_Stru {
     float eps;
-    uint32_t num_groups;
+    uint32_t num_groups = 1;
     uint32_t affine_mode;
     uint32_t activation;
     uint8_t unused0[32];
@@ -351,7 +351,7 @@ static_assert(sizeof(TovChannelMaxSelectOp) == 68);
 
 /// LRN.
 struct LRNOp : TovN_Op_Stru {
-    uint32_t local_size;
+    uint32_t local_size = 5;
     float k;
     float alpha;
     float beta;
@@ -362,9 +362,9 @@ static_assert(sizeof(LRNOp) == 84);
 
 /// NormalizeNN.
 struct NormalizeNNOp : TovN_Op_Stru {
-    float p;
-    uint32_t across_channels;
-    float epsilon;
+    float p = 2;
+    uint32_t across_channels = 1;
+    float epsilon = 1e-12f;
     uint8_t unused0[32];
 };
 static_assert(sizeof(NormalizeNNOp) == 76);
@@ -377,13 +377,13 @@ static_assert(sizeof(NPUOp) == 84);
 
 /// FixPoint.
 struct FixPointOp : TovN_Op_Stru {
-    uint8_t unused0[36];
+    uint8_t unused0[36] = {1};
 };
 static_assert(sizeof(FixPointOp) == 68);
 
 /// UnfixPoint.
 struct UnfixPointOp : TovN_Op_Stru {
-    uint8_t unused0[36];
+    uint8_t unused0[36] = {1};
 };
 static_assert(sizeof(UnfixPointOp) == 68);
 
@@ -396,23 +396,23 @@ static_assert(sizeof(DataTypeConvertOp) == 68);
 
 /// Quantize.
 struct QuantizeOp : TovN_Op_Stru {
-    uint8_t unused0[40];
+    uint8_t unused0[40] = {0, 0, 0x80, 0x3f};
 };
 static_assert(sizeof(QuantizeOp) == 72);
 
 /// Upsample.
 struct UpsampleOp : TovN_Op_Stru {
-    float scale;
-    uint32_t stride;
+    float scale = 1;
+    uint32_t stride = 2;
     uint8_t unused0[32];
 };
 static_assert(sizeof(UpsampleOp) == 72);
 
 /// Upsample3d.
 struct Upsample3dOp : TovN_Op_Stru {
-    uint32_t factor_d;
-    uint32_t factor_w;
-    uint32_t factor_h;
+    uint32_t factor_d = 1;
+    uint32_t factor_w = 1;
+    uint32_t factor_h = 1;
     uint8_t unused0[32];
 };
 static_assert(sizeof(Upsample3dOp) == 76);
@@ -557,7 +557,7 @@ static_assert(sizeof(Op84) == 100);
 /// DepthToSpace.
 struct DepthToSpaceOp : TovN_Op_Stru {
     uint8_t unused0[4];
-    uint32_t block_size;
+    uint32_t block_size = 1;
     uint32_t data_format;
     uint32_t mode;
     uint8_t unused1[28];
@@ -567,7 +567,7 @@ static_assert(sizeof(DepthToSpaceOp) == 76);
 /// SpaceToDepth.
 struct SpaceToDepthOp : TovN_Op_Stru {
     uint8_t unused0[4];
-    uint32_t block_size;
+    uint32_t block_size = 1;
     uint32_t data_format;
     uint8_t unused1[32];
 };
@@ -575,14 +575,14 @@ static_assert(sizeof(SpaceToDepthOp) == 76);
 
 /// BatchToSpace.
 struct BatchToSpaceOp : TovN_Op_Stru {
-    uint32_t block_size;
+    uint32_t block_size = 1;
     uint8_t unused0[32];
 };
 static_assert(sizeof(BatchToSpaceOp) == 68);
 
 /// SpaceToBatch.
 struct SpaceToBatchOp : TovN_Op_Stru {
-    uint32_t block_size;
+    uint32_t block_size = 1;
     uint8_t unused0[36];
 };
 static_assert(sizeof(SpaceToBatchOp) == 72);
@@ -617,9 +617,9 @@ static_assert(sizeof(ColorOp) == 68);
 struct InnerProductOp : TovN_Op_Stru {
     int32_t multiplier;
     uint32_t shift;
-    uint32_t num_output;
+    uint32_t num_output = 1;
     uint32_t bias_term;
-    int32_t out_dims[4];
+    int32_t out_dims[4] = {1, 1, 1, 1};
     uint32_t activation;
     uint8_t unused0[28];
 };
@@ -627,9 +627,9 @@ static_assert(sizeof(InnerProductOp) == 96);
 
 /// Softmax.
 struct SoftmaxOp : TovN_Op_Stru {
-    uint32_t axis;
-    int32_t inner;
-    int32_t outer;
+    uint32_t axis = 1;
+    int32_t inner = 1;
+    int32_t outer = 1;
     uint8_t unused0[4];
     uint16_t exp_table[256];  ///< 8-bit class
     uint8_t unused1[32];
@@ -638,12 +638,12 @@ static_assert(sizeof(SoftmaxOp) == 592);
 
 /// Permute.
 struct PermuteOp : TovN_Op_Stru {
-    uint32_t order[4];
+    uint32_t order[4] = {0, 2, 3, 1};
     int32_t in_strides[4];
     int32_t out_strides[4];
     int32_t count;
-    uint32_t num_axes;
-    uint8_t unused0[36];
+    uint32_t num_axes = 4;
+    uint8_t unused0[36] = {1};
 };
 static_assert(sizeof(PermuteOp) == 124);
 
@@ -655,9 +655,9 @@ static_assert(sizeof(FlattenOp) == 69);
 
 /// Concat.
 struct ConcatOp : TovN_Op_Stru {
-    uint32_t axis;
+    uint32_t axis = 1;
     int32_t multipliers[10];
-    uint32_t shift;
+    uint32_t shift = 22;
     uint32_t activation;
     uint8_t unused0[32];
 };
@@ -665,18 +665,18 @@ static_assert(sizeof(ConcatOp) == 116);
 
 /// Reshape.
 struct ReshapeOp : TovN_Op_Stru {
-    int32_t shape[4];
+    int32_t shape[4] = {1, 1, 1, 1};
     uint32_t reorder;
-    int32_t shape_d;
+    int32_t shape_d = 1;
     uint8_t unused0[28];
 };
 static_assert(sizeof(ReshapeOp) == 84);
 
 /// Eltwise.
 struct EltwiseOp : TovN_Op_Stru {
-    uint32_t operation;  ///< 0 product, 1 sum, 2 max, 3 product, 4 min, 5 difference, 6 quotient
+    uint32_t operation = 1;  ///< 0 product, 1 sum, 2 max, 3 product, 4 min, 5 difference, 6 quotient
     int32_t multipliers[10];
-    uint32_t shift;
+    uint32_t shift = 22;
     uint32_t activation;
     uint8_t unused0[32];
 };
@@ -696,7 +696,7 @@ static_assert(sizeof(SliceOp) == 160);
 
 /// ShuffChannel.
 struct ShuffChannelOp : TovN_Op_Stru {
-    uint32_t group;
+    uint32_t group = 1;
     uint8_t unused0[8];
     int32_t channels_per_group;
     int32_t batches;
@@ -718,9 +718,9 @@ struct PriorboxOp : TovN_Op_Stru {
     uint32_t max_size_count;
     float aspect_ratios[30];
     uint32_t aspect_ratio_count;
-    float offset;
+    float offset = 0.5f;
     int32_t num_priors;
-    uint8_t unused0[4];
+    uint8_t unused0[4] = {1};
     uint32_t clip;
     uint8_t unused1[32];
 };
@@ -736,18 +736,18 @@ static_assert(sizeof(TransposeOp) == 112);
 
 /// Squeeze.
 struct SqueezeOp : TovN_Op_Stru {
-    int32_t shape[4];
+    int32_t shape[4] = {1, 1, 1, 1};
     uint8_t unused0[32];
 };
 static_assert(sizeof(SqueezeOp) == 80);
 
 /// Mean.
 struct MeanOp : TovN_Op_Stru {
-    uint8_t unused0[4];
+    uint8_t unused0[4] = {2};
     uint32_t axis_a;
     uint32_t axis_b;
     uint8_t unused1[8];
-    int32_t out_dims[4];
+    int32_t out_dims[4] = {1, 1, 1, 1};
     uint8_t unused2[32];
 };
 static_assert(sizeof(MeanOp) == 100);
@@ -766,9 +766,9 @@ static_assert(sizeof(ReductionOp) == 92);
 
 /// ShuffChannelConcat.
 struct ShuffChannelConcatOp : TovN_Op_Stru {
-    uint32_t concat_axis;
+    uint32_t concat_axis = 1;
     int32_t multipliers[10];
-    uint32_t shift;
+    uint32_t shift = 22;
     uint8_t unused0[36];
 };
 static_assert(sizeof(ShuffChannelConcatOp) == 116);
@@ -788,7 +788,7 @@ static_assert(sizeof(TileOp) == 84);
 struct AxpyOp : TovN_Op_Stru {
     int32_t multiplier;
     int32_t multiplier2;
-    uint32_t shift;
+    uint32_t shift = 22;
     uint32_t activation;
     uint8_t unused0[32];
 };
@@ -797,12 +797,12 @@ static_assert(sizeof(AxpyOp) == 80);
 /// DetectionOutput.
 struct DetectionOutputOp : TovN_Op_Stru {
     uint32_t num_classes;
-    uint8_t unused0[8];
+    uint8_t unused0[8] = {1};
     uint32_t background_label_id;
-    float nms_threshold;
-    uint32_t nms_top_k;
-    uint8_t unused1[12];
-    int32_t keep_top_k;
+    float nms_threshold = 0.3f;
+    uint32_t nms_top_k = 1;
+    uint8_t unused1[12] = {0, 0, 0x80, 0x3f, 1};
+    int32_t keep_top_k = -1;
     float confidence_threshold;
     uint8_t unused2[40];
 };
@@ -811,7 +811,7 @@ static_assert(sizeof(DetectionOutputOp) == 116);
 /// ConstExpand.
 struct ConstExpandOp : TovN_Op_Stru {
     float value;
-    int32_t count;
+    int32_t count = 1;
     uint32_t axis;
     uint8_t unused0[32];
 };
@@ -819,10 +819,10 @@ static_assert(sizeof(ConstExpandOp) == 76);
 
 /// StrideSlice.
 struct StrideSliceOp : TovN_Op_Stru {
-    int32_t axes[5];
+    int32_t axes[5] = {-1, -1, -1, -1, -1};
     int32_t begin[5];
     int32_t end[5];
-    int32_t strides[5];
+    int32_t strides[5] = {1, 1, 1, 1, 1};
     uint8_t unused0[32];
 };
 static_assert(sizeof(StrideSliceOp) == 144);

@@ -57,7 +57,12 @@ void finalize(TovN_Net_Stru* net, uint32_t offset) {
 
 NetStatus begin(TovN_Net_Stru* net, uint32_t offset) {
     auto& pool = *at<TovN_Pool_Stru>(net, offset);
-    const uint32_t position = TovN_ParamHeapAlloc(net, kWorkspaceHeap, pool.high_water);
+    uint32_t position = TovN_ParamHeapAlloc(net, kWorkspaceHeap, pool.high_water);
+    // The heap may count more than there is.
+    if (position && uint64_t{position} - kBias + pool.high_water > net->workspace_size) {
+        TovN_ParamHeapFree(net, kWorkspaceHeap, position, pool.high_water);
+        position = 0;
+    }
     pool.block_base = position - (position ? biasOf(net) : kBias);
     return position ? NetStatus::ok : NetStatus::noMemory;
 }
@@ -66,13 +71,16 @@ void bindBlob(TovN_Net_Stru* net, uint32_t offset, uint32_t blobOffset) {
     const auto& pool = *at<TovN_Pool_Stru>(net, offset);
     auto& blob = *at<TovN_Blob_Stru>(net, blobOffset);
     if (blob.location == 0) return;
-    const uint64_t data = net->workspace_base + pool.block_base + slotOf(net, pool, blob.location);
+    const uint64_t slot = slotOf(net, pool, blob.location);
+    const uint64_t data = net->workspace_base + pool.block_base + slot;
     if (data < net->workspace_base) {
         std::printf("Ptr Err: %p %p \n", reinterpret_cast<void*>(net->workspace_base),
                     reinterpret_cast<void*>(data));
         return;
     }
-    blob.data = data;
+    // A position outside the block belongs to others.
+    const uint32_t first = biasOf(net);
+    if (slot >= first && slot - first + blob.planned_size <= pool.high_water) blob.data = data;
 }
 
 void unbindBlob(TovN_Net_Stru* net, uint32_t, uint32_t blob) { at<TovN_Blob_Stru>(net, blob)->data = 0; }

@@ -1,0 +1,60 @@
+#include "nn/env.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "nn/graph/pool.h"
+#include "nn/portable/classes.h"
+
+namespace tov::nn {
+namespace {
+
+NetStatus portableClass(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, uint32_t* id) {
+    return portable::classFor(type, bottom(net, op), top(net, op), id);
+}
+
+constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass}};
+
+template <const EnvClass& kClass, uint32_t kDevice>
+TovN_Env_Stru* create() {
+    static TovN_Env_Stru env{&kClass, kDevice};
+    return &env;
+}
+
+void release(TovN_Env_Stru*) {}
+NetStatus createConst(TovN_Env_Stru*, TovN_Net_Stru*, uint32_t) { return NetStatus::ok; }
+void releaseConst(TovN_Env_Stru*, TovN_Net_Stru*, uint32_t) {}
+
+NetStatus createPool(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t* pool) {
+    if (const uint32_t made = newPool(net, backEndOf(env->device_type)->pool)) *pool = made;
+    return NetStatus::ok;
+}
+
+NetStatus genOpenv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t offset) {
+    if (!offset) return NetStatus::invalid;
+    auto& op = *at<TovN_Op_Stru>(net, offset);
+    if (op.openv) return NetStatus::invalid;
+    uint32_t id = 0;
+    NN_TRY(backEndOf(env->device_type)->classFor(net, op, typeOf(net, offset), &id));
+    op.openv = TovN_NewObject(net, kClassId | id);
+    return op.openv ? NetStatus::ok : NetStatus::noMemory;
+}
+
+}  // namespace
+
+const BackEnd* backEndOf(uint32_t device) {
+    const auto* const b = std::find_if(std::begin(kBackEnds), std::end(kBackEnds),
+                                       [&](const BackEnd& e) { return e.device == device; });
+    return b == std::end(kBackEnds) ? nullptr : b;
+}
+
+uint32_t typeOf(TovN_Net_Stru* net, uint32_t offset) {
+    return classOf<TovN_Op_Stru_VTable>(net, offset)->op_type;
+}
+
+}  // namespace tov::nn
+
+using namespace tov::nn;
+
+constinit const EnvClass g_TovN_Env_Host_Stru_VTable{
+    create<g_TovN_Env_Host_Stru_VTable, kHost>, release, createConst, releaseConst, createPool, genOpenv};

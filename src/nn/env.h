@@ -1,0 +1,28 @@
+// The two devices that run on the calling thread. They read constants in place and plan memory in the same
+// pool, and differ in which class runs an operator.
+#pragma once
+
+#include "nn/registry.h"
+
+namespace tov::nn {
+
+struct BackEnd {
+    uint32_t device, pool;  ///< the pool's class
+    /// The class for an operator, by its type and the types of its tensors. It may set how the operator's
+    /// outputs lie in memory.
+    NetStatus (*classFor)(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32_t* id);
+};
+
+/// Null for other devices.
+const BackEnd* backEndOf(uint32_t device);
+
+/// The type of the operator at `offset`, which must be one.
+uint32_t typeOf(TovN_Net_Stru* net, uint32_t offset);
+
+}  // namespace tov::nn
+
+TOV_C_BEGIN
+
+extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable;
+
+TOV_C_END
