@@ -1,0 +1,193 @@
+// Whole nets through the public functions.
+#include "tovalin/network.h"
+
+#include <gmock/gmock.h>
+
+#include <vector>
+
+#include "nn/attributes.h"
+#include "nn/runtime.h"
+#include "support/fail.h"
+#include "support/nn/network.h"
+
+namespace tov::nn {
+namespace {
+
+using test::Network;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::Pointwise;
+
+enum : uint32_t { kRelu = 4, kEltwise = 15, kConcat = 9 };
+
+/// out = relu(a) + a, of 1 x 1 x 2 x 3 floats.
+Model reluPlus(const Shape& dims = {1, 1, 2, 3, 1}) {
+    GraphWriter w(kHost, 7);
+    const uint32_t in = w.input(dims);
+    const uint32_t relu = w.op(kRelu, {in});
+    w.output(w.top(w.op(kEltwise, {w.top(relu), in})));
+    return w.finish(256);
+}
+
+TEST(Network, RunsAndRunsAgainWithOtherSizes) {
+    Network net(reluPlus());
+    ASSERT_EQ(net.created, 0u);
+    EXPECT_THAT(net.run({-1, 2, -3, 4, -5, 6}), ElementsAre(-1, 4, -3, 8, -5, 12));
+
+    // Smaller inputs have room, larger ones don't.
+    const int32_t small[] = {1, 1, 1, 2, 1}, large[] = {1, 1, 3, 3, 1};
+    TovN_SetInputShape(net.handle, 0, small);
+    EXPECT_THAT(net.run({-1, 2}), ElementsAre(-1, 4));
+    int32_t dims[5] = {};
+    EXPECT_EQ(TovN_GetOutputShape(net.handle, 0, dims, 5), 4);
+    EXPECT_THAT(dims, ElementsAre(1, 1, 1, 2, 0));
+    TovN_SetInputShape(net.handle, 0, large);
+    net.run(std::vector<float>(9));
+    EXPECT_EQ(net.status, 4u);
+    // It stays refused until the sizes fit again.
+    net.run(std::vector<float>(9));
+    EXPECT_EQ(net.status, 4u);
+    TovN_SetInputShape(net.handle, 0, small);
+    EXPECT_THAT(net.run({-1, 3}), ElementsAre(-1, 6));
+}
+
+TEST(Network, NeedsNoMemoryForTheNextRun) {
+    Network net(reluPlus());
+    const std::vector<float> first = net.run({-1, 2, -3, 4, -5, 6});
+    const tov::test::FailAllocation fail(1);
+    EXPECT_EQ(TovN_Forward(net.handle, nullptr), 0u);
+    EXPECT_FALSE(fail.happened());
+    EXPECT_EQ(net.output, first);
+}
+
+TEST(Network, RefusesBuffersThatDoNotFitTogether) {
+    const Model good = reluPlus();
+    struct Case {
+        const char* name;
+        void (*damage)(Network&);
+        uint32_t status;
+    };
+    const Case cases[] = {
+        {"small graph buffer", [](Network& n) { n.graph.resize(n.graph.size() - 8); }, 1},
+        {"small weights", [](Network& n) { n.weights.resize(n.weights.size() - 1); }, 1},
+        {"small workspace", [](Network& n) { n.workspace.resize(n.workspace.size() - 1); }, 1},
+        {"no workspace", [](Network& n) { n.workspace.clear(); }, 2},
+        {"another version", [](Network& n) { n.header().version[1] = 3; }, 5},
+        {"another build", [](Network& n) { n.header().version[3] = 9; }, 0},
+        {"weights of another graph", [](Network& n) { n.weights[16] ^= 1; }, 5},
+        {"a device without a front end", [](Network& n) { n.header().device_type = 5; }, 3},
+        {"a device that isn't here", [](Network& n) { n.header().device_type = kVulkan; }, 2},
+        {"two free blocks", [](Network& n) { n.header().free_count = 2; }, 2},
+        {"a tensor beyond the buffer",
+         [](Network& n) { at<uint32_t>(&n.header(), n.header().blobs.offset)[0] = 1 << 20; }, 2},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        Network net(good, c.damage);
+        EXPECT_EQ(net.created, c.status);
+        if (net.created) {
+            // Nothing may crash on a net that isn't one.
+            EXPECT_NE(TovN_Forward(net.handle, nullptr), 0u);
+            TovN_SetInputData(net.handle, 0, nullptr);
+            (void)TovN_GetOutputShape(net.handle, 0, nullptr, 0);
+        }
+    }
+}
+
+TEST(Network, SurvivesMissingMemory) {
+    const Model model = reluPlus();
+    for (int n = 1;; ++n) {
+        tov::test::FailAllocation fail(n);
+        Network net(model, [](Network& m) { m.ownWorkspace = true; });
+        if (!fail.happened()) {
+            EXPECT_EQ(net.created, 0u);
+            break;
+        }
+        EXPECT_EQ(net.created, 1u);
+    }
+}
+
+TEST(Network, RefusesOptionsThatItCannotHonour) {
+    alignas(8) uint8_t block[64];
+    EXPECT_EQ(TovN_InitOption(block, 63), nullptr);
+    TovN_Option* const option = TovN_InitOption(block, 64);
+    ASSERT_NE(option, nullptr);
+    EXPECT_EQ(option->device, 2u);
+    EXPECT_EQ(TovN_EnableOpBit(option, 255), 0u);
+    EXPECT_EQ(block[63], 0x80);
+    EXPECT_EQ(TovN_DisableOpBit(option, 256), 2u);
+
+    Network net(reluPlus());
+    net.run({1, 2, 3, 4, 5, 6});
+    EXPECT_EQ(TovN_Forward(net.handle, option), 0u);
+    TovN_EnableFlag(option);
+    EXPECT_EQ(TovN_Forward(net.handle, option), 101u);
+    TovN_DisableFlag(option);
+    Network plain(reluPlus(), [](Network& n) { n.header().flags &= ~uint32_t{kExtended}; });
+    EXPECT_EQ(TovN_Forward(plain.handle, option), 101u);
+}
+
+TEST(Network, ChangesMarkTheNetOnlyWhenTheyAreReal) {
+    Network net(reluPlus());
+    net.run({1, 2, 3, 4, 5, 6});
+    TovN_Net_Stru& header = net.header();
+    const int32_t same[] = {1, 1, 2, 3, 1}, cut[] = {1, 1, 0, 7, 7};
+    TovN_SetInputShape(net.handle, 0, same);
+    TovN_SetInputShape(net.handle, 0, cut);
+    TovN_SetInputShape(net.handle, 1, same);  // there is no second input
+    EXPECT_EQ(header.flags & 7, 0u);
+    const int32_t align[] = {4, 1, 1, 1};
+    TovN_SetOutputParam4(net.handle, 0, align);
+    EXPECT_EQ(header.flags & 7, uint32_t{kOutputsChanged});
+    int32_t dims[8] = {};
+    EXPECT_EQ(TovN_GetInputShape(net.handle, 0, nullptr, 0), 4);
+    EXPECT_EQ(TovN_GetInputShape(net.handle, 0, dims, 2), 2);
+    EXPECT_EQ(TovN_GetInputScale(net.handle, 5), 1.0f);
+}
+
+TEST(Network, GoesOnWhereAHookStoppedIt) {
+    Network net(reluPlus());
+    const std::vector<float> whole = net.run({-1, 2, -3, 4, -5, 6});
+    std::fill(net.output.begin(), net.output.end(), 0.0f);
+    const ProgressHook hook{[](RunCursor* cursor) { cursor->stop = 1; }};
+    RunCursor cursor{};
+    int stops = 0;
+    while (TovN_RunOps(&net.header(), nullptr, &cursor, &hook) == NetStatus::interrupted) {
+        cursor.stop = 0;
+        if (stops++ == 0) {
+            EXPECT_EQ(cursor.op_index, 1u);
+            EXPECT_EQ(cursor.list_index, 0u);
+        }
+    }
+    EXPECT_EQ(stops, 4);
+    EXPECT_EQ(net.output, whole);
+}
+
+TEST(Network, LetsCallersSetRegisteredNumbers) {
+    GraphWriter w(kHost, 7);
+    const uint32_t relu = w.op(kRelu, {w.input({1, 1, 1, 2, 1})});
+    w.output(w.top(relu));
+    EXPECT_EQ(TovN_RegisterOpParamId(w.net(), 3), NetStatus::ok);
+    EXPECT_EQ(TovN_RegisterOpParamId(w.net(), 3), NetStatus::invalid);
+    TovN_AppendOpParamValue(w.net(), relu + sizeof(TovN_Op_Stru));  // negative_slope
+    Network net(w.finish());
+    ASSERT_EQ(net.created, 0u);
+    EXPECT_THAT(net.run({-2, 1}), ElementsAre(0, 1));
+    const float slope = 0.5f;
+    EXPECT_EQ(TovN_SetOpParam(net.handle, 3, &slope, kFloat32), 0u);
+    TovN_SetOpParam(net.handle, 4, &slope, kFloat32);  // not registered
+    EXPECT_THAT(net.run({-2, 1}), ElementsAre(-1, 1));
+}
+
+TEST(Network, CanBeMadeAgainFromTheSameBuffers) {
+    Network net(reluPlus());
+    const std::vector<float> first = net.run({-1, 2, -3, 4, -5, 6});
+    EXPECT_EQ(TovN_ReleaseNet(net.handle), 0u);
+    EXPECT_EQ(TovN_Forward(net.handle, nullptr), 2u);
+    net.create();
+    ASSERT_EQ(net.created, 0u);
+    EXPECT_EQ(net.run({-1, 2, -3, 4, -5, 6}), first);
+}
+
+}  // namespace
+}  // namespace tov::nn
