@@ -5,6 +5,7 @@
 
 #include "nn/graph/pool.h"
 #include "nn/portable/classes.h"
+#include "nn/vector/classes.h"
 
 namespace tov::nn {
 namespace {
@@ -13,7 +14,7 @@ NetStatus portableClass(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t typ
     return portable::classFor(type, bottom(net, op), top(net, op), id);
 }
 
-constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass}};
+constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass}, {kNeon, kNeonPool, vector::classFor}};
 
 template <const EnvClass& kClass, uint32_t kDevice>
 TovN_Env_Stru* create() {
@@ -58,3 +59,5 @@ using namespace tov::nn;
 
 constinit const EnvClass g_TovN_Env_Host_Stru_VTable{
     create<g_TovN_Env_Host_Stru_VTable, kHost>, release, createConst, releaseConst, createPool, genOpenv};
+constinit const EnvClass g_TovN_Env_Neon_Stru_VTable{
+    create<g_TovN_Env_Neon_Stru_VTable, kNeon>, release, createConst, releaseConst, createPool, genOpenv};

@@ -23,6 +23,6 @@ uint32_t typeOf(TovN_Net_Stru* net, uint32_t offset);
 
 TOV_C_BEGIN
 
-extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable;
+extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable, g_TovN_Env_Neon_Stru_VTable;
 
 TOV_C_END

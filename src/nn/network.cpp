@@ -52,7 +52,8 @@ bool versionsMatch(const Net* graph, const uint8_t* weights) {
 NetStatus takeWorkspace(const NetBuffers& buffers) {
     Net* const net = buffers.graph;
     net->workspace_base = 0;
-    if (!buffers.workspace) return NetStatus::ok;  // whether that will do is up to the front end
+    // Whether it may be missing, or there, is up to the front end.
+    if (!buffers.workspace || net->device_type == kDsp) return NetStatus::ok;
     const auto start = reinterpret_cast<uint64_t>(buffers.workspace);
     const uint64_t first = net->device_type == kNeon ? (start + 15) / 16 * 16 : start;
     if (buffers.workspaceSize < static_cast<int64_t>(first - start) + net->workspace_size) {

@@ -11,6 +11,8 @@
 #include "nn/graph/op_classes.h"
 #include "nn/graph/pool.h"
 #include "nn/portable/classes.h"
+#include "nn/remote/front_end.h"
+#include "nn/vector/classes.h"
 
 using namespace tov::nn;
 
@@ -54,6 +56,7 @@ void add(uint32_t id, const ClassRecord* record, Kind kind) {
     };
     addAll(opClasses(), Kind::op);
     addAll(portable::classes(), Kind::state);
+    addAll(vector::classes(), Kind::state);
     add(kHostPool, &g_TovN_Pool_Host_Stru_VTable, Kind::pool);
     add(kNeonPool, &g_TovN_Pool_Neon_Stru_VTable, Kind::pool);
     return true;
@@ -68,6 +71,10 @@ DeviceClasses classesOf(uint32_t device) {
     switch (device) {
         case kHost:
             return {&g_TovN_Env_Host_Stru_VTable, &kGenericMethods};
+        case kNeon:
+            return {&g_TovN_Env_Neon_Stru_VTable, &g_TovN_Net_Neon_Methods};
+        case kDsp:
+            return {nullptr, &kRemoteMethods};
         case kOpenCl:
         case kVulkan:
             return {nullptr, &kGenericMethods};
