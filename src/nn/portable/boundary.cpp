@@ -149,10 +149,7 @@ NetStatus transferAll(uint64_t data, uint32_t type, uint32_t layout, const int32
     }
 }
 
-}  // namespace
-
-NetStatus runInput(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
-    const auto& op = *at<InputOp>(net, offset);
+NetStatus input(TovN_Net_Stru* net, const InputOp& op) {
     const TovN_Blob_Stru* const blob = top(net, op);
     if (op.user_data_type == kNone) {
         return blob && blob->data_type == kNone ? NetStatus::ok : NetStatus::invalid;
@@ -160,10 +157,30 @@ NetStatus runInput(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
     return transferAll(op.user_data, op.user_data_type, op.user_layout, op.align, blob, Direction::in);
 }
 
-NetStatus runOutput(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
-    const auto& op = *at<OutputOp>(net, offset);
+NetStatus output(TovN_Net_Stru* net, const OutputOp& op) {
     return transferAll(op.user_data, op.user_data_type, op.user_layout, op.align, bottom(net, op),
                        Direction::out);
+}
+
+/// Pictures in planes need a tensor without gaps.
+template <class Op, class F>
+NetStatus withPacked(TovN_Net_Stru* net, uint32_t offset, F f) {
+    const auto& op = *at<Op>(net, offset);
+    PackedTensors packed;
+    NN_TRY(packed.pack(net, op));
+    const NetStatus status = f(net, op);
+    packed.unpack();
+    return status;
+}
+
+}  // namespace
+
+NetStatus runInput(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
+    return withPacked<InputOp>(net, offset, input);
+}
+
+NetStatus runOutput(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
+    return withPacked<OutputOp>(net, offset, output);
 }
 
 }  // namespace tov::nn::portable

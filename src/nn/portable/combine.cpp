@@ -115,8 +115,7 @@ NetStatus foldAll(TovN_Net_Stru* net, const EltwiseOp& op, const Tensor<float>& 
 /// sums = start, then for each input its contribution to n elements of the output from (image, channel, i)
 /// on.
 template <class T>
-NetStatus sumInputs(TovN_Net_Stru* net, const EltwiseOp& op, int image, int c, ptrdiff_t i, int n,
-                    int64_t* sums) {
+void sumInputs(TovN_Net_Stru* net, const EltwiseOp& op, int image, int c, ptrdiff_t i, int n, int64_t* sums) {
     const bool add = op.operation == kSum;
     std::fill_n(sums, n, add ? 0 : op.multipliers[0]);
     for (uint32_t k = 0; k < op.bottoms.count; ++k) {
@@ -131,7 +130,6 @@ NetStatus sumInputs(TovN_Net_Stru* net, const EltwiseOp& op, int image, int c, p
             for (int x = 0; x < n; ++x) sums[x] = product(sums[x], *from - zero);
         }
     }
-    return NetStatus::ok;
 }
 
 /// Whether each input is of type T and as large as the output, or has one pixel where that is allowed.
@@ -196,7 +194,7 @@ NetStatus eltwiseQuant(TovN_Net_Stru* net, EltwiseOp& op) {
             for (int c = 0; c < out.c; ++c) {
                 for (ptrdiff_t i = 0; i < out.volume; i += kStrip) {
                     const int width = static_cast<int>(std::min<ptrdiff_t>(kStrip, out.volume - i));
-                    NN_TRY(sumInputs<T>(net, op, n, c, i, width, sums));
+                    sumInputs<T>(net, op, n, c, i, width, sums);
                     T* const to = out.planeAt(n, c) + i;
                     for (int x = 0; x < width; ++x) {
                         to[x] = saturate<T>(roundedShift(sums[x], op.shift) + outBlob->zero_point);

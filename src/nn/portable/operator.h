@@ -1,5 +1,5 @@
 // What the portable operators share. They define the results that faster back ends are held to, and are
-// written to be read. Tensors are dense here.
+// written to be read. They see dense tensors only: run() takes care of others.
 //
 // An operator is a function of the net and its own record:
 //
@@ -14,6 +14,7 @@
 
 #include "nn/graph/classes.h"
 #include "nn/graph/ops.h"
+#include "nn/portable/packed.h"
 
 namespace tov::nn::portable {
 
@@ -92,7 +93,11 @@ template <auto kOperator>
 NetStatus run(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
     auto& op = *at<decltype(recordOf(kOperator))>(net, offset);
     if (!tensor<uint8_t>(bottom(net, op)) || !tensor<uint8_t>(top(net, op))) return NetStatus::invalid;
-    return kOperator(net, op);
+    PackedTensors packed;
+    NN_TRY(packed.pack(net, op));
+    const NetStatus status = kOperator(net, op);
+    packed.unpack();
+    return status;
 }
 
 }  // namespace tov::nn::portable

@@ -86,6 +86,26 @@ class OperatorNet {
         }
         return values;
     }
+    /// The same network with its tensors stored otherwise.
+    OperatorNet stored(Storage storage) const {
+        OperatorNet other(classes_, storage);
+        other.op = op;
+        other.state = state;
+        other.constants_ = constants_;
+        for (const Entry& e : inputs_) other.inputs_.push_back(stored(e, storage));
+        for (const Entry& e : outputs_) other.outputs_.push_back(stored(e, storage));
+        return other;
+    }
+    /// Whether all outputs have the same elements, bit by bit.
+    bool sameResults(const OperatorNet& other) const {
+        for (size_t i = 0; i < outputs_.size(); ++i) {
+            if (stored(outputs_[i], Storage::dense).bytes !=
+                stored(other.outputs_[i], Storage::dense).bytes) {
+                return false;
+            }
+        }
+        return true;
+    }
     /// Words behind the reference of the object that holds the back end's state.
     std::array<uint32_t, 2> state{};
 
@@ -94,6 +114,26 @@ class OperatorNet {
         TovN_Blob_Stru blob{};
         std::vector<uint8_t> bytes;
     };
+
+    static void setStorage(TovN_Blob_Stru& blob, Storage storage) {
+        std::fill(std::begin(blob.device_dims), std::end(blob.device_dims), 1u);
+        if (storage == Storage::dense) return;
+        (elementBytes(blob.data_type) == 1 ? blob.device_dims[3] = 8 : blob.device_dims[1] = 4);
+    }
+
+    static Entry stored(const Entry& from, Storage storage) {
+        Entry to{from.blob, {}};
+        setStorage(to.blob, storage);
+        const size_t bytes = elementBytes(from.blob.data_type);
+        to.bytes.resize(static_cast<size_t>(tensor<uint8_t>(&to.blob).item * to.blob.dims[0]) * bytes, 0xA5);
+        TovN_Blob_Stru source = from.blob;
+        source.data = reinterpret_cast<uint64_t>(from.bytes.data());
+        to.blob.data = reinterpret_cast<uint64_t>(to.bytes.data());
+        if (!to.bytes.empty()) {
+            EXPECT_EQ(copy(view(&source), view(&to.blob)), NetStatus::ok);
+        }
+        return to;
+    }
 
     /// `values` as a tensor without gaps.
     template <class T>
@@ -111,10 +151,7 @@ class OperatorNet {
         e.blob.data_type = typeOf<T>();
         const int32_t sizes[] = {dims.n, dims.c, dims.h, dims.w, dims.d};
         std::copy(std::begin(sizes), std::end(sizes), e.blob.dims);
-        std::fill(std::begin(e.blob.device_dims), std::end(e.blob.device_dims), 1u);
-        if (storage_ == Storage::padded && &list != &constants_) {
-            (sizeof(T) == 1 ? e.blob.device_dims[3] = 8 : e.blob.device_dims[1] = 4);
-        }
+        setStorage(e.blob, &list == &constants_ ? Storage::dense : storage_);
         e.blob.scale = 1;
         e.bytes.resize(static_cast<size_t>(tensor<T>(&e.blob).item * dims.n) * sizeof(T), 0xA5);
         if (!values.empty()) {
