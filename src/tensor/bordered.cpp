@@ -14,12 +14,13 @@ void separate(const float* __restrict in, int pairs, float* __restrict even, flo
 
 }  // namespace
 
-Status Bordered::make(const Window& window, int outWidth, int outHeight, int maps, Bordered& b) {
+Status Bordered::make(const Window& window, int outWidth, int outHeight, int maps, PlatMemHandle memory,
+                      Bordered& b) {
     b.window_ = window;
     b.part_ = outWidth + (window.width - 1) * window.dilationX / window.strideX;
     b.rows_ = (outHeight - 1) * window.strideY + (window.height - 1) * window.dilationY + 1;
-    b.data_ = Buf<float>::alloc(b.mapPitch() * maps);
-    b.taps_ = Buf<ptrdiff_t>::alloc(window.taps());
+    b.data_ = Buf<float>::alloc(b.mapPitch() * maps, memory);
+    b.taps_ = Buf<ptrdiff_t>::alloc(window.taps(), memory);
     if (!b.data_ || !b.taps_) return Status::noMemory;
     for (int t = 0; t < window.taps(); ++t) {
         const int x = t % window.width * window.dilationX;

@@ -12,7 +12,8 @@ namespace tov {
 class Bordered {
   public:
     /// Room for `maps` input maps, as far as outputs of this size see them.
-    static Status make(const Window& window, int outWidth, int outHeight, int maps, Bordered& b);
+    static Status make(const Window& window, int outWidth, int outHeight, int maps, PlatMemHandle memory,
+                       Bordered& b);
 
     void fill(Maps<const float> plane, int map) const;
     /// Puts another plane in the place of map 0. A constant border is there already.

@@ -77,11 +77,11 @@ void convolveJoined(Maps<const float> in, const Window& window, const float* wei
 /// Copies the input once, with its border, and multiplies row by row.
 template <Rounding R>
 Status convolveRows(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                    Maps<float> out) {
+                    Maps<float> out, PlatMemHandle memory) {
     const int taps = window.taps(), depth = in.count * taps;
     Bordered bordered;
-    TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), out.height, in.count, bordered));
-    const auto offsets = Buf<ptrdiff_t>::alloc(depth);
+    TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), out.height, in.count, memory, bordered));
+    const auto offsets = Buf<ptrdiff_t>::alloc(depth, memory);
     if (!offsets) return Status::noMemory;
     for (int c = 0; c < in.count; ++c) {
         bordered.fill(in.part(c, 1), c);
@@ -105,9 +105,10 @@ Status convolveRows(Maps<const float> in, const Window& window, const float* wei
 
 template <Rounding R>
 Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                     Maps<float> out) {
+                     Maps<float> out, PlatMemHandle memory) {
     constexpr int kWideEnough = 16;
-    if (window.taps() > 1 && out.width >= kWideEnough) return convolveRows<R>(in, window, weights, bias, out);
+    if (window.taps() > 1 && out.width >= kWideEnough)
+        return convolveRows<R>(in, window, weights, bias, out, memory);
     convolveJoined<R>(in, window, weights, bias, out);
     return Status::ok;
 }
@@ -115,15 +116,16 @@ Status convolveGroup(Maps<const float> in, const Window& window, const float* we
 }  // namespace
 
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
-                const float* bias, Maps<float> out, Rounding rounding) {
+                const float* bias, Maps<float> out, Rounding rounding, PlatMemHandle memory) {
     const bool fused = rounding == Rounding::fused;
-    if (fused && in.count == groups && window.taps() > 1) return convolveEach(in, window, weights, bias, out);
+    if (fused && in.count == groups && window.taps() > 1)
+        return convolveEach(in, window, weights, bias, out, memory);
     const int from = in.count / groups, to = out.count / groups;
     for (int g = 0; g < groups; ++g) {
         const auto group = fused ? convolveGroup<Rounding::fused> : convolveGroup<Rounding::separate>;
         TOV_TRY(group(in.part(g * from, from), window,
                       weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(),
-                      bias ? bias + g * to : nullptr, out.part(g * to, to)));
+                      bias ? bias + g * to : nullptr, out.part(g * to, to), memory));
     }
     return Status::ok;
 }

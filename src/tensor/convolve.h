@@ -4,6 +4,7 @@
 #include "base/status.h"
 #include "tensor/lanes.h"
 #include "tensor/maps.h"
+#include "tovalin/memory.h"
 
 namespace tov {
 
@@ -12,8 +13,9 @@ namespace tov {
 /// map is its own group and steps are fused, taps go column by column. Maps are divided among `groups`
 /// evenly, in order. `bias` may be null. Input and output don't overlap.
 ///
-/// The only failure is missing memory.
+/// The only failure is missing memory, which it takes from `memory`.
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
-                const float* bias, Maps<float> out, Rounding rounding = Rounding::fused);
+                const float* bias, Maps<float> out, Rounding rounding = Rounding::fused,
+                PlatMemHandle memory = nullptr);
 
 }  // namespace tov

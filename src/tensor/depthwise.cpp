@@ -119,10 +119,11 @@ Convolution choose(const Window& w, int width) {
 }  // namespace
 
 Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                    Maps<float> out) {
+                    Maps<float> out, PlatMemHandle memory) {
     Bordered bordered;
     // Room for a whole tile even if the output is smaller.
-    TOV_TRY(Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), 1, bordered));
+    TOV_TRY(
+        Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), 1, memory, bordered));
     const Convolution convolution = choose(window, out.width);
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {

@@ -3,11 +3,12 @@
 
 #include "base/status.h"
 #include "tensor/maps.h"
+#include "tovalin/memory.h"
 
 namespace tov {
 
 /// convolve() for as many groups as input maps: each of them has out.count / in.count output maps.
 Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                    Maps<float> out);
+                    Maps<float> out, PlatMemHandle memory = nullptr);
 
 }  // namespace tov

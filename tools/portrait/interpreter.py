@@ -36,14 +36,15 @@ def resized(x, size):
 
 
 def run(path, picture):
-    """picture: B, G, R planes from 0 to 1. Returns two planes of logits."""
+    """picture: B, G, R planes from 0 to 1. Returns two planes of logits. Sums are in double precision."""
     lines, weights = load(path)
+    weights = weights.astype(np.float64)
     known = {"-": None}
     for op, out, inputs, f, constants in lines:
         x, *others = (known.get(i) for i in inputs)
         c = [weights[place // 4:][:np.prod(shape)].reshape(shape) for place, shape in constants]
         if op == "Input":
-            y = picture.astype(np.float32)
+            y = picture.astype(np.float64)
         elif op == "Output":
             return x
         elif op == "Conv":
@@ -64,7 +65,7 @@ def run(path, picture):
         elif op == "DeConv":
             h, w = x.shape[1:]
             y = np.einsum("cyx,coij->oyixj", x, c[0], optimize=True).reshape(-1, 2 * h, 2 * w) + c[1][:, None, None]
-        known[out] = y.astype(np.float32)
+        known[out] = y
 
 
 def figure(size):

@@ -7,8 +7,8 @@
 
 namespace tov::nn {
 
-/// Buffers for TovN_CreateNet: copy the graph into one of TovN_GetModelMemSize(graph, TOVN_GRAPH_SIZE) bytes, since
-/// it's changed while it runs. The weights are only read, and aligned; they can stay where they are.
+/// Buffers for TovN_CreateNet: copy the graph into one of TovN_GetModelMemSize(graph, TOVN_GRAPH_SIZE) bytes,
+/// since it's changed while it runs. The weights are only read, and aligned; they can stay where they are.
 struct LinkedModel {
     const uint8_t* graph;
     int64_t graphSize;
@@ -21,7 +21,7 @@ struct LinkedModel {
 /// Input: planes of B, G, R as floats from 0 to 1. Output: two planes of floats of the picture's size, whose
 /// softmax is the probability of background and person.
 ///
-/// `device` is kNeon, which is the fast one on every processor, or kHost, whose operators are the reference.
-LinkedModel linkedModel(uint32_t id, uint32_t device = kNeon);
+/// `device` is kHost or kNeon.
+LinkedModel linkedModel(uint32_t id, uint32_t device = kHost);
 
 }  // namespace tov::nn

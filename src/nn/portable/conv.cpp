@@ -48,7 +48,7 @@ NetStatus conv(TovN_Net_Stru* net, ConvOp& op) {
     for (int n = 0; n < in.n; ++n) {
         NN_TRY(padded.make(in, n, shape.pads, op.pad_mode, op.pad_value));
         if (convolve(maps(padded.image(), 0), shape.window, shape.groups, weights, biasFirst ? bias : nullptr,
-                     maps(out, n), Rounding::separate) != Status::ok) {
+                     maps(out, n), Rounding::separate, scratch(net)) != Status::ok) {
             return NetStatus::noMemory;
         }
     }
