@@ -6,6 +6,7 @@
 #include "nn/graph/openv.h"
 #include "nn/portable/operators.h"
 #include "nn/vector/op.h"
+#include "nn/vector/slots.h"
 
 namespace tov::nn::vector {
 namespace {
@@ -34,13 +35,9 @@ using namespace tov::nn::vector;
 extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable,
     g_TovN_Output_OpEnv_Neon_Stru_VTable;
 constinit const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable =
-    boundaryClass<kInputClass>(portable::runInput);
+    boundaryClass<kInputClass>(mf_TovN_Input_OpEnv_Neon_run);
 constinit const BoundaryClass g_TovN_Output_OpEnv_Neon_Stru_VTable =
-    boundaryClass<kOutputClass>(portable::runOutput);
-
-extern "C" TOV_API void mf_TovN_ReLU6_OpEnv_Neon_cntor(TovN_Net_Stru* net, void* object) {
-    g_TovN_ReLU6_OpEnv_Neon_Stru_VTable.ctor(net, object);
-}
+    boundaryClass<kOutputClass>(mf_TovN_Output_OpEnv_Neon_run);
 
 namespace tov::nn::vector {
 namespace {

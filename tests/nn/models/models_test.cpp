@@ -94,7 +94,7 @@ const Sample kSamples[] = {
 
 TEST(LinkedModels, ComputeWhatTheirListsSay) {
     for (const Sample& s : kSamples) {
-        for (const uint32_t device : {kHost}) {
+        for (const uint32_t device : {kHost, kNeon}) {
             SCOPED_TRACE(testing::Message() << "model " << s.id << ", device " << device);
             Portrait portrait(s.id, device);
             ASSERT_EQ(portrait.status, 0u);

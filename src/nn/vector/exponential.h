@@ -1,0 +1,30 @@
+// The exponential function of the vector back end.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+namespace tov::nn::vector {
+
+/// e^x, off by a few units in the last place: 0 below -88, and from 88.4 on the last finite value. Has no
+/// branches, so that a loop over it becomes vectors.
+inline float exponential(float x) {
+    constexpr float kMost = 88.37625885f, kPerPower = 1.442695022f;
+    // ln 2 in two parts: products of the first one with small integers are exact.
+    constexpr float kLn2 = 0.693359375f, kLn2Rest = -2.121944417e-4f;
+    x = x > kMost ? kMost : x < -kMost ? -kMost : x;
+    const float power = x * kPerPower + 0.5f;
+    const auto towardZero = static_cast<int32_t>(power == power ? power : 0.0f);
+    const int32_t k = towardZero - (static_cast<float>(towardZero) > power ? 1 : 0);
+    x = x - static_cast<float>(k) * kLn2 - static_cast<float>(k) * kLn2Rest;
+
+    float y = 1.987569121e-4f * x + 1.398199936e-3f;
+    y = y * x + 8.333452046e-3f;
+    y = y * x + 4.166579619e-2f;
+    y = y * x + 1.666666567e-1f;
+    y = y * x + 0.5f;
+    y = y * (x * x) + x + 1.0f;
+    return y * std::bit_cast<float>((static_cast<uint32_t>(k) << 23) + 0x3F800000u);
+}
+
+}  // namespace tov::nn::vector

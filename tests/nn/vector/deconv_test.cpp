@@ -1,0 +1,161 @@
+#include "nn/vector/deconv.h"
+
+#include "judge.h"
+
+namespace tov::nn {
+namespace {
+
+using test::Dims;
+using test::noise;
+using test::OneOperator;
+using test::PortableOperator;
+using testing::ElementsAre;
+
+constexpr uint32_t kId = 132, kPortableFloats = 120, kPortableBytes = 62;
+
+struct Case {
+    int kernelH, kernelW, stride, dilation, groups, pad;
+};
+const Case kCases[] = {
+    {2, 2, 2, 1, 1, 0}, {3, 3, 2, 1, 1, 0}, {3, 3, 1, 1, 2, 1}, {4, 4, 1, 1, 1, 0}, {4, 4, 2, 1, 2, 1},
+    {4, 4, 4, 1, 1, 0}, {8, 8, 8, 1, 1, 2}, {5, 3, 2, 1, 1, 0}, {2, 3, 1, 2, 1, 0}, {2, 2, 3, 1, 1, 0},
+};
+constexpr int kIn = 4, kOut = 6, kH = 5, kW = 21;
+
+/// The portable operator wants input channels before output channels.
+template <class T>
+std::vector<T> portableWeights(const Case& c, const std::vector<T>& weights) {
+    const int in = kIn / c.groups, out = kOut / c.groups, taps = c.kernelH * c.kernelW;
+    std::vector<T> turned(weights.size());
+    for (int g = 0; g < c.groups; ++g)
+        for (int o = 0; o < out; ++o)
+            for (int i = 0; i < in; ++i)
+                for (int t = 0; t < taps; ++t) {
+                    turned[static_cast<size_t>(((g * in + i) * out + o) * taps + t)] =
+                        weights[static_cast<size_t>(((g * out + o) * in + i) * taps + t)];
+                }
+    return turned;
+}
+
+template <class T, template <class> class Net>
+std::vector<T> deconvolved(const Case& c, const std::vector<T>& in, const std::vector<T>& weights,
+                           uint32_t id) {
+    using Bias = std::conditional_t<sizeof(T) == 1, int32_t, float>;
+    Net<DeConvOp> net;
+    DeConvOp& op = net.op;
+    op.group = static_cast<uint32_t>(c.groups);
+    op.kernel_h = static_cast<uint32_t>(c.kernelH), op.kernel_w = static_cast<uint32_t>(c.kernelW);
+    op.stride_h = op.stride_w = static_cast<uint32_t>(c.stride);
+    op.dilation_h = op.dilation_w = static_cast<uint32_t>(c.dilation);
+    op.pad_top = op.pad_left = op.pad_bottom = op.pad_right = c.pad;
+    op.bias_term = 1;
+    op.activation = 1;
+    op.multiplier = 3, op.shift = 10;
+    net.template input<T>({2, kIn, kH, kW}, in).zero_point = 100;
+    const bool turned = id != kId;
+    net.template constant<T>({turned ? kIn : kOut, (turned ? kOut : kIn) / c.groups, c.kernelH, c.kernelW},
+                             turned ? portableWeights(c, weights) : weights)
+        .zero_point = 120;
+    net.template constant<Bias>({kOut}, {1, -2, 3, -4, 5, 6});
+    const int h = (kH - 1) * c.stride + (c.kernelH - 1) * c.dilation + 1 - 2 * c.pad;
+    const int w = (kW - 1) * c.stride + (c.kernelW - 1) * c.dilation + 1 - 2 * c.pad;
+    net.template output<T>({2, kOut, h, w}).zero_point = 50;
+    EXPECT_EQ(net.run(id), NetStatus::ok);
+    return net.template result<T>();
+}
+
+TEST(VectorDeconv, SpreadsAsThePortableOneDoes) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(testing::Message() << c.kernelH << " x " << c.kernelW << ", stride " << c.stride);
+        const int64_t weights = int64_t{kOut} * kIn / c.groups * c.kernelH * c.kernelW;
+        const auto in = noise<float>(2 * kIn * kH * kW, -1, 1), w = noise<float>(weights, -1, 1, 7);
+        test::expectNear(deconvolved<float, OneOperator>(c, in, w, kId),
+                         deconvolved<float, PortableOperator>(c, in, w, kPortableFloats), 1e-4);
+        const auto bytes = noise<uint8_t>(2 * kIn * kH * kW, 0, 256), v = noise<uint8_t>(weights, 0, 256, 7);
+        test::expectNear(deconvolved<uint8_t, OneOperator>(c, bytes, v, kId),
+                         deconvolved<uint8_t, PortableOperator>(c, bytes, v, kPortableBytes), 1);
+    }
+}
+
+/// Each kernel on one pixel of 2: its weights twice, upright.
+TEST(VectorDeconv, NamedKernelsHaveTheirSizes) {
+    struct Named {
+        int kernel;
+        NetStatus (*floats)(const TovN_DeConvParam_Stru*);
+        NetStatus (*bytes)(const TovN_DeConvQuantParam_Stru*);
+    };
+    for (const Named& k : {
+             Named{2, mf_TovN_DeConv2x2s2_Neon_FL, mf_TovN_DeConv2x2s2_Neon_Quant},
+             Named{3, mf_TovN_DeConv3x3s1_Neon_FL_64, mf_TovN_DeConv3x3s1_Neon_Quant},
+             Named{3, mf_TovN_DeConv3x3s2_Neon_FL, mf_TovN_DeConv3x3s2_Neon_Quant},
+             Named{4, mf_TovN_DeConv4x4s1_Neon_FL, mf_TovN_DeConv4x4s1_Neon_Quant},
+             Named{4, mf_TovN_DeConv4x4s2_Neon_FL, mf_TovN_DeConv4x4s2_Neon_Quant},
+             Named{4, mf_TovN_DeConv4x4s4_Neon_FL, mf_TovN_DeConv4x4s4_Neon_Quant},
+             Named{8, mf_TovN_DeConv8x8s8_Neon_FL, nullptr},
+         }) {
+        const int taps = k.kernel * k.kernel;
+        const auto weights = noise<float>(taps, -1, 1);
+        std::vector<float> out(static_cast<size_t>(taps)), expected;
+        for (const float w : weights) expected.push_back(2 * w);
+        const float two = 2;
+        const TovN_DeConvParam_Stru p{
+            &two, 1, 1, 1, 1, out.data(), 1, k.kernel, k.kernel, taps, weights.data(), nullptr, 0, nullptr};
+        ASSERT_EQ(k.floats(&p), NetStatus::ok);
+        EXPECT_EQ(out, expected) << k.kernel;
+
+        if (!k.bytes) continue;
+        const auto levels = noise<uint8_t>(taps, 0, 100);
+        std::vector<uint8_t> outBytes(static_cast<size_t>(taps)), doubled;
+        for (const int w : levels) doubled.push_back(static_cast<uint8_t>(2 * w));
+        const uint8_t twelve = 12;
+        const TovN_DeConvQuantParam_Stru q{&twelve, 1,        1,        1,        1,    1, outBytes.data(),
+                                           1,       k.kernel, k.kernel, k.kernel, taps, 0, levels.data(),
+                                           nullptr, 0,        10,       0,        1,    0, nullptr,
+                                           nullptr};
+        ASSERT_EQ(k.bytes(&q), NetStatus::ok);
+        EXPECT_EQ(outBytes, doubled) << k.kernel;
+    }
+}
+
+TEST(VectorDeconv, FillsExtraRowsAndColumnsWithTheBias) {
+    OneOperator<DeConvOp> net;
+    DeConvOp& op = net.op;
+    op.group = op.dilation_h = op.dilation_w = op.bias_term = 1;
+    op.kernel_h = op.kernel_w = op.stride_h = op.stride_w = 2;
+    op.pad_top = 1;
+    op.output_pad[0] = op.output_pad[1] = 1;
+    net.input<float>({1, 1, 1, 1}, {1});
+    net.constant<float>({1, 1, 2, 2}, {1, 2, 3, 4});
+    net.constant<float>({1}, {10});
+    net.output<float>({1, 1, 2, 3});
+    ASSERT_EQ(net.run(kId), NetStatus::ok);
+    EXPECT_THAT(net.result<float>(), ElementsAre(13, 14, 10, 10, 10, 10));
+}
+
+TEST(VectorDeconv, RefusesWhatDoesNotFit) {
+    for (const auto& [groups, height] : {std::pair(1u, 3), std::pair(0u, 2), std::pair(3u, 2)}) {
+        OneOperator<DeConvOp> net;
+        net.op.group = groups;
+        net.op.dilation_h = net.op.dilation_w = 1;
+        net.op.kernel_h = net.op.kernel_w = net.op.stride_h = net.op.stride_w = 2;
+        net.input<float>({1, 4, 1, 1}, {1, 1, 1, 1});
+        net.constant<float>({3, 4, 2, 2}, noise<float>(48, 0, 1));
+        net.output<float>({1, 3, height, 2});
+        EXPECT_EQ(net.run(kId), NetStatus::invalid) << groups;
+    }
+}
+
+TEST(VectorDeconv, ReordersWeights) {
+    // Two input channels of three output channels each become three of two.
+    const float from[] = {0, 1, 2, 10, 11, 12};
+    float to[6];
+    ASSERT_EQ(mf_TovN_DeconvWeight_caffe2qcnn(from, to, 1, 3, 2, 1, 1), NetStatus::ok);
+    EXPECT_THAT(to, ElementsAre(0, 10, 1, 11, 2, 12));
+    const uint8_t bytes[] = {0, 1, 2, 3, 10, 11, 12, 13};
+    uint8_t turned[8];
+    mf_TovN_DeconvWeight_caffe2qcnn_Quant(bytes, turned, 1, 2, 2, 1, 2);
+    EXPECT_THAT(turned, ElementsAre(0, 1, 10, 11, 2, 3, 12, 13));
+}
+
+}  // namespace
+}  // namespace tov::nn

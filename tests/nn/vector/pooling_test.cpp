@@ -1,0 +1,181 @@
+#include "nn/vector/pooling.h"
+
+#include "judge.h"
+#include "nn/vector/border.h"
+
+namespace tov::nn {
+namespace {
+
+using test::Dims;
+using test::noise;
+using test::OneOperator;
+using test::PortableOperator;
+using testing::Each;
+using testing::ElementsAre;
+
+constexpr uint32_t kId = 110, kPortableFloats = 16, kPortableBytes = 17;
+enum : uint32_t { kGreatest, kMean };
+
+struct Case {
+    int h, w, kernelH, kernelW, stride, pad, outH, outW;
+    uint32_t sizeRule;
+};
+const Case kCases[] = {
+    {8, 22, 2, 2, 2, 0, 4, 11, 0}, {5, 5, 2, 2, 2, 0, 3, 3, 0},   {7, 19, 3, 3, 1, 1, 7, 19, 0},
+    {7, 19, 3, 3, 2, 1, 4, 10, 2}, {7, 19, 3, 3, 2, 1, 4, 10, 1}, {8, 20, 3, 3, 2, 0, 4, 10, 0},
+    {9, 21, 5, 5, 1, 2, 9, 21, 0}, {13, 20, 5, 4, 4, 0, 3, 5, 0}, {9, 9, 4, 3, 2, 1, 4, 5, 0},
+    {7, 7, 7, 7, 1, 0, 1, 1, 0},   {3, 3, 3, 3, 3, 0, 1, 1, 0},   {9, 10, 9, 10, 9, 0, 1, 1, 0},
+};
+
+template <class T, template <class> class Net>
+std::vector<T> pooled(const Case& c, uint32_t method, const std::vector<T>& in, uint32_t id) {
+    Net<PoolingOp> net;
+    net.op.size_rule = c.sizeRule;
+    net.op.kernel_h = static_cast<uint32_t>(c.kernelH), net.op.kernel_w = static_cast<uint32_t>(c.kernelW);
+    net.op.stride_h = net.op.stride_w = static_cast<uint32_t>(c.stride);
+    net.op.pad_top = net.op.pad_left = net.op.pad_bottom = net.op.pad_right = c.pad;
+    net.op.pool_method = method;
+    net.template input<T>({2, 5, c.h, c.w}, in);
+    net.template output<T>({2, 5, c.outH, c.outW});
+    EXPECT_EQ(net.run(id), NetStatus::ok);
+    return net.template result<T>();
+}
+
+TEST(VectorPooling, PoolsAsThePortableOneDoes) {
+    for (const Case& c : kCases) {
+        for (const uint32_t method : {kGreatest, kMean}) {
+            SCOPED_TRACE(testing::Message() << c.kernelH << " x " << c.kernelW << " of " << c.h << " x "
+                                            << c.w << ", method " << method);
+            const int64_t count = int64_t{10} * c.h * c.w;
+            const auto floats = noise<float>(count, -2, -1);
+            const auto bytes = noise<uint8_t>(count, 0, 256);
+            test::expectNear(pooled<float, OneOperator>(c, method, floats, kId),
+                             pooled<float, PortableOperator>(c, method, floats, kPortableFloats), 3e-6);
+            test::expectNear(pooled<uint8_t, OneOperator>(c, method, bytes, kId),
+                             pooled<uint8_t, PortableOperator>(c, method, bytes, kPortableBytes),
+                             method == kMean ? 1 : 0);
+        }
+    }
+}
+
+struct NamedKernel {
+    uint32_t method;
+    int height, width, stride;
+    NetStatus (*floats)(const TovN_PoolingParam_Stru*);
+    NetStatus (*bytes)(const TovN_PoolingParamQua_Stru*);
+};
+const NamedKernel kNamed[] = {
+    {kGreatest, 2, 2, 2, mf_TovN_MaxPooling2x2S2_Neon_FL, mf_TovN_MaxPooling2x2S2_Neon_Qua},
+    {kGreatest, 3, 3, 1, mf_TovN_MaxPooling3x3S1_Neon_FL, mf_TovN_MaxPooling3x3S1_Neon_Qua},
+    {kGreatest, 3, 3, 2, mf_TovN_MaxPooling3x3S2_Neon_FL, mf_TovN_MaxPooling3x3S2_Neon_Qua},
+    {kGreatest, 5, 5, 1, mf_TovN_MaxPooling5x5S1_Neon_FL, mf_TovN_MaxPooling5x5S1_Neon_Qua},
+    {kMean, 2, 2, 2, mf_TovN_AvePooling2x2S2_Neon_FL, mf_TovN_AvePooling2x2S2_Neon_Qua},
+    {kMean, 3, 3, 1, mf_TovN_AvePooling3x3S1_Neon_FL, mf_TovN_AvePooling3x3S1_Neon_Qua},
+    {kMean, 3, 3, 2, mf_TovN_AvePooling3x3S2_Neon_FL, mf_TovN_AvePooling3x3S2_Neon_Qua},
+    {kMean, 5, 4, 4, mf_TovN_AvePooling5x4S4_Neon_FL, mf_TovN_AvePooling5x4S4_Neon_Qua},
+};
+
+/// Kernels find in a copy with its pads written out what the operator computes without one.
+TEST(VectorPooling, KernelsReadCopiesWithTheirPads) {
+    constexpr int kH = 9, kW = 13, kPad = 1, kWideH = kH + 2 * kPad, kWideW = kW + 2 * kPad;
+    for (const NamedKernel& k : kNamed) {
+        SCOPED_TRACE(testing::Message() << k.height << " x " << k.width << ", method " << k.method);
+        const int outH = (kWideH - k.height) / k.stride + 1, outW = (kWideW - k.width) / k.stride + 1;
+        const Case c{kH, kW, k.height, k.width, k.stride, kPad, outH, outW, 1};
+        const auto in = noise<float>(10 * kH * kW, -2, -1);
+        const auto bytes = noise<uint8_t>(10 * kH * kW, 0, 256);
+
+        std::vector<float> wide(5 * kWideH * kWideW), out(static_cast<size_t>(5 * outH * outW));
+        const TovN_MakeBorderParam_Stru border{in.data(),  5,    kH,   kW,   kH * kW, k.method == kGreatest,
+                                               kPad,       kPad, kPad, kPad, 0,       kWideH * kWideW,
+                                               wide.data()};
+        ASSERT_EQ(mf_TovN_MakeBorder3D_Neon_FL(&border), NetStatus::ok);
+        const TovN_PoolingParam_Stru p{wide.data(), kH,   kW,   5,    kWideH,      kWideW, kWideH * kWideW,
+                                       out.data(),  5,    outH, outW, outH * outW, 0,      kPad,
+                                       kPad,        kPad, kPad, 0,    0,           0,      0};
+        ASSERT_EQ(k.floats(&p), NetStatus::ok);
+        auto expected = pooled<float, OneOperator>(c, k.method, in, kId);
+        expected.resize(out.size());
+        test::expectNear(out, expected, 1e-6);
+
+        std::vector<uint8_t> wideBytes(wide.size()), outBytes(out.size());
+        const TovN_MakeBorderQuantParam_Stru byteBorder{
+            bytes.data(), 5,      kH,   kW,   kW, wideBytes.data(),     5, kWideH,
+            kWideW,       kWideW, kPad, kPad, 0,  k.method == kGreatest};
+        ASSERT_EQ(mf_TovN_MakeBorder3D_neon_qua(&byteBorder), NetStatus::ok);
+        const TovN_PoolingParamQua_Stru q{kH,
+                                          kW,
+                                          5,
+                                          kWideH,
+                                          kWideW,
+                                          kWideW,
+                                          kWideH * kWideW,
+                                          5,
+                                          outH,
+                                          outW,
+                                          outW,
+                                          outH * outW,
+                                          wideBytes.data(),
+                                          outBytes.data(),
+                                          kPad,
+                                          kPad,
+                                          kPad,
+                                          kPad,
+                                          0,
+                                          0,
+                                          0,
+                                          0};
+        ASSERT_EQ(k.bytes(&q), NetStatus::ok);
+        auto expectedBytes = pooled<uint8_t, OneOperator>(c, k.method, bytes, kId);
+        expectedBytes.resize(outBytes.size());
+        EXPECT_EQ(outBytes, expectedBytes);
+    }
+}
+
+TEST(VectorPooling, GivesZeroWhereNothingCounts) {
+    // The second window begins behind the input.
+    const Case c{2, 2, 1, 1, 3, 0, 2, 2, 1};
+    EXPECT_THAT((pooled<float, OneOperator>(c, kMean, std::vector<float>(40, 7), kId)), testing::Contains(7));
+    EXPECT_EQ((pooled<float, OneOperator>(c, kMean, std::vector<float>(40, 7), kId)[1]), 0);
+    EXPECT_EQ((pooled<uint8_t, OneOperator>(c, kMean, std::vector<uint8_t>(40, 7), kId)[1]), 0);
+}
+
+TEST(VectorPooling, CountsThePadValueOfBytes) {
+    // A corner window of 3 x 3 with stride 3: four inputs of 10 and five pads of 100.
+    OneOperator<PoolingOp> net;
+    net.op.kernel_h = net.op.kernel_w = net.op.stride_h = net.op.stride_w = 3;
+    net.op.pad_top = net.op.pad_left = net.op.pad_bottom = net.op.pad_right = 1;
+    net.op.pool_method = kMean;
+    net.op.pad_value = 100;
+    net.input<uint8_t>({1, 1, 4, 4}, std::vector<uint8_t>(16, 10));
+    net.output<uint8_t>({1, 1, 2, 2});
+    ASSERT_EQ(net.run(kId), NetStatus::ok);
+    EXPECT_THAT(net.result<uint8_t>(), Each(60));
+}
+
+TEST(VectorPooling, RefusesWhatItCannotPool) {
+    struct Refused {
+        const char* name;
+        uint32_t method, sizeRule;
+        int kernel, stride, top, left, in, out;
+    };
+    for (const Refused& r : {
+             Refused{"unknown method", 2, 0, 2, 2, 0, 0, 4, 2},
+             Refused{"pads around the whole plane", kMean, 0, 4, 4, 1, 1, 4, 1},
+             Refused{"pads of both signs", kGreatest, 2, 3, 3, 1, 0, 6, 2},
+         }) {
+        SCOPED_TRACE(r.name);
+        OneOperator<PoolingOp> net;
+        net.op.size_rule = r.sizeRule;
+        net.op.pool_method = r.method;
+        net.op.kernel_h = net.op.kernel_w = static_cast<uint32_t>(r.kernel);
+        net.op.stride_h = net.op.stride_w = static_cast<uint32_t>(r.stride);
+        net.op.pad_top = r.top, net.op.pad_left = r.left;
+        net.input<float>({1, 1, r.in, r.in}, noise<float>(r.in * r.in, 0, 1));
+        net.output<float>({1, 1, r.out, r.out});
+        EXPECT_EQ(net.run(kId), NetStatus::invalid);
+    }
+}
+
+}  // namespace
+}  // namespace tov::nn
