@@ -4,6 +4,7 @@
 
 #include "base/numeric.h"
 #include "nn/graph/activation.h"
+#include "nn/graph/move.h"
 #include "nn/graph/requant.h"
 #include "nn/portable/operators.h"
 
@@ -148,6 +149,7 @@ NetStatus gman(TovN_Net_Stru* net, GmanOp& op) {
     constexpr int kHinges = 16;
     const float *const slopes = constantData<float>(net, op), *const points = constantData<float>(net, op, 1);
     if (!slopes || !points) return NetStatus::invalid;
+    NN_TRY(fill(view(top(net, op)), 0));
     return mapFloats(
         net, op,
         [&](float x, int c) {

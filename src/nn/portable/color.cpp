@@ -23,8 +23,8 @@ struct Yuv {
     }
 };
 
-/// A picture of h x w pixels without gaps.
-Yuv yuvPicture(YuvLayout layout, uint8_t* data, int h, int w) {
+/// A picture of h x w pixels without gaps. Rows of packed ones have `bytes` bytes.
+Yuv yuvPicture(YuvLayout layout, uint8_t* data, int h, int w, int bytes) {
     const ptrdiff_t luma = static_cast<ptrdiff_t>(h) * w;
     uint8_t* const chroma = data + luma;
     switch (layout) {
@@ -39,7 +39,7 @@ Yuv yuvPicture(YuvLayout layout, uint8_t* data, int h, int w) {
         case YuvLayout::yuv422p:
             return {data, chroma, chroma + luma / 2, w, 1, w / 2, 1, 1};
         case YuvLayout::yuyv:
-            return {data, data + 1, data + 3, 2 * w, 2, 2 * w, 4, 1};
+            return {data, data + 1, data + 3, bytes, 2, bytes, 4, 1};
     }
     return {};
 }
@@ -105,7 +105,7 @@ YuvPixel toYuv(uint8_t r, uint8_t g, uint8_t b) {
 /// The picture of h x w pixels that the tensor holds; no luma if it doesn't.
 Yuv pictureIn(const TovN_Blob_Stru* blob, YuvLayout layout, int h, int w) {
     const auto t = tensor<uint8_t>(blob);
-    const Yuv yuv = yuvPicture(layout, t.data, h, w);
+    const Yuv yuv = yuvPicture(layout, t.data, h, w, t.w);
     if (h < 1 || w < 1) return yuv;
     const uint8_t* const last = std::max(
         {&yuv.y(w - 1, h - 1), yuv.u + yuv.chromaAt(w - 1, h - 1), yuv.v + yuv.chromaAt(w - 1, h - 1)});
@@ -185,16 +185,18 @@ NetStatus rgbToNv21Quant(TovN_Net_Stru* net, NV21ToRGBOp& op) { return rgbToNv21
 template <YuvLayout kLayout>
 NetStatus yuvToRgb(TovN_Net_Stru* net, ColorOp& op) {
     const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
-    if (!holds<uint8_t>(in) || !holds<uint8_t>(out))
+    if (!holds<uint8_t>(in) || !holds<uint8_t>(out)) {
         return refuseType(true, kLayoutNames[static_cast<int>(kLayout)], "RGB");
+    }
     return convertToRgb<uint8_t>(in, out, kLayout, op.channel_order);
 }
 
 template <YuvLayout kLayout>
 NetStatus rgbToYuv(TovN_Net_Stru* net, ColorOp& op) {
     const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
-    if (!holds<uint8_t>(in) || !holds<uint8_t>(out))
+    if (!holds<uint8_t>(in) || !holds<uint8_t>(out)) {
         return refuseType(true, "RGB", kLayoutNames[static_cast<int>(kLayout)]);
+    }
     return convertToYuv<uint8_t>(in, out, kLayout, op.channel_order);
 }
 

@@ -228,8 +228,9 @@ NetStatus axpyQuant(TovN_Net_Stru* net, AxpyOp& op) {
     if (!holds<uint8_t>(aBlob) || !holds<uint8_t>(xBlob)) return kSkipped;
     const auto x = tensor<uint8_t>(xBlob), y = tensor<uint8_t>(yBlob), out = tensor<uint8_t>(outBlob);
     const bool add = op.bottoms.count == 3;
-    if (!holds<uint8_t>(outBlob) || !sameSize(x, out) || (add && !sameSize(y, out)))
+    if (!holds<uint8_t>(outBlob) || !sameSize(x, out) || (add && !sameSize(y, out))) {
         return NetStatus::badShape;
+    }
     const int zeroA = zeroOf<uint8_t>(aBlob), zeroX = zeroOf<uint8_t>(xBlob);
     const int zeroY = add ? zeroOf<uint8_t>(yBlob) : 0;
     return scaleChannels(tensor<uint8_t>(aBlob), out, [&](int n, int c, int a) {

@@ -21,7 +21,7 @@ bool accepts(const TovN_Blob_Stru* blob) {
     return kNumbers == kFloats ? holds<float>(blob) : holdsIntegers(blob);
 }
 
-/// copy() of some of an input to some of the output.
+/// The output gets the input's elements in their order.
 template <class Op>
 NetStatus reshapeAll(TovN_Net_Stru* net, const Op& op) {
     return reshape(view(bottom(net, op)), view(top(net, op)));
@@ -99,7 +99,8 @@ NetStatus cropSemiPlanar(const CropOp& op, const View& in, const View& out) {
     }
     const int h = out.size[kAxisH], w = out.size[kAxisW];
     if (op.crop_h != h || op.crop_w != w) return NetStatus::badShape;
-    View luma = in.part(kAxisC, 0, 1), chroma = in.part(kAxisC, 1, 1).part(kAxisH, 0, in.size[kAxisH] / 2);
+    const View luma = in.part(kAxisC, 0, 1);
+    const View chroma = in.part(kAxisC, 1, 1).part(kAxisH, 0, in.size[kAxisH] / 2);
     NN_TRY(copy(luma.part(kAxisH, op.offset_y, h).part(kAxisW, op.offset_x, w), out.part(kAxisC, 0, 1)));
     return copy(chroma.part(kAxisH, op.offset_y / 2, h / 2).part(kAxisW, op.offset_x / 2 * 2, w),
                 out.part(kAxisC, 1, 1).part(kAxisH, 0, h / 2));

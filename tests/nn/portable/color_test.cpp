@@ -113,21 +113,30 @@ TEST(Color, CropsAndResizesOnTheWay) {
     for (const auto& [cropped, plain] : {std::pair{680u, 659u}, {652u, 647u}}) {
         const Bytes whole = convert<ColorOp>(plain, 0, 0, yuv, picture, rgb);
         for (const uint32_t mode : {0u, 1u}) {
-            OneOperator<CropResizeToRGBOp> all, half, outside;
-            all.op.resize_mode = half.op.resize_mode = outside.op.resize_mode = mode;
+            OneOperator<CropResizeToRGBOp> all, outside;
+            all.op.resize_mode = outside.op.resize_mode = mode;
             all.op.crop_h = 4, all.op.crop_w = 8;
             all.input(yuv, picture);
             all.output<uint8_t>(rgb);
             ASSERT_EQ(all.run(cropped), NetStatus::ok);
             EXPECT_EQ(all.result<uint8_t>(), whole) << mode;
 
-            half.op.offset_x = 2, half.op.offset_y = 2, half.op.crop_h = 2, half.op.crop_w = 6;
-            half.input(yuv, picture);
-            half.output<uint8_t>({1, 3, 2, 3});
-            ASSERT_EQ(half.run(cropped), NetStatus::ok);
-            for (size_t i = 0; i < 18 && mode == 1; ++i) {
-                const size_t plane = i / 6, y = i / 3 % 2, x = i % 3;
-                EXPECT_EQ(half.result<uint8_t>()[i], whole[plane * 32 + (2 + y) * 8 + 2 + 2 * x]);
+            // A window of its own size, and one of half the size, whose nearest pixels are every other one.
+            for (const int step : {1, 2}) {
+                OneOperator<CropResizeToRGBOp> net;
+                net.op.resize_mode = mode;
+                net.op.offset_x = 2, net.op.offset_y = 2, net.op.crop_h = 2, net.op.crop_w = 6;
+                net.input(yuv, picture);
+                const int width = 6 / step;
+                net.output<uint8_t>({1, 3, 2, width});
+                ASSERT_EQ(net.run(cropped), NetStatus::ok);
+                const Bytes result = net.result<uint8_t>();
+                for (int i = 0; i < 6 * width && (step == 1 || mode == 1); ++i) {
+                    const int plane = i / width / 2, y = i / width % 2, x = i % width;
+                    EXPECT_EQ(result[static_cast<size_t>(i)],
+                              whole[static_cast<size_t>(plane * 32 + (2 + y) * 8 + 2 + step * x)])
+                        << mode << ", " << i;
+                }
             }
 
             outside.op.offset_x = 1, outside.op.crop_h = 4, outside.op.crop_w = 8;
