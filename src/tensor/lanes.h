@@ -35,12 +35,13 @@ enum class Rounding { fused, separate };
 
 /// a b + c. Without an instruction for it, the fused form is rounded twice as well: emulating it would take
 /// a hundred times as long.
-template <Rounding R>
-inline Lanes multiplyAdd(Lanes a, Lanes b, Lanes c) {
+template <Rounding R, class V>
+inline V multiplyAdd(V a, V b, V c) {
 #if defined(__FMA__) || defined(__aarch64__)
     if constexpr (R == Rounding::fused) {
-        Lanes sum;
-        TOV_UNROLL for (int i = 0; i < kLanes; ++i) sum[i] = __builtin_fmaf(a[i], b[i], c[i]);
+        V sum;
+        constexpr int kCount = sizeof(V) / sizeof(float);
+        TOV_UNROLL for (int i = 0; i < kCount; ++i) sum[i] = __builtin_fmaf(a[i], b[i], c[i]);
         return sum;
     }
 #endif

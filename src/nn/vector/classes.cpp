@@ -5,7 +5,11 @@
 
 #include "nn/graph/openv.h"
 #include "nn/portable/operators.h"
-#include "nn/vector/op.h"
+#include "nn/vector/axpy.h"
+#include "nn/vector/channel_max.h"
+#include "nn/vector/clamp.h"
+#include "nn/vector/concat.h"
+#include "nn/vector/conv.h"
 #include "nn/vector/slots.h"
 
 namespace tov::nn::vector {

@@ -1,0 +1,194 @@
+#include "nn/vector/conv_float.h"
+
+#include <algorithm>
+
+#include "base/numeric.h"
+#include "nn/vector/float_sums.h"
+#include "tensor/bordered.h"
+#include "tensor/convolve.h"
+
+namespace tov::nn::vector {
+namespace {
+
+/// Computes `count` columns from `first` on in an order of their own.
+template <class Order>
+Status sumColumns(const FloatLayer& l, Mapping maps, int first, int count) {
+    Window window = l.window;
+    window.left -= first * window.strideX;
+    Bordered pixels;
+    TOV_TRY(Bordered::make(window, roundUp(count, kLanes), l.out.height, l.in.count, l.memory, pixels));
+    for (int c = 0; c < l.in.count; ++c) pixels.fill(l.in.part(c, 1), c);
+
+    const int taps = window.taps(), deep = maps == kEach ? 1 : l.in.count;
+    for (int o = 0; o < l.out.count; ++o) {
+        const float* const weights = l.weights + static_cast<ptrdiff_t>(o) * deep * taps;
+        const float* const seen = pixels.data() + (maps == kEach ? o * pixels.mapPitch() : 0);
+        for (int y = 0; y < l.out.height; ++y) {
+            const bool upper = y % 2 == 0 && y + 1 < l.out.height;
+            for (int x = 0; x < count; x += kLanes) {
+                const float* const p = seen + y * pixels.outputPitch() + x;
+                Lanes sum = lanesOf(l.bias ? l.bias[o] : 0.0f);
+                for (int c = 0; c < deep; ++c) {
+                    sum = Order::add(
+                        sum, {weights + c * taps, p + c * pixels.mapPitch(), pixels.taps(), taps, upper});
+                }
+                std::copy_n(reinterpret_cast<const float*>(&sum), std::min(kLanes, count - x),
+                            l.out.row(o, y) + first + x);
+            }
+        }
+    }
+    return Status::ok;
+}
+
+using Columns = Status (*)(const FloatLayer&, Mapping, int first, int count);
+
+/// How a kernel sums. Without functions products are added one after the other.
+struct Sums {
+    Rounding rounding = Rounding::fused;
+    Columns last = nullptr;     ///< columns that are left over by groups of
+    int together = 4;           ///< so many
+    Columns others = nullptr;   ///< all other columns
+    Columns lastMap = nullptr;  ///< these of the last map if their number is odd
+};
+
+constexpr Sums kPoints{};
+constexpr Sums kFused{.last = sumColumns<WindowFirst>};
+constexpr Sums kSeparate{Rounding::separate, sumColumns<WindowFirst>};
+constexpr Sums kSeparateBy8{Rounding::separate, sumColumns<WindowFirst>, 8};
+constexpr Sums kSquareOf2{Rounding::separate, sumColumns<SquareOf2>};
+constexpr Sums kRowsOf6{Rounding::separate, sumColumns<RowsOf6>};
+constexpr Sums kColumnsOf3{.last = sumColumns<ColumnsOf3>};
+constexpr Sums kColumnsOf5{.last = sumColumns<ColumnsOf5>};
+constexpr Sums kLanesOf5{.last = sumColumns<LanesOf5>};
+constexpr Sums kPairsOfMaps{.last = sumColumns<ColumnsOf3>, .lastMap = sumColumns<Alternating>};
+constexpr Sums kDilated{.last = sumColumns<WindowFirst>, .others = sumColumns<FusedColumns>};
+constexpr Sums kPatches{.last = sumColumns<Patches>, .others = sumColumns<Patches>};
+
+}  // namespace
+
+struct FloatKernel {
+    Mapping maps;
+    int height, width, stride, dilation;
+    Sums sums;
+};
+
+namespace {
+
+#define BYTE_KERNEL(...)
+#define FLOAT_KERNEL(name, ...) constexpr FloatKernel k##name{__VA_ARGS__};
+#include "nn/vector/conv_kernels.def"
+#undef FLOAT_KERNEL
+
+#define FLOAT_KERNEL(name, ...) &k##name,
+constexpr const FloatKernel* kKernels[] = {
+#include "nn/vector/conv_kernels.def"
+};
+#undef FLOAT_KERNEL
+
+bool isPoint(const FloatKernel& k) { return k.height == 1 && k.width == 1; }
+
+FloatLayer lastMaps(const FloatLayer& l, int count) {
+    FloatLayer last = l;
+    const int first = l.out.count - count;
+    last.out = l.out.part(first, count);
+    last.weights += static_cast<ptrdiff_t>(first) * l.in.count * l.window.taps();
+    if (l.bias) last.bias += first;
+    return last;
+}
+
+/// 1x1 windows see a map as one row. Large layers and small ones sum in different orders.
+Status convolvePoints(const FloatLayer& l) {
+    const auto convolveAll = [](const FloatLayer& part, Rounding rounding) {
+        return tov::convolve(part.in, part.window, 1, part.weights, part.bias, part.out, rounding,
+                             part.memory);
+    };
+    TOV_TRY(convolveAll(l, Rounding::fused));
+    constexpr int kLargePlane = 2049, kManyMaps = 17, kTogether = 8;
+    if (l.in.planePitch >= kLargePlane && l.in.count >= kManyMaps && l.out.count >= kManyMaps) {
+        const int left = l.out.count % 4;
+        return left ? convolveAll(lastMaps(l, left), Rounding::separate) : Status::ok;
+    }
+    const int left = l.out.width % kTogether;
+    if (left == 0) return Status::ok;
+    FloatLayer column = l;
+    column.in = {l.in.data, 1, l.in.count, l.in.width, 0, l.in.planePitch};
+    column.window.height = l.in.count;
+    return sumColumns<FoursOfMaps>(column, kMixed, l.out.width - left, left);
+}
+
+Status convolvePoints(const FloatLayer& l, int stride) {
+    const int n = l.out.height * l.out.width, wide = roundUp(n, 4);
+    FloatLayer flat = l;
+    flat.window = {};
+    flat.out = {l.out.data, l.out.count, 1, n, l.out.planePitch, n};
+    flat.in = {l.in.data, l.in.count, 1, n, l.in.planePitch, n};
+    const bool asItIs = stride == 1 && l.window.top == 0 && l.window.left == 0 && l.in.width == l.out.width;
+    if (asItIs) return convolvePoints(flat);
+
+    const auto seen = Buf<float>::alloc(int64_t{wide} * l.in.count, l.memory);
+    if (!seen) return Status::noMemory;
+    for (int c = 0; c < l.in.count; ++c) {
+        for (int y = 0; y < l.out.height; ++y) {
+            gatherRow(l.in.part(c, 1), l.window, -l.window.left, y * stride - l.window.top, stride,
+                      l.out.width, seen.data() + static_cast<ptrdiff_t>(c) * wide + y * l.out.width);
+        }
+    }
+    flat.in.data = seen.data();
+    flat.in.planePitch = wide;
+    return convolvePoints(flat);
+}
+
+}  // namespace
+
+const FloatKernel* floatKernel(const ConvOp& op, Mapping maps) { return findKernel(kKernels, op, maps); }
+
+Status convolve(const FloatKernel& k, const FloatLayer& l) {
+    if (isPoint(k)) return convolvePoints(l, k.stride);
+    const int left = l.out.width % k.sums.together, count = l.out.width - left;
+    if (count > 0) {
+        if (k.sums.others) {
+            TOV_TRY(k.sums.others(l, k.maps, 0, count));
+        } else {
+            TOV_TRY(tov::convolve(l.in, l.window, k.maps == kEach ? l.in.count : 1, l.weights, l.bias, l.out,
+                                  k.sums.rounding, l.memory));
+        }
+        if (k.sums.lastMap && l.out.count % 2) {
+            TOV_TRY(k.sums.lastMap(lastMaps(l, 1), k.maps, 0, count));
+        }
+    }
+    return left ? k.sums.last(l, k.maps, count, left) : Status::ok;
+}
+
+namespace {
+
+uint32_t call(const FloatKernel& k, const FloatConv& c) {
+    const auto seen = [&](int out, int taps) { return (out - 1) * k.stride + (taps - 1) * k.dilation + 1; };
+    const auto reached = [&](int in) { return (in - 1) / k.stride + 1; };
+    FloatLayer l{};
+    l.window = {k.height, k.width, k.stride, k.stride, k.dilation, k.dilation};
+    l.weights = c.weights;
+    l.bias = c.biasFlag == 1 ? c.bias : nullptr;
+    l.out = {c.output, c.outputChannels, c.outputHeight, c.outputWidth, c.outputPlane, c.outputWidth};
+    l.in = {c.input,
+            k.maps == kEach ? c.outputChannels : c.inputChannels,
+            seen(c.outputHeight, k.height),
+            c.inputWidth,
+            c.inputPlane,
+            c.inputWidth};
+    if (isPoint(k)) {
+        l.in.height = c.inputHeight;
+        l.out.height = reached(c.inputHeight);
+        l.out.width = l.out.rowPitch = reached(c.inputWidth);
+    }
+    if (l.out.count < 1 || l.out.height < 1 || l.out.width < 1) return 0;
+    return convolve(k, l) == Status::ok ? 0 : static_cast<uint32_t>(NetStatus::noMemory);
+}
+
+}  // namespace
+}  // namespace tov::nn::vector
+
+using namespace tov::nn::vector;
+
+#define FLOAT_KERNEL(name, ...) \
+    uint32_t mf_TovN_##name##_Neon_FL(const FloatConv* conv) { return call(k##name, *conv); }
+#include "nn/vector/conv_kernels.def"
