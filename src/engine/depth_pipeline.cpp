@@ -70,8 +70,8 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
 
 /// Lets a depth camera say where the background shows through near things.
 Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree,
-                const MatchingStageOutput& matched) {
-    const ImageMat& map = matched.disparity;
+                MatchingStageOutput& matched) {
+    ImageMat& map = matched.disparity;
     ImageMat measured;
     TOV_TRY(depthCameraLevels(c.bandPool, c.depthCam, degree, {map.cols, map.rows}, matched.minD,
                               matched.numD, measured));
@@ -80,8 +80,7 @@ Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree,
 }
 
 /// The "SDRF" stage: corrects levels and weights where matching is known to err.
-Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree,
-                    const MatchingStageOutput& matched) {
+Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, MatchingStageOutput& matched) {
     constexpr int kBlownOut = 250;
     const auto weights = matched.confidence.plane<uint32_t>();
     const SubjectScene scene{people.faces, people.bodies, {}, matched.numD, degree, c.nlxMode};

@@ -245,7 +245,7 @@ Status domainTransformSmoothEx(QcvParallelPool* pool, PlatMemHandle mem, const I
     const float ratio = sigmaS / sigmaR;
     if (!(ratio >= 0)) return Status::invalid;
     if (isWhole(ratio) && matSameType(guide.type, kU8)) {
-        const Plane<uint8_t> g = guide.plane();
+        const Plane<const uint8_t> g = guide.plane();
         if (matSameType(target.type, kU8)) {
             return smoothPlane<uint8_t, uint8_t>(pool, mem, g, target.plane(), iterations, sigmaS, ratio);
         }

@@ -146,7 +146,7 @@ void matWrapRoi(ImageMat& dst, const ImageMat& src, MatRect r) {
     if (r.x >= 0 && r.width >= 1 && r.width <= src.cols - r.x && r.y >= 0 && r.height >= 1 &&
         r.height <= src.rows - r.y) {
         matAssign(header, src);
-        header.data = src.row(r.y) + int64_t{r.x} * matElementSize(src.type);
+        header.data = src.data + int64_t{r.y} * src.step + int64_t{r.x} * matElementSize(src.type);
         header.rows = r.height;
         header.cols = r.width;
     }

@@ -59,17 +59,31 @@ struct ImageMat {
     bool empty() const { return !data || rows <= 0 || cols <= 0; }
     int64_t total() const { return int64_t{rows} * cols; }
 
+    /// A constant header gives constant pixels, though they are not its own.
     template <class T = uint8_t>
-    T* row(int y) const {
+    T* row(int y) {
         return reinterpret_cast<T*>(data + int64_t{y} * step);
+    }
+    template <class T = uint8_t>
+    const T* row(int y) const {
+        return reinterpret_cast<const T*>(data + int64_t{y} * step);
     }
 
     /// The pixels as a plane of T. A T smaller than an element gives several for each: a kU8C2 matrix is a
     /// plane of uint8_t twice as wide, or of ChromaPair as wide as it is.
     template <class T = uint8_t>
-    Plane<T> plane() const {
-        return {reinterpret_cast<T*>(data), cols * matElementSize(type) / static_cast<int>(sizeof(T)), rows,
-                step};
+    Plane<T> plane() {
+        return {reinterpret_cast<T*>(data), elementsPerRow<T>(), rows, step};
+    }
+    template <class T = uint8_t>
+    Plane<const T> plane() const {
+        return {reinterpret_cast<const T*>(data), elementsPerRow<T>(), rows, step};
+    }
+
+  private:
+    template <class T>
+    int elementsPerRow() const {
+        return cols * matElementSize(type) / static_cast<int>(sizeof(T));
     }
 };
 static_assert(sizeof(ImageMat) == 72);

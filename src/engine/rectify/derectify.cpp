@@ -55,7 +55,7 @@ struct Carried {
     Plane<const T> from;
     Plane<T> to;
 
-    Carried(const ImageMat& a, const ImageMat& b) : from(a.plane<T>()), to(b.plane<T>()) {}
+    Carried(const ImageMat& a, ImageMat& b) : from(a.plane<T>()), to(b.plane<T>()) {}
 };
 
 /// Where the block of every pixel lies. Bands write rows of the result rather than read rows of the source:

@@ -87,7 +87,7 @@ class TurnedMap {
 };
 
 /// The valid part of each row of a mask, which becomes solid between its ends. Without a mask, all is valid.
-Status findSpans(QcvParallelPool* pool, const ImageMat& mask, Buf<RowSpan>& spans) {
+Status findSpans(QcvParallelPool* pool, ImageMat& mask, Buf<RowSpan>& spans) {
     if (mask.empty()) return Status::ok;
     spans = Buf<RowSpan>::alloc(mask.rows);
     if (!spans) return Status::noMemory;

@@ -51,7 +51,7 @@ Status createMaps(RefocusObject& r, MatSize work, MatSize depth) {
 
 /// The source at working size. Odd sources lose their last row or column in a way that only the area filter
 /// spreads evenly.
-Status reducePicture(const RefocusObject& r) {
+Status reducePicture(RefocusObject& r) {
     const Plane<const uint8_t> luma = lumaPlane(r.srcImage);
     const Plane<const ChromaPair> chroma = chromaPlane(r.srcImage);
     const auto workLuma = r.workLuma.plane();
@@ -69,7 +69,7 @@ Status reducePicture(const RefocusObject& r) {
     return resizeAreaC2(r.pool, chroma, workChroma);
 }
 
-Status makeGuides(const RefocusObject& r) {
+Status makeGuides(RefocusObject& r) {
     const auto luma = r.guideLuma.plane();
     const auto bgr = r.guideBgr.plane<Bgr>();
     const auto colour = [&](Plane<const ChromaPair> chroma) {

@@ -107,7 +107,7 @@ uint32_t largestLight(const RefocusObject& r) {
 }
 
 /// Keeps shine only in small round lights inside small bright areas.
-Status removeLargeShineAreas(const RefocusObject& r) {
+Status removeLargeShineAreas(RefocusObject& r) {
     const auto shine = r.shineMap.plane();
     const ScratchMaps<3> maps(shine.width, shine.height);
     if (!maps) return Status::noMemory;
@@ -136,7 +136,7 @@ Status removeLargeShineAreas(const RefocusObject& r) {
 }
 
 /// Marks what isn't a small round light.
-Status markLargeShineAreas(const RefocusObject& r) {
+Status markLargeShineAreas(RefocusObject& r) {
     const auto mask = r.dsMaskB.plane();
     maskAboveThreshold(r.pool, r.shineMap.plane(), mask, 0);
     const uint32_t limit = largestLight(r);
@@ -145,7 +145,7 @@ Status markLargeShineAreas(const RefocusObject& r) {
     });
 }
 
-Status unifySpotChroma(const RefocusObject& r) {
+Status unifySpotChroma(RefocusObject& r) {
     const int width = r.shineMap.cols, height = r.shineMap.rows;
     const __tag_PXFR_OFFSCREEN& source = r.srcImage;
     ImageMat chroma;

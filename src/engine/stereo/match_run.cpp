@@ -50,7 +50,7 @@ Status rescaleRowSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const I
 }
 
 /// Picks the pixels of the smoothed main view that the working size keeps, in gray and in colour.
-void yuvToRgbMT(QcvParallelPool* pool, const MatchRun& run) {
+void yuvToRgbMT(QcvParallelPool* pool, MatchRun& run) {
     const Plane<const ChromaPair> chroma = run.in.mainChroma;
     const int shift = chroma.width == run.frame.width ? 0 : 1;
     forBands(pool, run.work.height, bands(8), [&](int first, int end, int) {

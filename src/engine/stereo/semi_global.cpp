@@ -14,7 +14,7 @@ namespace {
 
 /// The winners of a row of summed costs, and how clearly they win.
 template <class Sum>
-void pickRow(const MatchRun& run, const CostVolume<Sum>& sums, int y) {
+void pickRow(MatchRun& run, const CostVolume<Sum>& sums, int y) {
     const int minD = run.params.minD, numD = run.params.numD;
     int16_t* const raw = run.disparityRaw.row<int16_t>(y);
     int16_t* const checked = run.disparityChecked.row<int16_t>(y);

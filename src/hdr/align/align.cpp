@@ -44,7 +44,7 @@ Status moveFrame(QcvParallelPool* pool, const Yuv444& src, const Perspective& mo
     ImageMat* const planes[] = {&moved.y, &moved.u, &moved.v};
     for (ImageMat* plane : planes) matSetTo(*plane, {});
     valid = KME_AlignImage_Perspective(pool, src, moved, model);
-    for (const ImageMat* plane : planes) hdrFillOutsideRect(plane->plane(), valid);
+    for (ImageMat* plane : planes) hdrFillOutsideRect(plane->plane(), valid);
     dst = std::move(moved);
     return Status::ok;
 }

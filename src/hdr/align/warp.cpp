@@ -35,11 +35,11 @@ std::optional<__tag_point> KME_IsIntegerTranslation(const Perspective& model, Si
     return corners[0];
 }
 
-__tag_rect shiftFrame(const Yuv444& src, const Yuv444& dst, __tag_point by, Size size) {
+__tag_rect shiftFrame(const Yuv444& src, Yuv444& dst, __tag_point by, Size size) {
     const __tag_rect part = {std::max(-by.x, 0), std::max(-by.y, 0), std::min(size.width, size.width - by.x),
                              std::min(size.height, size.height - by.y)};
     if (part.left >= part.right || part.top >= part.bottom) return {0, 0, 0, 0};
-    const auto copy = [&](const ImageMat& from, const ImageMat& to) {
+    const auto copy = [&](const ImageMat& from, ImageMat& to) {
         for (int y = part.top; y < part.bottom; ++y) {
             std::copy_n(from.row(y + by.y) + part.left + by.x, part.right - part.left, to.row(y) + part.left);
         }
@@ -139,7 +139,7 @@ uint8_t sample(const ImageMat& plane, int64_t x, int64_t y, int wx, int wy) {
     return static_cast<uint8_t>((kSub * left + (right - left) * wx) >> 8);
 }
 
-void KME_WarpCell_Planar444(const Cell& cell, const Yuv444& src, const Yuv444& dst) {
+void KME_WarpCell_Planar444(const Cell& cell, const Yuv444& src, Yuv444& dst) {
     const int side = 1 << cell.k, unit = 2 * cell.k + 4;  // bits of a shift's fraction
     for (int v = cell.part.top; v < cell.part.bottom; ++v) {
         const auto edge = [&](const std::array<int, 4>& d, size_t i) {
@@ -166,7 +166,7 @@ void KME_WarpCell_Planar444(const Cell& cell, const Yuv444& src, const Yuv444& d
 
 }  // namespace
 
-__tag_rect KME_AlignImage_Perspective(QcvParallelPool* pool, const Yuv444& src, const Yuv444& dst,
+__tag_rect KME_AlignImage_Perspective(QcvParallelPool* pool, const Yuv444& src, Yuv444& dst,
                                       const Perspective& model) {
     const Size size{dst.y.cols, dst.y.rows};
     if (const auto shift = KME_IsIntegerTranslation(model, size)) return shiftFrame(src, dst, *shift, size);

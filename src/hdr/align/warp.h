@@ -10,7 +10,7 @@ namespace tov {
 /// pixels moves the frame by just that.
 ///
 /// Returns the rectangle inside which every pixel has its counterpart. Pixels without one keep their value.
-__tag_rect KME_AlignImage_Perspective(QcvParallelPool* pool, const Yuv444& src, const Yuv444& dst,
+__tag_rect KME_AlignImage_Perspective(QcvParallelPool* pool, const Yuv444& src, Yuv444& dst,
                                       const Perspective& model);
 
 }  // namespace tov

@@ -40,7 +40,7 @@ void scaleRow(const __tag_PXFR_OFFSCREEN& in, int y, uint8_t* luma, uint8_t* eve
     }
 }
 
-void measureBlocks(const Yuv444& work, const ImageMat& blocks) {
+void measureBlocks(const Yuv444& work, ImageMat& blocks) {
     const int cols = work.y.cols / kBlock, rows = work.y.rows / kBlock;
     for (int by = 0; by < rows; ++by) {
         int16_t* const out = blocks.row<int16_t>(by);
@@ -70,7 +70,7 @@ double meanLight(const HdrFrame& frame) {
 
 }  // namespace
 
-void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, const Yuv444& work) {
+void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, Yuv444& work) {
     const bool vFirst = input.format == TOV_NV21;
     forBands(pool, work.y.rows, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {

@@ -11,7 +11,7 @@ Status hdrOpenFrames(TwoFrameRun& run);
 
 /// An NV12 or NV21 image at an eighth of its size. Each pixel is the rounded mean of the even columns and
 /// rows of its 8 x 8 luma samples, and of all 4 x 4 chroma samples.
-void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, const Yuv444& work);
+void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, Yuv444& work);
 
 /// Measures `frame.work` into `histogram` and `blocks`, which has its size already. A block is the mean over
 /// 4 x 4 working pixels of luma + (|U - 128| + |V - 128|) / 2; one that reaches outside repeats its

@@ -13,11 +13,11 @@ namespace tov {
 namespace {
 
 /// The outer cells see only part of the picture: they repeat the ones further in.
-void replaceOuterCells(const ImageMat& cells) {
+void replaceOuterCells(ImageMat& cells) {
     hdrFillOutsideRect(cells.plane(), {2, 2, cells.cols - 3, cells.rows - 3});
 }
 
-void open(const ImageMat& mask, int n) {
+void open(ImageMat& mask, int n) {
     KME_Erode_N(mask.plane(), n);
     KME_Dilate_N(mask.plane(), n);
 }
@@ -35,8 +35,8 @@ struct Threshold {
     int patch;
     int shrink;
 };
-void hdrThresholdDiffToBlocks(const TwoFrameRun& run, const ImageMat& difference, const ImageMat& mask,
-                              const ImageMat& cells, Threshold t) {
+void hdrThresholdDiffToBlocks(const TwoFrameRun& run, const ImageMat& difference, ImageMat& mask,
+                              ImageMat& cells, Threshold t) {
     const ImageMat& luma = run.frames[run.bright].work.y;
     mapPixels(run.pool, mask.plane(), difference.plane<const uint8_t>(), luma.plane<const uint8_t>(),
               [base = 16 - t.tolerance](int d, int y) { return d > base + (y >> 4) ? 255 : 0; });
@@ -64,7 +64,7 @@ Status hdrClassifyBlocks(const TwoFrameRun& run, BlockMasks& blocks) {
             blocks.clipped.row(y)[x] = white && clear ? 255 : 0;
         }
     }
-    for (const ImageMat* mask : {&blocks.clipped, &blocks.saturated}) {
+    for (ImageMat* mask : {&blocks.clipped, &blocks.saturated}) {
         replaceOuterCells(*mask);
         open(*mask, 1);
     }

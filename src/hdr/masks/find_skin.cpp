@@ -36,7 +36,8 @@ Status hdrPlanarToSemiPlanar420(const Yuv444& frame, ImageMat& vu) {
 Status detectFaces(const Yuv444& frame, FaceList& faces) {
     ImageMat vu;
     TOV_TRY(hdrPlanarToSemiPlanar420(frame, vu));
-    const __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(frame.y.plane(), vu.plane<ChromaPair>());
+    ImageMat luma = frame.y;  // the detector only reads, but its record can't say so
+    const __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(luma.plane(), vu.plane<ChromaPair>());
     FaceDetector* detector = nullptr;
     TOV_TRY(KFD_InitialFaceEngine(nullptr, &detector, 2, 16, 5));
     KfdFaceResult result{faces.rects.data(), 0, faces.orientations.data()};

@@ -49,7 +49,7 @@ void compareRow(const Lumas& lumas, const __tag_rect& valid, int y, int highligh
 }
 
 /// Features that lie elsewhere than the alignment says: a single one may be a mistake.
-void markMovedPoints(const TwoFrameRun& run, const FrameDifference& difference) {
+void markMovedPoints(const TwoFrameRun& run, FrameDifference& difference) {
     const auto moved = [](const HdrPoint& p) { return p.reliable && std::abs(p.dy) >= 1.5f; };
     const auto begin = run.points.begin(), end = begin + run.pointCount;
     if (std::count_if(begin, end, moved) < 2) return;

@@ -64,7 +64,7 @@ Status hdrJudgeRegions(TwoFrameRun& run, BlockMasks& blocks) {
             counts.faces += faces.row(y)[x] != 0;
         }
         const bool highlight = isHighlight(counts, grid);
-        const ImageMat& verdict = highlight ? blocks.highlights : blocks.ghosts;
+        ImageMat& verdict = highlight ? blocks.highlights : blocks.ghosts;
         for (const auto [x, y] : regions.pixels(r)) verdict.row(y)[x] = 255;
         run.ghostWithHighlights |= !highlight && counts.white >= 3;
     }

@@ -23,7 +23,7 @@ Status uprightImage(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageM
     return resizeBilinear(pool, upright.plane<const Bgr>(), network.plane<Bgr>());
 }
 
-Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, const ImageMat& mask) {
+Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, ImageMat& mask) {
     int32_t width = 0, height = 0, channels = 0;
     TOV_TRY(KSEG_GetSegWHC(engine, &width, &height, &channels));
     if (width < 1 || height < 1) return Status::ok;  // no model is built in: nobody
@@ -63,7 +63,7 @@ int hdrPortraitTurn(const TwoFrameRun& run) {
     return balance > 0 ? 270 : 90;
 }
 
-Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, const ImageMat& mask) {
+Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, ImageMat& mask) {
     const Plane<uint8_t> people = answer.plane();
     int low = 255, high = 0;
     for (int y = 0; y < people.height; ++y) {

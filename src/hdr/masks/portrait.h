@@ -11,6 +11,6 @@ int hdrPortraitTurn(const TwoFrameRun& run);
 
 /// Brings the segmentation's answer for the turned frame back into `mask`: stretched to 0 to 255, turned back
 /// and resized. An answer without contrast leaves nobody in the mask.
-Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, const ImageMat& mask);
+Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, ImageMat& mask);
 
 }  // namespace tov

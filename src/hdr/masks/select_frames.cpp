@@ -53,7 +53,7 @@ Status findUnderlit(TwoFrameRun& run, ImageMat& underlit) {
 }
 
 /// Takes away what the dark frame can't show, and adds the blown-out regions.
-void allowOnly(TwoFrameRun& run, const ImageMat& mask, const ImageMat& forbidden) {
+void allowOnly(TwoFrameRun& run, ImageMat& mask, const ImageMat& forbidden) {
     mapPixels(run.pool, mask.plane(), view(mask), view(forbidden), view(run.saturationMask),
               [](int set, int no, int always) { return (set & ~no) | always; });
 }

@@ -22,7 +22,7 @@ struct Band {
 };
 
 /// Writes a ramp that fades with the distance from the face and from the body's axis.
-void paintBody(const __tag_rect& face, int orientation, const ImageMat& skin) {
+void paintBody(const __tag_rect& face, int orientation, ImageMat& skin) {
     const auto paint = [&](Band across, int begin, int end, int nearest, bool columns) {
         for (int i = begin; i < end; ++i) {
             for (int j = across.begin; j < across.end; ++j) {
@@ -39,7 +39,7 @@ void paintBody(const __tag_rect& face, int orientation, const ImageMat& skin) {
 }
 
 /// Shadows must not be taken from the dark frame either.
-void addShadows(QcvParallelPool* pool, const ImageMat& luma, const ImageMat& skin) {
+void addShadows(QcvParallelPool* pool, const ImageMat& luma, ImageMat& skin) {
     mapPixels(pool, skin.plane(), luma.plane<const uint8_t>(), skin.plane<const uint8_t>(),
               [](int y, int s) { return y < 64 ? 255 : std::max(383 - 2 * y, s); });
 }

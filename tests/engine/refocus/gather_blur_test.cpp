@@ -36,7 +36,7 @@ struct Picture {
                 where.plane().at(x, y) &= 1;
             }
     }
-    Plane<int16_t> weights() const {
+    Plane<int16_t> weights() {
         const int border = r.lumaKernelSize / 2;
         return r.tpRadiusMap16.plane<int16_t>().window(border, border, r.blurLevelMap.cols,
                                                        r.blurLevelMap.rows);

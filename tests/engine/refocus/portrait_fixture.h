@@ -19,7 +19,7 @@ inline ImageMat filled(int rows, int cols, uint32_t type, int value) {
     return m;
 }
 
-inline void paint(const ImageMat& m, __tag_rect r, uint8_t value) {
+inline void paint(ImageMat& m, __tag_rect r, uint8_t value) {
     for (int y = r.top; y < r.bottom; ++y) std::fill(m.row(y) + r.left, m.row(y) + r.right, value);
 }
 
