@@ -5,12 +5,11 @@
 #include <cmath>
 #include <cstring>
 #include <iterator>
-#include <optional>
 #include <tuple>
 #include <utility>
 
+#include "calib/rectify.h"
 #include "engine/context/log.h"
-#include "engine/rectify/rectify_maps.h"
 #include "tovalin/rectification.h"
 
 namespace tov {
@@ -39,9 +38,10 @@ Status cropTable(const DistortionTabTransParam& crop, const float* centre, const
         cx = centre[0] - (size[0] / 100 - static_cast<float>(crop.width)) * 0.5f;
         cy = centre[1] - (size[1] / 100 - static_cast<float>(crop.height)) * 0.5f;
     }
-    return static_cast<Status>(KSSC_DistortionTransform(table.data(), static_cast<int>(table.size()),
-                                                        crop.width, crop.height, crop.newWidth,
-                                                        crop.newHeight, table.data(), cx, cy));
+    const bool possible =
+        KSSC_DistortionTransform(table.data(), static_cast<int>(table.size()), crop.width, crop.height,
+                                 crop.newWidth, crop.newHeight, table.data(), cx, cy) == TOV_OK;
+    return possible ? Status::ok : Status::invalid;
 }
 
 /// For pictures that stand upright or lie on a side. The auxiliary camera may see more than the main one.
@@ -68,10 +68,9 @@ Status makeMaps(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p)
 
 /// For pictures at any angle: both cameras' maps hold the whole turned picture.
 Status makeMapsAtAnyAngle(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p, int imageDegree) {
-    MatSize canvas;
-    TOV_TRY(
-        static_cast<Status>(KSSC_GetRotateImageSize(p.v, frames.main.width, frames.main.height, c.workWidth,
-                                                    c.workHeight, &canvas.width, &canvas.height)));
+    if (c.workWidth < 1 || c.workHeight < 1) return Status::invalid;
+    const ImageSize turned = rotatedCanvas(p.v, {c.workWidth, c.workHeight});
+    const MatSize canvas{turned.width, turned.height};
     if (std::max(canvas.width, canvas.height) > INT16_MAX) return Status::outOfRange;  // what spans can hold
     c.auxMargin = {};
     c.maps.mainMapSize = c.maps.auxCanvasSize = canvas;
@@ -79,8 +78,9 @@ Status makeMapsAtAnyAngle(TovZvkContext& c, FrameSizes frames, const _tagRecCali
     return genRectifyMapsDiagonal(c, frames, {c.workWidth, c.workHeight}, p, imageDegree);
 }
 
-/// With an image degree, for pictures at any angle.
-Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDegree = {}) {
+}  // namespace
+
+Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDegree) {
     if (!c.calibration) return Status::invalid;
     _tagRecCalibParam p = recordOf(*c.calibration);
 
@@ -113,8 +113,6 @@ Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDe
     std::tie(d.tableMain, d.tableAux) = given;  // the next calibration crops them anew
     return made;
 }
-
-}  // namespace
 
 MatSize workingSizeFor(int32_t mainWidth, int32_t mainHeight, int32_t performanceLevel) {
     const int limit = performanceLevel == 1   ? 1008

@@ -31,8 +31,7 @@ using SolverPtr = std::unique_ptr<BilateralSolver, DestroySolver>;
 Status runGuideToneAndSolverStage(const TovZvkContext& c, SolverPtr& solver) {
     // Dark regions matter as much as bright ones: their steps are smaller.
     ImageMat guide;
-    matCopyTo(c.mainLumaPlane, guide);
-    if (!guide.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(c.mainLumaPlane, guide));
     applyTone(c.auxPoolA, toneGammaLut(1.6, 224.0), guide.plane());
     solver.reset(createBilateralSolver(c.auxPoolA, guide.plane(), c.mainChromaPlane.plane<ChromaPair>(),
                                        {24, 6, 4}, 16.0f));
@@ -60,10 +59,8 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
         c.workHeight = size.height;
         c.auxMargin = {};
     } else if (!c.maps.mapsReady || c.maps.anyAngle() != c.requestAtAnyAngle) {
-        TOV_TRY(static_cast<Status>(
-            c.requestAtAnyAngle
-                ? TOVZVK_CalCaliData_Diagonal(&c, main.width, main.height, aux.width, aux.height, imageDegree)
-                : TOVZVK_CalCaliData(&c, main.width, main.height, aux.width, aux.height)));
+        TOV_TRY(calibrate(c, {{main.width, main.height}, {aux.width, aux.height}},
+                          c.requestAtAnyAngle ? std::optional(imageDegree) : std::nullopt));
     }
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }

@@ -109,9 +109,8 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
 
 Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
     ImageMat source, near, cleaned;
-    matCopyTo(map, source);
-    if (!source.data || !matTryCreate(near, map.rows, map.cols, kU8) ||
-        !matTryCreate(cleaned, map.rows, map.cols, kU8))
+    TOV_TRY(matCopyTo(map, source));
+    if (!matTryCreate(near, map.rows, map.cols, kU8) || !matTryCreate(cleaned, map.rows, map.cols, kU8))
         return Status::noMemory;
     const Percentiles range = imagePercentileRange(map.plane(), 50);
     const int threshold = range.low + (range.high - range.low) / 3;
@@ -135,12 +134,10 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
 Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
                                    const DisparityRefineInput& in, ImageMat& map) {
     ImageMat before, solved, smooth;
-    matCopyTo(map, before);
-    if (!before.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(map, before));
     // A map whose edges couldn't be refined is still a good map.
     if (in.solver) (void)bilateralRefineImage(pool, in.solver, in.weights, map.plane());
-    matCopyTo(map, solved);
-    if (!solved.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(map, solved));
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
         const SubjectScene scene{in.faces, in.bodies, in.segMask, in.numDisparities, in.degree};
@@ -149,7 +146,7 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
-    matCopyTo(smooth, map);
+    TOV_TRY(matCopyTo(smooth, map));
     if (!in.largeRegionFlag) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
     return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);
 }

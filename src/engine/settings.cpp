@@ -41,8 +41,7 @@ int32_t copyPlane(const __tag_PXFR_OFFSCREEN* image, uint32_t format, uint32_t t
     tov::ImageMat view;
     tov::matWrapData(view, image->planes[0], image->width, image->height, image->pitches[0], type);
     if (view.empty()) return TOV_INVALID;
-    tov::matCopyTo(view, to);
-    return to.data ? TOV_OK : TOV_NO_MEMORY;
+    return code(matCopyTo(view, to));
 }
 
 }  // namespace
@@ -291,11 +290,8 @@ int32_t TOVZVK_SetVyrBokehMask(Context* c, const __tag_PXFR_OFFSCREEN* mask) {
     tov::matWrapData(source, mask->planes[0], mask->width, mask->height, mask->pitches[0], tov::kU8);
     if (source.empty()) return TOV_INVALID;
     tov::ImageMat& stored = c->vyrBokehMask;
+    if (mask->width == kSide) return code(matCopyTo(source, stored));
     if (!tov::matTryCreate(stored, kSide, kSide, tov::kU8)) return TOV_NO_MEMORY;
-    if (mask->width == kSide) {
-        tov::matCopyTo(source, stored);
-        return TOV_OK;
-    }
     for (int y = 0; y < kSide; ++y) {
         const uint8_t* const a = source.row(2 * y);
         const uint8_t* const b = source.row(2 * y + 1);

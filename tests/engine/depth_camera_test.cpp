@@ -221,7 +221,7 @@ TEST_F(DepthCameraSteps, LeaveThePairAloneWhenItDoesNotConfirmTheDepth) {
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
     EXPECT_FALSE(context_->depthCam.priorUsable);
     ImageMat map;
-    matCopyTo(context_->disparityMap8, map);
+    EXPECT_EQ(matCopyTo(context_->disparityMap8, map), Status::ok);
     TOVZVK_SetStereoMatchingMethod(context_, 3);
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
     EXPECT_TRUE(std::equal(map.data, map.data + map.total(), context_->disparityMap8.data));

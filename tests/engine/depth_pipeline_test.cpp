@@ -93,7 +93,7 @@ TEST_F(DepthPipeline, FillsCornersFromTheMiddleWhenAsked) {
     for (const int asked : {0, 1}) {
         ASSERT_EQ(TOVZVK_SetAntiCornerDistortionParam(context_, asked, 0), 0);
         ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
-        matCopyTo(context_->disparityMap8, maps[asked]);
+        EXPECT_EQ(matCopyTo(context_->disparityMap8, maps[asked]), Status::ok);
         EXPECT_GT(rightPixels(1.5), 0.95);
     }
     const auto differences = [&](int left, int right) {

@@ -50,8 +50,8 @@ TEST(DisparityRefine, KeepsTheHairOfTheOnlyFaceOnItsLevel) {
     in.rawSegMask = in.segMask = subject;
     in.faces = {&face, &headUp, 1};
     ImageMat withFace, without;
-    matCopyTo(map, withFace);
-    matCopyTo(map, without);
+    EXPECT_EQ(matCopyTo(map, withFace), Status::ok);
+    EXPECT_EQ(matCopyTo(map, without), Status::ok);
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, withFace), Status::ok);
     in.faces.count = 0;
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, without), Status::ok);

@@ -99,15 +99,16 @@ void matCreate(ImageMat& mat, int32_t rows, int32_t cols, uint32_t type) {
     *mat.refCount = 1;
 }
 
-void matCopyTo(const ImageMat& src, ImageMat& dst) {
+Status matCopyTo(const ImageMat& src, ImageMat& dst) {
     if (src.empty()) {
         matRelease(dst);
-        return;
+        return Status::ok;
     }
-    matCreate(dst, src.rows, src.cols, src.type & 31);
-    if (!dst.data || dst.data == src.data) return;
+    if (!matTryCreate(dst, src.rows, src.cols, src.type & 31)) return Status::noMemory;
+    if (dst.data == src.data) return Status::ok;
     const int64_t payload = int64_t{src.cols} * matElementSize(src.type);
     for (int y = 0; y < src.rows; ++y) PlatMemCpy(dst.row(y), src.row(y), payload);
+    return Status::ok;
 }
 
 void matRelease(ImageMat& mat) {

@@ -117,8 +117,8 @@ inline void matCreateSize(ImageMat& mat, MatSize size, uint32_t type) {
     return mat.data != nullptr;
 }
 
-/// Copies the pixels; empties `dst` when `src` has none.
-void matCopyTo(const ImageMat& src, ImageMat& dst);
+/// Copies the pixels; empties `dst` when `src` has none. Without memory for them, `dst` has no data.
+Status matCopyTo(const ImageMat& src, ImageMat& dst);
 
 /// Drops the reference to the block and empties the header; `type` and `error` stay.
 void matRelease(ImageMat& mat);

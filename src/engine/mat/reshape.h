@@ -20,11 +20,8 @@ Status matReshape(const ImageMat& src, ImageMat& dst, int rows, int cols, Fill f
     if (!matTryCreate(to, rows, cols, from.type)) return Status::noMemory;
     TOV_TRY(fill(from, to));
     if (direct) return Status::ok;
-    if (fits) {
-        matCopyTo(to, dst);
-    } else {
-        dst = std::move(to);
-    }
+    if (fits) return matCopyTo(to, dst);
+    dst = std::move(to);
     return Status::ok;
 }
 

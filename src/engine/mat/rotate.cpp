@@ -35,10 +35,7 @@ Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src
 }
 
 Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat& dst) {
-    if (angle == 0) {
-        matCopyTo(src, dst);
-        return dst.data || src.empty() ? Status::ok : Status::noMemory;
-    }
+    if (angle == 0) return matCopyTo(src, dst);
     const bool quarter = angle == 90 || angle == 270;
     if (!quarter && angle != 180) return Status::unsupported;
     return matReshape(src, dst, quarter ? src.cols : src.rows, quarter ? src.rows : src.cols,

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "calib/rectify.h"
+
 namespace tov {
 namespace {
 
@@ -55,7 +57,21 @@ Status allocate(RectifyMaps& m, bool masks) {
     return all ? Status::ok : Status::noMemory;
 }
 
-Status statusOf(int32_t result) { return static_cast<Status>(result); }
+MapPlanes planesOf(const Buf<float>& x, const Buf<float>& y, MatSize size, const Buf<uint8_t>& mask = {}) {
+    return {x.plane(size.width, size.height), y.plane(size.width, size.height),
+            mask.plane(size.width, size.height)};
+}
+
+/// All maps, and what is known about the rectified cameras.
+Status build(QcvParallelPool* pool, const _tagRecCalibParam& cameras, const RectifyOptions& options,
+             RectifyMaps& m, _tagRecParameters& found) {
+    const MapPlanes maps[] = {planesOf(m.mainMapX, m.mainMapY, m.mainMapSize, m.mainValidMask),
+                              planesOf(m.auxMapX, m.auxMapY, m.auxCanvasSize, m.auxValidMask)};
+    TOV_TRY(buildRectifyMaps(pool, cameras.v, options, maps, found));
+    return buildInverseMap(pool, found, options, planesOf(m.inverseMapX, m.inverseMapY, m.mainMapSize));
+}
+
+ImageSize sizeOf(MatSize s) { return {s.width, s.height}; }
 
 /// 0, 90, 180 or 270 within an eighth of a turn, or -1.
 int nearestQuarter(float degrees) {
@@ -76,33 +92,17 @@ Status genRectifyMaps(TovZvkContext& context, FrameSizes f, const _tagRecCalibPa
     m.mapsReady = false;
     m.resultSize = m.mainMapSize;
     TOV_TRY(allocate(m, false));
-    const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
-    const bool measured = d.tableMain && d.tableAux;
-    _tagRecParameters found{};
-    if (d.undistortByTableFirst && measured) {
-        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(
-            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, m.mainMapX.data(),
-            m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v, &found, d.tableMain->data(),
-            d.tableAux->data())));
-        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(
-            map.width, map.height, m.inverseMapX.data(), m.inverseMapY.data(), d.tableMain->data(), &found)));
-    } else if (d.distortionCoefEnabled && measured) {
-        const Tables t = tablesOf(d, f, p);
-        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_LargeFOV_WUsingTable(
-            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
-            canvas.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v,
-            &found, t.complete, t.main.data(), t.aux.data())));
-        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_UsingTable(map.width, map.height, m.inverseMapX.data(),
-                                                            m.inverseMapY.data(), &found, t.main.data(),
-                                                            t.complete)));
-    } else {
-        TOV_TRY(statusOf(KSSC_Gen_WTRectificationMap_LargeFOV_W(
-            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
-            canvas.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(), m.auxMapY.data(), p.v,
-            &found)));
-        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap(map.width, map.height, m.inverseMapX.data(),
-                                                 m.inverseMapY.data(), &found)));
+    RectifyOptions options{
+        RectifyOptions::Mode::mainStays, {f.main, f.aux}, {sizeOf(m.mainMapSize), sizeOf(m.auxCanvasSize)}};
+    Tables tables;
+    if (d.tableMain && d.tableAux && d.undistortByTableFirst) {
+        options.correctByTables(d.tableMain->data(), d.tableAux->data());
+    } else if (d.tableMain && d.tableAux && d.distortionCoefEnabled) {
+        tables = tablesOf(d, f, p);
+        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
     }
+    _tagRecParameters found{};
+    TOV_TRY(build(context.bandPool, p, options, m, found));
     m.mapsReady = true;
     return Status::ok;
 }
@@ -114,26 +114,17 @@ Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes f, ImageSize ou
     m.mapsReady = false;
     m.resultSize = {out.width, out.height};
     TOV_TRY(allocate(m, true));
-    const MatSize map = m.mainMapSize, canvas = m.auxCanvasSize;
-    _tagRecParameters found{};
+    RectifyOptions options{RectifyOptions::Mode::anyAngle,
+                           {f.main, f.aux},
+                           {sizeOf(m.mainMapSize), sizeOf(m.auxCanvasSize)},
+                           out};
+    Tables tables;
     if (d.distortionCoefEnabled && d.tableMain && d.tableAux) {
-        const Tables t = tablesOf(d, f, p);
-        TOV_TRY(statusOf(KSSC_Gen_WTRectification_diagonal_UsingTable(
-            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
-            canvas.height, p.v, out.width, out.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(),
-            m.auxMapY.data(), &found, m.mainValidMask.data(), m.auxValidMask.data(), t.complete,
-            t.main.data(), t.aux.data())));
-        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap_UsingTable(map.width, map.height, m.inverseMapX.data(),
-                                                            m.inverseMapY.data(), &found, t.main.data(),
-                                                            t.complete)));
-    } else {
-        TOV_TRY(statusOf(KSSC_Gen_WTRectification_diagonal(
-            f.main.width, f.main.height, f.aux.width, f.aux.height, map.width, map.height, canvas.width,
-            canvas.height, p.v, out.width, out.height, m.mainMapX.data(), m.mainMapY.data(), m.auxMapX.data(),
-            m.auxMapY.data(), &found, m.mainValidMask.data(), m.auxValidMask.data())));
-        TOV_TRY(statusOf(KSSC_Gen_WTiRectTeleMap(map.width, map.height, m.inverseMapX.data(),
-                                                 m.inverseMapY.data(), &found)));
+        tables = tablesOf(d, f, p);
+        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
     }
+    _tagRecParameters found{};
+    TOV_TRY(build(context.bandPool, p, options, m, found));
     const int quarter = nearestQuarter(static_cast<float>(imageDegree) - found.rollDegrees);
     if (quarter < 0) return Status::outOfRange;
     m.rectifiedRotation = quarter;

@@ -98,8 +98,7 @@ Status findSpans(QcvParallelPool* pool, ImageMat& mask, Buf<RowSpan>& spans) {
 Status moveMask(QcvParallelPool* pool, const Mat3& correction, ImageMat& mask) {
     if (mask.empty()) return Status::ok;
     ImageMat before;
-    matCopyTo(mask, before);
-    if (!before.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(mask, before));
     warpDisparityToView(pool, before.plane(), mask.plane(), inverse(correction), Filter::nearest);
     return Status::ok;
 }

@@ -37,8 +37,7 @@ struct Window {
             return Status::noMemory;
         TOV_TRY(fillMapHoles(pool, memory, map.plane(), disparityRange, HoleFill::farthest));
         maskBelowThreshold(pool, map.plane(), label.plane(), split);
-        matCopyTo(map, closed);
-        return Status::ok;
+        return matCopyTo(map, closed);
     }
     void apply(QcvParallelPool* pool, Morph morph, int times) {
         for (int i = 0; i < times; ++i) {

@@ -105,8 +105,8 @@ Status ThinParts::findAlongTop() {
     if (inner.width < 1 || inner.height < 1) return Status::ok;
     ImageMat bodies, opened, scratch, view;
     matWrapRoi(view, near_, outer);
-    matCopyTo(view, bodies);
-    if (!bodies.data || !sameSize(bodies, scratch)) return Status::noMemory;
+    TOV_TRY(matCopyTo(view, bodies));
+    if (!sameSize(bodies, scratch)) return Status::noMemory;
     if (!scene_.segMask.empty())
         for (int y = 0; y < outer.height; ++y)
             for (int x = 0; x < outer.width; ++x)
@@ -125,8 +125,7 @@ Status ThinParts::findAlongTop() {
     if (!fill) return Status::noMemory;
     if (count != 1) return Status::ok;
 
-    matCopyTo(bodies, opened);
-    if (!opened.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(bodies, opened));
     apply(pool_, opened, scratch, erode7x7, 3);
     apply(pool_, opened, scratch, erode3x3);
     apply(pool_, opened, scratch, dilate3x3);
@@ -145,13 +144,12 @@ Status ThinParts::findAroundSubject() {
     ImageMat view, body, opened, scratch;
     matWrapRoi(view, near_, r);
     if (view.empty() || view.row(r.height / 2)[r.width / 2] != kNear) return Status::ok;
-    matCopyTo(view, body);
-    if (!body.data || !sameSize(body, scratch)) return Status::noMemory;
+    TOV_TRY(matCopyTo(view, body));
+    if (!sameSize(body, scratch)) return Status::noMemory;
     FloodFill fill(body.plane(), memory_);
     fill({r.width / 2, r.height / 2}, kBody, 8);
     if (!fill) return Status::noMemory;
-    matCopyTo(body, opened);
-    if (!opened.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(body, opened));
     apply(pool_, opened, scratch, erodeDisc9x9, 4);
     apply(pool_, opened, scratch, dilateDisc9x9, 4);
     for (int y = 0; y < r.height; ++y)

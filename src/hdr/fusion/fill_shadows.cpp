@@ -68,8 +68,7 @@ Status hdrFillShadows(TwoFrameRun& run) {
     ImageMat gain, harsh, careful;
     TOV_TRY(findGain(run, gain));
     TOV_TRY(findHarshEdges(run, harsh));
-    matCopyTo(run.brightFrame().selectionWeight, careful);
-    if (!careful.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.brightFrame().selectionWeight, careful));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, careful.plane(), 16));
 
     // What the output takes from the bright frame needs less.

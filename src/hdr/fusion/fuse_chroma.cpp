@@ -60,9 +60,8 @@ int calmChroma(int d, int scaled) { return ((8 - std::abs(d)) * d + std::abs(d) 
 /// The dark frame's chroma as it would be at the fused luma.
 Status scaleDarkChroma(TwoFrameRun& run, ImageMat& u, ImageMat& v) {
     const Yuv444& dark = run.darkFrame().work;
-    matCopyTo(dark.u, u);
-    matCopyTo(dark.v, v);
-    if (!u.data || !v.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(dark.u, u));
+    TOV_TRY(matCopyTo(dark.v, v));
     forEachRow(run.pool, run.workHeight, [&](int y) {
         uint8_t *const us = u.row(y), *const vs = v.row(y);
         for (int x = 0; x < run.workWidth; ++x) {
@@ -126,8 +125,7 @@ Status hdrFuseChroma(TwoFrameRun& run) {
     TOV_TRY(fusePlane(run.pool, darkU, bright.u, weights, run.fused.u));
     TOV_TRY(fusePlane(run.pool, darkV, bright.v, weights, run.fused.v));
 
-    matCopyTo(run.brightFrame().selectionWeight, brightPart);
-    if (!brightPart.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.brightFrame().selectionWeight, brightPart));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, brightPart.plane(), 8));
     for (ImageMat Yuv444::*plane : {&Yuv444::u, &Yuv444::v}) {
         for (HdrFrame& frame : run.frames) {

@@ -50,8 +50,7 @@ Status findKeptWeights(TwoFrameRun& run, ImageMat& kept) {
 /// Elsewhere a weight gives way to the mean of its surroundings.
 Status hdrSmoothWeightByEdges(QcvParallelPool* pool, ImageMat& weight, const ImageMat& kept) {
     ImageMat source;
-    matCopyTo(weight, source);
-    if (!source.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(weight, source));
     return forBoxSums<1>(pool, source.plane<const uint8_t>(), 16,
                          [&](int y, const uint32_t* low, const uint32_t* high) {
                              const uint8_t *const e = kept.row(y), *const w = source.row(y);

@@ -23,8 +23,7 @@ Status makeSkinLight(TwoFrameRun& run, ImageMat& weight, ImageMat& other, ImageM
         curve[static_cast<size_t>(i)] = static_cast<uint8_t>(hdrLiftedLevel(i, 255, 1.14));
     }
     mapPixels(run.pool, light.plane(), luma.plane(), [&](uint8_t l) { return curve[l]; });
-    matCopyTo(run.skinMask, weight);
-    if (!weight.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.skinMask, weight));
     KME_Erode_N(weight.plane(), 32);
     complement(run.pool, weight, other);
     return hdrPyramidFusion(run.pool, {luma.plane(), weight.plane()}, {light.plane(), other.plane()},
@@ -52,8 +51,7 @@ Status hdrProtectSkin(TwoFrameRun& run) {
         if (!matTryCreate(*m, run.workHeight, run.workWidth, kU8)) return Status::noMemory;
     }
     TOV_TRY(makeSkinLight(run, weight, other, light));
-    matCopyTo(run.skinMask, inner);
-    if (!inner.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.skinMask, inner));
     KME_Erode_N(inner.plane(), 16);
     weighSkin(run, light, inner, weight);
     complement(run.pool, weight, other);

@@ -94,9 +94,8 @@ Status hdrFindMotion(const TwoFrameRun& run, const FrameDifference& difference, 
     // bright frame is white differ anyway and need more than a touch of the middle threshold.
     const Plane<uint8_t> clipped = blocks.clipped.plane();
     ImageMat large;
-    matCopyTo(strong, large);
-    matCopyTo(strong, blocks.moved);
-    if (!large.data || !blocks.moved.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(strong, large));
+    TOV_TRY(matCopyTo(strong, blocks.moved));
     const Plane<uint8_t> moved = blocks.moved.plane();
     const auto without = [](int a, int b) { return a & ~b; };
     TOV_TRY(dropSmallRegions(large.plane(), 64));

@@ -70,8 +70,8 @@ void markMovedPoints(const TwoFrameRun& run, FrameDifference& difference) {
 Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference) {
     const ImageMat& bright = run.brightFrame().work.y;
     ImageMat mean;
-    matCopyTo(run.matched.y, mean);
-    if (!mean.data || !clearedMask(difference.plain, bright) || !clearedMask(difference.robust, bright)) {
+    TOV_TRY(matCopyTo(run.matched.y, mean));
+    if (!clearedMask(difference.plain, bright) || !clearedMask(difference.robust, bright)) {
         return Status::noMemory;
     }
     TOV_TRY(KME_BoxBlur_Byte(run.pool, mean.plane(), 8));
@@ -84,8 +84,7 @@ Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference) {
                        difference.robust.row(y));
         }
     });
-    matCopyTo(difference.plain, run.difference);
-    if (!run.difference.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(difference.plain, run.difference));
 
     markMovedPoints(run, difference);
     hdrFillOutsideRect(difference.plain.plane(), valid);

@@ -11,8 +11,8 @@ namespace {
 /// The pixels of `trace` in these cells, and everything well inside them.
 Status refine(QcvParallelPool* pool, const ImageMat& cells, const ImageMat& trace, ImageMat& mask) {
     ImageMat inner, innerCells;
-    matCopyTo(cells, innerCells);
-    if (!innerCells.data || !clearedMask(mask, trace) || !clearedMask(inner, trace)) return Status::noMemory;
+    TOV_TRY(matCopyTo(cells, innerCells));
+    if (!clearedMask(mask, trace) || !clearedMask(inner, trace)) return Status::noMemory;
     KME_Erode_N(innerCells.plane(), 2);
     hdrBlockGridToMask(cells.plane(), mask.plane());
     hdrBlockGridToMask(innerCells.plane(), inner.plane());
@@ -24,8 +24,8 @@ Status refine(QcvParallelPool* pool, const ImageMat& cells, const ImageMat& trac
 }
 
 Status soften(QcvParallelPool* pool, const ImageMat& mask, ImageMat& weight) {
-    matCopyTo(mask, weight);
-    return weight.data ? KME_BoxBlur_Byte(pool, weight.plane(), 8, BoxGain::twice) : Status::noMemory;
+    TOV_TRY(matCopyTo(mask, weight));
+    return KME_BoxBlur_Byte(pool, weight.plane(), 8, BoxGain::twice);
 }
 
 bool anySet(const ImageMat& mask) {

@@ -29,8 +29,7 @@ Status findWhites(TwoFrameRun& run, Whites& whites) {
               [=](int y, int u, int v) { return brightness(y, u, v) >= 225 ? 255 : 0; });
     mapPixels(run.pool, whites.strong.plane(), view(bright.y), view(bright.u), view(bright.v),
               [=](int y, int u, int v) { return brightness(y, u, v) >= 249 ? 255 : 0; });
-    matCopyTo(whites.near, around);
-    if (!around.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(whites.near, around));
 
     KME_Dilate_N(around.plane(), 1);
     KME_Dilate_N(whites.strong.plane(), 4);
@@ -66,15 +65,13 @@ Status selectDark(TwoFrameRun& run, ImageMat& selected) {
     TOV_TRY(findUnderlit(run, unusable));
     mapPixels(run.pool, unusable.plane(), view(unusable), view(run.ghostMask),
               [](int underlit, int ghost) { return underlit | ghost; });
-    matCopyTo(run.ghostMask, ghosts);
-    if (!ghosts.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.ghostMask, ghosts));
     KME_Dilate_N(ghosts.plane(), 1);
     allowOnly(run, whites.strong, ghosts);
     allowOnly(run, whites.near, unusable);
 
-    matCopyTo(whites.near, sure);
-    matCopyTo(whites.near, selected);
-    if (!sure.data || !selected.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(whites.near, sure));
+    TOV_TRY(matCopyTo(whites.near, selected));
     KME_Erode_N(sure.plane(), 2);
     mapPixels(run.pool, sure.plane(), view(sure), view(run.saturationMask),
               [](int a, int b) { return a | b; });
@@ -85,7 +82,7 @@ Status selectDark(TwoFrameRun& run, ImageMat& selected) {
     hdrFillOutsideRect(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
 
     ImageMat& around = sure;
-    matCopyTo(selected, around);
+    TOV_TRY(matCopyTo(selected, around));
     KME_Dilate_N(around.plane(), 8);
     mapPixels(run.pool, selected.plane(), view(selected), view(around), view(whites.strong),
               [](int own, int near, int white) { return own | (near & white); });
@@ -96,10 +93,9 @@ Status selectDark(TwoFrameRun& run, ImageMat& selected) {
 /// boundary would show there.
 Status blendAtGhosts(TwoFrameRun& run, ImageMat& weight) {
     ImageMat wide, ghosts, difference;
-    matCopyTo(weight, wide);
-    matCopyTo(run.ghostMask, ghosts);
-    matCopyTo(run.difference, difference);
-    if (!wide.data || !ghosts.data || !difference.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(weight, wide));
+    TOV_TRY(matCopyTo(run.ghostMask, ghosts));
+    TOV_TRY(matCopyTo(run.difference, difference));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, wide.plane(), 8));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, ghosts.plane(), 8));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, difference.plane(), 2, BoxGain::twice));
@@ -121,8 +117,8 @@ Status hdrSelectFrames(TwoFrameRun& run) {
     TOV_TRY(selectDark(run, selected));
     ImageMat& dark = run.darkFrame().selectionWeight;
     ImageMat& bright = run.brightFrame().selectionWeight;
-    matCopyTo(selected, dark);
-    if (!dark.data || !clearedMask(bright, selected)) return Status::noMemory;
+    TOV_TRY(matCopyTo(selected, dark));
+    if (!clearedMask(bright, selected)) return Status::noMemory;
     mapPixels(run.pool, bright.plane(), view(selected), [](int m) { return 255 - m; });
 
     const ImageMat& guide = run.darkFrame().work.y;

@@ -57,8 +57,7 @@ Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
     if (!any) return Status::ok;
 
     ImageMat sure;
-    matCopyTo(bright, sure);
-    if (!sure.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(bright, sure));
     maskAnd(run.pool, bright.plane(), dark.plane(), sure.plane());
     KME_Dilate_N(dark.plane(), 16);
     const Yuv444& darkFrame = run.darkFrame().work;
@@ -70,8 +69,7 @@ Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
               [](int near, int snapped) { return near && snapped ? 255 : 0; });
 
     const ImageMat& luma = run.brightFrame().work.y;
-    matCopyTo(run.skinMask, run.softSkin);
-    if (!run.softSkin.data) return Status::noMemory;
+    TOV_TRY(matCopyTo(run.skinMask, run.softSkin));
     paintBody(run.firstFace, run.firstOrientation, run.softSkin);
     addShadows(run.pool, luma, run.softSkin);
     return hdrFollowGuide(run.pool, luma, run.softSkin, 8, 1.0f);

@@ -60,7 +60,7 @@ TEST(Convert, TransposeFlipAndRotate) {
                                          {0, Bytes{4, 5, 6, 1, 2, 3}},
                                          {-1, Bytes{6, 5, 4, 3, 2, 1}}}) {
         ImageMat other = matrix(2, Bytes(6)), self;
-        matCopyTo(m, self);
+        EXPECT_EQ(matCopyTo(m, self), Status::ok);
         ASSERT_EQ(matFlip(m, other, code), Status::ok);
         ASSERT_EQ(matFlip(self, self, code), Status::ok);
         EXPECT_EQ(bytes(other), expected) << code;

@@ -207,7 +207,7 @@ TEST_F(TiltedRoomTest, EveryPixelComesBackToItsPlace) {
 TEST_F(TiltedRoomTest, CorrectionsMoveTheValidPart) {
     const auto copy = [](const ImageMat& from) {
         ImageMat to;
-        matCopyTo(from, to);
+        EXPECT_EQ(matCopyTo(from, to), Status::ok);
         return to;
     };
     const ImageMat luma = copy(pair_.mainLuma), mask = copy(pair_.mainMask), other = copy(pair_.auxMask);

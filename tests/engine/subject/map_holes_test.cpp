@@ -46,7 +46,7 @@ TEST(MapHoles, TakeTheLevelsAroundThem) {
     paint(m, {30, 20, 40, 20}, 0);
     paint(m, {0, 20, 15, 20}, 0);
     ImageMat rows;
-    matCopyTo(m, rows);
+    EXPECT_EQ(matCopyTo(m, rows), Status::ok);
     ASSERT_EQ(fillMapHoles(nullptr, nullptr, m.plane(), 64, HoleFill::farthest), Status::ok);
     ASSERT_EQ(fillMapHoles(nullptr, nullptr, rows.plane(), 64, HoleFill::alongRows), Status::ok);
     for (const int x : {5, 32, 68}) {

@@ -41,9 +41,9 @@ struct SteadyFrames : test::TwoFrames {
         run.param.lGhostThreshold = 6;
         EXPECT_EQ(hdrOpenFrames(run), Status::ok);
         const Yuv444& bright = run.brightFrame().work;
-        matCopyTo(bright.y, run.matched.y);
-        matCopyTo(bright.u, run.matched.u);
-        matCopyTo(bright.v, run.matched.v);
+        EXPECT_EQ(matCopyTo(bright.y, run.matched.y), Status::ok);
+        EXPECT_EQ(matCopyTo(bright.u, run.matched.u), Status::ok);
+        EXPECT_EQ(matCopyTo(bright.v, run.matched.v), Status::ok);
         run.valid = {0, 0, run.workWidth, run.workHeight};
         for (size_t i = 0; i < 256; ++i) {
             run.matchTable[i] = static_cast<uint8_t>(std::min<size_t>(i * 37 / 20, 255));

@@ -58,8 +58,8 @@ TEST(HdrSkin, SurvivesRectanglesOutsideThePicture) {
             run.callerFaces = {1, &face, &direction};
             ASSERT_EQ(hdrFindSkin(run), Status::ok);
             ImageMat bright, dark;
-            matCopyTo(run.frames[0].work.u, bright);
-            matCopyTo(bright, dark);
+            EXPECT_EQ(matCopyTo(run.frames[0].work.u, bright), Status::ok);
+            EXPECT_EQ(matCopyTo(bright, dark), Status::ok);
             matSetTo(bright, {{255}});
             matSetTo(dark, {{255}});
             ASSERT_EQ(hdrSpreadSkin(run, bright, dark), Status::ok);
