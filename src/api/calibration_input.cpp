@@ -62,7 +62,6 @@ int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* m
                                    const __tag_PXFR_OFFSCREEN* aux) {
     if (!handle || !main || !aux) return TOV_INVALID;
     Handle& h = *handle;
-    if (h.calibrated) return TOV_OK;
     if (h.camera.mainWidth < 1 || h.camera.auxWidth < 1) return TOV_FAILED;
     if (const int32_t s = TOVZVK_SetCaliData(h.engine, h.calibration.v, sizeof h.calibration)) return s;
     if (h.distortion.enabled) {
@@ -80,12 +79,9 @@ int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* m
     if (h.tuning.useDisparitySize)
         TOVZVK_SetDispResolution(h.engine, main->width, main->height, h.tuning.disparityWidth,
                                  h.tuning.disparityHeight);
-    const int32_t status =
-        h.upright() ? TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height)
-                    : TOVZVK_CalCaliData_Diagonal(h.engine, main->width, main->height, aux->width,
-                                                  aux->height, h.imageDegree);
-    h.calibrated = status == TOV_OK;
-    return status;
+    return h.upright() ? TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height)
+                       : TOVZVK_CalCaliData_Diagonal(h.engine, main->width, main->height, aux->width,
+                                                     aux->height, h.imageDegree);
 }
 
 int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {

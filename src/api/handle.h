@@ -33,11 +33,10 @@ struct _tag_TOV_ZVKP_Handle {
     int64_t dumpTimestamp = 0;
     Zorvane_Image_IQTuning tuning{};
 
-    // The camera pair, handed to the engine with the first depth request.
+    // The camera pair, handed to the engine with each depth request.
     _tagTOV_REFOCUSCAMERAIMAGE_PARAM camera{};
     _tagCALIBRATIONDATA calibration{};
     tov::DistortionTables distortion;
-    bool calibrated = false;
 
     int32_t imageDegree = 0;
     bool upright() const { return imageDegree >= 0 && imageDegree <= 270 && imageDegree % 90 == 0; }

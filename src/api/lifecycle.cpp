@@ -107,7 +107,6 @@ int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
 
 int32_t TOV_ZVKP_Reset(Handle* handle) {
     if (!handle) return TOV_INVALID;
-    handle->calibrated = false;
     return TOVZVK_Reset(handle->engine);
 }
 

@@ -2,14 +2,11 @@
 #include "engine/calibration.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <iterator>
-#include <tuple>
-#include <utility>
 
-#include "calib/rectify.h"
 #include "engine/context/log.h"
+#include "engine/rectify/rectify_maps.h"
 #include "tovalin/rectification.h"
 
 namespace tov {
@@ -22,11 +19,11 @@ struct Range {
 constexpr Range kSameValues[] = {{0, 22, 4},  {5, 6, 2},   {7, 10, 1}, {8, 8, 2},  {10, 26, 4}, {15, 14, 2},
                                  {17, 18, 1}, {18, 16, 2}, {20, 0, 3}, {26, 3, 3}, {32, 11, 3}, {35, 19, 3}};
 
-_tagRecCalibParam recordOf(const CalibrationFloats& calibration) {
-    _tagRecCalibParam p{};
-    for (const Range& r : kSameValues) std::copy_n(&calibration[r.calibration], r.count, p.v + r.record);
-    p.v[31] = 1.0f;
-    return p;
+std::array<float, 38> recordOf(const CalibrationFloats& calibration) {
+    std::array<float, 38> record{};
+    for (const Range& r : kSameValues) std::copy_n(&calibration[r.calibration], r.count, &record[r.record]);
+    record[31] = 1.0f;
+    return record;
 }
 
 /// Resamples a distortion table for the crop in use. `camera` is the part of the record with the image centre
@@ -44,74 +41,44 @@ Status cropTable(const DistortionTabTransParam& crop, const float* centre, const
     return possible ? Status::ok : Status::invalid;
 }
 
-/// For pictures that stand upright or lie on a side. The auxiliary camera may see more than the main one.
-Status makeMaps(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p) {
-    const MatSize work{c.workWidth, c.workHeight};
-    MatSize canvas = work;
-    DistortionSettings& d = c.distortion;
-    if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
-    if (d.largeFovEnabled && frames.main.width > 0) {
-        const float scale = static_cast<float>(work.width) / static_cast<float>(frames.main.width);
-        const auto evenCeil = [&](int32_t x) {
-            return static_cast<int32_t>(std::ceil(static_cast<float>(x) * scale)) & ~1;
-        };
-        int32_t size[2], margin[2];
-        KSSC_LargerFOV_Map(frames.main.width, frames.main.height, size, margin, p.v[0], 2.0f);
-        canvas = {evenCeil(size[0]), evenCeil(size[1])};
-    }
-    c.auxMargin = {(canvas.width - work.width) >> 1, (canvas.height - work.height) >> 1};
-    c.maps.mainMapSize = work;
-    c.maps.auxCanvasSize = canvas;
-    c.maps.auxCanvasOffset = c.auxMargin;
-    return genRectifyMaps(c, frames, p);
-}
-
-/// For pictures at any angle: both cameras' maps hold the whole turned picture.
-Status makeMapsAtAnyAngle(TovZvkContext& c, FrameSizes frames, const _tagRecCalibParam& p, int imageDegree) {
-    if (c.workWidth < 1 || c.workHeight < 1) return Status::invalid;
-    const ImageSize turned = rotatedCanvas(p.v, {c.workWidth, c.workHeight});
-    const MatSize canvas{turned.width, turned.height};
-    if (std::max(canvas.width, canvas.height) > INT16_MAX) return Status::outOfRange;  // what spans can hold
-    c.auxMargin = {};
-    c.maps.mainMapSize = c.maps.auxCanvasSize = canvas;
-    c.maps.auxCanvasOffset = {};
-    return genRectifyMapsDiagonal(c, frames, {c.workWidth, c.workHeight}, p, imageDegree);
-}
-
-}  // namespace
-
-Status calibrate(TovZvkContext& c, FrameSizes frames, std::optional<int> imageDegree) {
-    if (!c.calibration) return Status::invalid;
-    _tagRecCalibParam p = recordOf(*c.calibration);
-
-    DistortionSettings& d = c.distortion;
-    const auto given = std::pair(d.tableMain, d.tableAux);
+/// Fits the calibration and the distortion tables to the frames.
+Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree,
+                    MapsInput& wanted) {
+    wanted = {main, aux, c.dispResolution, imageDegree, recordOf(*c.calibration), c.distortion};
+    if (wanted.work.width < 1 || wanted.work.height < 1)
+        wanted.work = workingSizeFor(main.width, main.height, c.performanceLevel);
+    float* const p = wanted.cameras.data();
+    DistortionSettings& d = wanted.distortion;
     if (d.tableCrop && d.tableMain && d.tableAux && (d.distortionCoefEnabled || d.undistortByTableFirst)) {
-        TOV_TRY(cropTable((*d.tableCrop)[0], p.v + 2, p.v + 8, *d.tableMain));
-        if (const Status s = cropTable((*d.tableCrop)[1], p.v + 12, p.v + 18, *d.tableAux); s != Status::ok) {
-            d.tableMain = given.first;
-            return s;
-        }
+        TOV_TRY(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.tableMain));
+        TOV_TRY(cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.tableAux));
     }
     if (c.imageCrop) {
         const CaliTransParam& crop = *c.imageCrop;
         const int32_t* const v = crop.values;
-        KSSC_ParamTransform(p.v, v[0], v[1], v[2], v[3], v[4], crop.extraAngles.data(), p.v, crop.scale1,
+        KSSC_ParamTransform(p, v[0], v[1], v[2], v[3], v[4], crop.extraAngles.data(), p, crop.scale1,
                             crop.scale2);
     }
+    return Status::ok;
+}
+
+}  // namespace
+
+Status calibrate(TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree) {
+    if (!c.calibration) return Status::invalid;
+    MapsInput wanted;
+    const Status described = describeMaps(c, main, aux, imageDegree, wanted);
+    c.workWidth = wanted.work.width;  // a failed request needs it, too
+    c.workHeight = wanted.work.height;
+    TOV_TRY(described);
     c.transformedCalibration = c.calibration;
     for (const Range& r : kSameValues)
-        std::copy_n(p.v + r.record, r.count, &(*c.transformedCalibration)[r.calibration]);
-
-    MatSize work = c.dispResolution;
-    if (work.width < 1 || work.height < 1)
-        work = workingSizeFor(frames.main.width, frames.main.height, c.performanceLevel);
-    c.workWidth = work.width;
-    c.workHeight = work.height;
-    c.maps.mapsReady = false;
-    const Status made = imageDegree ? makeMapsAtAnyAngle(c, frames, p, *imageDegree) : makeMaps(c, frames, p);
-    std::tie(d.tableMain, d.tableAux) = given;  // the next calibration crops them anew
-    return made;
+        std::copy_n(&wanted.cameras[r.record], r.count, &(*c.transformedCalibration)[r.calibration]);
+    if (c.maps.mapsReady && c.maps.madeFrom == wanted) return Status::ok;
+    if (imageDegree) return genRectifyMapsDiagonal(c.bandPool, wanted, c.maps);
+    TOV_TRY(genRectifyMaps(c.bandPool, wanted, c.maps));
+    zvkLogPrintf("CCD end \n");
+    return Status::ok;
 }
 
 MatSize workingSizeFor(int32_t mainWidth, int32_t mainHeight, int32_t performanceLevel) {
@@ -217,13 +184,11 @@ int32_t TOVZVK_SetDepthCamCaliData(Context* c, const double* values, int32_t cou
 int32_t TOVZVK_CalCaliData(Context* c, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight) {
     if (!c || mainWidth < 1 || mainHeight < 1 || auxWidth < 1 || auxHeight < 1) return TOV_INVALID;
-    const tov::Status status = tov::calibrate(*c, {{mainWidth, mainHeight}, {auxWidth, auxHeight}});
-    if (status == tov::Status::ok) tov::zvkLogPrintf("CCD end \n");
-    return tov::code(status);
+    return code(tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight}));
 }
 
 int32_t TOVZVK_CalCaliData_Diagonal(Context* c, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                                     int32_t auxHeight, int32_t imageDegree) {
     if (!c || mainWidth < 1 || mainHeight < 1 || auxWidth < 1 || auxHeight < 1) return TOV_INVALID;
-    return tov::code(tov::calibrate(*c, {{mainWidth, mainHeight}, {auxWidth, auxHeight}}, imageDegree));
+    return code(tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight}, imageDegree));
 }

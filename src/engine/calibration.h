@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "engine/context/context.h"
-#include "engine/rectify/rectify_maps.h"
 
 namespace tov {
 
@@ -11,8 +10,8 @@ namespace tov {
 /// longer one to what the performance level allows, rounded down to even ones.
 MatSize workingSizeFor(int32_t mainWidth, int32_t mainHeight, int32_t performanceLevel);
 
-/// Chooses the working size for such frames and makes their maps; with an image degree, for pictures at any
-/// angle.
-Status calibrate(TovZvkContext& context, FrameSizes frames, std::optional<int> imageDegree = {});
+/// Chooses the working size for such frames and sees to their maps, which are made anew only when something
+/// that they follow from has changed. With an image degree, for pictures at any angle.
+Status calibrate(TovZvkContext& context, MatSize main, MatSize aux, std::optional<int> imageDegree = {});
 
 }  // namespace tov

@@ -53,14 +53,13 @@ Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
 /// Sees to the working size and, with a calibration, to its maps.
 Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    if (!c.calibration) {
+    if (c.calibration) {
+        TOV_TRY(calibrate(c, {main.width, main.height}, {aux.width, aux.height},
+                          c.requestAtAnyAngle ? std::optional(imageDegree) : std::nullopt));
+    } else {
         const MatSize size = workingSizeFor(main.width, main.height, c.performanceLevel);
         c.workWidth = size.width;
         c.workHeight = size.height;
-        c.auxMargin = {};
-    } else if (!c.maps.mapsReady || c.maps.anyAngle() != c.requestAtAnyAngle) {
-        TOV_TRY(calibrate(c, {{main.width, main.height}, {aux.width, aux.height}},
-                          c.requestAtAnyAngle ? std::optional(imageDegree) : std::nullopt));
     }
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }

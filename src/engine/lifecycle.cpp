@@ -91,9 +91,10 @@ int32_t TOVZVK_SetDeepPortraitSegmentationModel(TovZvkContext* c, uint32_t model
 
 int32_t TOVZVK_InitDeepPortraitSegmentationEngine(TovZvkContext* c, uint32_t model) {
     if (!c) return TOV_INVALID;
-    if (c->segEngine && c->segModelId == static_cast<int32_t>(model)) return TOV_OK;
-    tov::KSEG_Uninit(&c->segEngine);
     c->segModelId = static_cast<int32_t>(model);
+    if (c->segEngine && c->segEngineModel == c->segModelId) return TOV_OK;
+    tov::KSEG_Uninit(&c->segEngine);
+    c->segEngineModel = c->segModelId;
     return tov::code(tov::KSEG_Init(nullptr, c->segModelId, &c->segEngine));
 }
 

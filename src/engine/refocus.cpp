@@ -14,6 +14,7 @@
 #include "engine/refocus/attach.h"
 #include "engine/refocus/defocus.h"
 #include "engine/refocus/depth_mask.h"
+#include "engine/refocus/fingerprint.h"
 #include "engine/refocus/init.h"
 #include "engine/refocus/kernel_setup.h"
 #include "engine/refocus/level_map.h"
@@ -60,19 +61,21 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
     return plan;
 }
 
-/// Whether the kept object was made for another kind of picture.
-bool isOutdated(const RefocusObject& r, const TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source) {
-    const RefocusSettings &made = r.settings, &now = c.refocus;
-    const bool lightsWerePainted = made.enhanceColorSpotLevel == 2 && now.enhanceColorSpotLevel != 2;
-    return made.refocusMethod != now.refocusMethod || made.bigBokeh != now.bigBokeh ||
-           made.refocusNoDownScale != now.refocusNoDownScale || lightsWerePainted ||
-           r.srcImage.width != source.width || r.srcImage.height != source.height ||
-           (r.srcFormat == TOV_NV12) != (source.format == TOV_NV12);
+RefocusInput inputOf(const TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source) {
+    const RefocusSettings& s = c.refocus;
+    return {fingerprint(c.bandPool, source),
+            source.format,
+            source.width,
+            source.height,
+            s.refocusMethod,
+            s.bigBokeh,
+            s.refocusNoDownScale,
+            s.enhanceColorSpotLevel == 2,
+            c.dofRangeChange};
 }
 
-/// Takes over the settings. Returns whether the lights must be looked for again.
-bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor) {
-    const RefocusSettings before = r.settings;
+/// Takes over the settings.
+void refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor) {
     r.settings = c.refocus;
     if (r.settings.bigBokeh) r.settings.maxBlurLevel = (r.settings.maxBlurLevel + 1) >> 1;
     r.bokehCurve = static_cast<float>((static_cast<double>(c.refocus.bokehCurve) - 1) * curveFactor + 1);
@@ -83,23 +86,31 @@ bool refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
     r.vyrBokehCountParam = state[2] + 1;
     r.largeShineAreaRatio = static_cast<float>(c.refocus.largeShineArea / 100000.0);
     if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
+}
+
+/// Looks for lights unless those found are still right.
+Status findLights(RefocusObject& r) {
     const auto lightSettings = [](const RefocusSettings& s) {
         return std::tie(s.refocusEffectMode, s.shineLevel, s.shineThreshold, s.removeLargeShineArea,
                         s.enhanceColorSpotLevel, s.largeShineArea, s.largeShineScale, s.largeShineRectangle,
                         s.largeShineShape, s.largeShineCount, s.vyrBokehStateParams);
     };
-    return lightSettings(before) != lightSettings(r.settings);
+    if (r.lightsMadeFrom && lightSettings(*r.lightsMadeFrom) == lightSettings(r.settings)) return Status::ok;
+    r.lightsMadeFrom.reset();
+    TOV_TRY(preprocessShineSpots(r));
+    r.lightsMadeFrom = r.settings;
+    return Status::ok;
 }
 
 /// Makes what can be kept for further renderings of the picture.
-Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan) {
+Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, const RefocusInput& input) {
     releaseRefocusObject(c);
     auto* const r = new (std::nothrow) RefocusObject;
     if (!r) return Status::noMemory;
     c.refocusObject = r;
     r->pool = c.bandPool;
-    (void)refreshSettings(*r, c, plan.curveFactor);
-    r->settings.shineLevel = -1;  // nobody has looked for lights yet
+    r->madeFrom = input;
+    refreshSettings(*r, c, plan.curveFactor);
     r->faces = {c.faces.faceRect, c.faces.faceOrient, c.faces.faceCount};
     r->largeRegionFlag = c.largeRegionFlag;
     if (!c.segNetMask.empty()) r->segMask = &c.segNetMask;
@@ -145,17 +156,19 @@ Status refocus(TovZvkContext& c, const Request& request) {
     const Plan plan = planBlur(c, request, range.low, range.high);
     if (plan.level <= 0) return copyUnblurred(c.bandPool, request.source, request.destination);
 
-    if (!c.refocusObject || isOutdated(*c.refocusObject, c, request.source)) {
-        TOV_TRY(makeObject(c, request, plan));
+    TOV_TRY(checkPictures(request.source, request.destination));
+    const RefocusInput input = inputOf(c, request.source);
+    if (!c.refocusObject || c.refocusObject->madeFrom != input) {
+        TOV_TRY(makeObject(c, request, plan, input));
         zvkLogPrintf("RFIN end \n");
     } else {
         TOV_TRY(refocusSetYuvImages(*c.refocusObject, request.source, request.destination));
     }
     RefocusObject& r = *c.refocusObject;
-    const bool lightsChanged = refreshSettings(r, c, plan.curveFactor);
+    refreshSettings(r, c, plan.curveFactor);
     uint8_t focus;
     TOV_TRY(focusValue(c, r, request, focus));
-    if (lightsChanged) TOV_TRY(preprocessShineSpots(r));
+    TOV_TRY(findLights(r));
     TOV_TRY(renderStages(r, std::max((35 * plan.level + 25) / 50, 3), focus));
 
     c.vyrBokehState = r.vyrBokehState;

@@ -4,6 +4,7 @@
 
 #include "engine/context/context.h"
 #include "engine/mat/image_mat.h"
+#include "engine/refocus.h"
 
 namespace {
 
@@ -128,8 +129,10 @@ int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32
 int32_t TOVZVK_LoadDisparityMap(Context* c, const __tag_PXFR_OFFSCREEN* map) {
     if (!c) return TOV_INVALID;
     const int32_t status = copyPlane(map, TOV_GRAY8, tov::kU8, c->disparityMap8);
-    if (status == TOV_OK) c->disparityReady = true;
-    return status;
+    if (status != TOV_OK) return status;
+    c->disparityReady = true;
+    tov::releaseRefocusObject(*c);  // it belongs to the depth before
+    return TOV_OK;
 }
 
 // ---- refocused picture ----

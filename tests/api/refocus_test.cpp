@@ -236,6 +236,17 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
     TOV_ZVKP_Uninit(&bare);
 }
 
+TEST(RefocusApi, FramesMayChangeTheirSize) {
+    const scene::Rig camera = test::rigOf(800, 600);
+    const scene::Shot large = test::photographOf(camera), small = test::photographOf(test::rigOf(400, 300));
+    const Session used(camera), fresh(camera);
+    std::vector<uint8_t> first, depth, expected;
+    ASSERT_EQ(used.measure(large, first), 0);
+    ASSERT_EQ(used.measure(small, depth), 0);
+    ASSERT_EQ(fresh.measure(small, expected), 0);
+    EXPECT_TRUE(depth == expected);
+}
+
 class FailedAllocations : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(RefocusApi, FailedAllocations, testing::Values(0, 330));
 

@@ -22,13 +22,14 @@ class DepthPipeline : public test::Room {
     /// Cameras that turned together or apart see all disparities changed by one offset, which doesn't count.
     double rightPixels(double tolerance, const scene::Shot& shot = *shot_, bool anyOffset = false) const {
         const ImageMat& map = context_->disparityMap8;
-        const double step = static_cast<double>(kWidth) / map.cols;
-        const double baseline = rig_->main.focal / step * 20;
+        const int width = shot.main.image.width;
+        const double step = static_cast<double>(width) / map.cols;
+        const double baseline = rig_->main.focal * map.cols / kWidth * 20;
         std::vector<double> errors;
         for (int y = 0; y < map.rows; ++y)
             for (int x = 0; x < map.cols; ++x) {
                 const auto at =
-                    static_cast<size_t>((y + 0.5) * step) * kWidth + static_cast<size_t>((x + 0.5) * step);
+                    static_cast<size_t>((y + 0.5) * step) * width + static_cast<size_t>((x + 0.5) * step);
                 if (!shot.visible[at]) continue;
                 const double found =
                     (255 - map.row(y)[x]) / 255.0 * context_->disparityRange - context_->disparityOffset;
@@ -71,6 +72,33 @@ TEST_F(DepthPipeline, MeasuresTheRoom) {
     EXPECT_EQ(context_->disparityMap8.cols, 800);
     EXPECT_EQ(context_->disparityMap8.rows, 600);
     EXPECT_GT(rightPixels(1.5), 0.95);
+}
+
+TEST_F(DepthPipeline, MapsFollowTheFramesAndTheCalibration) {
+    scene::Rig half = scene::phoneRig(kWidth / 2, kHeight / 2), crossed = *rig_;
+    half.translation = rig_->translation;
+    half.drift = {};
+    crossed.angles = {1, -1.5, 2};
+    const scene::Shot small = photograph(scene::livingRoom(), half),
+                      turned = photograph(scene::livingRoom(), crossed);
+    const struct {
+        const char* name;
+        const scene::Rig& rig;
+        const scene::Shot& shot;
+        bool reset;
+    } requests[] = {{"small", half, small, false},
+                    {"large", *rig_, *shot_, false},
+                    {"small after a reset", half, small, true},
+                    {"another module", crossed, turned, false}};
+    for (const auto& r : requests) {
+        SCOPED_TRACE(r.name);
+        calibrate(r.rig);
+        if (r.reset) {
+            ASSERT_EQ(TOVZVK_Reset(context_), 0);
+        }
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &r.shot.main.image, &r.shot.aux.image, &info_), 0);
+        EXPECT_GT(rightPixels(1.5, r.shot), 0.95);
+    }
 }
 
 TEST_F(DepthPipeline, TellsBarsFromABareRoom) {

@@ -13,6 +13,7 @@ TEST(Lifecycle, AContextComesAndGoes) {
         const tov::SegEngine* const engine = c->segEngine;
         EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 60), 0);
         EXPECT_EQ(c->segEngine, engine);
+        EXPECT_EQ(TOVZVK_SetDeepPortraitSegmentationModel(c, 0), 0);  // the engine stays that of model 60
         EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 0), 2);
         EXPECT_EQ(c->segEngine, nullptr);
         EXPECT_EQ(TOVZVK_Reset(c), 0);

@@ -26,18 +26,24 @@ class Refocus : public testing::Test {
 
     void SetUp() override {
         ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
-        std::vector<uint8_t> depth(300 * 225);
-        for (int y = 0; y < 225; ++y)
-            for (int x = 0; x < 300; ++x)
-                depth[y * 300 + x] =
-                    static_cast<uint8_t>(255 - 200000 / std::max(trueDepth(4 * x, 4 * y), 900.0f));
+        ASSERT_EQ(load(context_, 4, false), 0);
+        out_ = shot_->main.pixels;
+    }
+    /// The depth of every `step`th pixel, or with near and far exchanged.
+    static int32_t load(TovZvkContext* context, int step, bool inverted) {
+        const int width = kWidth / step, height = kHeight / step;
+        std::vector<uint8_t> depth(static_cast<size_t>(width) * height);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const float near = 200000 / std::max(trueDepth(step * x, step * y), 900.0f);
+                depth[y * width + x] = static_cast<uint8_t>(inverted ? 30 + near : 255 - near);
+            }
         __tag_PXFR_OFFSCREEN map{};
         map.format = TOV_GRAY8;
-        map.width = map.pitches[0] = 300;
-        map.height = 225;
+        map.width = map.pitches[0] = width;
+        map.height = height;
         map.planes[0] = depth.data();
-        ASSERT_EQ(TOVZVK_LoadDisparityMap(context_, &map), 0);
-        out_ = shot_->main.pixels;
+        return TOVZVK_LoadDisparityMap(context, &map);
     }
     void TearDown() override { TOVZVK_Uninit(&context_); }
 
@@ -142,6 +148,12 @@ TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {
         {"full size", [](auto c) { return TOVZVK_SetbBigBokeh(c, 0) + TOVZVK_SetbRefocusNoDownScale(c, 1); }},
         {"soft edges", [](auto c) { return TOVZVK_SetShineMode(c, 1); }},
         {"stronger", [](auto c) { return TOVZVK_SetMaxBlurLevel(c, 300); }},
+        {"a wide range", [](auto c) { return TOVZVK_SetDOFRangeChangePara(c, 1, 100, 20, 5); }},
+        {"the usual range", [](auto c) { return TOVZVK_SetDOFRangeChangePara(c, 0, 100, 20, 5); }},
+        {"another depth", [](auto c) { return load(c, 4, true); }},
+        {"a larger one", [](auto c) { return load(c, 3, false); }},
+        {"a focus by value", [](auto c) { return TOVZVK_SetFocusDepthVal(c, 120); }},
+        {"a larger one again", [](auto c) { return load(c, 2, true); }},
     };
     const _tag_REFOCUS_PARAM requests[] = {{kSubject.x, kSubject.y, 90}, {kWall.x, kWall.y, 20}};
     TovZvkContext* const used = context_;
@@ -161,6 +173,24 @@ TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {
         TearDown();
         context_ = used;
     }
+}
+
+TEST_F(Refocus, SeesThatThePictureIsAnotherOne) {
+    const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 90};
+    ASSERT_EQ(refocus(request), 0);
+    std::vector<uint8_t> darker = shot_->main.pixels;
+    for (uint8_t& p : darker) p -= p / 4;
+    __tag_PXFR_OFFSCREEN other = source();
+    for (int i = 0; i < 2; ++i)
+        other.planes[i] = darker.data() + (source().planes[i] - shot_->main.pixels.data());
+    std::vector<uint8_t> pictures[2];
+    for (std::vector<uint8_t>& picture : pictures) {
+        const __tag_PXFR_OFFSCREEN to = destination();
+        ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &other, &request, &to), 0);
+        picture = out_;
+        releaseRefocusObject(*context_);
+    }
+    EXPECT_TRUE(pictures[0] == pictures[1]);
 }
 
 TEST_F(Refocus, TakesPicturesOfAnySize) {
@@ -265,7 +295,6 @@ TEST_F(Refocus, RecoversFromMissingMemory) {
             if (status != TOV_OK) {
                 ASSERT_TRUE(luma(to) == luma(from)) << n;
             }
-            if (n % 4 != 0) continue;  // a whole picture each time would take long
             ASSERT_EQ(render(), 0) << n;
             ASSERT_TRUE(out_ == expected) << n;
         }

@@ -69,6 +69,7 @@ struct DistortionTabTransParam {
     int32_t width = 0, height = 0;
     int32_t newWidth = 0, newHeight = 0;
     float cx = 0, cy = 0;
+    bool operator==(const DistortionTabTransParam&) const = default;
 };
 
 struct DistortionSettings {
@@ -81,6 +82,18 @@ struct DistortionSettings {
     bool undistortByTableFirst = false;
     bool distortionMapEnabled = false;
     bool largeFovEnabled = false;  ///< rectify the auxiliary view onto an enlarged canvas
+    bool operator==(const DistortionSettings&) const = default;
+};
+
+/// All that rectification maps follow from: their builders read nothing else, so maps whose input equals what
+/// a request wants are the right ones.
+struct MapsInput {
+    MatSize mainFrame, auxFrame;
+    MatSize work;                        ///< of the main frame at the maps' scale
+    std::optional<int32_t> imageDegree;  ///< of pictures at any angle only
+    std::array<float, 38> cameras{};     ///< as a _tagRecCalibParam, for these frames
+    DistortionSettings distortion;       ///< the tables too
+    bool operator==(const MapsInput&) const = default;
 };
 
 /// For every rectified pixel the column and row in a camera's frame, rows without gaps. The inverse maps
@@ -95,6 +108,7 @@ struct RectifyMaps {
     MatSize resultSize;  ///< of the main frame at the maps' scale; at any angle, the maps are larger
     __tag_point auxCanvasOffset{};  ///< where the main frame lies in the auxiliary canvas
     bool mapsReady = false;
+    MapsInput madeFrom;
     int32_t rectifiedRotation = 0;  ///< 0, 90, 180 or 270; arbitrary angles only
 
     bool anyAngle() const { return static_cast<bool>(mainValidMask); }
@@ -180,7 +194,6 @@ struct TovZvkContext {
     tov::RectifyMaps maps;
     int32_t workWidth = 0;  ///< the depth map's size in the caller's orientation, both even
     int32_t workHeight = 0;
-    __tag_point auxMargin{};  ///< half the difference between the two cameras' working sizes
 
     // Images of the last call, at the working size. During a call they are turned by the image degree.
     tov::ImageMat mainColorImage;  ///< B, G, R
@@ -224,7 +237,8 @@ struct TovZvkContext {
 
     // Segmentation.
     tov::SegEngine* segEngine = nullptr;
-    int32_t segModelId = -1;
+    int32_t segEngineModel = -1;  ///< that it was made for
+    int32_t segModelId = -1;      ///< that the host wants
     int32_t segParallelMode = 1;  ///< 0 inline, 1 as a task, 2 in the background with the passes that follow
 
     // Refocus.

@@ -91,6 +91,7 @@ static_assert(sizeof(ImageMat) == 72);
 struct MatSize {
     int32_t width = 0;
     int32_t height = 0;
+    bool operator==(const MatSize&) const = default;
 };
 struct MatRect {
     int32_t x = 0;

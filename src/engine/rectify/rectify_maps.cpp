@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "base/numeric.h"
 #include "calib/rectify.h"
 
 namespace tov {
@@ -14,10 +16,10 @@ struct Tables {
     bool complete = false;
 };
 
-DistortionTable blended(const _tagRecCalibParam& p, int camera, ImageSize frame,
-                        const DistortionTable& measured, int from) {
-    const float* const c = p.v + 10 * camera;
-    const float* const odd = p.v + 32 + 3 * camera;
+DistortionTable blended(const MapsInput& in, int camera, MatSize frame, const DistortionTable& measured,
+                        int from) {
+    const float* const c = in.cameras.data() + 10 * camera;
+    const float* const odd = in.cameras.data() + 32 + 3 * camera;
     DistortionTable table;
     KSSC_k2Table(frame.width, frame.height, table.data(), c[0], c[5], c[6], c[7], odd[0], odd[1], odd[2]);
     std::copy(measured.begin() + std::clamp(from, 0, 11), measured.end(),
@@ -25,10 +27,11 @@ DistortionTable blended(const _tagRecCalibParam& p, int camera, ImageSize frame,
     return table;
 }
 
-Tables tablesOf(const DistortionSettings& d, FrameSizes frames, const _tagRecCalibParam& p) {
+Tables tablesOf(const MapsInput& in) {
+    const DistortionSettings& d = in.distortion;
     if (!d.fullDistortionCoef) return {*d.tableMain, *d.tableAux, false};
-    return {blended(p, 0, frames.main, *d.tableMain, d.fullCoefStartMain),
-            blended(p, 1, frames.aux, *d.tableAux, d.fullCoefStartAux), true};
+    return {blended(in, 0, in.mainFrame, *d.tableMain, d.fullCoefStartMain),
+            blended(in, 1, in.auxFrame, *d.tableAux, d.fullCoefStartAux), true};
 }
 
 /// A turned or widened picture is larger than the picture itself, but only so much: more than twice its
@@ -62,16 +65,46 @@ MapPlanes planesOf(const Buf<float>& x, const Buf<float>& y, MatSize size, const
             mask.plane(size.width, size.height)};
 }
 
-/// All maps, and what is known about the rectified cameras.
-Status build(QcvParallelPool* pool, const _tagRecCalibParam& cameras, const RectifyOptions& options,
-             RectifyMaps& m, _tagRecParameters& found) {
+ImageSize sizeOf(MatSize s) { return {s.width, s.height}; }
+
+/// Fills maps whose sizes are set. `found` is what is known about the rectified cameras.
+Status build(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& m, _tagRecParameters& found) {
+    const bool anyAngle = in.imageDegree.has_value();
+    m.resultSize = in.work;
+    TOV_TRY(allocate(m, anyAngle));
+    RectifyOptions options{anyAngle ? RectifyOptions::Mode::anyAngle : RectifyOptions::Mode::mainStays,
+                           {sizeOf(in.mainFrame), sizeOf(in.auxFrame)},
+                           {sizeOf(m.mainMapSize), sizeOf(m.auxCanvasSize)},
+                           sizeOf(in.work)};
+    const DistortionSettings& d = in.distortion;
+    Tables tables;
+    if (d.tableMain && d.tableAux && d.undistortByTableFirst && !anyAngle) {
+        options.correctByTables(d.tableMain->data(), d.tableAux->data());
+    } else if (d.tableMain && d.tableAux && d.distortionCoefEnabled) {
+        tables = tablesOf(in);
+        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
+    }
     const MapPlanes maps[] = {planesOf(m.mainMapX, m.mainMapY, m.mainMapSize, m.mainValidMask),
                               planesOf(m.auxMapX, m.auxMapY, m.auxCanvasSize, m.auxValidMask)};
-    TOV_TRY(buildRectifyMaps(pool, cameras.v, options, maps, found));
-    return buildInverseMap(pool, found, options, planesOf(m.inverseMapX, m.inverseMapY, m.mainMapSize));
+    TOV_TRY(buildRectifyMaps(pool, in.cameras.data(), options, maps, found));
+    TOV_TRY(buildInverseMap(pool, found, options, planesOf(m.inverseMapX, m.inverseMapY, m.mainMapSize)));
+    m.madeFrom = in;
+    m.mapsReady = true;
+    return Status::ok;
 }
 
-ImageSize sizeOf(MatSize s) { return {s.width, s.height}; }
+/// The auxiliary camera may see more than the main one.
+MatSize canvasFor(const MapsInput& in) {
+    const DistortionSettings& d = in.distortion;
+    if (!d.largeFovEnabled || d.distortionMapEnabled || d.undistortByTableFirst) return in.work;
+    const float scale = static_cast<float>(in.work.width) / static_cast<float>(in.mainFrame.width);
+    const auto evenCeil = [&](int32_t x) {
+        return truncSat<int32_t>(std::ceil(static_cast<float>(x) * scale)) & ~1;
+    };
+    int32_t size[2], margin[2];
+    KSSC_LargerFOV_Map(in.mainFrame.width, in.mainFrame.height, size, margin, in.cameras[0], 2.0f);
+    return {evenCeil(size[0]), evenCeil(size[1])};
+}
 
 /// 0, 90, 180 or 270 within an eighth of a turn, or -1.
 int nearestQuarter(float degrees) {
@@ -86,51 +119,35 @@ int nearestQuarter(float degrees) {
 
 }  // namespace
 
-Status genRectifyMaps(TovZvkContext& context, FrameSizes f, const _tagRecCalibParam& p) {
-    RectifyMaps& m = context.maps;
-    const DistortionSettings& d = context.distortion;
-    m.mapsReady = false;
-    m.resultSize = m.mainMapSize;
-    TOV_TRY(allocate(m, false));
-    RectifyOptions options{
-        RectifyOptions::Mode::mainStays, {f.main, f.aux}, {sizeOf(m.mainMapSize), sizeOf(m.auxCanvasSize)}};
-    Tables tables;
-    if (d.tableMain && d.tableAux && d.undistortByTableFirst) {
-        options.correctByTables(d.tableMain->data(), d.tableAux->data());
-    } else if (d.tableMain && d.tableAux && d.distortionCoefEnabled) {
-        tables = tablesOf(d, f, p);
-        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
-    }
+Status genRectifyMaps(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& maps) {
+    maps = {};  // makes room for the new ones
+    if (in.mainFrame.width < 1) return Status::invalid;
+    RectifyMaps made;
+    made.mainMapSize = in.work;
+    made.auxCanvasSize = canvasFor(in);
+    made.auxCanvasOffset = {(made.auxCanvasSize.width - in.work.width) >> 1,
+                            (made.auxCanvasSize.height - in.work.height) >> 1};
     _tagRecParameters found{};
-    TOV_TRY(build(context.bandPool, p, options, m, found));
-    m.mapsReady = true;
+    TOV_TRY(build(pool, in, made, found));
+    maps = std::move(made);
     return Status::ok;
 }
 
-Status genRectifyMapsDiagonal(TovZvkContext& context, FrameSizes f, ImageSize out, const _tagRecCalibParam& p,
-                              int imageDegree) {
-    RectifyMaps& m = context.maps;
-    const DistortionSettings& d = context.distortion;
-    m.mapsReady = false;
-    m.resultSize = {out.width, out.height};
-    TOV_TRY(allocate(m, true));
-    RectifyOptions options{RectifyOptions::Mode::anyAngle,
-                           {f.main, f.aux},
-                           {sizeOf(m.mainMapSize), sizeOf(m.auxCanvasSize)},
-                           out};
-    Tables tables;
-    if (d.distortionCoefEnabled && d.tableMain && d.tableAux) {
-        tables = tablesOf(d, f, p);
-        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
-    }
+Status genRectifyMapsDiagonal(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& maps) {
+    maps = {};
+    if (!in.imageDegree || in.work.width < 1 || in.work.height < 1) return Status::invalid;
+    const ImageSize canvas = rotatedCanvas(in.cameras.data(), sizeOf(in.work));
+    if (std::max(canvas.width, canvas.height) > INT16_MAX) return Status::outOfRange;  // what spans can hold
+    RectifyMaps made;
+    made.mainMapSize = made.auxCanvasSize = {canvas.width, canvas.height};
     _tagRecParameters found{};
-    TOV_TRY(build(context.bandPool, p, options, m, found));
-    const int quarter = nearestQuarter(static_cast<float>(imageDegree) - found.rollDegrees);
+    TOV_TRY(build(pool, in, made, found));
+    const int quarter = nearestQuarter(static_cast<float>(*in.imageDegree) - found.rollDegrees);
     if (quarter < 0) return Status::outOfRange;
-    m.rectifiedRotation = quarter;
     // Turned by a quarter, a baseline along the rows has become one along the columns.
     if ((quarter % 180 != 0) != (found.verticalBaseline != 0)) return Status::outOfRange;
-    m.mapsReady = true;
+    made.rectifiedRotation = quarter;
+    maps = std::move(made);
     return Status::ok;
 }
 

@@ -38,14 +38,18 @@ Status fromNv21(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const _
 
 }  // namespace
 
-Status refocusSetYuvImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
-                           const __tag_PXFR_OFFSCREEN& destination) {
+Status checkPictures(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& destination) {
     const auto known = [](uint32_t format) { return isSemiPlanar(format) || isPacked(format); };
     if (!known(source.format) || !known(destination.format)) return Status::unsupported;
     if (!hasPixels(source) || !hasPixels(destination) || source.width != destination.width ||
         source.height != destination.height)
         return Status::invalid;
+    return Status::ok;
+}
 
+Status refocusSetYuvImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
+                           const __tag_PXFR_OFFSCREEN& destination) {
+    TOV_TRY(checkPictures(source, destination));
     r.srcImage = source;
     r.dstImage = destination;
     if (isPacked(source.format)) {

@@ -5,9 +5,11 @@
 
 namespace tov {
 
+/// Unsupported: a format other than those below. Invalid: sizes that differ, or planes that can't hold them.
+Status checkPictures(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& destination);
+
 /// For the first and every later picture. TOV_NV12 and TOV_NV21 are used in place and must outlive the
-/// rendering; TOV_BGR888 and TOV_RGB888 go through an image of our own. Unsupported: any other format.
-/// Invalid: sizes that differ, or planes that can't hold them.
+/// rendering; TOV_BGR888 and TOV_RGB888 go through an image of our own. Fails like checkPictures.
 Status refocusSetYuvImages(RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& source,
                            const __tag_PXFR_OFFSCREEN& destination);
 

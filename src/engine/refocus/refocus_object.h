@@ -9,6 +9,8 @@
 //     defocus stage       blurLuma, blurChroma, and from them the destination
 #pragma once
 
+#include <optional>
+
 #include "engine/context/context.h"
 #include "engine/mat/image_mat.h"
 #include "engine/refocus/kernels.h"
@@ -27,7 +29,23 @@ struct OwnedImage {
     ~OwnedImage() { PlatMemFree(nullptr, image.planes[0]); }
 };
 
+/// What the kept images of a rendering were made from, besides the depth map. An object of another input
+/// can't be used.
+struct RefocusInput {
+    uint64_t picture = 0;  ///< its fingerprint
+    uint32_t format = 0;
+    int32_t width = 0, height = 0;
+    int32_t refocusMethod = 0;
+    bool bigBokeh = false;
+    bool refocusNoDownScale = false;
+    bool paintsLights = false;  ///< into the source's chroma
+    bool widensRange = false;   ///< of the normalised depth
+    bool operator==(const RefocusInput&) const = default;
+};
+
 struct RefocusObject {
+    RefocusInput madeFrom;
+    std::optional<RefocusSettings> lightsMadeFrom;  ///< the settings of shineMap; none: there is none yet
     QcvParallelPool* pool = nullptr;
 
     // What the caller set. Values that a rendering may change are copied for each call, the others at

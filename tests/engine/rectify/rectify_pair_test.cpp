@@ -41,7 +41,7 @@ class RoomTest : public testing::Test {
         const int from[] = {16, 17, 18, 19, -1, 6, 7, 10, 8,  9,  20, 21, 22, 23, -1,
                             11, 12, 15, 13, 14, 0, 1, 2,  -1, -1, -1, 3,  4,  5};
         for (size_t i = 0; i < std::size(from); ++i)
-            cameras_.v[i] = from[i] < 0 ? 0 : static_cast<float>(d.v[from[i]]);
+            input_.cameras[i] = from[i] < 0 ? 0 : static_cast<float>(d.v[from[i]]);
     }
 
     void SetUp() override {
@@ -50,8 +50,9 @@ class RoomTest : public testing::Test {
         context_.bandPool = pool_;
         context_.requestMainImage = &shot_->main.image;
         context_.requestAuxImage = &shot_->aux.image;
-        context_.maps.mainMapSize = context_.maps.auxCanvasSize = {kWorkWidth, kWorkHeight};
-        ASSERT_EQ(genRectifyMaps(context_, {{kWidth, kHeight}, {kWidth, kHeight}}, cameras_), Status::ok);
+        input_.mainFrame = input_.auxFrame = {kWidth, kHeight};
+        input_.work = {kWorkWidth, kWorkHeight};
+        ASSERT_EQ(genRectifyMaps(pool_, input_, context_.maps), Status::ok);
     }
 
     /// The mean difference between the main image and the auxiliary one at the true disparity.
@@ -78,7 +79,7 @@ class RoomTest : public testing::Test {
     static inline scene::Rig* rig_;
     test::Pool pool_;
     TovZvkContext context_;
-    _tagRecCalibParam cameras_{};
+    MapsInput input_;
 };
 
 TEST_F(RoomTest, TheViewsAgreeAtTheTrueDisparity) {
@@ -163,14 +164,8 @@ class TiltedRoomTest : public RoomTest {
         scene::Rig tilted = *rig_;
         tilted.translation = {-17.3, -10, 0};
         readCameras(tilted);
-        MatSize canvas;
-        ASSERT_EQ(KSSC_GetRotateImageSize(cameras_.v, kWidth, kHeight, kWorkWidth, kWorkHeight, &canvas.width,
-                                          &canvas.height),
-                  0);
-        context_.maps.mainMapSize = context_.maps.auxCanvasSize = canvas;
-        ASSERT_EQ(genRectifyMapsDiagonal(context_, {{kWidth, kHeight}, {kWidth, kHeight}},
-                                         {kWorkWidth, kWorkHeight}, cameras_, 330),
-                  Status::ok);
+        input_.imageDegree = 330;
+        ASSERT_EQ(genRectifyMapsDiagonal(pool_, input_, context_.maps), Status::ok);
         ASSERT_EQ(rectifyImagePair(context_, pair_), Status::ok);
     }
 
@@ -249,12 +244,17 @@ TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
 }
 
 TEST_F(RoomTest, RefusesMapsThatOnlyADamagedRecordAsksFor) {
-    const FrameSizes frames{{kWidth, kHeight}, {kWidth, kHeight}};
-    context_.maps.auxCanvasSize.width = 20 * kWorkWidth;
-    EXPECT_EQ(genRectifyMaps(context_, frames, cameras_), Status::outOfRange);
+    MapsInput folded = input_;
+    folded.imageDegree = 0;
+    folded.cameras[21] = 2.4f;  // one camera looks almost behind the other
+    EXPECT_EQ(genRectifyMapsDiagonal(pool_, folded, context_.maps), Status::outOfRange);
+
+    input_.distortion.largeFovEnabled = true;
+    ASSERT_EQ(genRectifyMaps(pool_, input_, context_.maps), Status::ok);
+    EXPECT_GT(context_.maps.auxCanvasSize.width, kWorkWidth);
+    input_.cameras[0] = input_.cameras[1] = 15;  // a focal length that shows nearly half the world
+    EXPECT_EQ(genRectifyMaps(pool_, input_, context_.maps), Status::outOfRange);
     EXPECT_FALSE(context_.maps.mapsReady);
-    EXPECT_EQ(genRectifyMapsDiagonal(context_, frames, {kWorkWidth, kWorkHeight}, cameras_, 0),
-              Status::outOfRange);
 }
 
 TEST(Warp, FollowsTheHomography) {
