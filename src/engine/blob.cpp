@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
+
+#include "engine/refocus.h"
 
 namespace tov {
 namespace {
@@ -144,39 +147,48 @@ std::optional<DisparityBlob> DisparityBlob::parseWhole(const void* blob) {
     return read(reader);
 }
 
-Status loadRefocusDepthRecord(TovZvkContext& c, const void* blob, int64_t size, ImageMat& depth) {
+void Depth::measureLevels() {
+    mapLevelMin = 255;
+    mapLevelMax = 0;
+    for (int y = 0; y < disparityMap8.rows; ++y) {
+        const uint8_t* const row = disparityMap8.row(y);
+        const auto [low, high] = std::minmax_element(row, row + disparityMap8.cols);
+        mapLevelMin = std::min<int32_t>(mapLevelMin, *low);
+        mapLevelMax = std::max<int32_t>(mapLevelMax, *high);
+    }
+}
+
+Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth) {
     const std::optional<DisparityBlob> view = DisparityBlob::parse(blob, size);
     if (!view) return Status::badDisparity;
-    ImageMat mask, map;
-    TOV_TRY(copyInto(view->mask, mask));
-    TOV_TRY(copyInto(view->depth, map));
-
-    c.faces = {};
-    c.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
-    for (int i = 0; i < c.faces.faceCount; ++i) {
+    Depth d;
+    TOV_TRY(copyInto(view->mask, d.segNetMask));
+    TOV_TRY(copyInto(view->depth, d.disparityMap8));
+    d.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
+    for (int i = 0; i < d.faces.faceCount; ++i) {
         const uint8_t* const face = view->faces + i * DisparityBlob::kFaceBytes;
-        c.faces.faceOrient[i] = get<int32_t>(face);
-        c.faces.faceRect[i] = withinReach(get<__tag_rect>(face + 4));
+        d.faces.faceOrient[i] = get<int32_t>(face);
+        d.faces.faceRect[i] = withinReach(get<__tag_rect>(face + 4));
     }
     if (view->range) {
-        c.disparityOffset = get<int32_t>(view->range);
-        c.disparityRange = get<int32_t>(view->range + 4);
+        d.disparityOffset = get<int32_t>(view->range);
+        d.disparityRange = get<int32_t>(view->range + 4);
     }
     if (view->maskRect) {
-        c.segMaskRect = withinReach(get<__tag_rect>(view->maskRect));
-        c.largeRegionFlag = get<int64_t>(view->maskRect + 16) != 0;
-        c.faceRegionFlag = get<int64_t>(view->maskRect + 24) != 0;
-        c.segNetMask = std::move(mask);
+        d.segMaskRect = withinReach(get<__tag_rect>(view->maskRect));
+        d.largeRegionFlag = get<int64_t>(view->maskRect + 16) != 0;
+        d.faceRegionFlag = get<int64_t>(view->maskRect + 24) != 0;
     }
-    c.mapLevelMin = 255;
-    c.mapLevelMax = 0;
-    for (int y = 0; y < map.rows; ++y) {
-        const auto [low, high] = std::minmax_element(map.row(y), map.row(y) + map.cols);
-        c.mapLevelMin = std::min<int32_t>(c.mapLevelMin, *low);
-        c.mapLevelMax = std::max<int32_t>(c.mapLevelMax, *high);
-    }
-    depth = std::move(map);
-    c.disparityReady = true;
+    d.measureLevels();
+    depth = std::move(d);
+    return Status::ok;
+}
+
+Status loadDepth(TovZvkContext& c, const void* blob, int64_t size) {
+    Depth depth;
+    TOV_TRY(loadRefocusDepthRecord(blob, size, depth));
+    if (depth.disparityMap8.empty()) return Status::badDisparity;
+    keepDepth(c, std::move(depth));
     return Status::ok;
 }
 
@@ -186,35 +198,37 @@ using tov::DisparityBlob;
 
 int32_t TOVZVK_GetDispMapSize(TovZvkContext* c, uint32_t* size) {
     if (!c || !size) return TOV_INVALID;
+    const tov::Depth& d = c->depth;
     const auto bytes = [](const tov::ImageMat& m) {
         return static_cast<uint32_t>(m.rows) * static_cast<uint32_t>(m.step);
     };
-    *size = 72 + static_cast<uint32_t>(DisparityBlob::kFaceBytes * c->faces.faceCount) +
-            bytes(c->disparityMap8) + bytes(c->segNetMask);
+    *size = 72 + static_cast<uint32_t>(DisparityBlob::kFaceBytes * d.faces.faceCount) +
+            bytes(d.disparityMap8) + bytes(d.segNetMask);
     return TOV_OK;
 }
 
 int32_t TOVZVK_GetDisparityMap(TovZvkContext* c, void* blob) {
     if (!c || !blob) return TOV_INVALID;
+    const tov::Depth& d = c->depth;
     tov::Writer writer(blob);
     writer.put(DisparityBlob::kMarker | DisparityBlob::kHasRange | DisparityBlob::kHasMask);
-    for (const tov::ImageMat* plane : {&c->disparityMap8, &c->segNetMask}) {
+    for (const tov::ImageMat* plane : {&d.disparityMap8, &d.segNetMask}) {
         writer.put(plane->cols);
         writer.put(plane->rows);
         writer.put(plane->step);
     }
-    writer.put(c->faces.faceCount);
-    for (int i = 0; i < c->faces.faceCount; ++i) {
-        writer.put(c->faces.faceOrient[i]);
-        writer.put(c->faces.faceRect[i]);
+    writer.put(d.faces.faceCount);
+    for (int i = 0; i < d.faces.faceCount; ++i) {
+        writer.put(d.faces.faceOrient[i]);
+        writer.put(d.faces.faceRect[i]);
     }
-    writer.put(c->disparityOffset);
-    writer.put(c->disparityRange);
-    writer.put(c->segMaskRect);
-    writer.put(int64_t{c->largeRegionFlag});
-    writer.put(int64_t{c->faceRegionFlag});
-    writer.put(c->segNetMask);
-    writer.put(c->disparityMap8);
+    writer.put(d.disparityOffset);
+    writer.put(d.disparityRange);
+    writer.put(d.segMaskRect);
+    writer.put(int64_t{d.largeRegionFlag});
+    writer.put(int64_t{d.faceRegionFlag});
+    writer.put(d.segNetMask);
+    writer.put(d.disparityMap8);
     return TOV_OK;
 }
 

@@ -40,8 +40,10 @@ struct DisparityBlob {
     static std::optional<DisparityBlob> parseWhole(const void* blob);
 };
 
-/// Takes a stored blob into the context, and its depth plane into `depth`. badDisparity, with nothing
-/// changed, for a damaged blob.
-Status loadRefocusDepthRecord(TovZvkContext& context, const void* blob, int64_t size, ImageMat& depth);
+/// Replaces `depth` by a stored one. badDisparity, with nothing changed, for a damaged blob.
+Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth);
+
+/// The same for a context's depth; badDisparity also for a blob without a depth plane.
+Status loadDepth(TovZvkContext& context, const void* blob, int64_t size);
 
 }  // namespace tov

@@ -25,8 +25,9 @@ __tag_point toMap(__tag_point source, MatSize sourceSize, MatSize mapSize) {
             scale(source.y, sourceSize.height, mapSize.height)};
 }
 
-float effectiveSpread(const TovZvkContext& c, const DepthSpan& span) {
-    const auto offset = static_cast<float>(c.disparityOffset), range = static_cast<float>(c.disparityRange);
+float effectiveSpread(const Depth& depth, const DepthSpan& span) {
+    const auto offset = static_cast<float>(depth.disparityOffset),
+               range = static_cast<float>(depth.disparityRange);
     const auto disparity = [&](int level) {
         return (static_cast<float>(255 - level) + offset) * range * 16 / 255 * 0.0625f - offset;
     };

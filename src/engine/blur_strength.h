@@ -19,7 +19,7 @@ struct DepthSpan {
 };
 
 /// The spread of disparities around the focus. What lies before it counts less than what lies behind.
-float effectiveSpread(const TovZvkContext& context, const DepthSpan& span);
+float effectiveSpread(const Depth& depth, const DepthSpan& span);
 
 struct BlurStrength {
     float factor;       ///< of the requested intensity, 0.4 to 1

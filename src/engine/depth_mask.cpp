@@ -22,23 +22,23 @@ bool isMask(const __tag_PXFR_OFFSCREEN* mask) {
 
 /// What both builders begin with.
 struct MaskRequest {
-    ImageMat depth;
+    const Depth& depth;
     DepthSpan span{};
     __tag_point focus{};  ///< in the depth map
-    RefocusObject refocus;
+    RefocusObject refocus{};
 
     /// flatDepth when there is nothing to tell apart.
     Status prepare(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request) {
-        if (depth.empty()) return Status::flatDepth;
-        const Percentiles range = imagePercentileRange(depth.plane(), 20);
+        const ImageMat& map = depth.disparityMap8;
+        if (map.empty()) return Status::flatDepth;
+        const Percentiles range = imagePercentileRange(map.plane(), 20);
         if (range.high - range.low <= 4) return Status::flatDepth;
-        focus =
-            toMap({request.focusX, request.focusY}, {source.width, source.height}, {depth.cols, depth.rows});
-        span = {range.low, range.high, medianDepth5x5(depth.plane(), focus.x, focus.y)};
+        focus = toMap({request.focusX, request.focusY}, {source.width, source.height}, {map.cols, map.rows});
+        span = {range.low, range.high, medianDepth5x5(map.plane(), focus.x, focus.y)};
         refocus.pool = c.bandPool;
         refocus.settings = c.refocus;
         refocus.bokehCurve = c.refocus.bokehCurve;
-        return Status::ok;
+        return normalizeDepthRange(refocus, map, depth.disparityRange);
     }
     uint8_t focusLevel() const {
         return static_cast<uint8_t>(medianDepth5x5(refocus.depthNorm.plane(), focus.x, focus.y));
@@ -47,10 +47,10 @@ struct MaskRequest {
 
 /// How finely the mask tells blur levels apart: the diameter that the picture's strongest blur would have.
 int kernelSize(TovZvkContext& c, const DepthSpan& span, int intensity) {
-    c.disparitySpread = effectiveSpread(c, span);
+    c.disparitySpread = effectiveSpread(c.depth, span);
     c.autoBlurFactor = autoBlur(c, c.disparitySpread).factor;
     int level = intensity;
-    if (c.disparityOffset != 0 || c.disparityRange != 0) {
+    if (c.depth.disparityOffset != 0 || c.depth.disparityRange != 0) {
         const float wanted = c.autoBlurFactor * static_cast<float>(intensity);
         level = wanted < 1.5f ? 0 : truncSat<int>(wanted + 0.5f);
     }
@@ -69,18 +69,16 @@ int32_t checkRequest(const TovZvkContext* c, const void* blob, const __tag_PXFR_
                      const _tag_REFOCUS_PARAM* request, const __tag_PXFR_OFFSCREEN* mask) {
     if (!c || !request || !source || source->width < 1 || source->height < 1 || !isMask(mask))
         return TOV_INVALID;
-    if (c->mode == 2 && !blob && c->disparityMap8.empty()) return TOV_INVALID;
-    return c->mode == 1 && !c->disparityReady ? TOV_BAD_DISPARITY : TOV_OK;
+    if (c->mode == 2 && !blob && c->depth.disparityMap8.empty()) return TOV_INVALID;
+    return c->mode == 1 && c->depth.disparityMap8.empty() ? TOV_BAD_DISPARITY : TOV_OK;
 }
 
 Status buildMask(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request,
                  const __tag_PXFR_OFFSCREEN& mask, int& threshold) {
-    MaskRequest m;
-    m.depth = c.disparityMap8;
+    MaskRequest m{c.depth};
     TOV_TRY(m.prepare(c, source, request));
     const int size = kernelSize(c, m.span, request.blurIntensity);
-    TOV_TRY(prepareDepthMaskInput(m.refocus, m.depth, source.width, source.height));
-    TOV_TRY(normalizeDepthRange(m.refocus, m.depth, c.disparityRange));
+    TOV_TRY(prepareDepthMaskInput(m.refocus, c.depth.disparityMap8, source.width, source.height));
     TOV_TRY(buildDepthMask(m.refocus, m.focusLevel(), size));
     return resampleDepthMask(m.refocus, c.bandPool, maskPlane(mask), threshold);
 }
@@ -88,11 +86,11 @@ Status buildMask(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _ta
 Status buildMaskForNlx(TovZvkContext& c, const void* blob, int32_t blobSize,
                        const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& request,
                        const __tag_PXFR_OFFSCREEN& mask) {
-    MaskRequest m;
-    m.depth = c.disparityMap8;
-    if (m.depth.empty() && c.mode == 2) TOV_TRY(loadRefocusDepthRecord(c, blob, blobSize, m.depth));
+    Depth stored;
+    const bool useStored = c.depth.disparityMap8.empty();
+    if (useStored) TOV_TRY(loadRefocusDepthRecord(blob, blobSize, stored));
+    MaskRequest m{useStored ? stored : c.depth};
     TOV_TRY(m.prepare(c, source, request));
-    TOV_TRY(normalizeDepthRange(m.refocus, m.depth, c.disparityRange));
     buildDepthMaskForNlx(m.refocus, maskPlane(mask), m.focusLevel());
     return Status::ok;
 }
@@ -132,8 +130,8 @@ int32_t TOVZVK_GetDepthMask(Context* c, const void* blob, int32_t blobSize,
                             const __tag_PXFR_OFFSCREEN* mask, int32_t* threshold) {
     if (!threshold) return TOV_INVALID;
     if (const int32_t status = tov::checkRequest(c, blob, source, request, mask)) return status;
-    if (c->mode == 2 && c->disparityMap8.empty()) {
-        const auto loaded = tov::loadRefocusDepthRecord(*c, blob, blobSize, c->disparityMap8);
+    if (c->depth.disparityMap8.empty()) {
+        const auto loaded = tov::loadDepth(*c, blob, blobSize);
         if (loaded != tov::Status::ok) return code(loaded);
     }
     int limit = 0;

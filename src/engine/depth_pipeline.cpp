@@ -1,6 +1,7 @@
 // From a camera pair to the depth map of its main picture.
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "engine/calibration.h"
 #include "engine/context/log.h"
@@ -76,14 +77,12 @@ Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree,
 }
 
 /// The "SDRF" stage: corrects levels and weights where matching is known to err.
-Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, MatchingStageOutput& matched) {
+Status correctMatch(const TovZvkContext& c, const SubjectLists& people, int degree,
+                    MatchingStageOutput& matched, RegionFlags& found) {
     constexpr int kBlownOut = 250;
     const auto weights = matched.confidence.plane<uint32_t>();
     const SubjectScene scene{people.faces, people.bodies, {}, matched.numD, degree, c.nlxMode};
-    RegionFlags found;
     TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
-    c.largeRegionFlag = found.largeRegionFlag;
-    c.faceRegionFlag = found.faceRegionFlag;
     if (found.largeRegionFlag || found.faceRegionFlag) {
         removeSparseLevels(matched.disparity.plane(), weights, matched.numD);
         if (c.depthCam.priorUsable) TOV_TRY(openGaps(c, people, degree, matched));
@@ -98,7 +97,7 @@ Status correctMatch(TovZvkContext& c, const SubjectLists& people, int degree, Ma
 }
 
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
-Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree) {
+Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, Depth& depth) {
     const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
     TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
     TOV_TRY(c.timeBudget.check());
@@ -115,8 +114,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     TOV_TRY(making.join());
     TOV_TRY(c.timeBudget.check());
 
-    c.disparityMap8 = matched.disparity;
-    TOV_TRY(correctMatch(c, people, degree, matched));
+    RegionFlags found;
+    TOV_TRY(correctMatch(c, people, degree, matched, found));
     logStage(c, "SDRF end \n");
     TOV_TRY(c.timeBudget.check());
 
@@ -128,36 +127,30 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
     in.faces = people.faces;
     in.bodies = people.bodies;
     in.degree = degree;
-    in.largeRegionFlag = c.largeRegionFlag;
-    in.faceRegionFlag = c.faceRegionFlag;
-    TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, c.disparityMap8));
+    in.largeRegionFlag = depth.largeRegionFlag = found.largeRegionFlag;
+    in.faceRegionFlag = depth.faceRegionFlag = found.faceRegionFlag;
+    TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, matched.disparity));
     logStage(c, "DBF end \n");
     TOV_TRY(c.timeBudget.check());
 
-    const auto map = c.disparityMap8.plane();
-    c.mapLevelMin = 255;
-    c.mapLevelMax = 0;
-    for (int y = 0; y < map.height; ++y) {
-        const auto [low, high] = std::minmax_element(map.row(y), map.row(y) + map.width);
-        c.mapLevelMin = std::min<int>(c.mapLevelMin, *low);
-        c.mapLevelMax = std::max<int>(c.mapLevelMax, *high);
-    }
-    c.disparityOffset = -matched.minD;
-    c.disparityRange = matched.numD;
+    depth.disparityMap8 = matched.disparity;
+    depth.disparityOffset = -matched.minD;
+    depth.disparityRange = matched.numD;
+    depth.measureLevels();
     logStage(c, "DDRF end \n");
     return Status::ok;
 }
 
 /// Turns the results back into the caller's orientation.
-Status turnBack(TovZvkContext& c, int degree) {
-    const int back = (360 - degree) % 360;
-    zvkRotateFaceListBack(c.faces, {c.disparityMap8.cols, c.disparityMap8.rows}, degree);
+Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
+    depth.faces = c.faces;
+    zvkRotateFaceListBack(depth.faces, {depth.disparityMap8.cols, depth.disparityMap8.rows}, degree);
     ImageMat turned;
-    TOV_TRY(rotateMat(c.bandPool, back, c.disparityMap8, turned));
-    c.disparityMap8 = turned;
+    TOV_TRY(rotateMat(c.bandPool, (360 - degree) % 360, depth.disparityMap8, turned));
+    depth.disparityMap8 = turned;
     // Nobody outlines people yet.
-    if (!matTryCreate(c.auxResultMap, turned.rows, turned.cols, kU8)) return Status::noMemory;
-    matSetTo(c.auxResultMap, {});
+    if (!matTryCreate(depth.auxResultMap, turned.rows, turned.cols, kU8)) return Status::noMemory;
+    matSetTo(depth.auxResultMap, {});
     return Status::ok;
 }
 
@@ -172,21 +165,25 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     c.requestAuxImage = aux;
     c.requestAtAnyAngle = anyAngle;
     c.timeBudget.stop();
-    releaseRefocusObject(c);  // it belongs to the picture before
+    c.workWidth = c.workHeight = 0;
+    keepDepth(c, {});  // makes room
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
         if (!anyAngle) c.timeBudget.start();
         status = chooseWorkingSize(c, info->imageDegree);
     }
     const int degree = anyAngle ? c.maps.rectifiedRotation : info->imageDegree;
-    if (status == Status::ok) status = computeDepth(c, *info, degree);
-    if (status == Status::ok) status = turnBack(c, degree);
-    if (status != Status::ok && c.workWidth > 0 && c.workHeight > 0) {
+    Depth depth;
+    if (status == Status::ok) status = computeDepth(c, *info, degree, depth);
+    if (status == Status::ok) status = turnBack(c, degree, depth);
+    if (status != Status::ok) {
         // A flat map lets the caller go on: nothing is blurred.
-        matCreate(c.disparityMap8, c.workHeight, c.workWidth, kU8);
-        matSetTo(c.disparityMap8, {});
+        depth = {};
+        if (c.workWidth > 0 && c.workHeight > 0 &&
+            matTryCreate(depth.disparityMap8, c.workHeight, c.workWidth, kU8))
+            matSetTo(depth.disparityMap8, {});
     }
-    c.disparityReady = !c.disparityMap8.empty();
+    keepDepth(c, std::move(depth));
     c.requestMainImage = c.requestAuxImage = nullptr;
     logStage(c, "CD all end \n");
     return code(status);

@@ -13,7 +13,7 @@ namespace {
 void releaseImages(TovZvkContext& c) {
     for (tov::ImageMat* m : {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.rectifiedMainLuma,
                              &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.rectifiedMainMask,
-                             &c.rectifiedAuxMask, &c.auxResultMap}) {
+                             &c.rectifiedAuxMask, &c.depth.auxResultMap}) {
         tov::matRelease(*m);
     }
 }
@@ -64,9 +64,7 @@ int32_t TOVZVK_Uninit(TovZvkContext** context) {
 int32_t TOVZVK_Reset(TovZvkContext* c) {
     if (!c) return TOV_INVALID;
     releasePicture(*c);
-    tov::matRelease(c->disparityMap8);
-    tov::matRelease(c->segNetMask);
-    c->segMaskRect = {};
+    tov::keepDepth(*c, {});
     tov::matRelease(c->depthCam.depth);
     c->focusDepthValue = -1;
     c->timeBudget.consumed = 0;

@@ -132,8 +132,8 @@ Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int 
 
     if (calibration.correction.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.correction.main, result));
     if (c.calibration)
-        TOV_TRY(
-            derectifyResult(c, result.disparity, result.confidence, result.second, result.texture, degree));
+        TOV_TRY(derectifyResult(c.bandPool, c.maps, result.disparity, result.confidence, result.second,
+                                result.texture, degree));
     for (ImageMat* m : {&result.disparity, &result.confidence, &result.second, &result.texture}) {
         ImageMat turned;
         TOV_TRY(rotateMat(c.bandPool, (imageDegree - degree + 360) % 360, *m, turned));

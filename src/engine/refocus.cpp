@@ -38,18 +38,17 @@ struct Plan {
 };
 
 Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
-    const auto depth = c.disparityMap8.plane<const uint8_t>();
-    const int median = medianDepth5x5(depth, request.focus.x, request.focus.y);
+    const int median = medianDepth5x5(c.depth.disparityMap8.plane(), request.focus.x, request.focus.y);
     Plan plan{{low, high, c.focusDepthValue >= 0 ? c.focusDepthValue : median}, 0};
 
     // A picture blurred at a quarter of its size needs half the strength, and may have all of it.
     const bool big = c.refocus.bigBokeh;
     const int intensity = big ? (request.intensity >> 1) + (request.intensity & 1) : request.intensity;
     const int most = big ? (c.refocus.maxBlurLevel + 1) >> 1 : c.refocus.maxBlurLevel;
-    if (c.disparityOffset == 0 && c.disparityRange == 0) {
+    if (c.depth.disparityOffset == 0 && c.depth.disparityRange == 0) {
         plan.level = std::clamp(intensity, 0, most);
     } else {
-        c.disparitySpread = effectiveSpread(c, plan.span);
+        c.disparitySpread = effectiveSpread(c.depth, plan.span);
         const BlurStrength strength = autoBlur(c, c.disparitySpread);
         c.autoBlurFactor = strength.factor;
         plan.curveFactor = strength.curveFactor;
@@ -57,7 +56,7 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
         const int rounded = wanted <= 0 ? 0 : std::max(truncSat<int>(wanted + 0.5f), 1);
         plan.level = std::min(big ? intensity : rounded, most);
     }
-    if (c.dofRangeChange) c.dofValue = depthOfFieldValue(c, effectiveSpread(c, {low, high, median}));
+    if (c.dofRangeChange) c.dofValue = depthOfFieldValue(c, effectiveSpread(c.depth, {low, high, median}));
     return plan;
 }
 
@@ -111,14 +110,15 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, co
     r->pool = c.bandPool;
     r->madeFrom = input;
     refreshSettings(*r, c, plan.curveFactor);
-    r->faces = {c.faces.faceRect, c.faces.faceOrient, c.faces.faceCount};
-    r->largeRegionFlag = c.largeRegionFlag;
-    if (!c.segNetMask.empty()) r->segMask = &c.segNetMask;
-    r->segMaskRect = c.segMaskRect;
+    Depth& depth = c.depth;
+    r->faces = {depth.faces.faceRect, depth.faces.faceOrient, depth.faces.faceCount};
+    r->largeRegionFlag = depth.largeRegionFlag;
+    if (!depth.segNetMask.empty()) r->segMask = &depth.segNetMask;
+    r->segMaskRect = depth.segMaskRect;
 
     Status status = refocusSetYuvImages(*r, request.source, request.destination);
-    if (status == Status::ok) status = runRefocusInit(*r, c.disparityMap8);
-    if (status == Status::ok) status = normalizeDepthRange(*r, c.disparityMap8, c.disparityRange);
+    if (status == Status::ok) status = runRefocusInit(*r, depth.disparityMap8);
+    if (status == Status::ok) status = normalizeDepthRange(*r, depth.disparityMap8, depth.disparityRange);
     if (status != Status::ok) releaseRefocusObject(c);
     return status;
 }
@@ -127,7 +127,8 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, co
 Status focusValue(TovZvkContext& c, RefocusObject& r, const Request& request, uint8_t& value) {
     int focus = c.focusDepthValue;
     if (focus >= 0 || c.dofRangeChange)
-        TOV_TRY(normalizeDepthRangeForFocus(r, c.disparityMap8, c.disparityRange, c.focusDepthValue, focus));
+        TOV_TRY(normalizeDepthRangeForFocus(r, c.depth.disparityMap8, c.depth.disparityRange,
+                                            c.focusDepthValue, focus));
     if (focus < 0) focus = medianDepth5x5(r.depthNorm.plane(), request.focus.x, request.focus.y);
     value = static_cast<uint8_t>(std::min(focus, 255));
     return Status::ok;
@@ -151,7 +152,7 @@ Status renderStages(RefocusObject& r, int levels, uint8_t focus) {
 }
 
 Status refocus(TovZvkContext& c, const Request& request) {
-    const Percentiles range = imagePercentileRange(c.disparityMap8.plane(), 20);
+    const Percentiles range = imagePercentileRange(c.depth.disparityMap8.plane(), 20);
     if (range.high - range.low < 5) return Status::flatDepth;
     const Plan plan = planBlur(c, request, range.low, range.high);
     if (plan.level <= 0) return copyUnblurred(c.bandPool, request.source, request.destination);
@@ -181,6 +182,11 @@ Status refocus(TovZvkContext& c, const Request& request) {
 
 void releaseRefocusObject(TovZvkContext& c) { delete std::exchange(c.refocusObject, nullptr); }
 
+void keepDepth(TovZvkContext& c, Depth&& depth) {
+    releaseRefocusObject(c);
+    c.depth = std::move(depth);
+}
+
 }  // namespace tov
 
 int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobSize,
@@ -190,16 +196,14 @@ int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobS
     if (!context || !param || !source || !destination || source->width < 1 || source->height < 1)
         return TOV_INVALID;
     TovZvkContext& c = *context;
-    if (c.mode == 2 && !blob && c.disparityMap8.empty()) return TOV_INVALID;
-    if (c.mode == 1 && !c.disparityReady) return TOV_BAD_DISPARITY;
+    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return TOV_INVALID;
+    if (c.mode == 1 && c.depth.disparityMap8.empty()) return TOV_BAD_DISPARITY;
 
     Status status = Status::ok;
-    if (c.mode == 2 && c.disparityMap8.empty())
-        status = loadRefocusDepthRecord(c, blob, blobSize, c.disparityMap8);
-    if (status == Status::ok && c.disparityMap8.empty()) status = Status::badDisparity;
+    if (c.depth.disparityMap8.empty()) status = loadDepth(c, blob, blobSize);
     if (status == Status::ok) {
         const __tag_point focus = toMap({param->focusX, param->focusY}, {source->width, source->height},
-                                        {c.disparityMap8.cols, c.disparityMap8.rows});
+                                        {c.depth.disparityMap8.cols, c.depth.disparityMap8.rows});
         status = refocus(c, {*source, *destination, focus, param->blurIntensity});
     }
     if (status != Status::ok) (void)copyUnblurred(c.bandPool, *source, *destination);

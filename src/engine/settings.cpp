@@ -1,6 +1,7 @@
 // The setters and getters of the engine interface. They only store; the next request reads.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "engine/context/context.h"
 #include "engine/mat/image_mat.h"
@@ -128,10 +129,10 @@ int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32
 
 int32_t TOVZVK_LoadDisparityMap(Context* c, const __tag_PXFR_OFFSCREEN* map) {
     if (!c) return TOV_INVALID;
-    const int32_t status = copyPlane(map, TOV_GRAY8, tov::kU8, c->disparityMap8);
-    if (status != TOV_OK) return status;
-    c->disparityReady = true;
-    tov::releaseRefocusObject(*c);  // it belongs to the depth before
+    tov::Depth depth;
+    if (const int32_t status = copyPlane(map, TOV_GRAY8, tov::kU8, depth.disparityMap8)) return status;
+    depth.measureLevels();
+    keepDepth(*c, std::move(depth));
     return TOV_OK;
 }
 

@@ -96,11 +96,11 @@ TEST_F(Effects, PortraitLooksFollowTheirIntensity) {
 
 TEST_F(Effects, WithFacesOnlyPeopleAreGraded) {
     TovZvkContext& engine = *handle()->engine;
-    matCreate(engine.segNetMask, 60, 60, kU8);
-    matSetTo(engine.segNetMask, {{255}});
+    matCreate(engine.depth.segNetMask, 60, 60, kU8);
+    matSetTo(engine.depth.segNetMask, {{255}});
     // The map has the size of the picture.
-    ASSERT_EQ(engine.disparityMap8.cols, kWidth);
-    engine.segMaskRect = {200, 200, 400, 500};
+    ASSERT_EQ(engine.depth.disparityMap8.cols, kWidth);
+    engine.depth.segMaskRect = {200, 200, 400, 500};
     Bytes depth;
     ASSERT_EQ(session_->fetch(depth), 0);
 
@@ -118,7 +118,7 @@ TEST_F(Effects, WithFacesOnlyPeopleAreGraded) {
                   0);
         pixels[look != 0] = out.pixels;
     }
-    matRelease(engine.segNetMask);
+    matRelease(engine.depth.segNetMask);
     EXPECT_GT(difference(pixels[0], pixels[1], {260, 260, 340, 440}), 2);
     EXPECT_LE(difference(pixels[0], pixels[1], {500, 0, 800, 600}), 1.01);
 }

@@ -100,9 +100,9 @@ TEST(GDepth, TakesAHeaderOfAnyLength) {
 
     // As if a person had been outlined.
     TovZvkContext& engine = *static_cast<_tag_TOV_ZVKP_Handle*>(session)->engine;
-    matCreate(engine.segNetMask, 48, 64, kU8);
-    matSetTo(engine.segNetMask, {{200}});
-    engine.segMaskRect = {10, 10, 200, 200};
+    matCreate(engine.depth.segNetMask, 48, 64, kU8);
+    matSetTo(engine.depth.segNetMask, {{200}});
+    engine.depth.segMaskRect = {10, 10, 200, 200};
     ASSERT_EQ(TOV_ZVKP_GetGDepthData(session, &record), 0);
     EXPECT_EQ(record.headerSize, 36 + 72 + 48 * 64);
     Picture out(shot().main);

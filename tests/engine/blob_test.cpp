@@ -26,15 +26,15 @@ std::vector<uint8_t> blobOf(TovZvkContext& c) {
 }
 
 void fill(TovZvkContext& c) {
-    c.disparityMap8 = randomPlane(6, 8, 1);
-    c.segNetMask = randomPlane(4, 5, 2);
-    c.faces.faceCount = 2;
-    c.faces.faceOrient[0] = kHeadLeft;
-    c.faces.faceRect[0] = {1, 2, 3, 4};
-    c.segMaskRect = {0, 1, 8, 6};
-    c.disparityOffset = -5;
-    c.disparityRange = 64;
-    c.largeRegionFlag = true;
+    c.depth.disparityMap8 = randomPlane(6, 8, 1);
+    c.depth.segNetMask = randomPlane(4, 5, 2);
+    c.depth.faces.faceCount = 2;
+    c.depth.faces.faceOrient[0] = kHeadLeft;
+    c.depth.faces.faceRect[0] = {1, 2, 3, 4};
+    c.depth.segMaskRect = {0, 1, 8, 6};
+    c.depth.disparityOffset = -5;
+    c.depth.disparityRange = 64;
+    c.depth.largeRegionFlag = true;
 }
 
 TEST(Blob, ComesBackAsItWasStored) {
@@ -42,11 +42,9 @@ TEST(Blob, ComesBackAsItWasStored) {
     fill(from);
     const std::vector<uint8_t> blob = blobOf(from);
     EXPECT_EQ(blob.size(), 72u + 2 * 20 + 6 * 8 + 4 * 5);
-    ASSERT_EQ(loadRefocusDepthRecord(to, blob.data(), static_cast<int64_t>(blob.size()), to.disparityMap8),
-              Status::ok);
+    ASSERT_EQ(loadRefocusDepthRecord(blob.data(), static_cast<int64_t>(blob.size()), to.depth), Status::ok);
     EXPECT_EQ(blobOf(to), blob);
-    EXPECT_TRUE(to.disparityReady);
-    EXPECT_LT(to.mapLevelMin, to.mapLevelMax);
+    EXPECT_LT(to.depth.mapLevelMin, to.depth.mapLevelMax);
 }
 
 TEST(Blob, OlderFormHasNoMarker) {
@@ -54,8 +52,8 @@ TEST(Blob, OlderFormHasNoMarker) {
     std::vector<uint8_t> blob(16 + 8, 9);
     std::memcpy(blob.data(), header, 16);
     TovZvkContext c;
-    ASSERT_EQ(loadRefocusDepthRecord(c, blob.data(), 24, c.disparityMap8), Status::ok);
-    EXPECT_EQ(c.disparityMap8.cols, 3);
+    ASSERT_EQ(loadRefocusDepthRecord(blob.data(), 24, c.depth), Status::ok);
+    EXPECT_EQ(c.depth.disparityMap8.cols, 3);
 }
 
 TEST(Blob, DamageIsAStatusAndChangesNothing) {
@@ -64,17 +62,16 @@ TEST(Blob, DamageIsAStatusAndChangesNothing) {
     const std::vector<uint8_t> blob = blobOf(from);
     for (size_t size = 0; size < blob.size(); ++size) {
         const std::vector<uint8_t> cut(blob.begin(), blob.begin() + static_cast<std::ptrdiff_t>(size));
-        ASSERT_EQ(loadRefocusDepthRecord(c, cut.data(), static_cast<int64_t>(size), c.disparityMap8),
+        ASSERT_EQ(loadRefocusDepthRecord(cut.data(), static_cast<int64_t>(size), c.depth),
                   Status::badDisparity);
     }
-    EXPECT_TRUE(c.disparityMap8.empty());
-    EXPECT_FALSE(c.disparityReady);
+    EXPECT_TRUE(c.depth.disparityMap8.empty());
     // Any header word may say anything; the planes follow from it or the blob is refused.
     for (size_t word = 0; word < 8; ++word) {
         for (const int32_t value : {-1, 0, 1, 7, 0x10000, 0x7FFFFFFF, INT32_MIN}) {
             std::vector<uint8_t> odd = blob;
             std::memcpy(&odd[word * 4], &value, 4);
-            (void)loadRefocusDepthRecord(c, odd.data(), static_cast<int64_t>(odd.size()), c.disparityMap8);
+            (void)loadRefocusDepthRecord(odd.data(), static_cast<int64_t>(odd.size()), c.depth);
             TOVZVK_FlipDisparityMap(&c, odd.data(), static_cast<int32_t>(odd.size()), 1);
         }
     }
@@ -83,13 +80,12 @@ TEST(Blob, DamageIsAStatusAndChangesNothing) {
 TEST(Blob, RectanglesStayWithinWhatStagesCanCount) {
     TovZvkContext from, c;
     fill(from);
-    from.faces.faceRect[0] = {INT32_MIN, -3, INT32_MAX, 4};
-    from.segMaskRect = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    from.depth.faces.faceRect[0] = {INT32_MIN, -3, INT32_MAX, 4};
+    from.depth.segMaskRect = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
     const std::vector<uint8_t> blob = blobOf(from);
-    ASSERT_EQ(loadRefocusDepthRecord(c, blob.data(), static_cast<int64_t>(blob.size()), c.disparityMap8),
-              Status::ok);
-    EXPECT_EQ(c.faces.faceRect[0].top, -3);
-    for (const __tag_rect& r : {c.faces.faceRect[0], c.segMaskRect}) {
+    ASSERT_EQ(loadRefocusDepthRecord(blob.data(), static_cast<int64_t>(blob.size()), c.depth), Status::ok);
+    EXPECT_EQ(c.depth.faces.faceRect[0].top, -3);
+    for (const __tag_rect& r : {c.depth.faces.faceRect[0], c.depth.segMaskRect}) {
         EXPECT_LT(std::abs((int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top)), int64_t{1} << 31);
     }
 }
@@ -103,12 +99,12 @@ TEST(Blob, FlipsWithItsFaces) {
         const int32_t size = static_cast<int32_t>(blob.size());
         ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);
         TovZvkContext flipped;
-        ASSERT_EQ(loadRefocusDepthRecord(flipped, blob.data(), size, flipped.disparityMap8), Status::ok);
-        EXPECT_EQ(flipped.faces.faceOrient[0], flip ? kHeadRight : kHeadLeft);
-        EXPECT_EQ(flipped.faces.faceRect[0].left, flip ? 7 : 1);
-        EXPECT_EQ(flipped.faces.faceRect[0].bottom, flip ? 4 : 2);
-        EXPECT_EQ(flipped.disparityMap8.row(1)[2],
-                  flip ? c.disparityMap8.row(1)[5] : c.disparityMap8.row(4)[2]);
+        ASSERT_EQ(loadRefocusDepthRecord(blob.data(), size, flipped.depth), Status::ok);
+        EXPECT_EQ(flipped.depth.faces.faceOrient[0], flip ? kHeadRight : kHeadLeft);
+        EXPECT_EQ(flipped.depth.faces.faceRect[0].left, flip ? 7 : 1);
+        EXPECT_EQ(flipped.depth.faces.faceRect[0].bottom, flip ? 4 : 2);
+        EXPECT_EQ(flipped.depth.disparityMap8.row(1)[2],
+                  flip ? c.depth.disparityMap8.row(1)[5] : c.depth.disparityMap8.row(4)[2]);
         ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);
         EXPECT_EQ(blob, before);
         EXPECT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size - 1, flip), 5);

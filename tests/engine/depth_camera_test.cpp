@@ -221,10 +221,10 @@ TEST_F(DepthCameraSteps, LeaveThePairAloneWhenItDoesNotConfirmTheDepth) {
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
     EXPECT_FALSE(context_->depthCam.priorUsable);
     ImageMat map;
-    EXPECT_EQ(matCopyTo(context_->disparityMap8, map), Status::ok);
+    EXPECT_EQ(matCopyTo(context_->depth.disparityMap8, map), Status::ok);
     TOVZVK_SetStereoMatchingMethod(context_, 3);
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
-    EXPECT_TRUE(std::equal(map.data, map.data + map.total(), context_->disparityMap8.data));
+    EXPECT_TRUE(std::equal(map.data, map.data + map.total(), context_->depth.disparityMap8.data));
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ class DepthPipeline : public test::Room {
     /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
     /// Cameras that turned together or apart see all disparities changed by one offset, which doesn't count.
     double rightPixels(double tolerance, const scene::Shot& shot = *shot_, bool anyOffset = false) const {
-        const ImageMat& map = context_->disparityMap8;
+        const ImageMat& map = context_->depth.disparityMap8;
         const int width = shot.main.image.width;
         const double step = static_cast<double>(width) / map.cols;
         const double baseline = rig_->main.focal * map.cols / kWidth * 20;
@@ -31,8 +31,8 @@ class DepthPipeline : public test::Room {
                 const auto at =
                     static_cast<size_t>((y + 0.5) * step) * width + static_cast<size_t>((x + 0.5) * step);
                 if (!shot.visible[at]) continue;
-                const double found =
-                    (255 - map.row(y)[x]) / 255.0 * context_->disparityRange - context_->disparityOffset;
+                const double found = (255 - map.row(y)[x]) / 255.0 * context_->depth.disparityRange -
+                                     context_->depth.disparityOffset;
                 errors.push_back(found - baseline / shot.depth[at]);
             }
         const auto middle = errors.begin() + static_cast<ptrdiff_t>(errors.size() / 2);
@@ -58,9 +58,9 @@ class DepthPipeline : public test::Room {
         MatcherParams params;
         MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(c.bandPool, nullptr, in, params, result), Status::ok);
-        c.disparityMap8 = result.disparity;
-        c.disparityOffset = -result.minD;
-        c.disparityRange = result.numD;
+        c.depth.disparityMap8 = result.disparity;
+        c.depth.disparityOffset = -result.minD;
+        c.depth.disparityRange = result.numD;
     }
 
     DisparityInputInfo info_;
@@ -69,8 +69,8 @@ class DepthPipeline : public test::Room {
 TEST_F(DepthPipeline, MeasuresTheRoom) {
     calibrate();
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
-    EXPECT_EQ(context_->disparityMap8.cols, 800);
-    EXPECT_EQ(context_->disparityMap8.rows, 600);
+    EXPECT_EQ(context_->depth.disparityMap8.cols, 800);
+    EXPECT_EQ(context_->depth.disparityMap8.rows, 600);
     EXPECT_GT(rightPixels(1.5), 0.95);
 }
 
@@ -109,8 +109,8 @@ TEST_F(DepthPipeline, TellsBarsFromABareRoom) {
     calibrate();
     for (const scene::Shot* shot : {&behindBars, static_cast<const scene::Shot*>(shot_)}) {
         ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot->main.image, &shot->aux.image, &info_), 0);
-        EXPECT_EQ(context_->faceRegionFlag, shot == &behindBars);
-        EXPECT_FALSE(context_->largeRegionFlag);
+        EXPECT_EQ(context_->depth.faceRegionFlag, shot == &behindBars);
+        EXPECT_FALSE(context_->depth.largeRegionFlag);
         EXPECT_GT(rightPixels(1.5, *shot), 0.95);
     }
 }
@@ -121,7 +121,7 @@ TEST_F(DepthPipeline, FillsCornersFromTheMiddleWhenAsked) {
     for (const int asked : {0, 1}) {
         ASSERT_EQ(TOVZVK_SetAntiCornerDistortionParam(context_, asked, 0), 0);
         ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
-        EXPECT_EQ(matCopyTo(context_->disparityMap8, maps[asked]), Status::ok);
+        EXPECT_EQ(matCopyTo(context_->depth.disparityMap8, maps[asked]), Status::ok);
         EXPECT_GT(rightPixels(1.5), 0.95);
     }
     const auto differences = [&](int left, int right) {
@@ -141,7 +141,7 @@ TEST_F(DepthPipeline, GivesUpWhenTheTimeIsOver) {
     };
     ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 1, 0), 0);
     EXPECT_EQ(measure(), TOV_OVER_TIME);
-    const ImageMat& map = context_->disparityMap8;
+    const ImageMat& map = context_->depth.disparityMap8;
     EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
 
     ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 0, 0), 0);
@@ -207,7 +207,7 @@ TEST_F(DepthPipeline, RefusesPairsThatShowNothing) {
     blank.image.planes[0] = blank.pixels.data();
     blank.image.planes[1] = blank.pixels.data() + (shot_->main.image.planes[1] - shot_->main.pixels.data());
     EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &blank.image, &blank.image, &info_), TOV_BAD_DISPARITY);
-    const ImageMat& map = context_->disparityMap8;
+    const ImageMat& map = context_->depth.disparityMap8;
     EXPECT_EQ(map.total(), 800 * 600);
     EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
 }
@@ -239,8 +239,8 @@ TEST_F(DepthPipeline, MeasuresAtAnyAngle) {
         ASSERT_EQ(TOVZVK_FreeMemAfterCalDepth(context_), 0);
         ASSERT_EQ(TOVZVK_CalcDisparityMap_Diagonal(context_, &shot.main.image, &shot.aux.image, &info_), 0);
         EXPECT_EQ(context_->maps.rectifiedRotation, quarter);
-        EXPECT_EQ(context_->disparityMap8.cols, 800);
-        EXPECT_EQ(context_->disparityMap8.rows, 600);
+        EXPECT_EQ(context_->depth.disparityMap8.cols, 800);
+        EXPECT_EQ(context_->depth.disparityMap8.rows, 600);
         EXPECT_GT(rightPixels(1.5, shot, drift != scene::Vec3{}), 0.95);
     }
 }
@@ -253,7 +253,7 @@ TEST_F(DepthPipeline, SmallFramesMayLieAskew) {
     info_.imageDegree = 316;
     EXPECT_EQ(TOVZVK_CalcDisparityMap_Diagonal(context_, &shot.main.image, &shot.aux.image, &info_), 0);
     EXPECT_GT(context_->maps.mainMapSize.height, 640);
-    EXPECT_EQ(context_->disparityMap8.rows, 360);
+    EXPECT_EQ(context_->depth.disparityMap8.rows, 360);
 }
 
 TEST_F(DepthPipeline, AnyAngleNeedsACalibrationThatAgrees) {
@@ -265,7 +265,7 @@ TEST_F(DepthPipeline, AnyAngleNeedsACalibrationThatAgrees) {
     calibrate();
     EXPECT_EQ(measure(45), tov::code(Status::outOfRange));
     EXPECT_EQ(measure(90), tov::code(Status::outOfRange)) << "the baseline lies along the rows";
-    const ImageMat& map = context_->disparityMap8;
+    const ImageMat& map = context_->depth.disparityMap8;
     EXPECT_EQ(map.total(), 800 * 600);
     EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));
 

@@ -247,7 +247,7 @@ TEST_F(Refocus, FailuresLeaveTheSourceInTheDestination) {
     EXPECT_EQ(refocus({0, 0, 50}), TOV_UNSUPPORTED);
     EXPECT_TRUE(unblurred());
 
-    matSetTo(context_->disparityMap8, {{90}});
+    matSetTo(context_->depth.disparityMap8, {{90}});
     std::fill(out_.begin(), out_.end(), uint8_t{7});
     EXPECT_EQ(refocus({0, 0, 50}), TOV_FLAT_DEPTH);
     EXPECT_TRUE(unblurred());
@@ -276,8 +276,8 @@ TEST_F(Refocus, RecoversFromMissingMemory) {
     for (const int method : {0, 1, 2}) {
         SCOPED_TRACE(method);
         ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetbBigBokeh(context_, method == 1), 0);
-        context_->faces.faceCount = 1;
-        context_->faces.faceRect[0] = {70, 120, 130, 180};
+        context_->depth.faces.faceCount = 1;
+        context_->depth.faces.faceRect[0] = {70, 120, 130, 180};
         ASSERT_EQ(render(), 0);
         const std::vector<uint8_t> expected = out_;
         int failures = 0;

@@ -64,7 +64,7 @@ TEST(Settings, CopyTheImagesTheyAreGiven) {
     image.format = TOV_GRAY8;
     EXPECT_EQ(TOVZVK_SetDepthFromDepthCam(&c, &image), 2);
     EXPECT_EQ(TOVZVK_LoadDisparityMap(&c, &image), 0);
-    EXPECT_TRUE(c.disparityReady);
+    EXPECT_EQ(c.depth.disparityMap8.cols, 3);
 }
 
 }  // namespace

@@ -51,6 +51,24 @@ struct WorkFaceList {
     int32_t bodyFaceIndex[kMaxBodies] = {};
 };
 
+/// A depth result: what a picture is refocused with and what hosts store. Its makers fill a new one and hand
+/// it over whole, so that nothing of the one before remains.
+struct Depth {
+    ImageMat disparityMap8;    ///< smaller is nearer, 0 no value; empty: there is no depth
+    ImageMat auxResultMap;     ///< the refined subject mask; all 0 without a face
+    ImageMat segNetMask;       ///< the segmentation mask at the network's resolution
+    __tag_rect segMaskRect{};  ///< the part of the depth map that it covers
+    WorkFaceList faces;
+    int32_t disparityOffset = 0;
+    int32_t disparityRange = 0;  ///< 0 with offset 0: not known
+    int32_t mapLevelMin = 0;
+    int32_t mapLevelMax = 0;
+    bool largeRegionFlag = false;  ///< found by the region analysis, read by the later passes
+    bool faceRegionFlag = false;
+
+    void measureLevels();
+};
+
 /// One camera's distortion: percent at 0, 0.1, ... 1.0 of half the image diagonal.
 using DistortionTable = std::array<float, 11>;
 
@@ -206,18 +224,9 @@ struct TovZvkContext {
     tov::ImageMat rectifiedAuxLuma;
     tov::ImageMat rectifiedMainMask;  ///< where they show something; empty when that is everywhere
     tov::ImageMat rectifiedAuxMask;
-    tov::ImageMat disparityMap8;  ///< smaller is nearer, 0 no value
-    tov::ImageMat auxResultMap;   ///< the refined subject mask; all 0 without a face
-    tov::ImageMat segNetMask;     ///< the segmentation mask at the network's resolution
-    __tag_rect segMaskRect{};     ///< the part of the working image that it covers
     tov::WorkFaceList faces;
-    bool disparityReady = false;
-    int32_t disparityOffset = 0;
-    int32_t disparityRange = 0;
-    int32_t mapLevelMin = 0;
-    int32_t mapLevelMax = 0;
-    bool largeRegionFlag = false;  ///< found by the region analysis, read by the later passes
-    bool faceRegionFlag = false;
+
+    tov::Depth depth;  ///< of the last request, or loaded; replaced by keepDepth only
 
     // Depth settings.
     int32_t stereoMethod = 3;  ///< 1 to 5

@@ -110,33 +110,33 @@ class Blocks {
 
 }  // namespace
 
-Status derectifyResult(const TovZvkContext& c, ImageMat& disparity, ImageMat& confidence, ImageMat& second,
-                       ImageMat& texture, int degree) {
+Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& stored, ImageMat& disparity,
+                       ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree) {
     if (degree != 0 && degree != 90 && degree != 180 && degree != 270) return Status::ok;
-    const MatSize size = c.maps.mainMapSize;
-    const MatSize from = turned(size, degree), to = turned(c.maps.resultSize, degree);
+    const MatSize size = stored.mainMapSize;
+    const MatSize from = turned(size, degree), to = turned(stored.resultSize, degree);
     ImageMat* const maps[] = {&disparity, &second, &texture, &confidence};
     ImageMat results[4];
     for (int i = 0; i < 4; ++i) {
         const ImageMat& m = *maps[i];
         const int elementSize = i < 3 ? 1 : 4;
         if (m.rows != from.height || m.cols != from.width || matElementSize(m.type) != elementSize ||
-            !c.maps.inverseMapX || !c.maps.inverseMapY)
+            !stored.inverseMapX || !stored.inverseMapY)
             return Status::invalid;
         if (!matTryCreate(results[i], to.height, to.width, m.type)) return Status::noMemory;
         matSetTo(results[i], {});
     }
-    const Targets targets{c.maps.inverseMapX.plane(size.width, size.height),
-                          c.maps.inverseMapY.plane(size.width, size.height),
-                          c.maps.mainValidMask.plane(size.width, size.height),
+    const Targets targets{stored.inverseMapX.plane(size.width, size.height),
+                          stored.inverseMapY.plane(size.width, size.height),
+                          stored.mainValidMask.plane(size.width, size.height),
                           degree,
                           from,
                           to};
     Blocks blocks;
-    TOV_TRY(blocks.find(c.bandPool, targets));
+    TOV_TRY(blocks.find(pool, targets));
     const auto bytes = [&](int i) { return Carried<uint8_t>(*maps[i], results[i]); };
     const Carried<uint32_t> words(*maps[3], results[3]);
-    forBands(c.bandPool, to.height, bands(8), [&](int first, int end, int) {
+    forBands(pool, to.height, bands(8), [&](int first, int end, int) {
         blocks.scatter(first, end, bytes(0), bytes(1), bytes(2), words);
     });
     for (int i = 0; i < 4; ++i) *maps[i] = std::move(results[i]);

@@ -5,10 +5,10 @@
 
 namespace tov {
 
-/// Rewrites the maps, all of one size and turned by `degree`, at the context's result size. Each value goes
+/// Rewrites the maps, all of one size and turned by `degree`, at the maps' result size. Each value goes
 /// to a block of 2 x 2 pixels; where blocks meet, the later one in row order stays, and what none reaches is
 /// 0. Confidences have 32 bits, the others 8.
-Status derectifyResult(const TovZvkContext& context, ImageMat& disparity, ImageMat& confidence,
-                       ImageMat& second, ImageMat& texture, int degree);
+Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& disparity,
+                       ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree);
 
 }  // namespace tov

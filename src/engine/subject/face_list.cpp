@@ -214,7 +214,6 @@ SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
     turn(f.faceRect, f.faceCount);
     turn(f.extraRect, f.extraCount);
     turn(f.bodyRect, f.bodyCount);
-    turn(&context.segMaskRect, 1);
     for (int i = 0; i < f.faceCount; ++i) f.faceOrient[i] = turnedOrientation(f.faceOrient[i], degree);
     return {view(f.faceRect, f.faceOrient, f.faceCount), view(f.extraRect, f.extraValue, f.extraCount),
             view(f.bodyRect, f.bodyValue, f.bodyCount)};

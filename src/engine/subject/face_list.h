@@ -16,7 +16,7 @@ struct SubjectLists {
 Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainImage,
                        const DisparityInputInfo& info, float scale);
 
-/// Turns the lists and the segmentation mask's rectangle clockwise by `degree`, as the working images are.
+/// Turns the lists clockwise by `degree`, as the working images are.
 SubjectLists rotateFaceList(TovZvkContext& context, int degree);
 
 /// Turns the faces back into the caller's orientation. `map` is the depth map's size before it is turned.

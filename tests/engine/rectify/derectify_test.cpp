@@ -35,7 +35,7 @@ struct Results {
         }
     }
     Status carryBack(int degree) {
-        return derectifyResult(context, maps[0], maps[1], maps[2], maps[3], degree);
+        return derectifyResult(context.bandPool, context.maps, maps[0], maps[1], maps[2], maps[3], degree);
     }
 
     test::Pool pool;

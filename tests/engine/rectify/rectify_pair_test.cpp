@@ -146,7 +146,8 @@ TEST_F(RoomTest, ResultsComeBackToTheirPlace) {
             }
             ASSERT_EQ(rotateMat(pool_, degree, map[i], turned[i]), Status::ok);
         }
-        ASSERT_EQ(derectifyResult(context_, turned[0], turned[1], turned[2], turned[3], degree), Status::ok);
+        ASSERT_EQ(derectifyResult(pool_, context_.maps, turned[0], turned[1], turned[2], turned[3], degree),
+                  Status::ok);
         ImageMat back;
         ASSERT_EQ(rotateMat(pool_, (360 - degree) % 360, turned[0], back), Status::ok);
         for (int y = 10; y < kWorkHeight - 10; ++y) {
@@ -186,7 +187,7 @@ TEST_F(TiltedRoomTest, EveryPixelComesBackToItsPlace) {
         ImageMat map[4], back;
         for (int i = 0; i < 4; ++i)
             ASSERT_EQ(rotateMat(pool_, degree, i == 1 ? places : pair_.mainLuma, map[i]), Status::ok);
-        ASSERT_EQ(derectifyResult(context_, map[0], map[1], map[2], map[3], degree), Status::ok);
+        ASSERT_EQ(derectifyResult(pool_, context_.maps, map[0], map[1], map[2], map[3], degree), Status::ok);
         ASSERT_EQ(rotateMat(pool_, (360 - degree) % 360, map[1], back), Status::ok);
         ASSERT_EQ(back.cols, kWorkWidth);
         ASSERT_EQ(back.rows, kWorkHeight);
