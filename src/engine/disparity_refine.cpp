@@ -17,17 +17,12 @@ namespace {
 
 constexpr uint8_t kNear = 255;
 
-/// Labels islands of at most 64 pixels that aren't near as near. Returns false without memory.
-bool filterSpecklesBand(Plane<uint8_t> mask) {
+/// Labels islands of at most 64 pixels that aren't near as near.
+Status filterSpecklesBand(Plane<uint8_t> mask) {
     constexpr uint8_t kFar = 0, kMeasured = 1;
     constexpr uint32_t kLargest = 64;
-    FloodFill fill(mask);
-    for (int y = 0; y < mask.height && fill; ++y)
-        for (int x = 0; x < mask.width; ++x) {
-            if (mask.at(x, y) != kFar) continue;
-            if (fill({x, y}, kMeasured, 4).area <= kLargest) fill({x, y}, kNear, 4);
-        }
-    return static_cast<bool>(fill);
+    return judgeRegions(mask, {kFar, kMeasured}, 4,
+                        [](const FloodStats& s) { return s.area <= kLargest ? kNear : kMeasured; });
 }
 
 /// The lowest of the most frequent levels inside the face, where the subject is certain; 255 if it is
@@ -116,17 +111,17 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
     const int threshold = range.low + (range.high - range.low) / 3;
 
     // An island that a band's edge cuts is measured in each band on its own.
-    bool complete[8] = {true, true, true, true, true, true, true, true};
+    Status filtered[8] = {};
     forBands(pool, map.rows, bands(8), [&](int first, int end, int band) {
         for (int y = first; y < end; ++y)
             for (int x = 0; x < map.cols; ++x)
                 near.row(y)[x] = cleaned.row(y)[x] = map.row(y)[x] < threshold ? kNear : 0;
-        complete[band] = filterSpecklesBand(cleaned.plane().rows(first, end));
+        filtered[band] = filterSpecklesBand(cleaned.plane().rows(first, end));
         for (int y = first; y < end; ++y)
             for (int x = 0; x < map.cols; ++x)
                 cleaned.row(y)[x] = cleaned.row(y)[x] == kNear && near.row(y)[x] != kNear ? 255 : 0;
     });
-    if (std::find(complete, complete + 8, false) != complete + 8) return Status::noMemory;
+    for (const Status s : filtered) TOV_TRY(s);
     maskedMedian(pool, source.plane(), map.plane(), cleaned.plane(), 6);
     return Status::ok;
 }

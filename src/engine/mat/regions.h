@@ -1,18 +1,17 @@
 // Connected regions of equal value in 8-bit label images: find one from a seed, measure it, give it another
-// label. The usual pass marks every region once to measure it and once more with the verdict:
+// label. The usual pass judges each region by its size and shape:
 //
-//     FloodFill fill(mask);
-//     if (!fill) return Status::noMemory;
-//     for (each pixel of value 255) {
-//         const FloodStats region = fill({x, y}, 128, 8);
-//         if (region.area < 64) fill({x, y}, 0, 8);
-//     }
+//     TOV_TRY(judgeRegions(mask, {255, 128}, 8, [](const FloodStats& region) {
+//         return region.area < 64 ? 0 : 128;
+//     }));
 #pragma once
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "base/buf.h"
+#include "base/status.h"
 #include "tovalin/types.h"
 
 namespace tov {
@@ -135,7 +134,43 @@ class FloodFill {
     int reach_ = 0;
 };
 
-/// The fill above, with the rounded mean of `values` over the region.
+/// Calls body(fill, seed) for each region of `value` in reading order. The body gives it another label, with
+/// any of the fills here.
+template <class Body>
+Status forRegions(Plane<uint8_t> labels, uint8_t value, Body body, PlatMemHandle memory = nullptr) {
+    FloodFill fill(labels, memory);
+    if (!fill) return Status::noMemory;
+    for (int y = 0; y < labels.height; ++y) {
+        uint8_t* const row = labels.row(y);
+        for (int x = 0; x < labels.width; ++x) {
+            const void* const next = std::memchr(row + x, value, static_cast<size_t>(labels.width - x));
+            if (!next) break;
+            x = static_cast<int>(static_cast<const uint8_t*>(next) - row);
+            body(fill, __tag_point{x, y});
+            if (!fill) return Status::noMemory;
+        }
+    }
+    return Status::ok;
+}
+
+/// Gives every region of `labels.value` the label that judge(stats) returns. While they are measured they
+/// have the label `seen`, which nothing next to them may have.
+struct JudgedLabels {
+    uint8_t value, seen;
+};
+template <class Judge>
+Status judgeRegions(Plane<uint8_t> mask, JudgedLabels labels, int connectivity, Judge judge,
+                    PlatMemHandle memory = nullptr) {
+    return forRegions(
+        mask, labels.value,
+        [&](FloodFill& fill, __tag_point seed) {
+            const FloodStats region = fill(seed, labels.seen, connectivity);
+            if (fill) fill(seed, static_cast<uint8_t>(judge(region)), connectivity);
+        },
+        memory);
+}
+
+/// FloodFill with the rounded mean of `values` over the region.
 inline FloodStats floodFillMean(FloodFill& fill, __tag_point seed, uint8_t value, int connectivity,
                                 Plane<const uint8_t> values, int& mean) {
     uint32_t sum = 0;

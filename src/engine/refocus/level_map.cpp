@@ -108,15 +108,18 @@ struct GatherMaps {
 };
 
 /// Whether the picture has enough bright spots for them to take a shape of their own.
-void judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
-    r.vyrBokehState = maskAreaExtent(mask, r.vyrBokehAreaParam, r.vyrBokehCountParam, r.vyrBokehAreaValue,
-                                     r.vyrBokehCountValue);
+Status judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
+    bool enough;
+    TOV_TRY(maskAreaExtent(mask, r.vyrBokehAreaParam, r.vyrBokehCountParam, r.vyrBokehAreaValue,
+                           r.vyrBokehCountValue, enough));
+    r.vyrBokehState = enough;
+    return Status::ok;
 }
 
-void judgeGains(RefocusObject& r, const GatherMaps& maps) {
+Status judgeGains(RefocusObject& r, const GatherMaps& maps) {
     const Plane<uint8_t> mask = maps.scratch.planes[0];
     maskAboveThreshold(r.pool, r.dsMaskA.plane(), mask, 1);
-    judgeHighlights(r, mask);
+    return judgeHighlights(r, mask);
 }
 
 int largestKernelArea(const RefocusObject& r) {
@@ -166,7 +169,7 @@ Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {
     const Plane<uint8_t> highlights = scratch.planes[0];
     TOV_TRY(maps.build(r, focus));
     gatherWeightMapMT(r.pool, maps.input, maps.weights, highlights, largestKernelArea(r));
-    judgeHighlights(r, highlights);
+    TOV_TRY(judgeHighlights(r, highlights));
     return blendsOnlyHighlights(r) ? boxFilter(r.pool, highlights, r.radiusMap.plane(), r.lumaKernelSize / 2)
                                    : Status::ok;
 }
@@ -186,8 +189,7 @@ Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
                                 largestKernelArea(r));
         if (blendsOnlyHighlights(r)) TOV_TRY(boxFilter(r.pool, highlights, blend, r.lumaKernelSize / 2));
     }
-    judgeGains(r, maps);
-    return Status::ok;
+    return judgeGains(r, maps);
 }
 
 Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
@@ -200,11 +202,11 @@ Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
         gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains,
                                 r.radiusMap.plane(), largestKernelArea(r));
     }
-    judgeGains(r, maps);
-    return Status::ok;
+    return judgeGains(r, maps);
 }
 
-bool maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions) {
+Status maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions,
+                      bool& exceeds) {
     constexpr uint8_t kUnseen = 255, kSeen = 128;
     constexpr uint32_t kSmallest = 10;
     pixels = regions = 0;
@@ -212,16 +214,12 @@ bool maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pix
         const uint8_t* const row = mask.row(y);
         pixels += mask.width - static_cast<int>(std::count(row, row + mask.width, 0));
     }
-    FloodFill fill(mask);
-    for (int y = 0; y < mask.height && fill; ++y) {
-        uint8_t* const row = mask.row(y);
-        uint8_t* const end = row + mask.width;
-        for (uint8_t* p = row;
-             (p = static_cast<uint8_t*>(std::memchr(p, kUnseen, static_cast<size_t>(end - p)))) != nullptr;) {
-            regions += fill({static_cast<int>(p - row), y}, kSeen, 4).area >= kSmallest;
-        }
-    }
-    return pixels > minPixels && regions > minRegions;
+    TOV_TRY(judgeRegions(mask, {kUnseen, kSeen}, 4, [&](const FloodStats& s) {
+        regions += s.area >= kSmallest;
+        return kSeen;
+    }));
+    exceeds = pixels > minPixels && regions > minRegions;
+    return Status::ok;
 }
 
 }  // namespace tov

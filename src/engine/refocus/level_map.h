@@ -31,7 +31,8 @@ Status buildBlurLevelMap(RefocusObject& refocus, uint8_t focus, Plane<uint8_t> f
 inline int blurLevelCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
 
 /// Whether a mask has more than `minPixels` set pixels in more than `minRegions` regions of at least 10.
-/// Gives every region of 255 the value 128. Without memory no region is found.
-bool maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions);
+/// Gives every region of 255 the value 128.
+Status maskAreaExtent(Plane<uint8_t> mask, int minPixels, int minRegions, int& pixels, int& regions,
+                      bool& exceeds);
 
 }  // namespace tov

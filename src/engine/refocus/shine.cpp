@@ -94,12 +94,8 @@ bool isCompact(const FloodStats& s) {
 
 /// Gives every region of 255 for which keep(region) holds the value 128, the others 0.
 template <class Keep>
-Status judgeRegions(Plane<uint8_t> mask, Keep keep) {
-    FloodFill fill(mask);
-    for (int y = 0; y < mask.height && fill; ++y)
-        for (int x = 0; x < mask.width; ++x)
-            if (mask.at(x, y) == 255 && !keep(fill({x, y}, 128, 4))) fill({x, y}, 0, 4);
-    return fill ? Status::ok : Status::noMemory;
+Status keepRegions(Plane<uint8_t> mask, Keep keep) {
+    return judgeRegions(mask, {255, 128}, 4, [&](const FloodStats& s) { return keep(s) ? 128 : 0; });
 }
 
 uint32_t largestLight(const RefocusObject& r) {
@@ -114,7 +110,7 @@ Status removeLargeShineAreas(RefocusObject& r) {
     const auto [spots, bright, scratch] = maps.planes;
     const uint32_t limit = largestLight(r), least = static_cast<uint32_t>(r.settings.largeShineCount);
     maskAboveThreshold(r.pool, shine, spots, 0);
-    TOV_TRY(judgeRegions(spots, [&](const FloodStats& s) {
+    TOV_TRY(keepRegions(spots, [&](const FloodStats& s) {
         return s.area < limit && s.area >= least && elongation(s) <= 3.0f && isCompact(s);
     }));
 
@@ -123,7 +119,7 @@ Status removeLargeShineAreas(RefocusObject& r) {
     erode7x7(r.pool, scratch, bright);
     dilate3x3(r.pool, bright, scratch);
     const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * r.settings.largeShineScale);
-    TOV_TRY(judgeRegions(scratch, [&](const FloodStats& s) {
+    TOV_TRY(keepRegions(scratch, [&](const FloodStats& s) {
         return s.area < brightLimit && elongation(s) <= r.settings.largeShineRectangle &&
                filling(s) >= r.settings.largeShineShape;
     }));
@@ -140,7 +136,7 @@ Status markLargeShineAreas(RefocusObject& r) {
     const auto mask = r.dsMaskB.plane();
     maskAboveThreshold(r.pool, r.shineMap.plane(), mask, 0);
     const uint32_t limit = largestLight(r);
-    return judgeRegions(mask, [&](const FloodStats& s) {
+    return keepRegions(mask, [&](const FloodStats& s) {
         return !(s.area < limit && elongation(s) <= 5.0f && isCompact(s));
     });
 }
@@ -159,16 +155,12 @@ Status unifySpotChroma(RefocusObject& r) {
     const auto [lights, wider] = maps.planes;
     maskAboveThreshold(r.pool, r.shineMap.plane(), lights, 0);
     dilate3x3(r.pool, lights, wider);
-    FloodFill fill(wider);
-    for (int y = 0; y < height && fill; ++y)
-        for (int x = 0; x < width; ++x) {
-            if (wider.at(x, y) != 255) continue;
-            ChromaPair strongest{128, 128};
-            const FloodStats s = floodFillMaxChroma(fill, {x, y}, 128, 4, pairs, strongest);
-            if (s.area < 255 && elongation(s) < 2.0f && filling(s) > 0.6f)
-                floodFillPaint(fill, {x, y}, 64, 4, pairs, strongest);
-        }
-    if (!fill) return Status::noMemory;
+    TOV_TRY(forRegions(wider, 255, [&](FloodFill& fill, __tag_point seed) {
+        ChromaPair strongest{128, 128};
+        const FloodStats s = floodFillMaxChroma(fill, seed, 128, 4, pairs, strongest);
+        if (s.area < 255 && elongation(s) < 2.0f && filling(s) > 0.6f)
+            floodFillPaint(fill, seed, 64, 4, pairs, strongest);
+    }));
     downscale2xChroma(r.pool, pairs, r.workChroma.plane<ChromaPair>());
     return Status::ok;
 }

@@ -14,21 +14,14 @@
 namespace tov {
 namespace {
 
-/// Calls onRegion(stats) for every region of 255. False without memory.
-template <class OnRegion>
-bool forEachRegion(Plane<uint8_t> mask, OnRegion onRegion) {
-    FloodFill fill(mask);
-    for (int y = 0; y < mask.height && fill; ++y)
-        for (int x = 0; x < mask.width; ++x)
-            if (mask.at(x, y) == 255) onRegion(fill({x, y}, 128, 8));
-    return static_cast<bool>(fill);
-}
-
 /// The number of regions with more than `minArea` pixels; many without memory.
 int countLargeBlobs(Plane<uint8_t> mask, uint32_t minArea) {
     int count = 0;
-    const bool complete = forEachRegion(mask, [&](const FloodStats& s) { count += s.area > minArea; });
-    return complete ? count : 1000;
+    const Status status = judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
+        count += s.area > minArea;
+        return 128;
+    });
+    return status == Status::ok ? count : 1000;
 }
 
 /// Removes what is thinner than 7 pixels.
@@ -62,11 +55,12 @@ bool focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int th
     const auto large = static_cast<uint32_t>(double{1} * mask.width * mask.height * 0.7);
     int count = 0;
     bool fillsWindow = false;
-    const bool complete = forEachRegion(mask, [&](const FloodStats& s) {
+    const Status status = judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
         count += s.area >= kSmallest;
         fillsWindow |= s.area > large && s.width() - 1 > wide && s.height() - 1 > high;
+        return 128;
     });
-    return complete && count <= 1 && !fillsWindow;
+    return status == Status::ok && count <= 1 && !fillsWindow;
 }
 
 bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold) {

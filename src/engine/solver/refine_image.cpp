@@ -54,26 +54,22 @@ Status fillMapHolesBand(Plane<uint8_t> map, int lonely) {
         }
     if (!holes) return Status::ok;
 
-    FloodFill fill(label);
-    for (int y = 0; y < map.height && fill; ++y)
-        for (int x = 0; x < map.width && fill; ++x) {
-            if (label.at(x, y) != kHole) continue;
-            int histogram[256] = {}, count = 0;
-            const auto touch = [&](int px, int py) {
-                const uint8_t value = map.at(px, py);
-                ++histogram[value];
-                count += value != 0;
-            };
-            fill({x, y}, kMeasured, 4, [&](int px, int py) {
-                if (py + 1 < map.height) touch(px, py + 1);
-                if (py > 0) touch(px, py - 1);
-                if (px > 0) touch(px - 1, py);
-                if (px + 1 < map.width) touch(px + 1, py);
-            });
-            const auto value = static_cast<uint8_t>(count ? highLevel(histogram, count) : lonely);
-            fill({x, y}, kFilled, 4, [&](int px, int py) { map.at(px, py) = value; });
-        }
-    return fill ? Status::ok : Status::noMemory;
+    return forRegions(label, kHole, [&](FloodFill& fill, __tag_point seed) {
+        int histogram[256] = {}, count = 0;
+        const auto touch = [&](int x, int y) {
+            const uint8_t value = map.at(x, y);
+            ++histogram[value];
+            count += value != 0;
+        };
+        fill(seed, kMeasured, 4, [&](int x, int y) {
+            if (y + 1 < map.height) touch(x, y + 1);
+            if (y > 0) touch(x, y - 1);
+            if (x > 0) touch(x - 1, y);
+            if (x + 1 < map.width) touch(x + 1, y);
+        });
+        const auto value = static_cast<uint8_t>(count ? highLevel(histogram, count) : lonely);
+        fill(seed, kFilled, 4, [&](int x, int y) { map.at(x, y) = value; });
+    });
 }
 
 }  // namespace

@@ -89,12 +89,9 @@ Status priorHoleRegionMask(const MatchRun& run, Plane<const uint8_t> depth, Imag
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) quarter.at(x, y) = quarter.at(x, y) ? 0 : 255;
 
-    FloodFill fill(quarter, run.memory);
     const double enough = 0.03 * width * height;
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x)
-            if (quarter.at(x, y) == 255 && fill({x, y}, 128, 4).area <= enough) fill({x, y}, 0, 4);
-    if (!fill) return Status::noMemory;
+    const auto judge = [enough](const FloodStats& s) { return s.area <= enough ? 0 : 128; };
+    TOV_TRY(judgeRegions(quarter, {255, 128}, 4, judge, run.memory));
     widen();
     resizeNearest8(run.pool, quarter, holes.plane());
     return Status::ok;

@@ -16,20 +16,20 @@ enum : uint8_t { kRejected = 1, kAccepted = 2, kHole = 255 };
 
 /// Leaves the holes whose rim is near, as a mask. `far` is set within two pixels of what isn't near.
 Status keepEnclosed(PlatMemHandle memory, Plane<uint8_t> holes, Plane<const uint8_t> far) {
-    FloodFill fill(holes, memory);
     const int right = holes.width - 1, bottom = holes.height - 1;
-    for (int y = 0; y <= bottom; ++y)
-        for (int x = 0; x <= right; ++x) {
-            if (holes.at(x, y) != kHole) continue;
+    TOV_TRY(forRegions(
+        holes, kHole,
+        [&](FloodFill& fill, __tag_point seed) {
             bool open = false;
-            fill({x, y}, kRejected, 8, [&](int px, int py) {
-                open |= px == 0 || py == 0 || px == right || py == bottom || far.at(px, py) != 0;
+            fill(seed, kRejected, 8, [&](int x, int y) {
+                open |= x == 0 || y == 0 || x == right || y == bottom || far.at(x, y) != 0;
             });
-            if (!open) fill({x, y}, kAccepted, 8);
-        }
+            if (!open) fill(seed, kAccepted, 8);
+        },
+        memory));
     for (int y = 0; y <= bottom; ++y)
         for (int x = 0; x <= right; ++x) holes.at(x, y) = holes.at(x, y) == kAccepted ? 255 : 0;
-    return fill ? Status::ok : Status::noMemory;
+    return Status::ok;
 }
 
 }  // namespace

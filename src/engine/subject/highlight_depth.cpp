@@ -34,8 +34,6 @@ Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<co
     const Plane<uint8_t> all = scratch.plane(width, 3 * height);
     const Plane<uint8_t> lights = all.rows(0, height), around = all.rows(height, 2 * height),
                          wider = all.rows(2 * height, 3 * height);
-    FloodFill fill(lights, memory);
-    if (!fill) return Status::noMemory;
 
     // The levels around each light, without its own.
     maskAboveThreshold(pool, luma, lights, threshold);
@@ -56,19 +54,19 @@ Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<co
             weight = farthest < cut ? 0 : 1024;
         }
     };
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x) {
-            if (lights.at(x, y) != kLight) continue;
+    return forRegions(
+        lights, kLight,
+        [&](FloodFill& fill, __tag_point seed) {
             LightLevels light;
-            fill({x, y}, kMeasured, 4, [&](int px, int py) {
-                const int level = map.at(px, py);
+            fill(seed, kMeasured, 4, [&](int x, int y) {
+                const int level = map.at(x, y);
                 ++(level == 0 ? light.none : level < cut ? light.near : light.far);
-                light.farthestAround = std::max<int>(light.farthestAround, around.at(px, py));
+                light.farthestAround = std::max<int>(light.farthestAround, around.at(x, y));
             });
             if (light.suspect())
-                fill({x, y}, kCorrected, 4, [&](int px, int py) { correct(px, py, light.farthestAround); });
-        }
-    return fill ? Status::ok : Status::noMemory;
+                fill(seed, kCorrected, 4, [&](int x, int y) { correct(x, y, light.farthestAround); });
+        },
+        memory);
 }
 
 }  // namespace tov

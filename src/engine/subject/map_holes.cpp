@@ -21,32 +21,27 @@ void forSides(Plane<uint8_t> map, int x, int y, Body body) {
     }
 }
 
-template <class Body>
-void forPixels(Plane<uint8_t> map, Body body) {
-    for (int y = 0; y < map.height; ++y)
-        for (int x = 0; x < map.width; ++x) body(x, y);
-}
-
 void replaceLevel(Plane<uint8_t> map, uint8_t from, uint8_t to) {
     for (int y = 0; y < map.height; ++y) std::replace(map.row(y), map.row(y) + map.width, from, to);
 }
 
 Status fillFromRims(PlatMemHandle memory, Plane<uint8_t> map) {
     constexpr uint8_t kMeasured = 255;  // no level of the map by now
-    FloodFill fill(map, memory);
-    forPixels(map, [&](int x, int y) {
-        if (map.at(x, y) != 0) return;
-        uint8_t farthest = 0;
-        const FloodStats hole = fill({x, y}, kMeasured, 4, [&](int px, int py) {
-            forSides(map, px, py, [&](int nx, int ny) {
-                const uint8_t level = map.at(nx, ny);
-                if (level != kMeasured) farthest = std::max(farthest, level);
+    const Status filled = forRegions(
+        map, 0,
+        [&](FloodFill& fill, __tag_point seed) {
+            uint8_t farthest = 0;
+            fill(seed, kMeasured, 4, [&](int px, int py) {
+                forSides(map, px, py, [&](int nx, int ny) {
+                    const uint8_t level = map.at(nx, ny);
+                    if (level != kMeasured) farthest = std::max(farthest, level);
+                });
             });
-        });
-        if (farthest != 0 && hole.area > 0) fill({x, y}, farthest, 4);
-    });
+            if (farthest != 0) fill(seed, farthest, 4);
+        },
+        memory);
     replaceLevel(map, kMeasured, 0);  // all of a map without levels
-    return fill ? Status::ok : Status::noMemory;
+    return filled;
 }
 
 void fillAlongRows(Plane<uint8_t> map) {

@@ -58,11 +58,11 @@ struct Window {
 
 Status countThinParts(PlatMemHandle memory, Plane<uint8_t> label, uint32_t minArea, int& count) {
     count = 0;
-    FloodFill fill(label, memory);
-    for (int y = 0; y < label.height; ++y)
-        for (int x = 0; x < label.width; ++x)
-            if (label.at(x, y) == kThin) count += fill({x, y}, kCounted, 8).area > minArea;
-    return fill ? Status::ok : Status::noMemory;
+    const auto judge = [&](const FloodStats& s) {
+        count += s.area > minArea;
+        return kCounted;
+    };
+    return judgeRegions(label, {kThin, kCounted}, 8, judge, memory);
 }
 
 /// Areas are given for a map of 1008 x 756 pixels.

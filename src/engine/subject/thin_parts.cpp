@@ -114,15 +114,12 @@ Status ThinParts::findAlongTop() {
 
     const float scale = static_cast<float>(int64_t{map_.width} * map_.height) / 762048.0f;
     const auto large = static_cast<uint32_t>(scale * 7200 + 0.5f);
-    FloodFill fill(bodies.plane(), memory_);
     int count = 0;
-    for (int y = 0; y < bodies.rows; ++y)
-        for (int x = 0; x < bodies.cols; ++x)
-            if (bodies.row(y)[x] == kNear && fill({x, y}, kSmall, 8).area > large) {
-                fill({x, y}, kBody, 8);
-                ++count;
-            }
-    if (!fill) return Status::noMemory;
+    const auto judge = [&](const FloodStats& s) {
+        count += s.area > large;
+        return s.area > large ? kBody : kSmall;
+    };
+    TOV_TRY(judgeRegions(bodies.plane(), {kNear, kSmall}, 8, judge, memory_));
     if (count != 1) return Status::ok;
 
     TOV_TRY(matCopyTo(bodies, opened));

@@ -100,6 +100,30 @@ TEST(FloodFill, ReachesEveryTipOfATree) {
     EXPECT_EQ(poor({0, 0}, 3, 4).area, 0u);
 }
 
+TEST(JudgeRegions, GivesEachRegionItsLabelOrEndsWithoutMemory) {
+    constexpr int side = 257;
+    GuardedPlane<uint8_t> mask(side, side);
+    const auto draw = [&] {
+        mask.fill(0);
+        drawTree(mask, side / 2, side / 2, side / 4);
+        for (const int x : {0, 2, 3}) mask.plane().at(x, 0) = 255;
+    };
+    const auto judge = [](const FloodStats& s) { return s.area == 1 ? 7 : s.area == 2 ? 8 : 9; };
+    draw();
+    const std::vector<uint8_t> drawn = mask.pixels();
+    ASSERT_EQ(judgeRegions(mask.plane(), {255, 1}, 4, judge), Status::ok);
+    const std::vector<uint8_t> judged = mask.pixels();
+    EXPECT_EQ(std::count(judged.begin(), judged.end(), 7), 1);
+    EXPECT_EQ(std::count(judged.begin(), judged.end(), 8), 2);
+    EXPECT_EQ(std::count(judged.begin(), judged.end(), 9), std::count(drawn.begin(), drawn.end(), 255) - 3);
+
+    for (const int n : {1, 2}) {
+        draw();
+        const test::FailAllocation fail(n);
+        EXPECT_EQ(judgeRegions(mask.plane(), {255, 1}, 4, judge), Status::noMemory);
+    }
+}
+
 TEST(FloodFill, MeasuresOtherImagesOnTheWay) {
     GuardedPlane<uint8_t> mask(3, 1), values(3, 1, 2);
     GuardedPlane<ChromaPair> pairs(3, 1, 3);

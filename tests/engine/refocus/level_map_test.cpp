@@ -191,16 +191,20 @@ TEST(LevelMap, ReportsMissingMemory) {
 
 TEST(MaskAreaExtent, CountsPixelsAndRegions) {
     int count = 0, regions = 0;
+    bool exceeds;
     ImageMat mask = filled(100, 100, kU8, 0);
-    EXPECT_FALSE(maskAreaExtent(mask.plane(), 0, -1, count, regions));
+    EXPECT_EQ(maskAreaExtent(mask.plane(), 0, -1, count, regions, exceeds), Status::ok);
+    EXPECT_FALSE(exceeds);
     EXPECT_EQ(count, 0);
     for (int i = 0; i < 400; ++i) mask.row(i / 20 * 2)[i % 20 * 2] = 255;
-    EXPECT_FALSE(maskAreaExtent(mask.plane(), 350, 0, count, regions));
+    EXPECT_EQ(maskAreaExtent(mask.plane(), 350, 0, count, regions, exceeds), Status::ok);
+    EXPECT_FALSE(exceeds);
     EXPECT_EQ(count, 400);
     EXPECT_EQ(regions, 0);
     paint(mask, {50, 50, 60, 51}, 255);
     paint(mask, {50, 60, 59, 61}, 255);
-    EXPECT_TRUE(maskAreaExtent(mask.plane(), 350, 0, count, regions));
+    EXPECT_EQ(maskAreaExtent(mask.plane(), 350, 0, count, regions, exceeds), Status::ok);
+    EXPECT_TRUE(exceeds);
     EXPECT_EQ(count, 419);
     EXPECT_EQ(regions, 1);
     EXPECT_EQ(mask.row(50)[55], 128);
