@@ -5,12 +5,9 @@
 #include <cstring>
 
 #include "base/plane.h"
-#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
-
-constexpr int kStep = 8;
 
 /// A sum, and a sum of its steps, which knows the order: in lanes that the compiler makes vectors of.
 uint64_t sumOf(const uint8_t* row, int bytes) {
@@ -29,25 +26,19 @@ uint64_t sumOf(const uint8_t* row, int bytes) {
     return all;
 }
 
-uint64_t sumOf(QcvParallelPool* pool, Plane<const uint8_t> plane) {
-    std::array<uint64_t, 8> sums{};
-    forBands(pool, (plane.height + kStep - 1) / kStep, bands(8), [&](int first, int end, int band) {
-        for (int i = first; i < end; ++i)
-            sums[static_cast<size_t>(band)] +=
-                sumOf(plane.row(i * kStep), plane.width) * (2 * static_cast<uint64_t>(i) + 1);
-    });
+uint64_t sumOf(Plane<const uint8_t> plane) {
     uint64_t all = 0;
-    for (const uint64_t sum : sums) all += sum;
+    for (int y = 0; y < plane.height; y += 32) all = 3 * all + sumOf(plane.row(y), plane.width);
     return all;
 }
 
 }  // namespace
 
-uint64_t fingerprint(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& p) {
+uint64_t fingerprint(const __tag_PXFR_OFFSCREEN& p) {
     if (p.format == TOV_BGR888 || p.format == TOV_RGB888)
-        return sumOf(pool, {p.planes[0], 3 * p.width, p.height, p.pitches[0]});
-    return sumOf(pool, {p.planes[0], p.width, p.height, p.pitches[0]}) +
-           3 * sumOf(pool, {p.planes[1], p.width & ~1, p.height / 2, p.pitches[1]});
+        return sumOf({p.planes[0], 3 * p.width, p.height, p.pitches[0]});
+    return sumOf({p.planes[0], p.width, p.height, p.pitches[0]}) +
+           5 * sumOf({p.planes[1], p.width & ~1, p.height / 2, p.pitches[1]});
 }
 
 }  // namespace tov
