@@ -3,6 +3,8 @@
 // return it.
 #pragma once
 
+#include <initializer_list>
+
 #include "nn/graph/net_methods.h"
 #include "tovalin/export.h"
 

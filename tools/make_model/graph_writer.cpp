@@ -199,9 +199,13 @@ void GraphWriter::forgetRun() {
 }
 
 Model GraphWriter::finish(uint32_t scratch) {
+    check(TovN_InferShapes(net_), "sizes don't fit");
+    return finishAsSized(scratch);
+}
+
+Model GraphWriter::finishAsSized(uint32_t scratch) {
     // First the classes: they decide how tensors lie in memory.
     check(TovN_GenerateOpEnvs(net_), "an operator that the device doesn't have");
-    check(TovN_InferShapes(net_), "sizes don't fit");
     planMemory();
     forgetRun();
 

@@ -71,6 +71,8 @@ class GraphWriter {
 
     /// `scratch` is working memory for operators, in bytes.
     Model finish(uint32_t scratch = 0);
+    /// The same for tensors that have their sizes already, whether they fit the operators or not.
+    Model finishAsSized(uint32_t scratch = 0);
 
   private:
     uint32_t place(const Constant& constant);

@@ -149,13 +149,6 @@ inline TovN_Blob_Stru* constant(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint
     return blobAt(net, op.consts, i);
 }
 
-/// The elements of constant `i`, null without it. Weights aren't aligned to more than their type.
-template <class T>
-const T* constantData(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t i = 0) {
-    const TovN_Blob_Stru* blob = constant(net, op, i);
-    return blob ? reinterpret_cast<const T*>(net->weight_base + blob->location) : nullptr;
-}
-
 /// A place in the workspace, as scratch offsets of back ends give it.
 inline uint8_t* workspaceAt(const TovN_Net_Stru* net, uint32_t position) {
     return reinterpret_cast<uint8_t*>(net->workspace_base + position);
@@ -189,6 +182,19 @@ inline int64_t storedBytes(const TovN_Blob_Stru& blob) {
     grow(blob.dims[1]);
     grow(blob.dims[4]);
     return n;
+}
+
+/// The elements of constant `i`. Null without it, and where it has fewer than `count` elements of this size;
+/// an operator that doesn't say how many it reads wants one for each channel of its output. Weights aren't
+/// aligned to more than their type.
+template <class T>
+const T* constantData(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t i = 0, int64_t count = -1) {
+    const TovN_Blob_Stru *const blob = constant(net, op, i), *const out = top(net, op);
+    if (!blob) return nullptr;
+    if (count < 0) count = out ? out->dims[1] : 1;
+    const bool sameElements = blob->data_type == kNone || elementBytes(blob->data_type) == sizeof(T);
+    if (!sameElements || storedBytes(*blob) / static_cast<int64_t>(sizeof(T)) < count) return nullptr;
+    return reinterpret_cast<const T*>(net->weight_base + blob->location);
 }
 
 template <class T>

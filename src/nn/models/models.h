@@ -21,7 +21,7 @@ struct LinkedModel {
 /// Input: planes of B, G, R as floats from 0 to 1. Output: two planes of floats of the picture's size, whose
 /// softmax is the probability of background and person.
 ///
-/// `device` is kHost or kNeon.
-LinkedModel linkedModel(uint32_t id, uint32_t device = kHost);
+/// `device` is kNeon, which is the fast one on every processor, or kHost, whose operators are the reference.
+LinkedModel linkedModel(uint32_t id, uint32_t device = kNeon);
 
 }  // namespace tov::nn

@@ -27,7 +27,7 @@ NetStatus lookUp(TovN_Net_Stru* net, const Op& op) {
         if constexpr (std::is_same_v<T, uint8_t>) {
             table = op.lut;
         } else {
-            table = constantData<uint16_t>(net, op);
+            table = constantData<uint16_t>(net, op, 0, 1 << 16);
         }
         if (!table) return NetStatus::invalid;
         return forElements(tensor<T>(bottom(net, op)), tensor<T>(top(net, op)),
@@ -120,6 +120,7 @@ NetStatus clamp(TovN_Net_Stru* net, ClampOp& op) {
     if (constant(net, op)->layout != kVector) return kSkipped;
     const float* const upper = constantData<float>(net, op);
     const float* const lower = op.consts.count > 1 ? constantData<float>(net, op, 1) : upper;
+    if (!upper || !lower) return NetStatus::invalid;
     return mapFloats(net, op, [&](float x, int c) {
         const float below = x < upper[c] ? x : upper[c];
         return below > lower[c] ? below : lower[c];
@@ -147,7 +148,9 @@ NetStatus hardSwishQuant(TovN_Net_Stru* net, HardSwishOp& op) {
 
 NetStatus gman(TovN_Net_Stru* net, GmanOp& op) {
     constexpr int kHinges = 16;
-    const float *const slopes = constantData<float>(net, op), *const points = constantData<float>(net, op, 1);
+    const int64_t hinges = int64_t{kHinges} * top(net, op)->dims[1];
+    const float* const slopes = constantData<float>(net, op, 0, hinges);
+    const float* const points = constantData<float>(net, op, 1, hinges);
     if (!slopes || !points) return NetStatus::invalid;
     NN_TRY(fill(view(top(net, op)), 0));
     return mapFloats(

@@ -169,6 +169,7 @@ NetStatus eltwise(TovN_Net_Stru* net, EltwiseOp& op) {
     NN_TRY(withOperation(operation, [&](auto f) {
         if (!ordered && inputs == 1 && op.consts.count > 0) {
             const float* const k = constantData<float>(net, op);
+            if (!k) return NetStatus::invalid;
             return forElements(in, out, [&](float x, int c) { return f(x, k[c]); });
         }
         if ((operation == kProduct || operation == kProductToo) && inputs < 2) {

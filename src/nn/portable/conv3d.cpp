@@ -55,7 +55,8 @@ NetStatus conv3d(TovN_Net_Stru* net, Conv3dOp& op) {
         return refuse("conv3d only support constant paddinig!", NetStatus::invalid);
     }
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
-    const float* const weights = constantData<float>(net, op);
+    const ptrdiff_t taps = static_cast<ptrdiff_t>(in.c) * op.kernel_d * op.kernel_h * op.kernel_w;
+    const float* const weights = constantData<float>(net, op, 0, out.c * taps);
     const float* const bias = op.bias_term ? constantData<float>(net, op, 1) : nullptr;
     if (!weights || (op.bias_term && !bias)) return NetStatus::invalid;
     if (op.pad_mode != kPadConstant &&
@@ -65,7 +66,6 @@ NetStatus conv3d(TovN_Net_Stru* net, Conv3dOp& op) {
         return NetStatus::invalid;
     }
 
-    const ptrdiff_t taps = static_cast<ptrdiff_t>(in.c) * op.kernel_d * op.kernel_h * op.kernel_w;
     Tensor<float> first = out;  // of a batch only this image is computed
     first.n = std::min(out.n, 1);
     for (int o = 0; o < out.c; ++o) {

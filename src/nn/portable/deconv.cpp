@@ -66,6 +66,7 @@ void sumRow(const DeConvOp& op, const Shape& s, const Tensor<T>& in, int n, cons
 template <class Sum, class T, class W, class Store>
 NetStatus deconvolve(const TovN_Net_Stru* net, const DeConvOp& op, const Shape& s, const Tensor<T>& in,
                      const W* weights, Zeros zero, const Tensor<T>& out, Store store) {
+    if (!weights) return NetStatus::invalid;
     auto memory = Buf<Sum>::alloc(int64_t{in.w} + out.w, scratch(net));
     if (!memory) return NetStatus::noMemory;
     Sum* const sums = memory.data() + in.w;

@@ -38,13 +38,14 @@ struct Gates {
     static constexpr int kCount = 4;
     const float *input[kCount], *recurrent[kCount], *bias[kCount];
 
-    bool read(TovN_Net_Stru* net, const LSTMOp& op) {
+    bool read(TovN_Net_Stru* net, const LSTMOp& op, int64_t inputs, int64_t units) {
         for (uint32_t i = 0; i < kCount; ++i) {
-            input[i] = constantData<float>(net, op, i);
-            recurrent[i] = constantData<float>(net, op, kCount + i);
-            bias[i] = constantData<float>(net, op, 2 * kCount + i);
+            input[i] = constantData<float>(net, op, i, units * inputs);
+            recurrent[i] = constantData<float>(net, op, kCount + i, units * units);
+            bias[i] = constantData<float>(net, op, 2 * kCount + i, units);
+            if (!input[i] || !recurrent[i] || !bias[i]) return false;
         }
-        return bias[kCount - 1] != nullptr;
+        return true;
     }
     float sum(int gate, int unit, const float* x, int inputs, const float* hidden, int units) const {
         float total = bias[gate][unit];
@@ -59,8 +60,8 @@ struct Gates {
 NetStatus innerProduct(TovN_Net_Stru* net, InnerProductOp& op) {
     if (!holds<float>(bottom(net, op))) return kSkipped;
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
-    const float* const weights = constantData<float>(net, op);
-    const float* const bias = op.bias_term ? constantData<float>(net, op, 1) : nullptr;
+    const float* const weights = constantData<float>(net, op, 0, out.item * in.item);
+    const float* const bias = op.bias_term ? constantData<float>(net, op, 1, out.item) : nullptr;
     if (!weights || (op.bias_term && !bias)) return NetStatus::invalid;
     if (in.n != out.n || out.item != op.num_output) return NetStatus::badShape;
     for (int n = 0; n < in.n; ++n) {
@@ -78,8 +79,8 @@ NetStatus innerProductQuant(TovN_Net_Stru* net, InnerProductOp& op) {
     const TovN_Blob_Stru *const inBlob = bottom(net, op), *const outBlob = top(net, op);
     if (!holds<uint8_t>(inBlob)) return kSkipped;
     const auto in = tensor<uint8_t>(inBlob), out = tensor<uint8_t>(outBlob);
-    const uint8_t* const weights = constantData<uint8_t>(net, op);
-    const int32_t* const bias = op.bias_term ? constantData<int32_t>(net, op, 1) : nullptr;
+    const uint8_t* const weights = constantData<uint8_t>(net, op, 0, out.item * in.item);
+    const int32_t* const bias = op.bias_term ? constantData<int32_t>(net, op, 1, out.item) : nullptr;
     if (!weights || (op.bias_term && !bias) || !holds<uint8_t>(outBlob)) return NetStatus::invalid;
     if (in.n != out.n || out.item != op.num_output) return NetStatus::badShape;
     const int zeroIn = zeroOf<uint8_t>(inBlob), zeroWeight = zeroOf<uint8_t>(constant(net, op));
@@ -121,7 +122,7 @@ NetStatus lstm(TovN_Net_Stru* net, LSTMOp& op) {
     if (!holds<float>(bottom(net, op))) return NetStatus::invalid;
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     Gates gates;
-    if (!gates.read(net, op)) return NetStatus::invalid;
+    if (!gates.read(net, op, in.w, out.w)) return NetStatus::invalid;
     if (out.h != in.h || out.w != op.hidden_size || in.n < 1 || in.c < 1) return NetStatus::badShape;
     const int units = out.w;
     const auto start = Buf<float>::zeroed(2 * int64_t{units}, scratch(net));

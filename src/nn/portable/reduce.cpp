@@ -127,7 +127,8 @@ NetStatus softmaxQuant(TovN_Net_Stru* net, SoftmaxOp& op) {
         NN_TRY(blocksOf(op, inBlob, out, b));
         uint16_t own[std::extent_v<decltype(SoftmaxOp::exp_table)>];  // the record isn't aligned
         std::memcpy(own, &op.exp_table, sizeof own);
-        const uint16_t* const table = std::is_same_v<T, uint8_t> ? own : constantData<uint16_t>(net, op);
+        const uint16_t* const table =
+            std::is_same_v<T, uint8_t> ? own : constantData<uint16_t>(net, op, 0, 1 << 16);
         if (!table) return NetStatus::invalid;
         forStrips(b, in.data, out.data,
                   [&](const T* from, T* to, int n) { softmaxStrip(b, table, *outBlob, from, to, n); });

@@ -8,11 +8,13 @@ namespace tov::nn::portable {
 NetStatus scale(TovN_Net_Stru* net, ScaleOp& op) {
     enum FactorLayout : uint32_t { kPerElement = 0, kPerChannel = 2 };
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
-    const float *const factors = constantData<float>(net, op), *const offsets =
-                                                                   constantData<float>(net, op, 1);
-    if (!factors) return NetStatus::invalid;
+    if (!constant(net, op)) return NetStatus::invalid;
     if (!sameSize(in, out)) return NetStatus::badShape;
     const uint32_t layout = constant(net, op)->layout;
+    const int64_t count = layout == kPerElement ? out.item : out.c;
+    const float* const factors = constantData<float>(net, op, 0, count);
+    const float* const offsets = constantData<float>(net, op, 1, count);
+    if (!factors || (constant(net, op, 1) && !offsets)) return NetStatus::invalid;
     if (layout != kPerElement && layout != kPerChannel) {
         return refuse("Unsupport dataLayout in param.", NetStatus::invalid);
     }
