@@ -29,8 +29,8 @@ void standardize(const float* in, ptrdiff_t n, float* out, Deviation deviation) 
 /// out = out factor + offset, both constants for each channel.
 template <class Op>
 NetStatus applyAffine(TovN_Net_Stru* net, const Op& op, const Tensor<float>& out) {
-    const float *const factors = constantData<float>(net, op), *const offsets =
-                                                                   constantData<float>(net, op, 1);
+    const float* const factors = constantData<float>(net, op);
+    const float* const offsets = constantData<float>(net, op, 1);
     if (!factors || !offsets) return NetStatus::invalid;
     return forElements(out, out, [&](float x, int c) { return x * factors[c] + offsets[c]; });
 }
