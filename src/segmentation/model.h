@@ -1,0 +1,105 @@
+// One network of a segmentation engine: 8-bit images in, planes of floats out.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "base/buf.h"
+#include "base/status.h"
+
+/// A status of tovalin/segmentation.h. Those of the network engine and of the image library pass through it.
+enum class [[nodiscard]] SegStatus : int32_t{ok = 0,          modelMemory = 1, invalid = 2,
+                                             unsupported = 3, noMemory = 4,    noModel = 12};
+
+constexpr int32_t code(SegStatus s) { return static_cast<int32_t>(s); }
+
+#define SEG_TRY(call)                                                                   \
+    do {                                                                                \
+        if (const SegStatus status_ = (call); status_ != SegStatus::ok) return status_; \
+    } while (false)
+
+/// What the stages of the engines that ask for masks make of such a status.
+constexpr tov::Status statusOf(int32_t segmentation) {
+    switch (segmentation) {
+        case 0:
+            return tov::Status::ok;
+        case 1:
+        case 4:
+            return tov::Status::noMemory;
+        case 2:
+            return tov::Status::invalid;
+        case 3:
+        case 12:
+            return tov::Status::unsupported;
+        default:
+            return tov::Status::failed;
+    }
+}
+
+/// One input or output of a network.
+struct InoutBlobSpec {
+    int32_t height = 320, width = 320, channels = 3;
+    std::array<float, 4> mean{}, scale{};  ///< of inputs: (byte - mean) / scale
+    bool probability = false;              ///< outputs: probabilities already, not scores
+    bool raw = false;                      ///< inputs: bytes as they are
+
+    int64_t pixels() const { return int64_t{height} * width; }
+    int64_t size() const { return pixels() * channels; }
+};
+
+/// What is linked in for one network.
+struct ModelEntry {
+    const uint8_t* graph = nullptr;
+    int64_t graphSize = 0;
+    const uint8_t* weights = nullptr;
+    int64_t weightSize = 0;
+    int32_t inputCount = 0, outputCount = 0;
+    std::array<InoutBlobSpec, 3> inputs, outputs;
+};
+
+enum class data_format { interleaved = 0, planar = 1 };
+
+template <class Pixel>
+class Model {
+  public:
+    explicit Model(const ModelEntry& entry) : entry_(entry) {}
+    virtual ~Model() = default;
+
+    virtual SegStatus init() = 0;
+    /// As many inputs and outputs as the entry says, of the sizes that it says.
+    virtual SegStatus forward(const Pixel* const* inputs, float* const* outputs, data_format layout) = 0;
+    virtual SegStatus uninit() = 0;
+
+    const InoutBlobSpec& input(int i) const { return entry_.inputs[static_cast<size_t>(i)]; }
+    const InoutBlobSpec& output(int i) const { return entry_.outputs[static_cast<size_t>(i)]; }
+    const ModelEntry& entry() const { return entry_; }
+
+  protected:
+    ModelEntry entry_;
+};
+
+struct TovN_Net_Stru;
+
+/// A model on the network engine.
+template <class Pixel>
+class BrioModel final : public Model<Pixel> {
+  public:
+    BrioModel(const ModelEntry& entry, PlatMemHandle memory) : Model<Pixel>(entry), memory_(memory) {}
+    ~BrioModel() override { static_cast<void>(uninit()); }
+    BrioModel(const BrioModel&) = delete;
+    BrioModel& operator=(const BrioModel&) = delete;
+
+    SegStatus init() override;
+    SegStatus forward(const Pixel* const* inputs, float* const* outputs, data_format layout) override;
+    SegStatus uninit() override;
+
+  private:
+    SegStatus makeInput(int index, const Pixel* image, data_format layout);
+
+    PlatMemHandle memory_;
+    TovN_Net_Stru* net_ = nullptr;
+    bool ready_ = false;  ///< a network whose making failed can be released, but not run
+    tov::Buf<uint8_t> graph_, weights_, workspace_, options_;
+    /// Kept from call to call: a new address would make the engine prepare the network again.
+    std::array<tov::Buf<float>, 3> tensors_;
+};

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "segmentation/seg_engine.h"
+#include "support/fail.h"
+
+namespace {
+
+/// A frame, dark but for a bright block in the upper right part, in each of the formats.
+class Frame {
+  public:
+    static constexpr int kWidth = 96, kHeight = 64;
+
+    explicit Frame(uint32_t format) : pixels_(3 * kWidth * kHeight, 128) {
+        const int bytes = format == TOV_BGR888 ? 3 : 1;
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth * bytes; ++x)
+                pixels_[static_cast<size_t>(y * kWidth * bytes + x)] = bright(x / bytes, y) ? 230 : 20;
+        image = {format, kWidth, kHeight, {pixels_.data()}, {kWidth * bytes}};
+        if (bytes == 1) {
+            image.planes[1] = pixels_.data() + kWidth * kHeight;
+            image.pitches[1] = kWidth;
+        }
+    }
+    static bool bright(int x, int y) { return x >= 60 && x < 84 && y >= 8 && y < 24; }
+
+    __tag_PXFR_OFFSCREEN image;
+
+  private:
+    std::vector<uint8_t> pixels_;
+};
+
+SegEngine engineWithoutNetwork(int side) {
+    SegEngine engine(nullptr, 1);
+    engine.inputWidth = engine.inputHeight = engine.outputWidth = engine.outputHeight = side;
+    return engine;
+}
+
+TEST(SegmentationImages, WhatTheNetworkSeesComesBackToItsPlace) {
+    const SegEngine engine = engineWithoutNetwork(48);
+    for (const uint32_t format : {TOV_NV21, TOV_NV12, TOV_BGR888}) {
+        Frame frame(format);
+        for (const int interpolation : {0, 1}) {
+            for (const int rotation : {0, 90, 180, 270}) {
+                SCOPED_TRACE(testing::Message() << std::hex << format << " " << std::dec << rotation);
+                std::vector<uint8_t> input(3 * 48 * 48), mask(48 * 48), back(Frame::kWidth * Frame::kHeight);
+                ASSERT_EQ(engine.preprocess(&frame.image, nullptr, rotation, input.data(), interpolation),
+                          SegStatus::ok);
+                for (size_t i = 0; i < mask.size(); ++i) mask[i] = input[3 * i + 1];
+                ASSERT_EQ(engine.postprocess(mask.data(), nullptr, rotation, back.data(), 0, Frame::kHeight,
+                                             Frame::kWidth),
+                          SegStatus::ok);
+                int wrong = 0;
+                for (int y = 0; y < Frame::kHeight; ++y)
+                    for (int x = 0; x < Frame::kWidth; ++x)
+                        wrong +=
+                            (back[static_cast<size_t>(y * Frame::kWidth + x)] > 128) != Frame::bright(x, y);
+                EXPECT_LT(wrong, 90);  // one row or column of pixels along the block's outline
+            }
+        }
+    }
+}
+
+TEST(SegmentationImages, CutsTheRectangleThatIsAskedFor) {
+    const SegEngine engine = engineWithoutNetwork(16);
+    for (const uint32_t format : {TOV_NV21, TOV_NV12, TOV_BGR888}) {
+        Frame frame(format);
+        const __tag_rect block{60, 8, 82, 22}, beside{200, 0, 300, 20};
+        std::vector<uint8_t> input(3 * 16 * 16);
+        for (const int interpolation : {0, 1}) {
+            ASSERT_EQ(engine.preprocess(&frame.image, &block, 0, input.data(), interpolation), SegStatus::ok);
+            EXPECT_GT(*std::min_element(input.begin(), input.end()), 200) << std::hex << format;
+            EXPECT_EQ(engine.preprocess(&frame.image, &beside, 0, input.data(), interpolation),
+                      SegStatus::invalid);
+        }
+    }
+}
+
+TEST(SegmentationImages, TurnsClockwise) {
+    const uint8_t source[] = {'a', 'b', 'c', 'd', 'e', 'f'};
+    const struct {
+        int angle;
+        const char* turned;
+    } cases[] = {{0, "abcdef"}, {90, "daebfc"}, {180, "fedcba"}, {270, "cfbead"}, {360, "abcdef"}};
+    for (const auto& c : cases) {
+        char result[7] = {};
+        ASSERT_EQ(RGB_rotate(c.angle, source, reinterpret_cast<uint8_t*>(result), 1, 3, 2), 0);
+        EXPECT_STREQ(result, c.turned) << c.angle;
+    }
+    uint8_t untouched = 7;
+    EXPECT_EQ(RGB_rotate(45, source, &untouched, 1, 1, 1), 2);
+    EXPECT_EQ(untouched, 7);
+}
+
+TEST(SegmentationImages, SurviveMissingMemory) {
+    const SegEngine engine = engineWithoutNetwork(48);
+    Frame frame(TOV_NV21);
+    std::vector<uint8_t> input(3 * 48 * 48, 9);
+    for (int n = 1;; ++n) {
+        tov::test::FailAllocation fail(n);
+        const SegStatus status = engine.preprocess(&frame.image, nullptr, 90, input.data(), 1);
+        if (!fail.happened()) break;
+        EXPECT_EQ(status, SegStatus::noMemory);
+        EXPECT_EQ(input[0], 9);
+    }
+}
+
+}  // namespace
