@@ -9,39 +9,25 @@ namespace {
 
 using tov::Buf;
 
+constexpr uint32_t kFloat32 = 20, kPlanes = 0;
+
 SegStatus fromNetwork(uint32_t status) { return static_cast<SegStatus>(status); }
-
-constexpr uint32_t kFloat32 = 20, kPlanar = 0, kOptionBytes = 64, kPortable = 1;
-
-/// As much of the linked data as fits; the engine may want room behind it.
-Buf<uint8_t> workingCopy(const uint8_t* data, int64_t size, uint32_t wanted, PlatMemHandle memory) {
-    Buf<uint8_t> copy = Buf<uint8_t>::zeroed(wanted, memory);
-    if (copy) std::memcpy(copy.data(), data, static_cast<size_t>(std::min<int64_t>(size, wanted)));
-    return copy;
-}
 
 }  // namespace
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::init() {
     const ModelEntry& e = this->entry_;
-    const uint32_t headerBytes = TovN_GetModelHeaderSize();
-    if (!e.graph || !e.weights || e.graphSize < headerBytes || headerBytes == 0) return SegStatus::invalid;
-    Buf<uint8_t> header = workingCopy(e.graph, e.graphSize, headerBytes, memory_);
-    if (!header) return SegStatus::modelMemory;
-    const uint32_t graphBytes = TovN_GetModelMemSize(header.data(), 1);
-    const uint32_t weightBytes = TovN_GetModelMemSize(header.data(), 2);
-    const uint32_t workspaceBytes = TovN_GetModelMemSize(header.data(), 3);
+    if (!e.graph || !e.weights || e.graphSize < TovN_GetModelHeaderSize()) return SegStatus::invalid;
+    const uint32_t graphBytes = TovN_GetModelMemSize(e.graph, TOVN_GRAPH_SIZE);
+    const uint32_t workspaceBytes = TovN_GetModelMemSize(e.graph, TOVN_WORKSPACE_SIZE);
 
-    graph_ = workingCopy(e.graph, e.graphSize, graphBytes, memory_);
-    weights_ = workingCopy(e.weights, e.weightSize, weightBytes, memory_);
+    // The engine runs the graph in place and needs room behind it.
+    graph_ = Buf<uint8_t>::zeroed(graphBytes, memory_);
     if (workspaceBytes != 0) workspace_ = Buf<uint8_t>::alloc(workspaceBytes, memory_);
-    options_ = Buf<uint8_t>::alloc(kOptionBytes, memory_);
-    if (!graph_ || !weights_ || (workspaceBytes != 0 && !workspace_) || !options_)
-        return SegStatus::modelMemory;
-    TovN_InitOption(options_.data(), kOptionBytes);
-    SEG_TRY(fromNetwork(TovN_SetOptionDevice(options_.data(), kPortable)));
-    SEG_TRY(fromNetwork(TovN_CreateNet(&net_, graph_.data(), graphBytes, weights_.data(), weightBytes,
+    if (!graph_ || (workspaceBytes != 0 && !workspace_)) return SegStatus::modelMemory;
+    std::memcpy(graph_.data(), e.graph, static_cast<size_t>(std::min<int64_t>(e.graphSize, graphBytes)));
+    SEG_TRY(fromNetwork(TovN_CreateNet(&net_, graph_.data(), graphBytes, e.weights, e.weightSize,
                                        workspace_.data(), workspaceBytes, nullptr)));
     ready_ = true;
     return SegStatus::ok;
@@ -78,16 +64,16 @@ SegStatus BrioModel<Pixel>::forward(const Pixel* const* inputs, float* const* ou
         TovN_SetInputParam4(net_, index, noPadding);
         TovN_SetInputData(net_, index, tensors_[index].data());
         TovN_SetInputDataType(net_, index, kFloat32);
-        TovN_SetInputLayout(net_, index, kPlanar);
+        TovN_SetInputLayout(net_, index, kPlanes);
     }
     for (int i = 0; i < this->entry_.outputCount; ++i) {
         const auto index = static_cast<uint32_t>(i);
         TovN_SetOutputParam4(net_, index, noPadding);
         TovN_SetOutputData(net_, index, outputs[i]);
         TovN_SetOutputDataType(net_, index, kFloat32);
-        TovN_SetOutputLayout(net_, index, kPlanar);
+        TovN_SetOutputLayout(net_, index, kPlanes);
     }
-    return fromNetwork(TovN_Forward(net_, options_.data()));
+    return fromNetwork(TovN_Forward(net_, nullptr));
 }
 
 template <class Pixel>
@@ -97,9 +83,7 @@ SegStatus BrioModel<Pixel>::uninit() {
     net_ = nullptr;
     ready_ = false;
     graph_ = {};
-    weights_ = {};
     workspace_ = {};
-    options_ = {};
     for (Buf<float>& t : tensors_) t = {};
     return status;
 }

@@ -78,7 +78,7 @@ class Model {
     ModelEntry entry_;
 };
 
-struct TovN_Net_Stru;
+struct TovN_NetHandle;
 
 /// A model on the network engine.
 template <class Pixel>
@@ -97,9 +97,9 @@ class BrioModel final : public Model<Pixel> {
     SegStatus makeInput(int index, const Pixel* image, data_format layout);
 
     PlatMemHandle memory_;
-    TovN_Net_Stru* net_ = nullptr;
+    TovN_NetHandle* net_ = nullptr;
     bool ready_ = false;  ///< a network whose making failed can be released, but not run
-    tov::Buf<uint8_t> graph_, weights_, workspace_, options_;
+    tov::Buf<uint8_t> graph_, workspace_;
     /// Kept from call to call: a new address would make the engine prepare the network again.
     std::array<tov::Buf<float>, 3> tensors_;
 };
