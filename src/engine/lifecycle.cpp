@@ -4,7 +4,7 @@
 
 #include "engine/context/context.h"
 #include "engine/refocus.h"
-#include "segmentation/portrait_segmentation.h"
+#include "tovalin/segmentation.h"
 
 static_assert(sizeof(DisparityInputInfo) == 136);
 
@@ -54,7 +54,7 @@ int32_t TOVZVK_Uninit(TovZvkContext** context) {
     if (!context || !*context) return TOV_INVALID;
     TovZvkContext& c = **context;
     for (QcvParallelPool* pool : {c.bandPool, c.auxPoolA, c.auxPoolB, c.stagePool}) qcvParallelUninit(pool);
-    tov::KSEG_Uninit(&c.segEngine);
+    KSEG_Uninit(&c.segEngine);
     releasePicture(c);
     delete *context;
     *context = nullptr;
@@ -91,9 +91,9 @@ int32_t TOVZVK_InitDeepPortraitSegmentationEngine(TovZvkContext* c, uint32_t mod
     if (!c) return TOV_INVALID;
     c->segModelId = static_cast<int32_t>(model);
     if (c->segEngine && c->segEngineModel == c->segModelId) return TOV_OK;
-    tov::KSEG_Uninit(&c->segEngine);
+    KSEG_Uninit(&c->segEngine);
     c->segEngineModel = c->segModelId;
-    return tov::code(tov::KSEG_Init(nullptr, c->segModelId, &c->segEngine));
+    return KSEG_Init(nullptr, c->segModelId, &c->segEngine);
 }
 
 // Nothing reads the models of these engines, which don't exist.

@@ -10,7 +10,7 @@ TEST(Lifecycle, AContextComesAndGoes) {
         TovZvkContext* c = nullptr;
         ASSERT_EQ(TOVZVK_Init(&c, mode), 0);
         EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 60), 0);
-        const tov::SegEngine* const engine = c->segEngine;
+        const SegEngine* const engine = c->segEngine;
         EXPECT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(c, 60), 0);
         EXPECT_EQ(c->segEngine, engine);
         EXPECT_EQ(TOVZVK_SetDeepPortraitSegmentationModel(c, 0), 0);  // the engine stays that of model 60

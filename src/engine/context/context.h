@@ -10,11 +10,11 @@
 #include "engine/mat/image_mat.h"
 #include "tovalin/engine.h"
 #include "tovalin/parallel.h"
+#include "tovalin/segmentation.h"
 
 namespace tov {
 
 struct RefocusObject;
-struct SegEngine;
 
 /// A list of rectangles as the passes receive it, with one value for each: for faces, where the head points.
 struct RectListView {
@@ -245,7 +245,7 @@ struct TovZvkContext {
     tov::DepthCamera depthCam;
 
     // Segmentation.
-    tov::SegEngine* segEngine = nullptr;
+    SegEngine* segEngine = nullptr;
     int32_t segEngineModel = -1;  ///< that it was made for
     int32_t segModelId = -1;      ///< that the host wants
     int32_t segParallelMode = 1;  ///< 0 inline, 1 as a task, 2 in the background with the passes that follow

@@ -7,7 +7,8 @@
 #include "engine/mat/resize.h"
 #include "engine/mat/rotate.h"
 #include "hdr/masks/stages.h"
-#include "segmentation/portrait_segmentation.h"
+#include "segmentation/model.h"
+#include "tovalin/segmentation.h"
 
 namespace tov {
 namespace {
@@ -25,14 +26,13 @@ Status uprightImage(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageM
 
 Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, ImageMat& mask) {
     int32_t width = 0, height = 0, channels = 0;
-    TOV_TRY(KSEG_GetSegWHC(engine, &width, &height, &channels));
-    if (width < 1 || height < 1) return Status::ok;  // no model is built in: nobody
+    TOV_TRY(statusOf(KSEG_GetSegWHC(engine, &width, &height, &channels)));
     ImageMat network, answer;
     if (!matTryCreate(network, height, width, kU8C3) || !matTryCreate(answer, height, width, kU8)) {
         return Status::noMemory;
     }
     TOV_TRY(uprightImage(run.pool, run.frames[run.bright].work, turn, network));
-    TOV_TRY(KSEG_DoSegment(engine, network.plane(), answer.plane()));
+    TOV_TRY(statusOf(KSEG_DoSegment(engine, network.data, answer.data)));
     return hdrPlacePortrait(run.pool, answer, turn, mask);
 }
 
@@ -84,8 +84,8 @@ Status hdrFindPortrait(TwoFrameRun& run) {
     const int turn = run.faceCount > 0 ? hdrPortraitTurn(run) : -1;
     if (turn < 0) return Status::ok;
     SegEngine* engine = nullptr;
-    TOV_TRY(KSEG_Init(nullptr, kPortraitModel, &engine));
-    const Status status = askSegmentation(run, engine, turn, run.portraitMask);
+    const int32_t made = KSEG_Init(nullptr, kPortraitModel, &engine);
+    const Status status = made != 0 ? statusOf(made) : askSegmentation(run, engine, turn, run.portraitMask);
     KSEG_Uninit(&engine);
     return status;
 }
