@@ -8,6 +8,9 @@
  *     qcSuperNetForward_Sgl(nets, 1, &request);
  *     qcSuperNetRelease_Sgl(1, nets);
  *
+ * Damaged networks are refused, as long as the records tell how long each array is: without that, one may be
+ * read past its end.
+ *
  * A handle holds as many networks as were described, and belongs to one thread at a time. Functions return 0,
  * one of the words below, or the word of the layer that failed.
  */
@@ -59,6 +62,7 @@ typedef struct QCNNINPIMGINF {
     int32_t iMeanNormRsv;             /* 0 */
     int32_t enMeanNormShape;          /* values: 0 one per channel, 1 one per pixel, 2 one per sample */
     int32_t enPixelFmt;               /* QCNN_PIXEL_ */
+    int32_t iMeanNormNum;             /* values in each array, 0 when not known */
     const float* pfMean;
     const float* pfNorm;
 } QCNNINPIMGINF;
@@ -68,7 +72,7 @@ typedef struct QCNNSUPERNETINF {
     uint32_t iStructSize; /* not read */
     int32_t iInpImgNum;   /* entries of astInpImg: as many as the network has inputs */
     int32_t iProtoLen;    /* floats */
-    int32_t iParamLen; /* bytes of pvdParam; 0 when not known: then a damaged network is read past its end */
+    int32_t iParamLen;    /* bytes of pvdParam; 0 when not known */
     const float* pfProto;
     const void* pvdParam;
     QCNNINPIMGINF astInpImg[QCNN_MAX_IMAGES];

@@ -34,10 +34,10 @@ DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
     return {h.faceRects, h.faceOrientations, faces.count, 0};
 }
 
-void findBodies(Handle& h, const __tag_PXFR_OFFSCREEN& image, int32_t roll, tov::HbdResult& bodies) {
+void findBodies(Handle& h, const __tag_PXFR_OFFSCREEN& image, int32_t roll, HbdResult& bodies) {
     const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
-    (void)tov::Tovalin_HBD_SetOrt(h.bodyDetector, orientation);
-    if (tov::Tovalin_HBD_Detection(h.bodyDetector, &image, &bodies) != tov::Status::ok) bodies.count = 0;
+    Tovalin_HBD_SetOrt(h.bodyDetector, orientation);
+    if (Tovalin_HBD_Detection(nullptr, h.bodyDetector, &image, HBD_FIND, &bodies) != TOV_OK) bodies.count = 0;
 }
 
 /// Takes out the faces that aren't inside the image.
@@ -93,9 +93,12 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     info.faces = findFaces(h, *main);
     const TovZvkRegions& extras = metadata->extras;
     info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
-    tov::HbdResult bodies{};
+    HbdResult bodies{};
     findBodies(h, *main, params->cameraRoll, bodies);
-    info.bodies = {bodies.rects, bodies.values, bodies.count, 0};
+    int32_t percent[HBD_MAX_BODIES];
+    std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
+                   [](float confidence) { return static_cast<int32_t>(100 * confidence); });
+    info.bodies = {bodies.rects, percent, bodies.count, 0};
     if (dumps == 1 && folder) dump(h, *main, *aux, *metadata, folder);
     return h.upright() ? TOVZVK_CalcDisparityMap(h.engine, main, aux, &info)
                        : TOVZVK_CalcDisparityMap_Diagonal(h.engine, main, aux, &info);

@@ -5,7 +5,7 @@
 
 #include "api/iq_files.h"
 #include "face/face_detector.h"
-#include "segmentation/body_detector.h"
+#include "tovalin/bodies.h"
 #include "tovalin/bokeh_base.h"
 #include "tovalin/calibration.h"
 #include "tovalin/engine.h"
@@ -43,7 +43,7 @@ struct _tag_TOV_ZVKP_Handle {
     tov::FaceDetector* faceDetector = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
-    tov::BodyDetector* bodyDetector = nullptr;
+    TovBodyDetector* bodyDetector = nullptr;
 
     uint32_t blobSize = 0;  ///< of the engine's depth when the host last asked
     tov::Buf<uint8_t> gdepthBlob, gdepthHeader;

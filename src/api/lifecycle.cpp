@@ -19,8 +19,7 @@ int32_t createEngines(Handle& h, int32_t mode) {
     if (const auto status = tov::KFD_InitialFaceEngine(nullptr, &h.faceDetector, 8, 16, Handle::kMostFaces);
         status != tov::Status::ok)
         return code(status);
-    if (const auto status = tov::Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector); status != tov::Status::ok)
-        return code(status);
+    if (const int32_t status = Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector)) return status;
     if (const int32_t status = BOKEHBASE_KNS_Init(nullptr, &h.bokehBase)) return status;
     return BOKEHBASE_KNS_GetDefaultParam(&h.bokehBaseParams);
 }
@@ -99,7 +98,7 @@ int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
     PortraitFilter_Uninit(h.portraitFilter);
     if (h.hdr) TOV_HDR_Uninit(&h.hdr);
     BOKEHBASE_KNS_Uninit(&h.bokehBase);
-    if (h.bodyDetector) (void)tov::Tovalin_HBD_UinitEngine(nullptr, &h.bodyDetector);
+    if (h.bodyDetector) Tovalin_HBD_UinitEngine(nullptr, &h.bodyDetector);
     delete *handle;
     *handle = nullptr;
     return TOV_OK;

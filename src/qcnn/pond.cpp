@@ -1,0 +1,207 @@
+#include "qcnn/pond.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "qcnn/kernels/kernels.h"
+#include "qcnn/kernels/log.h"
+#include "qcnn/layers.h"
+
+uint32_t gNetTrainFrame_Sgl;
+
+namespace tov {
+namespace {
+
+constexpr int32_t kAlign = 16;
+
+int64_t floats(const QCNNIMG& map) { return int64_t{map.iImgPitch} * map.iImgChnl; }
+bool sameMap(const QCNNIMG& a, const QCNNIMG& b) { return mapOf(a.iImgID) == mapOf(b.iImgID); }
+bool sameSize(const QCNNIMG& a, const QCNNIMG& b) {
+    return a.iImgChnl == b.iImgChnl && a.iImgHgt == b.iImgHgt && a.iImgWth == b.iImgWth;
+}
+
+std::span<QCNNIMG> inputs(const QCNNLAYERUNIT& layer) {
+    return {layer.pstInpTens, static_cast<size_t>(layer.iInpTensNum)};
+}
+std::span<QCNNIMG> outputs(const QCNNLAYERUNIT& layer) {
+    return {layer.pstOutTens, static_cast<size_t>(layer.iOutTensNum)};
+}
+/// The inputs of all layers behind this one. They lie one behind the other.
+std::span<QCNNIMG> laterInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer) {
+    return {layer.pstInpTens + layer.iInpTensNum, net.pvdLayerInpTensorBuffer.end()};
+}
+
+/// Each output its own buffer, or the one of the input.
+uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list) {
+    for (QCNNIMG& out : outputs(layer)) out.iImgPitch = pitchOf(out);
+    const bool written =
+        std::ranges::all_of(inputs(layer), [](const QCNNIMG& in) { return in.iImgPitch > 0; });
+    if (!written) return QCNN_BAD_PROTO;  // no layer before this one makes such a map
+    const LayerKind& kind = *layerKind(static_cast<int32_t>(layer.enLayerType));
+    if (const uint32_t word = kind.check(layer, framework)) return word;
+    if (!layer.iOutPlace) {
+        constexpr uint32_t kMapAndSlot = 0xFFFFF;
+        uint32_t& id = layer.pstOutTens[0].iImgID;
+        id = (id & ~kMapAndSlot) | (layer.pstInpTens[0].iImgID & kMapAndSlot);
+        return 0;
+    }
+    for (QCNNIMG& out : outputs(layer)) {
+        if (const uint32_t word = qcGetImgFromImgNodeList_Sgl(&out, &list)) {
+            QCNN_LOG("qcGetImgFromImgNodeList Err: %x \n", word);
+            return word;
+        }
+    }
+    return 0;
+}
+
+/// Frees the buffers of what nobody reads any more. Outputs of the network stay.
+uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, QCNNIMGLIST& list) {
+    if (!layer.iOutPlace) return 0;
+    for (const QCNNIMG& in : inputs(layer)) {
+        const auto again = [&](const QCNNIMG& later) { return sameMap(in, later); };
+        if (isNetOutput(in.iImgID) || std::ranges::any_of(laterInputs(net, layer), again)) continue;
+        if (const uint32_t word = qcThrowImgToImgList_Sgl(slotOf(in.iImgID), &list)) return word;
+    }
+    return 0;
+}
+
+void passOn(const QCNNNET& net, const QCNNLAYERUNIT& layer) {
+    for (const QCNNIMG& out : outputs(layer))
+        for (QCNNIMG& later : laterInputs(net, layer))
+            if (sameMap(out, later) && sameSize(out, later)) later = out;
+}
+
+/// Remembers what the caller will ask for. A layer in place writes a map once more that has been noted.
+uint32_t noteNetOutputs(QCNNNET& net, const QCNNLAYERUNIT& layer) {
+    for (const QCNNIMG& out : outputs(layer)) {
+        const auto named = [&](const QCNNIMGNAMEID& name) { return mapOf(name.iImgID) == mapOf(out.iImgID); };
+        if (!isNetOutput(out.iImgID) || std::ranges::none_of(net.pstNetOutputImgIDMapTable, named)) continue;
+        QCNNIMG* const noted = net.pstNetOutImgArray.data();
+        QCNNIMG* const end = noted + net.iInnerNetOutImgNum;
+        QCNNIMG* const place =
+            std::find_if(noted, end, [&](const QCNNIMG& map) { return sameMap(map, out); });
+        if (place == end && net.iInnerNetOutImgNum++ == net.iOutImgNum) {
+            QCNN_LOG("Too Many Net Output Image! \n");
+            return QCNN_BAD_PROTO;
+        }
+        *place = out;
+    }
+    return 0;
+}
+
+uint32_t plan(QCNNNET& net, QCNNIMGLIST& list) {
+    for (QCNNLAYERUNIT& layer : net.pstLayerUnitHead) {
+        if (const uint32_t word = placeOutputs(layer, net.enFramework, list)) {
+            QCNN_LOG(layerKind(static_cast<int32_t>(layer.enLayerType))->bufferFailed, word);
+            QCNN_LOG("qcSetLayerOutFeatureMapInfo Err: %x \n", word);
+            return word;
+        }
+        uint32_t word = freeInputs(net, layer, list);
+        if (word) QCNN_LOG("qcThrowImgToImgList Err: %x \n", word);
+        passOn(net, layer);
+        if (!word) word = noteNetOutputs(net, layer);
+        if (word) {
+            QCNN_LOG("qcUpdateLatterLayeInpImgDim Err: %x \n", word);
+            return word;
+        }
+    }
+    return 0;
+}
+
+uint32_t allocate(QCNNNET& net, const QCNNIMGLIST& list) {
+    net.pstPondImg = Buf<QCNNPONDIMG>::zeroed(list.iNodeNum);
+    if (!net.pstPondImg) {
+        QCNN_LOG("Img Pond %d %d \n", list.iNodeNum, 0);
+        return QCNN_NO_MEMORY;
+    }
+    for (int i = 0; i < list.iNodeNum; ++i) {
+        const QCNNIMGNODE& node = list.astNode[i];
+        const int32_t bytes = node.iImgHgt * ((node.iImgWth + 3) & ~3) * node.iImgChnl * 4;
+        auto* const buffer = static_cast<float*>(qcFastMalloc_Align16Byte_Sgl(static_cast<uint64_t>(bytes)));
+        if (!buffer) {
+            QCNN_LOG("qcFastMalloc_Align16Byte Err: %p \n", static_cast<void*>(buffer));
+            return QCNN_NO_MEMORY;
+        }
+        std::memset(buffer, 0, static_cast<size_t>(bytes));  // kernels also read the gaps between planes
+        net.pstPondImg[i] = {kAlign, node.iSlot, bytes, 0, buffer};
+        net.iPondImgNum = i + 1;
+    }
+    return 0;
+}
+
+/// A map keeps its buffer for good, so this is done once.
+uint32_t bindMaps(QCNNNET& net) {
+    const auto bind = [&](std::span<QCNNIMG> maps) {
+        uint32_t word = 0;
+        for (QCNNIMG& map : maps) word |= qcPickImgFromPond(net.iPondImgNum, net.pstPondImg.data(), &map);
+        return word;
+    };
+    const QCNNLAYERUNIT* const layers = net.pstLayerUnitHead.data();
+    uint32_t word = bind({net.pstNetOutImgArray.data(), static_cast<size_t>(net.iInnerNetOutImgNum)});
+    for (int i = 0; i < net.iLayerNum; ++i) word |= bind(inputs(layers[i])) | bind(outputs(layers[i]));
+    for (QCNNPONDIMG& buffer : net.pstPondImg) buffer.iInUse = 0;
+    return word;
+}
+
+}  // namespace
+}  // namespace tov
+
+uint32_t qcCreateFeaturMapPond_Sgl(QCNNNET* net) {
+    __atomic_store_n(&gNetTrainFrame_Sgl, static_cast<uint32_t>(net->enFramework), __ATOMIC_RELAXED);
+    QCNNIMGLIST list;
+    list.iNodeNum = 0;
+    uint32_t word = tov::plan(*net, list);
+    if (!word) word = tov::allocate(*net, list);
+    if (!word) word = tov::bindMaps(*net);
+    return word;
+}
+
+uint32_t qcGetImgFromImgNodeList_Sgl(QCNNIMG* map, QCNNIMGLIST* list) {
+    QCNNIMGNODE* const end = list->astNode + list->iNodeNum;
+    QCNNIMGNODE* const node = std::find_if(list->astNode, end, [&](const QCNNIMGNODE& n) {
+        return !n.iInUse && int64_t{n.iImgPitch} * n.iImgChnl >= tov::floats(*map);
+    });
+    if (node == end) {
+        if (list->iNodeNum == QCNNIMGLIST::kMost) {
+            QCNN_LOG("Too Many Image In Pond , Pond Is Out!!!!\n");
+            return QCNN_BAD_PROTO;
+        }
+        *node = {0, ++list->iNodeNum, map->iImgChnl, map->iImgHgt, map->iImgWth, map->iImgPitch};
+    }
+    node->iInUse = 1;
+    map->iImgID = (map->iImgID & ~(0xFFu << 12)) | static_cast<uint32_t>(node->iSlot) << 12;
+    return 0;
+}
+
+uint32_t qcThrowImgToImgList_Sgl(int32_t slot, QCNNIMGLIST* list) {
+    if (slot < 1 || slot > list->iNodeNum) {
+        QCNN_LOG("Throw Img To Pond Err: %d \n", slot);
+        return QCNN_UNKNOWN_BUFFER;
+    }
+    list->astNode[slot - 1].iInUse = 0;
+    return 0;
+}
+
+void qcReleaseImgNodeList_Sgl(QCNNIMGLIST* list) {
+    if (!list->iNodeNum) QCNN_LOG("Img Node List Is Null Err!!!\n");
+    list->iNodeNum = 0;
+}
+
+uint32_t qcPickImgFromPond(int32_t pondNum, QCNNPONDIMG* pond, QCNNIMG* map) {
+    const int64_t bytes = 4 * tov::floats(*map);
+    QCNNPONDIMG* found = nullptr;
+    for (QCNNPONDIMG* p = pond; p != pond + pondNum; ++p) {
+        if (p->iBufSize < bytes) continue;
+        if (map->iImgID ? p->iSlot == tov::slotOf(map->iImgID)
+                        : !p->iInUse && (!found || p->iBufSize < found->iBufSize))
+            found = p;
+    }
+    if (!found) {
+        QCNN_LOG("Pick Img Buffer Err: %x \n", map->iImgID);
+        return QCNN_NO_BUFFER;
+    }
+    found->iInUse = 1;
+    map->pfImgData = found->pfBuf;
+    return 0;
+}
