@@ -124,6 +124,12 @@ uint32_t check(const QCNNDECONVPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
                : refuse("DECONV Feature-Map Size Err!\n");
 }
 
+/// The boxes, four numbers each, have to fit the map.
+uint32_t check(const QCNNPROPOSALPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
+    const QCNNIMG& out = u.pstOutTens[0];
+    return int64_t{4} * r.iPostNmsTopN <= int64_t{out.iImgChnl} * out.iImgHgt * out.iImgWth ? 0 : kBad;
+}
+
 template <class Record>  // the others are checked by their kernels, and never work in place
 uint32_t check(const Record&, const QCNNLAYERUNIT&, int32_t) {
     return 0;

@@ -30,7 +30,7 @@ uint32_t cutShort(const Weights& from, const char* array) {
 uint32_t readFloats(WeightWalk& at, int64_t count, float*& data, const char* name) {
     if (count < 0 || count > at.space) return QCNN_BAD_PARAM;
     if (!readBytes(at.from, at.to, count * 4)) return cutShort(at.from, name);
-    data = count ? at.to : nullptr;
+    data = at.to;
     at.to += count;
     at.space -= count;
     return 0;
@@ -92,7 +92,7 @@ uint32_t read(WeightWalk& at, QCNNELTWISEPARAM& r, const QCNNLAYERUNIT&) {
         QCNN_LOG("iInpImgNum: %d, iCoeffNum: %d \n", wanted, count);
         return QCNN_BAD_PARAM;
     }
-    return readFloats(at, count, r.stCoeff.pfVectData, "coeff_data");
+    return count ? readFloats(at, count, r.stCoeff.pfVectData, "coeff_data") : 0;
 }
 
 uint32_t read(WeightWalk& at, QCNNFCPARAM& r, const QCNNLAYERUNIT&) {
