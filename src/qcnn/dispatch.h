@@ -8,19 +8,21 @@
 
 TOV_C_BEGIN
 
-#define QCNN_DISPATCHERS(X)                                                                              \
-    X(qcBNLayerInter)                                                                                    \
-    X(qcConvLayerInter)                                                                                  \
-    X(qcDropOutLayerInter)                                                                               \
-    X(qcEltwiseLayerInter)                                                                               \
-    X(qcInnerProductLayerInter)                                                                          \
-    X(qcLrnLayerInter)                                                                                   \
-    X(qcPoolLayerInter) X(qcReluLayerInter) X(qcSoftMaxLayerInter) X(qcDeconvLayerInter)                 \
-        X(qcInpImgLayerInter) X(qcConcatLayerInter) X(qcScaleLayerInter) X(qcRoiPoolingLayerInter)       \
-            X(qcSigmoidLayerInter) X(qcUpSampleLayerInter) X(qcSliceLayerInter) X(qcNormalizeLayerInter) \
-                X(qcFlattenLayerInter) X(qcPriorBoxLayerInter) X(qcChnlShuffleLayerInter)                \
-                    X(qcUnpoolingLayerInter) X(qcPermuteLayerInter) X(qcResizeBilinearLayerInter)        \
-                        X(qcProposalLayerInter) X(qcBNScaleLayerInter)
+#define QCNN_DISPATCHERS(X)                                                                           \
+    X(qcBNLayerInter)                                                                                 \
+    X(qcConvLayerInter)                                                                               \
+    X(qcDropOutLayerInter)                                                                            \
+    X(qcEltwiseLayerInter)                                                                            \
+    X(qcInnerProductLayerInter)                                                                       \
+    X(qcLrnLayerInter)                                                                                \
+    X(qcPoolLayerInter)                                                                               \
+    X(qcReluLayerInter)                                                                               \
+    X(qcSoftMaxLayerInter)                                                                            \
+    X(qcDeconvLayerInter) X(qcInpImgLayerInter) X(qcConcatLayerInter) X(qcScaleLayerInter)            \
+        X(qcRoiPoolingLayerInter) X(qcSigmoidLayerInter) X(qcUpSampleLayerInter) X(qcSliceLayerInter) \
+            X(qcNormalizeLayerInter) X(qcFlattenLayerInter) X(qcPriorBoxLayerInter)                   \
+                X(qcChnlShuffleLayerInter) X(qcUnpoolingLayerInter) X(qcPermuteLayerInter)            \
+                    X(qcResizeBilinearLayerInter) X(qcProposalLayerInter) X(qcBNScaleLayerInter)
 #define QCNN_DECLARE(name)                       \
     TOV_API uint32_t name##_c_Sgl(void* record); \
     TOV_API uint32_t name##_neon_Sgl(void* record);

@@ -124,10 +124,40 @@ uint32_t check(const QCNNDECONVPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
                : refuse("DECONV Feature-Map Size Err!\n");
 }
 
+int64_t samples(const QCNNIMG& map) { return int64_t{map.iImgChnl} * map.iImgHgt * map.iImgWth; }
+
+uint32_t check(const QCNNPERMUTEPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
+    constexpr int kOrders[][3] = {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2, 0, 1}, {2, 1, 0}};
+    const QCNNIMG &in = u.pstInpTens[0], &out = u.pstOutTens[0];
+    if (r.iOrder < 0 || r.iOrder > 5) return kBad;
+    const int32_t sizes[] = {in.iImgChnl, in.iImgHgt, in.iImgWth};
+    const auto& order = kOrders[r.iOrder];
+    const bool fits =
+        out.iImgChnl == sizes[order[0]] && out.iImgHgt == sizes[order[1]] && out.iImgWth == sizes[order[2]];
+    return fits ? 0 : kBad;
+}
+
+uint32_t check(const QCNNFLATTENPARAM&, const QCNNLAYERUNIT& u, int32_t) {
+    return samples(u.pstInpTens[0]) == samples(u.pstOutTens[0]) ? 0 : kBad;
+}
+
+uint32_t check(const QCNNSHUFFLECHANNELPARAM&, const QCNNLAYERUNIT& u, int32_t) {
+    return sameSize(u.pstInpTens[0], u.pstOutTens[0]) ? 0 : kBad;
+}
+
+/// For each prior box: four numbers of its place, one for each class, and the box with its variances.
+uint32_t check(const QCNNDETECTIONOUTPUTPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
+    const QCNNIMG *const in = u.pstInpTens, &priors = in[2];
+    const int64_t boxes = priors.iImgWth / 4;
+    const bool fits = samples(in[0]) >= 4 * boxes && samples(in[1]) >= boxes * r.iNumClasses &&
+                      samples(priors) >= 8 * boxes;
+    return fits ? 0 : kBad;
+}
+
 /// The boxes, four numbers each, have to fit the map.
 uint32_t check(const QCNNPROPOSALPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
     const QCNNIMG& out = u.pstOutTens[0];
-    return int64_t{4} * r.iPostNmsTopN <= int64_t{out.iImgChnl} * out.iImgHgt * out.iImgWth ? 0 : kBad;
+    return int64_t{4} * r.iPostNmsTopN <= samples(out) ? 0 : kBad;
 }
 
 template <class Record>  // the others are checked by their kernels, and never work in place

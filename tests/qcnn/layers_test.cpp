@@ -4,198 +4,16 @@
 #include <cstdio>
 
 #include "qcnn/layers.h"
-#include "support/qcnn_writer.h"
+#include "support/qcnn_layers.h"
 
 namespace tov::test {
 namespace {
 
 using Floats = std::vector<float>;
 
-struct Source {
-    QcnnMap map;
-    Floats data;
-};
-
-struct Layer {
-    const char* what;
-    int code;
-    Floats values;
-    std::vector<Source> in;
-    QcnnMap out;  ///< without channels: in the place of the input
-    std::vector<Floats> weights;
-    Floats behind;
-    Floats wanted;
-};
-
-const Layer kLayers[] = {
-    {"batch norm", 0x5500, {}, {{{2, 1, 1}, {1, 2}}}, {}, {{2, 3}, {10, 20}}, {}, {12, 26}},
-    {"drop-out", 0x5502, {0.5f}, {{{2, 1, 1}, {2, 4}}}, {}, {}, {}, {1, 2}},
-    {"maximum",
-     0x5503,
-     {2, 2},
-     {{{1, 1, 3}, {1, 5, 3}}, {{1, 1, 3}, {4, 2, 6}}},
-     {1, 1, 3},
-     {},
-     {},
-     {4, 5, 6}},
-    {"weighted sum",
-     0x5503,
-     {1, 2},
-     {{{1, 1, 2}, {1, 2}}, {{1, 1, 2}, {3, 4}}},
-     {1, 1, 2},
-     {{10, 1}},
-     {},
-     {13, 24}},
-    {"factor a channel", 0x5503, {3, 1}, {{{2, 1, 1}, {1, 2}}}, {2, 1, 1}, {{5, 7}}, {}, {5, 14}},
-    {"full connection",
-     0x5504,
-     {1},
-     {{{1, 1, 2, 0, 1}, {1, 2}}},
-     {1, 1, 2, 0, 1},
-     {{1, 2, 3, 4}, {10, 20}},
-     {},
-     {15, 31}},
-    {"response norm", 0x5505, {1, 1, 1, 0}, {{{2, 1, 1}, {1, 2}}}, {}, {}, {}, {0.5f, 0.4f}},
-    {"pooling",
-     0x5506,
-     {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0},
-     {{{1, 2, 2}, {1, 4, 2, 3}}},
-     {1, 1, 1},
-     {},
-     {},
-     {4}},
-    {"whole pooling",
-     0x5506,
-     {1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1},
-     {{{1, 2, 2}, {1, 4, 2, 3}}},
-     {1, 1, 1},
-     {},
-     {},
-     {2.5f}},
-    {"slopes", 0x5507, {1, 2}, {{{2, 1, 1}, {-2, -4}}}, {}, {{0.5f, 0.25f}}, {}, {-1, -1}},
-    {"clipping", 0x5507, {3, 1}, {{{1, 1, 3, 0, 1}, {-2, 4, 9}}}, {}, {{0}}, {}, {0, 4, 6}},
-    {"softmax", 0x5508, {}, {{{2, 1, 1}, {3, 3}}}, {}, {}, {0x300}, {0.5f, 0.5f}},
-    // Stored by input first, used by output first.
-    {"deconvolution",
-     0x5509,
-     {2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0, 0},
-     {{{2, 1, 1}, {1, 2}}},
-     {2, 2, 2},
-     {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}, {0, 100}},
-     {},
-     {19, 22, 25, 28, 131, 134, 137, 140}},
-    {"joined vectors",
-     0x550B,
-     {2},
-     {{{1, 1, 1, 0, 1}, {1}}, {{1, 1, 2, 0, 1}, {2, 3}}},
-     {1, 1, 3, 0, 1},
-     {},
-     {0x100},
-     {1, 2, 3}},
-    {"scale", 0x550C, {1}, {{{2, 1, 1}, {1, 2}}}, {}, {{2, 3}, {1, 10}}, {}, {3, 16}},
-    {"region pooling",
-     0x550D,
-     {0, 1, 2},
-     {{{1, 2, 2}, {1, 2, 3, 4}}, {{1, 1, 4}, {0, 0, 1, 1}}},
-     {1, 1, 1},
-     {},
-     {},
-     {4}},
-    {"sigmoid", 0x550E, {}, {{{1, 1, 1}, {0}}}, {}, {}, {}, {0.5f}},
-    {"up-sampling by 3",
-     0x5510,
-     {3, 1},
-     {{{1, 1, 1}, {2}}},
-     {1, 3, 3},
-     {{2}},
-     {},
-     {4, 4, 4, 4, 4, 4, 4, 4, 4}},
-    {"norm", 0x5512, {0, 1, 1, 0}, {{{2, 1, 1}, {3, 4}}}, {2, 1, 1}, {{10}}, {}, {6, 8}},
-    {"flat", 0x5513, {0, 2}, {{{2, 1, 2}, {1, 2, 3, 4}}}, {1, 1, 4, 0, 1}, {}, {}, {1, 2, 3, 4}},
-    {"detections",
-     0x5514,
-     {2, 0, 0.5f, 9, 9, 0.3f, 3},
-     {{{1, 1, 4}, {0, 0, 0, 0}},
-      {{1, 1, 2}, {0.1f, 0.9f}},
-      {{1, 2, 4}, {0.25f, 0.25f, 0.5f, 0.5f, 1, 1, 1, 1}}},
-     {1, 1, 6},
-     {},
-     {},
-     {1, 0.9f, 0.25f, 0.25f, 0.5f, 0.5f}},
-    {"reshape", 0x5515, {}, {{{1, 2, 2}, {1, 2, 3, 4}}}, {1, 1, 4}, {}, {}, {1, 2, 3, 4}},
-    {"prior boxes",
-     0x5517,
-     {1, 0, 0, 0, 0, 1, 2, 3, 4, -123, -123, -123, -123, 0.5f, 2},
-     {{{1, 1, 1}, {0}}, {{1, 2, 2}, {0, 0, 0, 0}}},
-     {1, 2, 4},
-     {{1}, {}, {}},
-     {},
-     {0.25f, 0.25f, 0.75f, 0.75f, 1, 2, 3, 4}},
-    {"shuffled channels", 0x5518, {2}, {{{4, 1, 1}, {1, 2, 3, 4}}}, {4, 1, 1}, {}, {}, {1, 3, 2, 4}},
-    {"unpooling",
-     0x5519,
-     {2, 2, 0, 0, 0, 0, 2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0},
-     {{{1, 1, 1}, {9}}, {{1, 2, 2}, {1, 5, 2, 3}}},
-     {1, 2, 2},
-     {},
-     {},
-     {0, 9, 0, 0}},
-    {"permuted axes", 0x551A, {3}, {{{2, 1, 3}, {1, 2, 3, 4, 5, 6}}}, {1, 3, 2}, {}, {}, {1, 4, 2, 5, 3, 6}},
-    {"resize",
-     0x551B,
-     {1},
-     {{{1, 2, 2}, {0, 1, 2, 3}}},
-     {1, 3, 3},
-     {},
-     {},
-     {0, 0.5f, 1, 1, 1.5f, 2, 2, 2.5f, 3}},
-    {"proposals",
-     0x551C,
-     {16, 16, 9, 1, 0.7f, 1, 1, 1, 3},
-     {{{2, 1, 1}, {0, 0.9f}}, {{4, 1, 1}, {0, 0, 0, 0}}, {{1, 1, 3}, {100, 90, 1}}},
-     {1, 1, 4},
-     {{1}, {2}},
-     {},
-     {0, 0, 24, 24}},
-};
-
-/// A request with all inputs of a layer.
-struct Call {
-    QcnnWriter writer;
-    Floats proto;
-    QCNNSUPERNETINF record;
-    std::vector<Floats> data;
-    QCNNNETINFERINF request{};
-    Floats out;
-
-    explicit Call(const Layer& layer) {
-        std::vector<QcnnMap> maps;
-        for (const Source& s : layer.in) {
-            const std::string name = "in" + std::to_string(maps.size());
-            maps.push_back(writer.input(name, s.map.channels, s.map.rows, s.map.columns, s.map.dim));
-            data.push_back(s.data);
-        }
-        const QcnnMap to = layer.out.channels ? layer.out : maps[0];
-        const QcnnMap result = writer.layer(layer.code, layer.values, maps, to, layer.weights, layer.behind);
-        writer.name(result, "out");
-        proto = writer.finished();
-        record = qcnnRecord(proto, writer.param);
-        request.iInpImgNum = record.iInpImgNum = static_cast<int32_t>(maps.size());
-        for (size_t i = 0; i < maps.size(); ++i) {
-            record.astInpImg[i] = record.astInpImg[0];
-            std::snprintf(record.astInpImg[i].acImgName, QCNN_NAME_LENGTH, "in%d", static_cast<int>(i));
-            request.astInpImg[i] = qcnnImage(record.astInpImg[i].acImgName, maps[i].channels, maps[i].rows,
-                                             maps[i].columns, data[i].data());
-        }
-        out.resize(static_cast<size_t>(result.channels * result.rows * result.columns));
-        request.iOutImgNum = 1;
-        request.astOutImg[0] = qcnnImage("out", result.channels, result.rows, result.columns, out.data());
-    }
-};
-
 TEST(QcnnLayers, EachKindComputesItsOwn) {
-    for (const Layer& layer : kLayers) {
-        Call call(layer);
+    for (const QcnnLayer& layer : kQcnnLayers) {
+        QcnnCall call(layer);
         QCNNNETCL* const nets = qcSuperNetCreateFromArray_Sgl(1, &call.record);
         ASSERT_NE(nets, nullptr) << layer.what;
         ASSERT_EQ(qcSuperNetForward_Sgl(nets, 1, &call.request), 0u) << layer.what;
@@ -243,9 +61,9 @@ TEST(QcnnLayers, SliceHasSeveralOutputs) {
 
 /// A stream has the same arrays, but no layers from 0x5510 on.
 TEST(QcnnLayers, WeightsAlsoComeFromAFile) {
-    for (const Layer& layer : kLayers) {
+    for (const QcnnLayer& layer : kQcnnLayers) {
         if (layer.code > 0x550E || layer.weights.empty()) continue;
-        const Call call(layer);
+        const QcnnCall call(layer);
         QCNNNET fromMemory{}, fromFile{};
         int64_t bytes;
         for (QCNNNET* net : {&fromMemory, &fromFile})
