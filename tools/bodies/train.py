@@ -1,6 +1,7 @@
 """Trains the small network that turns the portrait network's mask into boxes of bodies.
 
-    python3 train.py 256 head256.npz        for whole frames; 192 for the surroundings of a known body
+    python3 train.py 256 head256.npz              for whole frames; 192 for the surroundings of a known body
+    python3 train.py 256 better.npz head256.npz   goes on from earlier weights, with a quarter of the steps
 
 It sees drawings only (figures.py), for some ten minutes on three cores. Needs OpenCV and PyTorch.
 """
@@ -69,12 +70,14 @@ def loss_of(raw, there, weight, box):
     return (sure * (1 + 4 * there)).sum() / n + (4 * off * there[:, :, None]).sum() / n
 
 
-def train(side, path, steps=6000, batch=32):
+def train(side, path, start=None, batch=32):
     torch.manual_seed(1)
     torch.set_num_threads(2)
-    net, seen = Head(), []
+    net, seen, steps = Head(), [], 1500 if start else 6000
+    if start:
+        net.load_state_dict({k: torch.from_numpy(v) for k, v in np.load(start).items() if k != "side"})
     optimizer = torch.optim.Adam(net.parameters(), 2e-3)
-    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, 4e-3, total_steps=steps)
+    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, 1e-3 if start else 4e-3, total_steps=steps)
     for step in range(1, steps + 1):
         masks, boxes = zip(*(scene(side) for _ in range(batch)))
         heads = net(torch.from_numpy(np.stack(masks).astype(np.float32))[:, None])
@@ -84,10 +87,10 @@ def train(side, path, steps=6000, batch=32):
         optimizer.step()
         plan.step()
         seen.append(float(loss.detach()))
-        if step % 500 == 0:
-            print(step, round(float(np.mean(seen[-500:])), 3), flush=True)
+        if step % 250 == 0:
+            print(step, round(float(np.mean(seen[-250:])), 3), flush=True)
             np.savez(path, side=side, **{k: v.numpy() for k, v in net.state_dict().items()})
 
 
 if __name__ == "__main__":
-    train(int(sys.argv[1]), sys.argv[2])
+    train(int(sys.argv[1]), *sys.argv[2:])
