@@ -172,8 +172,7 @@ uint32_t checkLayer(const QCNNLAYERUNIT& unit, int32_t framework) {
     return check(*static_cast<const Record*>(unit.pvdLayerParam), unit, framework);
 }
 
-#define QCNN_CHECK(Name, Ending, Record, ...) \
-    template uint32_t checkLayer<Record>(const QCNNLAYERUNIT&, int32_t);
-QCNN_LAYERS(QCNN_CHECK, )
+#define QCNN_CHECK(Name, Ending, Record) template uint32_t checkLayer<Record>(const QCNNLAYERUNIT&, int32_t);
+QCNN_LAYERS(QCNN_CHECK)
 
 }  // namespace tov

@@ -311,8 +311,8 @@ uint32_t setUp(Walk& at, QCNNLAYERUNIT& unit) {
 }  // namespace
 }  // namespace tov
 
-#define QCNN_SET_UP(Name, Ending, Record, ...)                                  \
+#define QCNN_SET_UP(Name, Ending, Record)                                       \
     uint32_t qc##Name##LayerSetup##Ending(tov::Walk* at, QCNNLAYERUNIT* unit) { \
         return tov::setUp<Record>(*at, *unit);                                  \
     }
-QCNN_LAYERS(QCNN_SET_UP, )
+QCNN_LAYERS(QCNN_SET_UP)

@@ -230,7 +230,7 @@ uint32_t readModelWeights(const Weights& from, int64_t paramBytes, QCNNNET& net)
 }  // namespace
 }  // namespace tov
 
-#define QCNN_READ_WEIGHTS(Name, Ending, Record, ...)                                              \
+#define QCNN_READ_WEIGHTS(Name, Ending, Record)                                                   \
     uint32_t qc##Name##LayerParamCreate_array##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit) { \
         return tov::readWeights<Record>(*at, *unit);                                              \
     }                                                                                             \
@@ -239,7 +239,7 @@ uint32_t readModelWeights(const Weights& from, int64_t paramBytes, QCNNNET& net)
         QCNN_LOG("Error: Not support the function of qc" #Name "LayerParamCreate_file.\n");       \
         return 0;                                                                                 \
     }
-QCNN_LAYERS(QCNN_READ_WEIGHTS, )
+QCNN_LAYERS(QCNN_READ_WEIGHTS)
 
 uint32_t qcCreateModelParam_array_Sgl(const void* blob, int64_t blobBytes, int64_t paramBytes,
                                       int32_t inpImgNum, const QCNNINPIMGINF* inputs, QCNNNET* net) {

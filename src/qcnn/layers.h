@@ -3,73 +3,24 @@
 
 #include "qcnn/net.h"
 
-// One line for each kind, in the order of the codes from 0x5500 on:
-//   name in functions, their ending, record,
-//   numbers of parameters, inputs and outputs, and 1 for an axis at the end; kListed: the number is in the
-//   prototype, as the last parameter or, for outputs, in front of them,
-//   what is logged when the layer can't be set up, given weights or given a buffer
-#define QCNN_LAYERS(X, NONE)                                                                                \
-    X(BN, _Sgl, QCNNBNPARAM, 0, 1, 1, 0, "BN Layer Init Err: %x \n", "BN Param Set Err: %x \n",             \
-      "qcSetBNOutImg Err: %x \n")                                                                           \
-    X(Conv, _Sgl, QCNNCONVPARAM, 16, 1, 1, 0, "Conv Layer Init Err: %x \n", "Conv Param Set Err: %x \n",    \
-      "qcSetConvOutImg Err: %x \n")                                                                         \
-    X(DropOut, _Sgl, QCNNDROPOUTPARAM, 1, 1, 1, 0, "DropOut Layer Init Err: %x \n",                         \
-      "Dropout Param Set Err: %x \n", "qcSetDropOutOutImg Err: %x \n")                                      \
-    X(Eltwise, _Sgl, QCNNELTWISEPARAM, 2, kListed, 1, 0, "Eltwise Layer Init Err: %x \n",                   \
-      "Eltwise Param Set Err: %x \n", "qcSetEltOutImg Err: %x \n")                                          \
-    X(FC, _Sgl, QCNNFCPARAM, 1, 1, 1, 0, "FC Layer Init Err: %x \n", "FC Param Set Err: %d \n",             \
-      "qcSetFCOutImg Err: %x \n")                                                                           \
-    X(Lrn, _Sgl, QCNNLRNPARAM, 4, 1, 1, 0, "Lrn Layer Init Err: %x \n", "Lrn Param Set Err: %x \n",         \
-      "qcSetLrnOutImg Err: %x \n")                                                                          \
-    X(Pooling, _Sgl, QCNNPOOLPARAM, 12, 1, 1, 0, "Pooling Layer Init Err: %x \n",                           \
-      "Pool Param Set Err: %x \n", "qcSetPoolOutImg Err: %x \n")                                            \
-    X(Relu, _Sgl, QCNNRELUPARAM, 2, 1, 1, 0, "Relu Layer Init Err: %x \n", "Relu Param Set Err: %x \n",     \
-      "qcSetReluOutImg Err: %x \n")                                                                         \
-    X(SoftMax, _Sgl, QCNNSOFTMAXPARAM, 0, 1, 1, 1, "Softmax Layer Init Err: %x \n",                         \
-      "Softmax Param Set Err: %x \n", "qcSetSoftOutImg Err: %x \n")                                         \
-    X(DeConv, _Sgl, QCNNDECONVPARAM, 13, 1, 1, 0, "Deconv Layer Init Err: %d \n",                           \
-      "Deconv Param Set Err: %x \n", "qcSetDeConvOutImg Err: %x \n")                                        \
-    X(InpImg, _Sgl, QCNNINPIMGPARAM, 0, 0, 1, 0, "InpImg Layer Init Err: %d \n",                            \
-      "InpImg Param Set Err: %x \n", "qcSetInpImgOutImg Err: %x \n")                                        \
-    X(Concat, _Sgl, QCNNCONCATPARAM, 1, kListed, 1, 1, "Concat Layer Init Err: %x \n",                      \
-      "Concat Param Set Err: %d \n", "qcSetConcOutImg Err: %x \n")                                          \
-    X(Scale, _Sgl, QCNNSCALEPARAM, 1, 1, 1, 0, "Scale Layer Init Err: %x \n", "Scale Param Set Err: %x \n", \
-      "qcSetScaleOutImg Err: %x \n")                                                                        \
-    X(RoiPool, _Sgl, QCNNROIPOOLPARAM, 3, kListed, 1, 0, "RoiPool Layer Init Err: %x \n",                   \
-      "RoiPool Param Set Err: %d \n", "qcSetRoiPoolOutImg Err: %x \n")                                      \
-    X(Sigmoid, _Sgl, QCNNSIGMOIDPARAM, 0, 1, 1, 0, "Sigmoid Layer Init Err: %x \n",                         \
-      "Sigmoid Param Set Err: %d \n", "qcSetSigmoidOutImg Err: %x \n")                                      \
-    NONE X(UpSampling, _Sgl, QCNNUPSAMPLEPARAM, 2, 1, 1, 0, "UpSample Layer Init Err: %x \n",               \
-           "UpSampling Param Set Err: %d \n", "qcSetUpSampleOutImg Err: %x \n")                             \
-        X(Slice, _Sgl, QCNNSLICEPARAM, 0, 1, kListed, 1, "Slice Layer Init Err: %x \n",                     \
-          "Slice Param Set Err: %d \n", "qcSetSliceOutImg Err: %x \n")                                      \
-            X(Normalize, _Sgl, QCNNNORMALIZEPARAM, 4, 1, 1, 0, "Normalize Layer Init Err: %x \n",           \
-              "Normalize Param Set Err: %x \n", "qcSetNormalizeOutImg Err: %x \n")                          \
-                X(Flatten, _Sgl, QCNNFLATTENPARAM, 2, 1, 1, 0, "Flatten Layer Init Err: %x \n",             \
-                  "Flatten Param Set Err: %x \n", "qcSetFlattenOutImg Err: %x \n")                          \
-                    X(DetectionOutput, _Sgl, QCNNDETECTIONOUTPUTPARAM, 7, kListed, 1, 0,                    \
-                      "DetectionOutput Layer Init Err: %x \n", "DetectionOutput Param Set Err: %x \n",      \
-                      "qcSetDetectionOutputOutImg Err: %x \n") X(Reshape, _Sgl, QCNNRESHAPEPARAM, 0, 1, 1,  \
-                                                                 0, "Reshape Layer Init Err: %x \n",        \
-                                                                 "Reshape Param Set Err: %x \n",            \
-                                                                 "qcSetReshapeOutImg Err: %x \n") NONE      \
-                    X(PriorBox, _Sgl, QCNNPRIORBOXPARAM, 15, kListed, 1, 0,                                 \
-                      "PriorBox Layer Init Err: %x \n", "PriorBox Param Set Err: %x \n",                    \
-                      "qcSetPriorBoxOutImg Err: %x \n") X(ShuffleChannel, _Sgl, QCNNSHUFFLECHANNELPARAM, 1, \
-                                                          1, 1, 0, "ShuffleChannel Layer Init Err: %x \n",  \
-                                                          "ShuffleChannel Param Set Err: %d \n",            \
-                                                          "qcSetShuffleChannelOutImg Err: %x \n")           \
-                        X(Unpooling, , QCNNUNPOOLINGPARAM, 17, 2, 1, 0, "Unpooling Layer Init Err: %x \n",  \
-                          "UnpoolingParam Set Err: %d \n", "qcSetUnpoolingOutImg Err: %x \n")               \
-                            X(Permute, _Sgl, QCNNPERMUTEPARAM, 1, 1, 1, 0, "Permute Layer Init Err: %x \n", \
-                              "Permute Param Set Err: %x \n", "qcSetPermuteOutImg Err: %x \n")              \
-                                X(ResizeBilinear, _Sgl, QCNNRESIZEBILINEARPARAM, 1, 1, 1, 0,                \
-                                  "ResizeBilinear Layer Init Err: %x \n",                                   \
-                                  "Resize Bilinear Param Set Err: %d \n",                                   \
-                                  "qcSetResizeBilinearOutImg Err: %x \n")                                   \
-                                    X(Proposal, _Sgl, QCNNPROPOSALPARAM, 9, kListed, 1, 0,                  \
-                                      "Proposal Layer Init Err: %x \n", "Proposal Param Set Err: %d \n",    \
-                                      "qcSetProposalOutImg Err: %x \n")
+// Name in functions, their ending, record.
+// clang-format off
+#define QCNN_LAYERS(X)                                                                            \
+    X(BN, _Sgl, QCNNBNPARAM)                       X(Conv, _Sgl, QCNNCONVPARAM)                   \
+    X(DropOut, _Sgl, QCNNDROPOUTPARAM)             X(Eltwise, _Sgl, QCNNELTWISEPARAM)             \
+    X(FC, _Sgl, QCNNFCPARAM)                       X(Lrn, _Sgl, QCNNLRNPARAM)                     \
+    X(Pooling, _Sgl, QCNNPOOLPARAM)                X(Relu, _Sgl, QCNNRELUPARAM)                   \
+    X(SoftMax, _Sgl, QCNNSOFTMAXPARAM)             X(DeConv, _Sgl, QCNNDECONVPARAM)               \
+    X(InpImg, _Sgl, QCNNINPIMGPARAM)               X(Concat, _Sgl, QCNNCONCATPARAM)               \
+    X(Scale, _Sgl, QCNNSCALEPARAM)                 X(RoiPool, _Sgl, QCNNROIPOOLPARAM)             \
+    X(Sigmoid, _Sgl, QCNNSIGMOIDPARAM)             X(UpSampling, _Sgl, QCNNUPSAMPLEPARAM)         \
+    X(Slice, _Sgl, QCNNSLICEPARAM)                 X(Normalize, _Sgl, QCNNNORMALIZEPARAM)         \
+    X(Flatten, _Sgl, QCNNFLATTENPARAM)             X(DetectionOutput, _Sgl, QCNNDETECTIONOUTPUTPARAM) \
+    X(Reshape, _Sgl, QCNNRESHAPEPARAM)             X(PriorBox, _Sgl, QCNNPRIORBOXPARAM)           \
+    X(ShuffleChannel, _Sgl, QCNNSHUFFLECHANNELPARAM) X(Unpooling, , QCNNUNPOOLINGPARAM)           \
+    X(Permute, _Sgl, QCNNPERMUTEPARAM)             X(ResizeBilinear, _Sgl, QCNNRESIZEBILINEARPARAM) \
+    X(Proposal, _Sgl, QCNNPROPOSALPARAM)
+// clang-format on
 
 namespace tov {
 
@@ -96,10 +47,13 @@ struct WeightWalk {
     const QCNNNET* net;
 };
 
+/// The number of inputs or outputs stands in the prototype: as the last parameter, or in front of the
+/// outputs.
 constexpr int8_t kListed = -1;
 
 struct LayerKind {
-    int8_t values, inputs, outputs, axis;  ///< as in QCNN_LAYERS
+    int8_t values, inputs, outputs;  ///< how many the prototype has
+    bool axis;                       ///< one more value behind the maps
     int32_t recordSize;
     uint32_t (*setUp)(Walk*, QCNNLAYERUNIT*);
     uint32_t (*readWeights)(WeightWalk*, QCNNLAYERUNIT*);
@@ -153,11 +107,11 @@ TOV_C_BEGIN
 
 // Reads the layer at the walk's position into its record and unit, and moves the walk behind it; reads its
 // weights from memory; reads them from a file.
-#define QCNN_DECLARE(Name, Ending, ...)                                                                  \
+#define QCNN_DECLARE(Name, Ending, Record)                                                               \
     TOV_API uint32_t qc##Name##LayerSetup##Ending(tov::Walk* at, QCNNLAYERUNIT* unit);                   \
     TOV_API uint32_t qc##Name##LayerParamCreate_array##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit); \
     TOV_API uint32_t qc##Name##LayerParamCreate_file##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit);
-QCNN_LAYERS(QCNN_DECLARE, )
+QCNN_LAYERS(QCNN_DECLARE)
 #undef QCNN_DECLARE
 
 /// What runs a layer, by code - 0x5500; it takes the layer's record. The first table is the one in use.

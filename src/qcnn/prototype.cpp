@@ -11,21 +11,6 @@ namespace {
 enum Head : int32_t { kFramework, kPlatform = 5, kLayers, kFirstLayer };
 constexpr int32_t kNames = 0xAAAA, kThisPlatform = 3, kNameValues = QCNN_NAME_LENGTH / 2;
 
-#define QCNN_KIND(Name, Ending, Record, values, inputs, outputs, axis, ...) \
-    {values,                                                                \
-     inputs,                                                                \
-     outputs,                                                               \
-     axis,                                                                  \
-     sizeof(Record),                                                        \
-     qc##Name##LayerSetup##Ending,                                          \
-     qc##Name##LayerParamCreate_array##Ending,                              \
-     qc##Name##LayerParamCreate_file##Ending,                               \
-     checkLayer<Record>,                                                    \
-     bindLayer<Record>,                                                     \
-     __VA_ARGS__},
-#define QCNN_NO_KIND {},
-constexpr LayerKind kKinds[] = {QCNN_LAYERS(QCNN_KIND, QCNN_NO_KIND)};
-
 int32_t valueAt(const float* proto, int32_t i) { return truncSat<int32_t>(proto[i]); }
 
 /// What a network's tables have to hold.
@@ -73,36 +58,6 @@ uint32_t readNames(const float* proto, int32_t protoLen, int32_t& position, int3
 }
 
 }  // namespace
-
-const LayerKind* layerKind(int32_t code) {
-    const int32_t index = code - 0x5500;
-    return index >= 0 && index < std::ssize(kKinds) && kKinds[index].setUp ? &kKinds[index] : nullptr;
-}
-
-bool readLayer(const float* proto, int32_t protoLen, int32_t position, LayerValues& layer) {
-    if (position >= protoLen) return false;
-    const LayerKind* const kind = layerKind(valueAt(proto, position));
-    if (!kind) return false;
-    int64_t at = position + 1;
-    // A number that the prototype gives; -1 when it isn't sound.
-    const auto listed = [&](int64_t where) -> int32_t {
-        const int32_t n = where < protoLen ? valueAt(proto, static_cast<int32_t>(where)) : -1;
-        return n >= 1 && n <= protoLen ? n : -1;
-    };
-    const auto skip = [&](int64_t values) {
-        const float* const first = proto + std::min<int64_t>(at, protoLen);
-        at += values;
-        return first;
-    };
-    layer.values = skip(kind->values);
-    layer.inpNum = kind->inputs == kListed ? listed(at - 1) : kind->inputs;
-    layer.inp = skip(5 * int64_t{layer.inpNum});
-    layer.outNum = kind->outputs == kListed ? listed(at++) : kind->outputs;
-    layer.out = skip(5 * int64_t{layer.outNum});
-    layer.axis = kind->axis ? skip(1) : nullptr;
-    layer.next = static_cast<int32_t>(std::min<int64_t>(at, protoLen));
-    return layer.inpNum >= 0 && layer.outNum >= 0 && at <= protoLen;
-}
 
 Buf<float> readNumbers(std::FILE* file) {
     int64_t blanks = 0;

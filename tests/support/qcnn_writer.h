@@ -7,7 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -131,7 +130,7 @@ inline QCNNSUPERNETINF qcnnRecord(const std::vector<float>& proto, const std::ve
     record.iProtoLen = static_cast<int32_t>(proto.size());
     record.pvdParam = param.data();
     record.iParamLen = static_cast<int32_t>(param.size());
-    std::strncpy(record.astInpImg[0].acImgName, input, QCNN_NAME_LENGTH);
+    std::string(input).copy(record.astInpImg[0].acImgName, QCNN_NAME_LENGTH);
     record.astInpImg[0].enPixelFmt = QCNN_PIXEL_R_G_B;
     return record;
 }
@@ -139,7 +138,7 @@ inline QCNNSUPERNETINF qcnnRecord(const std::vector<float>& proto, const std::ve
 /// An input or output without gaps.
 inline QCNNEXTIMG qcnnImage(const char* name, int channels, int rows, int columns, float* data) {
     QCNNEXTIMG image{0, QCNN_SAMPLE_F32, {}, channels, rows, columns, columns, rows * columns, data};
-    std::strncpy(image.acImgName, name, QCNN_NAME_LENGTH);
+    std::string(name).copy(image.acImgName, QCNN_NAME_LENGTH);
     return image;
 }
 
