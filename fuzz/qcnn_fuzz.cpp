@@ -11,7 +11,7 @@
 namespace {
 
 float valueFrom(tov::Input& in, float before) {
-    constexpr float kOdd[] = {NAN, INFINITY, -1, 0, 1e9f, 65535, 255, 1.5f};
+    constexpr float kOdd[] = {NAN, -INFINITY, 3e38f, -1, 0, 1e9f, 65535, 255, 1.5f};
     switch (in.ConsumeIntegralInRange(0, 3)) {
         case 0:
             return before + static_cast<float>(in.ConsumeIntegralInRange(-2, 2));

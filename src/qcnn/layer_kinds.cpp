@@ -81,8 +81,10 @@ constexpr LayerKind kKinds[] = {
 }  // namespace
 
 const LayerKind* layerKind(int32_t code) {
-    const int32_t index = code - 0x5500;
-    return index >= 0 && index < std::ssize(kKinds) && kKinds[index].setUp ? &kKinds[index] : nullptr;
+    constexpr int32_t first = 0x5500, end = first + static_cast<int32_t>(std::size(kKinds));
+    if (code < first || code >= end) return nullptr;
+    const LayerKind& kind = kKinds[code - first];
+    return kind.setUp ? &kind : nullptr;
 }
 
 bool readLayer(const float* proto, int32_t protoLen, int32_t position, LayerValues& layer) {
