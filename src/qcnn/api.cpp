@@ -90,8 +90,8 @@ uint32_t qcCreateNet_File_Sgl(const char* protoFile, const char* paramFile, int3
         return QCNN_BAD_FILE;
     }
     const tov::Buf<uint8_t> param = tov::readFile(weights.get());
-    const tov::Buf<float> proto = tov::readNumbers(text.get());
-    if (!param || !proto || proto.size() > INT32_MAX) {
+    tov::Buf<float> proto;
+    if (!param || tov::readNumbers(text.get(), proto)) {
         QCNN_LOG("qcCreateModelProto_File PTR ERR!\n");
         return QCNN_BAD_FILE;
     }

@@ -101,9 +101,8 @@ constexpr int64_t kUnknownLength = INT64_MAX;
 uint32_t createNet(const float* proto, int32_t protoLen, const void* param, int64_t paramLen,
                    int32_t inpImgNum, const QCNNINPIMGINF* inputs, QCNNNET** net);
 
-/// The numbers of a prototype's text, each with a blank behind it. Empty when memory is short or one is
-/// damaged.
-Buf<float> readNumbers(std::FILE* file);
+/// The numbers of a prototype's text, each with a blank behind it.
+uint32_t readNumbers(std::FILE* file, Buf<float>& numbers);
 
 }  // namespace tov
 

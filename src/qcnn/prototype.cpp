@@ -59,16 +59,17 @@ uint32_t readNames(const float* proto, int32_t protoLen, int32_t& position, int3
 
 }  // namespace
 
-Buf<float> readNumbers(std::FILE* file) {
+uint32_t readNumbers(std::FILE* file, Buf<float>& numbers) {
     int64_t blanks = 0;
     for (int c; (c = std::fgetc(file)) != EOF;) blanks += c == ' ';
     std::rewind(file);
-    Buf<float> numbers = Buf<float>::alloc(blanks);
+    numbers = Buf<float>::alloc(blanks <= INT32_MAX ? blanks : -1);
+    if (!numbers) return QCNN_NO_MEMORY;
     for (float& number : numbers) {
-        if (std::fscanf(file, "%f", &number) != 1) return {};
+        if (std::fscanf(file, "%f", &number) != 1) return QCNN_BAD_PROTO;
         std::fgetc(file);
     }
-    return numbers;
+    return 0;
 }
 
 }  // namespace tov
@@ -163,10 +164,11 @@ uint32_t qcCreateModelProto_Sgl(const float* proto, int32_t protoLen, int32_t in
 
 uint32_t qcCreateModelProto_File_Sgl(std::FILE* file, int32_t inpImgNum, const QCNNINPIMGINF* inputs,
                                      QCNNNET* net, int64_t* paramBytes) {
-    const tov::Buf<float> proto = file ? tov::readNumbers(file) : tov::Buf<float>();
-    if (proto && proto.size() <= INT32_MAX)
-        return qcCreateModelProto_Sgl(proto.data(), static_cast<int32_t>(proto.size()), inpImgNum, inputs,
-                                      net, paramBytes);
-    QCNN_LOG("qcCreateModelProto_File PTR ERR!");
-    return QCNN_BAD_PROTO;
+    tov::Buf<float> proto;
+    if (const uint32_t word = file ? tov::readNumbers(file, proto) : uint32_t{QCNN_BAD_PROTO}) {
+        QCNN_LOG("qcCreateModelProto_File PTR ERR!");
+        return word;
+    }
+    return qcCreateModelProto_Sgl(proto.data(), static_cast<int32_t>(proto.size()), inpImgNum, inputs, net,
+                                  paramBytes);
 }

@@ -86,5 +86,39 @@ TEST(QcnnLayers, WeightsAlsoComeFromAFile) {
     }
 }
 
+/// Means and norms come from the caller, or from the file itself.
+TEST(QcnnLayers, InputsBringTheirMeans) {
+    QcnnWriter w;
+    w.name(w.input("data", 2, 1, 1), "out");
+    const Floats proto = w.finished(), mean{1, 2}, norm{3, 4};
+    QCNNSUPERNETINF record = qcnnRecord(proto, w.param);
+    QCNNINPIMGINF& input = record.astInpImg[0];
+    input.iHasMean = input.iHasNorm = 1;
+    input.pfMean = mean.data();
+    input.pfNorm = norm.data();
+    for (const bool fromFile : {false, true}) {
+        QCNNNET net{};
+        int64_t bytes;
+        ASSERT_EQ(
+            qcCreateModelProto_Sgl(proto.data(), static_cast<int32_t>(proto.size()), 1, &input, &net, &bytes),
+            0u);
+        EXPECT_EQ(bytes, 16);
+        if (fromFile) {
+            std::FILE* const file = std::tmpfile();
+            for (const Floats& v : {mean, norm}) std::fwrite(v.data(), 4, v.size(), file);
+            std::rewind(file);
+            EXPECT_EQ(qcCreateModelParam_File_Sgl(file, bytes, &net), 0u);
+            std::fclose(file);
+        } else {
+            EXPECT_EQ(qcCreateModelParam_array_Sgl(nullptr, 0, bytes, 1, &input, &net), 0u);
+        }
+        const auto& param = *static_cast<const QCNNINPIMGPARAM*>(net.pstLayerUnitHead[0].pvdLayerParam);
+        EXPECT_EQ(Floats(param.stMeanNorm.pfMean, param.stMeanNorm.pfMean + 2), mean);
+        EXPECT_EQ(Floats(param.stMeanNorm.pfNorm, param.stMeanNorm.pfNorm + 2), norm);
+    }
+    input.iMeanNormNum = 1;  // fewer than the map has channels
+    EXPECT_EQ(qcSuperNetCreateFromArray_Sgl(1, &record), nullptr);
+}
+
 }  // namespace
 }  // namespace tov::test

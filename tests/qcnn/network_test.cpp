@@ -5,6 +5,7 @@
 #include <malloc.h>
 
 #include <cmath>
+#include <cstdio>
 #include <numeric>
 #include <random>
 
@@ -152,6 +153,15 @@ TEST(QcnnNetwork, FilesGiveTheSameNetwork) {
     EXPECT_EQ(y, z);
     qcSuperNetRelease_Sgl(1, nets);
 
+    std::FILE* const file = std::fopen(protoFile.c_str(), "rb");
+    QCNNNET net{};
+    int64_t bytes = 0;
+    EXPECT_EQ(qcCreateModelProto_File_Sgl(file, 1, inMemory.astInpImg, &net, &bytes), 0u);
+    EXPECT_EQ(net.iLayerNum, 7);
+    EXPECT_GT(bytes, 80);
+    std::fclose(file);
+    EXPECT_EQ(qcCreateModelProto_File_Sgl(nullptr, 1, inMemory.astInpImg, &net, &bytes), QCNN_BAD_PROTO);
+
     record.pcParamFile = "/nowhere";
     EXPECT_EQ(qcSuperNetCreateFromFile_Sgl(1, &record), nullptr);
 }
@@ -204,6 +214,26 @@ TEST(QcnnNetwork, SaysWhatIsWrongWithADamagedOne) {
                   QCNN_BAD_PARAM)
             << length;
     EXPECT_EQ(wordOf(good, skip.writer.param, qcnnRecord(good, skip.writer.param, "other")), QCNN_BAD_PROTO);
+}
+
+/// Whether a last window counts that is only partly inside depends on the framework that the network comes
+/// from.
+TEST(QcnnNetwork, PoolingRoundsAsItsFrameworkDoes) {
+    const struct {
+        float framework;
+        int columns;
+        uint32_t word;
+    } cases[] = {{170, 3, 0}, {1, 3, 0},   {170, 2, QCNN_BAD_PROTO}, {17, 2, 0}, {17, 3, QCNN_BAD_PROTO},
+                 {187, 2, 0}, {5, 2, 0x24}};
+    for (const auto& c : cases) {
+        QcnnWriter w;
+        w.proto[0] = c.framework;
+        const QcnnMap in = w.input("data", 1, 2, 5);
+        w.name(w.layer(0x5506, {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0}, {in}, {1, 1, c.columns}), "out");
+        const Floats proto = w.finished();
+        EXPECT_EQ(wordOf(proto, w.param, qcnnRecord(proto, w.param)), c.word)
+            << c.framework << ' ' << c.columns;
+    }
 }
 
 TEST(QcnnNetwork, RunsSayWhatIsMissing) {
