@@ -22,6 +22,9 @@ bool sameSize(const QCNNIMG& a, const QCNNIMG& b) {
     return a.iImgChnl == b.iImgChnl && a.iImgHgt == b.iImgHgt && a.iImgWth == b.iImgWth;
 }
 
+/// Weights of another precision weren't read, and the layer can't run without.
+uint32_t checkWeights(const QCNNMAT& weights) { return weights.pfMatData ? 0 : uint32_t{QCNN_BAD_PARAM}; }
+
 uint32_t check(const QCNNBNPARAM&, const QCNNLAYERUNIT& u, int32_t framework) {
     if (!sameSize(u.pstInpTens[0], u.pstOutTens[0])) return refuse("BN Feature-Map Size Err!\n");
     const bool known = framework == kFrame170 || framework == kFrame187;
@@ -37,10 +40,13 @@ uint32_t check(const QCNNCONVPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
     };
     const bool fits = steps(rows, r.iKnlHgt, r.iDilationHgt, r.iStrideHgt) == out.iImgHgt &&
                       steps(columns, r.iKnlWth, r.iDilationWth, r.iStrideWth) == out.iImgWth;
-    const bool toVector = r.iConvType == 1 && out.iImgDim == 1;
+    const bool whole = r.iConvType == 1, toVector = whole && out.iImgDim == 1;
+    // Each input map has a kernel of its own then, and gives one value.
+    if (whole && (r.stKnlMat.iMatHgt < in.iImgChnl || r.stKnlMat.iMatWth < r.iKnlHgt * r.iKnlWth))
+        return refuse("CONV Feature-Map Size Err!\n");
     if ((!fits && !toVector) || !canBeMap(in.iImgChnl, rows, columns))
         return refuse("CONV Feature-Map Size Err!\n");
-    return u.iOutPlace ? 0 : refuse("Conv Do Not Support Feature-Map InPlace Err!\n");
+    return u.iOutPlace ? checkWeights(r.stKnlMat) : refuse("Conv Do Not Support Feature-Map InPlace Err!\n");
 }
 
 uint32_t check(const QCNNDROPOUTPARAM&, const QCNNLAYERUNIT& u, int32_t) {
@@ -66,9 +72,9 @@ uint32_t check(const QCNNELTWISEPARAM&, const QCNNLAYERUNIT& u, int32_t) {
     return sameSize(u.pstInpTens[0], u.pstOutTens[0]) ? 0 : refuse("ELT Feature-Map Size Err!\n");
 }
 
-uint32_t check(const QCNNFCPARAM&, const QCNNLAYERUNIT& u, int32_t) {
+uint32_t check(const QCNNFCPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
     const QCNNIMG& out = u.pstOutTens[0];
-    if (out.iImgDim == 1) return 0;
+    if (out.iImgDim == 1) return checkWeights(r.stWeightMat);
     QCNN_LOG("FC Out-Img Dim ERR: C:%d H:%d W:%d", out.iImgChnl, out.iImgHgt, out.iImgWth);
     return kBad;
 }
@@ -119,9 +125,9 @@ uint32_t check(const QCNNDECONVPARAM& r, const QCNNLAYERUNIT& u, int32_t) {
                   columns = reach(in.iImgWth, r.iKnlWth, r.iDilationWth, r.iStrideWth);
     const bool same = rows == out.iImgHgt && columns == out.iImgWth,
                larger = rows > out.iImgHgt || columns > out.iImgWth;
-    return (same || larger) && canBeMap(out.iImgChnl, rows, columns)
-               ? 0
-               : refuse("DECONV Feature-Map Size Err!\n");
+    if ((!same && !larger) || !canBeMap(out.iImgChnl, rows, columns))
+        return refuse("DECONV Feature-Map Size Err!\n");
+    return checkWeights(r.stKnlMat);
 }
 
 int64_t samples(const QCNNIMG& map) { return int64_t{map.iImgChnl} * map.iImgHgt * map.iImgWth; }

@@ -60,7 +60,7 @@ uint32_t readArray(WeightWalk& at, QCNNVECT& vector, const char* name) {
 }
 
 /// A flag that tells the precision, the matrix and the bias. Only floats can be used; of others just the flag
-/// is there, and the layer fails when it is run.
+/// is there, and the network is refused in the end.
 uint32_t readMatrix(WeightWalk& at, QCNNMAT& matrix, int32_t biasTerm, QCNNVECT& bias) {
     uint32_t flag;
     if (!readBytes(at.from, &flag, 4)) return cutShort(at.from, "flag_struct");
