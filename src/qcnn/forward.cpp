@@ -92,7 +92,7 @@ uint32_t qcGetTheNetOutImgData_Sgl(int32_t outNum, const QCNNEXTIMG* outputs, QC
     return 0;
 }
 
-uint32_t qcNetForward_Sgl(int32_t inpImgNum, const QCNNEXTIMG* inputs, int32_t reserved, QCNNNET* net,
+uint32_t qcNetForward_Sgl(int32_t inpImgNum, const QCNNEXTIMG* inputs, int32_t, QCNNNET* net,
                           int32_t outImgNum, const QCNNEXTIMG* outputs) {
     using namespace tov;
     if (net->iLayerNum == 0) return 0;
@@ -101,7 +101,7 @@ uint32_t qcNetForward_Sgl(int32_t inpImgNum, const QCNNEXTIMG* inputs, int32_t r
     for (const QCNNLAYERUNIT& layer : net->pstLayerUnitHead) {
         const auto kind = static_cast<int32_t>(layer.enLayerType);
         // The records are filled anew each time: some layers write the size of their result into theirs.
-        layerKind(kind)->bind(layer, reserved);
+        layerKind(kind)->bind(layer);
         if (layer.enLayerType == kImageInput) {
             if (const uint32_t word = bindInput(layer, images, *net)) {
                 QCNN_LOG("Before the Layer ERR: %d %d @@@ %d \n", layer.iLayerIdx, kind & 0xFF, word);

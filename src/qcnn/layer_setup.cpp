@@ -194,8 +194,6 @@ int64_t read(QCNNSHUFFLECHANNELPARAM& r, Values p, const QCNNLAYERUNIT&) {
 
 int64_t read(QCNNUNPOOLINGPARAM& r, Values p, const QCNNLAYERUNIT&) {
     r.iScaleHgt = p[0], r.iScaleWth = p[1];
-    const int32_t rest[] = {p[4], p[5], p[2], p[3]};
-    for (int i = 0; i < 4; ++i) r.aiPoolRsv[i] = rest[i];
     QCNNPOOLPARAM& pool = r.stPoolParam;
     pool.iKernelHgt = p[6], pool.iKernelWth = p[7], pool.iStrideHgt = p[8], pool.iStrideWth = p[9];
     pool.stPoolPad = {p[10], p[12], p[11], p[13], 0, p[14], 0};
@@ -242,8 +240,7 @@ int64_t readInput(QCNNINPIMGPARAM& r, const QCNNLAYERUNIT& u, const Walk& at) {
     const QCNNINPIMGINF* const given = description(at, u.pstOutTens[0]);
     if (!given) return kDamaged;
     r.enPixelFmt = given->enPixelFmt;
-    r.stMeanNorm = {given->enMeanNormShape, given->iHasMean, given->iHasNorm,
-                    given->iMeanNormRsv,    nullptr,         nullptr};
+    r.stMeanNorm = {given->enMeanNormShape, given->iHasMean, given->iHasNorm, nullptr, nullptr};
     const int64_t values = meanNormValues(given->enMeanNormShape, u.pstOutTens[0]);
     if (values) return values * ((given->iHasMean == 1) + (given->iHasNorm == 1));
     QCNN_LOG("Input Image Mean/Norm Data Err \n");

@@ -61,7 +61,7 @@ struct LayerKind {
     /// Whether the output has the size that the parameters make of the input's, and may be where it is.
     uint32_t (*check)(const QCNNLAYERUNIT&, int32_t framework);
     /// The descriptors as they are now into the layer's record.
-    void (*bind)(const QCNNLAYERUNIT&, int32_t reserved);
+    void (*bind)(const QCNNLAYERUNIT&);
     const char *setUpFailed, *weightsFailed, *bufferFailed;
 };
 
@@ -84,7 +84,7 @@ uint32_t checkLayer(const QCNNLAYERUNIT& unit, int32_t framework);
 
 /// LayerKind::bind: whatever maps a record has.
 template <class Record>
-void bindLayer(const QCNNLAYERUNIT& unit, int32_t reserved) {
+void bindLayer(const QCNNLAYERUNIT& unit) {
     Record& r = *static_cast<Record*>(unit.pvdLayerParam);
     const auto matrix = [](const QCNNIMG& map) { return QCNNMAT{map.iImgHgt, map.iImgWth, map.pfImgData}; };
     if constexpr (requires { r.stInpImg; }) r.stInpImg = unit.pstInpTens[0];
@@ -98,7 +98,6 @@ void bindLayer(const QCNNLAYERUNIT& unit, int32_t reserved) {
         for (int i = 0; i < 3; ++i) r.astInpMat[i] = matrix(unit.pstInpTens[i]);
         r.stOutMat = matrix(unit.pstOutTens[0]);
     }
-    if constexpr (requires { r.iReserved; }) r.iReserved = reserved;
 }
 
 }  // namespace tov

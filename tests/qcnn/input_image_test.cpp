@@ -20,7 +20,7 @@ struct Map {
 };
 
 QCNNMEANNORM meanNorm(int mean, int norm, int shape = 0) {
-    return {shape, mean, norm, 0, const_cast<float*>(kMean), const_cast<float*>(kNorm)};
+    return {shape, mean, norm, const_cast<float*>(kMean), const_cast<float*>(kNorm)};
 }
 
 TEST(QcnnInputImage, TakesEveryLayout) {

@@ -26,7 +26,7 @@ TEST(QcnnLayers, EachKindComputesItsOwn) {
         for (size_t i = 0; i < layer.in.size(); ++i)
             EXPECT_EQ(apfLayerCFunc_Sgl[10](nets[0]->pstLayerUnitHead[static_cast<int64_t>(i)].pvdLayerParam),
                       0u);
-        layerKind(layer.code)->bind(unit, 0);
+        layerKind(layer.code)->bind(unit);
         EXPECT_EQ(apfLayerCFunc_Sgl[layer.code & 0xFF](unit.pvdLayerParam), 0u) << layer.what;
         std::fill(call.out.begin(), call.out.end(), -1.0f);
         EXPECT_EQ(qcGetTheNetOutImgData_Sgl(1, call.request.astOutImg, nets[0]), 0u);

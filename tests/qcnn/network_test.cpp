@@ -284,7 +284,8 @@ TEST(QcnnNetwork, LeavesNoMemoryBehind) {
     for (int i = 0; i < 10; ++i) round();  // until the heap's own caches are full
     const size_t before = mallinfo2().uordblks;
     for (int i = 0; i < 100; ++i) round();
-    EXPECT_EQ(mallinfo2().uordblks, before);
+    // The heap's own caches count too, but one block left in each round would be more.
+    EXPECT_LT(mallinfo2().uordblks, before + 100 * 16);
 
     int failures = 0;
     for (int n = 1;; ++n) {

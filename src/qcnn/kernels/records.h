@@ -50,9 +50,8 @@ struct QCNNMEANNORM {
     int32_t enMeanNormShape;  ///< values: 0 one per channel, 1 one per pixel, 2 one per sample
     int32_t iHasMean;         ///< on when 1
     int32_t iHasNorm;         ///< on when 1
-    int32_t iMeanNormRsv;
-    float* pfMean;  ///< taken away first
-    float* pfNorm;  ///< a factor
+    float* pfMean;            ///< taken away first
+    float* pfNorm;            ///< a factor
 };
 
 /// y = stBnA + stBnB x
@@ -61,7 +60,6 @@ struct QCNNBNPARAM {
     QCNNVECT stBnA;
     QCNNVECT stBnB;
     QCNNIMG stOutImg;
-    int32_t iReserved;
     int32_t enFramework;
 };
 
@@ -81,15 +79,12 @@ struct QCNNCONVPARAM {
     QCNNMAT stKnlMat;
     QCNNVECT stBias;
     QCNNIMG stOutImg;
-    int32_t iReserved;
-    uint32_t iBorderImgID;
 };
 
 struct QCNNDROPOUTPARAM {
     float fDropRatio;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNELTWISEPARAM {
@@ -97,7 +92,6 @@ struct QCNNELTWISEPARAM {
     QCNNTENS stInpTens;
     QCNNVECT stCoeff;
     QCNNTENS stOutTens;
-    int32_t iReserved;
 };
 
 struct QCNNFCPARAM {
@@ -106,7 +100,6 @@ struct QCNNFCPARAM {
     QCNNMAT stWeightMat;
     QCNNVECT stBias;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNLRNPARAM {
@@ -116,7 +109,6 @@ struct QCNNLRNPARAM {
     int32_t enNormRegion;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNPOOLPARAM {
@@ -130,8 +122,6 @@ struct QCNNPOOLPARAM {
     int32_t enFramework;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
-    uint32_t iBorderImgID;
 };
 
 struct QCNNRELUPARAM {
@@ -139,7 +129,6 @@ struct QCNNRELUPARAM {
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
     int32_t enReluType;  ///< 0 plain, 1 and 2 slopes below zero, others clip to 0..6
-    int32_t iReserved;
     int32_t enFramework;
 };
 
@@ -147,7 +136,6 @@ struct QCNNSOFTMAXPARAM {
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
     uint32_t enSoftMaxAxis;
-    int32_t iReserved;
 };
 
 struct QCNNDECONVPARAM {
@@ -165,8 +153,6 @@ struct QCNNDECONVPARAM {
     QCNNMAT stKnlMat;
     QCNNVECT stBias;
     QCNNIMG stOutImg;
-    int32_t iReserved;
-    uint32_t iFullImgID;
 };
 
 struct QCNNINPIMGPARAM {
@@ -192,7 +178,6 @@ struct QCNNSCALEPARAM {
     QCNNVECT stBias;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 /// Batch normalisation and scale at once. No layer of a prototype leads to it.
@@ -215,7 +200,6 @@ struct QCNNROIPOOLPARAM {
     QCNNIMG stInpImg0;  ///< features
     QCNNIMG stInpImg1;  ///< regions
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNSIGMOIDPARAM {
@@ -230,7 +214,6 @@ struct QCNNUPSAMPLEPARAM {
     int32_t iStrideWth;
     QCNNVECT stUpWeight;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNSLICEPARAM {
@@ -238,7 +221,6 @@ struct QCNNSLICEPARAM {
     int32_t iAxis;  ///< as in QCNNCONCATPARAM
     QCNNTENS stOutTens;
     QCNNIMG stInpImg;
-    int32_t iReserved;
 };
 
 struct QCNNNORMALIZEPARAM {
@@ -249,7 +231,6 @@ struct QCNNNORMALIZEPARAM {
     QCNNVECT stScaleData;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNFLATTENPARAM {
@@ -257,7 +238,6 @@ struct QCNNFLATTENPARAM {
     int32_t iAxis;
     int32_t iEndAxis;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNDETECTIONOUTPUTPARAM {
@@ -269,13 +249,11 @@ struct QCNNDETECTIONOUTPUTPARAM {
     float fConfidenceThreshold;
     QCNNMAT astInpMat[3];  ///< places, confidences, priors
     QCNNMAT stOutMat;
-    int32_t iReserved;
 };
 
 struct QCNNRESHAPEPARAM {
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 /// Image sizes and steps of -123 are those of the second input.
@@ -294,14 +272,12 @@ struct QCNNPRIORBOXPARAM {
     QCNNVECT stMaxSizesVec;
     QCNNVECT stAspectRatiosVec;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNSHUFFLECHANNELPARAM {
     QCNNIMG stInpImg;
     int32_t iGroup;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNUNPOOLINGPARAM {
@@ -310,23 +286,19 @@ struct QCNNUNPOOLINGPARAM {
     QCNNPOOLPARAM stPoolParam;  ///< the pooling to undo; only what stands before its maps counts
     int32_t iScaleHgt;
     int32_t iScaleWth;
-    int32_t aiPoolRsv[4];
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNPERMUTEPARAM {
     int32_t iOrder;
     QCNNIMG stInpImg;
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNRESIZEBILINEARPARAM {
     QCNNIMG stInpImg;
     uint32_t iResizeMode;  ///< 1: corners fall on corners
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
 
 struct QCNNPROPOSALPARAM {
@@ -344,5 +316,4 @@ struct QCNNPROPOSALPARAM {
     QCNNIMG stInpImg1;  ///< deltas
     QCNNIMG stInpImg2;  ///< about the image
     QCNNIMG stOutImg;
-    int32_t iReserved;
 };
