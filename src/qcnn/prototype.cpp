@@ -134,17 +134,17 @@ uint32_t qcCreateModelProto_Sgl(const float* proto, int32_t protoLen, int32_t in
         QCNN_LOG("qcNetPreCalc Err: %x \n", word);
         return word;
     }
-    Walk at{proto,
-            protoLen,
-            kFirstLayer,
-            0,
-            net->pvdLayerInpTensorBuffer.data(),
-            net->pvdLayerOutTensorBuffer.data(),
-            net->pvdLayerStructBuffer.data(),
-            0,
-            inpImgNum,
-            inputs,
-            net};
+    Walk at{.proto = proto,
+            .protoLen = protoLen,
+            .position = kFirstLayer,
+            .layer = 0,
+            .inp = net->pvdLayerInpTensorBuffer.data(),
+            .out = net->pvdLayerOutTensorBuffer.data(),
+            .record = net->pvdLayerStructBuffer.data(),
+            .weights = 0,
+            .inpImgNum = inpImgNum,
+            .inputs = inputs,
+            .net = net};
     for (QCNNLAYERUNIT& unit : net->pstLayerUnitHead) {
         const int32_t code = valueAt(proto, at.position);
         const LayerKind& kind = *layerKind(code);
