@@ -126,8 +126,8 @@ float overlapOf(const HbdRecord& a, const HbdRecord& b) {
 }  // namespace
 
 void suppressWeaker(std::span<HbdRecord> records, float overlap) {
-    std::ranges::sort(records,
-                      [](const HbdRecord& a, const HbdRecord& b) { return HBD_CompareScore(&a, &b) < 0; });
+    std::sort(records.begin(), records.end(),
+              [](const HbdRecord& a, const HbdRecord& b) { return HBD_CompareScore(&a, &b) < 0; });
     for (size_t i = 0; i < records.size(); ++i) {
         if (records[i].confidence == 0) continue;
         for (HbdRecord& weaker : records.subspan(i + 1))

@@ -62,9 +62,16 @@ constexpr Format kFormats[] = {{TOV_BGR888, 1, interleaved<3, 2, 0>},
                                {TOV_NV12, 2, pairs<0>},
                                {TOV_NV21, 2, pairs<1>}};
 
+const Format* formatOf(const __tag_PXFR_OFFSCREEN& image) {
+    const Format* const end = std::end(kFormats);
+    const Format* const f =
+        std::find_if(kFormats, end, [&](const Format& g) { return g.code == image.format; });
+    return f == end ? nullptr : f;
+}
+
 Read reader(const __tag_PXFR_OFFSCREEN& source, uint32_t wanted) {
-    const Format* const f = std::ranges::find(kFormats, source.format, &Format::code);
-    if (f == std::end(kFormats) || (f->code == TOV_YUYV && wanted != TOV_BGR888)) return nullptr;
+    const Format* const f = formatOf(source);
+    if (!f || (f->code == TOV_YUYV && wanted != TOV_BGR888)) return nullptr;
     return std::all_of(source.planes, source.planes + f->planes, [](const uint8_t* p) { return p; })
                ? f->read
                : nullptr;
@@ -114,7 +121,7 @@ int32_t crop(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to,
     const Read read = reader(source, to.format);
     if (!read || source.width < 1 || source.height < 1) return TOV_UNSUPPORTED;
     const std::array<float, 6> back = backwards(to, orientation, area);
-    std::ranges::copy(back, transform);
+    std::copy(back.begin(), back.end(), transform);
     fill(source, to, read, back);
     return TOV_OK;
 }
@@ -141,8 +148,5 @@ int32_t crop_img_raw_roi_hbd(const __tag_PXFR_OFFSCREEN* source, const __tag_PXF
 }
 
 int32_t check_img_format_hbd(const __tag_PXFR_OFFSCREEN* image) {
-    const bool known =
-        image->format != TOV_YV12 &&
-        std::ranges::find(tov::kFormats, image->format, &tov::Format::code) != std::end(tov::kFormats);
-    return known ? TOV_OK : TOV_UNSUPPORTED;
+    return image->format != TOV_YV12 && tov::formatOf(*image) ? TOV_OK : TOV_UNSUPPORTED;
 }

@@ -35,9 +35,8 @@ std::span<QCNNIMG> laterInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer) {
 /// Each output its own buffer, or the one of the input.
 uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list) {
     for (QCNNIMG& out : outputs(layer)) out.iImgPitch = pitchOf(out);
-    const bool written =
-        std::ranges::all_of(inputs(layer), [](const QCNNIMG& in) { return in.iImgPitch > 0; });
-    if (!written) return QCNN_BAD_PROTO;  // no layer before this one makes such a map
+    for (const QCNNIMG& in : inputs(layer))
+        if (in.iImgPitch == 0) return QCNN_BAD_PROTO;  // no layer before this one makes such a map
     const LayerKind& kind = *layerKind(static_cast<int32_t>(layer.enLayerType));
     if (const uint32_t word = kind.check(layer, framework)) return word;
     if (!layer.iOutPlace) {
@@ -59,8 +58,9 @@ uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list
 uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, QCNNIMGLIST& list) {
     if (!layer.iOutPlace) return 0;
     for (const QCNNIMG& in : inputs(layer)) {
-        const auto again = [&](const QCNNIMG& later) { return sameMap(in, later); };
-        if (isNetOutput(in.iImgID) || std::ranges::any_of(laterInputs(net, layer), again)) continue;
+        const auto later = laterInputs(net, layer);
+        const auto same = [&](const QCNNIMG& other) { return sameMap(in, other); };
+        if (isNetOutput(in.iImgID) || std::any_of(later.begin(), later.end(), same)) continue;
         if (const uint32_t word = qcThrowImgToImgList_Sgl(slotOf(in.iImgID), &list)) return word;
     }
     return 0;
@@ -74,9 +74,10 @@ void passOn(const QCNNNET& net, const QCNNLAYERUNIT& layer) {
 
 /// Remembers what the caller will ask for. A layer in place writes a map once more that has been noted.
 uint32_t noteNetOutputs(QCNNNET& net, const QCNNLAYERUNIT& layer) {
+    const auto& names = net.pstNetOutputImgIDMapTable;
     for (const QCNNIMG& out : outputs(layer)) {
         const auto named = [&](const QCNNIMGNAMEID& name) { return mapOf(name.iImgID) == mapOf(out.iImgID); };
-        if (!isNetOutput(out.iImgID) || std::ranges::none_of(net.pstNetOutputImgIDMapTable, named)) continue;
+        if (!isNetOutput(out.iImgID) || std::none_of(names.begin(), names.end(), named)) continue;
         QCNNIMG* const noted = net.pstNetOutImgArray.data();
         QCNNIMG* const end = noted + net.iInnerNetOutImgNum;
         QCNNIMG* const place =
