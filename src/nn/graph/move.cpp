@@ -41,13 +41,25 @@ NetStatus withElement(uint32_t bytes, F f) {
     }
 }
 
-/// Goes through a view's elements in the order of memory.
+/// Goes through a view's elements in the order of memory, by pieces that have no gaps inside.
 class Walk {
   public:
-    explicit Walk(const View& v) : view_(v) {}
-    ptrdiff_t offset() const { return offset_; }
-    void next() {
-        for (int i = kAxes - 1; i >= 0; --i) {
+    explicit Walk(const View& v) : view_(v) {
+        for (; outer_ > 0; --outer_) {
+            const int axis = kMemoryOrder[outer_ - 1];
+            if (v.size[axis] != 1 && v.step[axis] != piece_) break;
+            piece_ *= v.size[axis];
+        }
+        left_ = piece_;
+    }
+    ptrdiff_t offset() const { return offset_ + piece_ - left_; }
+    /// Elements up to the next gap.
+    ptrdiff_t left() const { return left_; }
+    void advance(ptrdiff_t n) {
+        left_ -= n;
+        if (left_ > 0) return;
+        left_ = piece_;
+        for (int i = outer_ - 1; i >= 0; --i) {
             const int axis = kMemoryOrder[i];
             offset_ += view_.step[axis];
             if (++at_[axis] < view_.size[axis]) return;
@@ -59,18 +71,9 @@ class Walk {
   private:
     const View& view_;
     std::array<int, kAxes> at_{};
-    ptrdiff_t offset_ = 0;
+    int outer_ = kAxes;  ///< axes that lead from piece to piece
+    ptrdiff_t piece_ = 1, left_ = 1, offset_ = 0;
 };
-
-bool dense(const View& v) {
-    ptrdiff_t step = 1;
-    for (int i = kAxes - 1; i >= 0; --i) {
-        const int axis = kMemoryOrder[i];
-        if (v.size[axis] != 1 && v.step[axis] != step) return false;
-        step *= v.size[axis];
-    }
-    return true;
-}
 
 }  // namespace
 
@@ -140,17 +143,21 @@ NetStatus reshape(const View& from, const View& to) {
     if (!from.data || !to.data) return NetStatus::invalid;
     const int64_t count = to.count();
     if (from.count() != count || from.elementBytes != to.elementBytes) return NetStatus::badShape;
-    if (dense(from) && dense(to)) {
-        if (from.data != to.data)
-            std::memmove(to.data, from.data, static_cast<size_t>(count) * to.elementBytes);
-        return NetStatus::ok;
-    }
     return withElement(to.elementBytes, [&](auto element) {
         using T = decltype(element);
         Walk source(from), target(to);
-        for (int64_t i = 0; i < count; ++i, source.next(), target.next()) {
-            reinterpret_cast<T*>(to.data)[target.offset()] =
-                reinterpret_cast<const T*>(from.data)[source.offset()];
+        for (int64_t done = 0; done < count;) {
+            const ptrdiff_t n = std::min(source.left(), target.left());
+            const T* const in = reinterpret_cast<const T*>(from.data) + source.offset();
+            T* const out = reinterpret_cast<T*>(to.data) + target.offset();
+            if (n == 1) {
+                *out = *in;
+            } else {
+                std::memmove(out, in, static_cast<size_t>(n) * sizeof(T));
+            }
+            source.advance(n);
+            target.advance(n);
+            done += n;
         }
         return NetStatus::ok;
     });

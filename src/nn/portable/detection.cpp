@@ -5,14 +5,11 @@
 #include "base/buf.h"
 #include "nn/graph/move.h"
 #include "nn/graph/scratch.h"
+#include "nn/portable/boxes.h"
 #include "nn/portable/operators.h"
 
 namespace tov::nn::portable {
 namespace {
-
-struct Box {
-    float x0, y0, x1, y1;
-};
 
 struct Detection {
     Box box;
@@ -37,26 +34,6 @@ struct Detections {
     void add(const Detection& d) { all[count++] = d; }
     void sort() { std::sort(all.begin(), all.begin() + count); }
 };
-
-float area(const Box& b) { return (b.x1 - b.x0) * (b.y1 - b.y0); }
-
-/// Common area over covered area.
-float overlap(const Box& a, const Box& b) {
-    if (a.x0 > b.x1 || b.x0 > a.x1 || a.y0 > b.y1 || b.y0 > a.y1) return 0;
-    const float common =
-        (std::min(a.x1, b.x1) - std::max(a.x0, b.x0)) * (std::min(a.y1, b.y1) - std::max(a.y0, b.y0));
-    return common / (area(a) + area(b) - common);
-}
-
-/// The prior box moved and stretched by what the network says.
-Box decode(const float* prior, const float* variance, const float* offset) {
-    const float w = prior[2] - prior[0], h = prior[3] - prior[1];
-    const float x = (prior[0] + prior[2]) * 0.5f + w * variance[0] * offset[0];
-    const float y = (prior[1] + prior[3]) * 0.5f + h * variance[1] * offset[1];
-    const float halfW = w * std::exp(variance[2] * offset[2]) * 0.5f;
-    const float halfH = h * std::exp(variance[3] * offset[3]) * 0.5f;
-    return {x - halfW, y - halfH, x + halfW, y + halfH};
-}
 
 struct Inputs {
     Tensor<float> offsets, scores, priors;
@@ -112,50 +89,6 @@ void detect(const DetectionOutputOp& op, const Inputs& in, int n, const Box* box
         keepBest(op, candidates, kept);
     }
     kept.sort();
-}
-
-/// The proposals of one cell, in the order in which detectors were trained on them.
-struct CellBoxes {
-    const PriorboxOp& op;
-    float imageW, imageH;
-    float* to;
-
-    void square(float x, float y, float side) {
-        add((x - side / 2) / imageW, (y - side / 2) / imageH, (x + side / 2) / imageW,
-            (y + side / 2) / imageH);
-    }
-    void stretched(double x, double y, float side, float ratio) {
-        const double w = double{side * std::sqrt(ratio)} / 2, h = double{side / std::sqrt(ratio)} / 2;
-        add(static_cast<float>((x - w) / imageW), static_cast<float>((y - h) / imageH),
-            static_cast<float>((x + w) / imageW), static_cast<float>((y + h) / imageH));
-    }
-    void all(float x, float y) {
-        for (uint32_t k = 0; k < op.min_size_count; ++k) {
-            square(x, y, op.min_sizes[k]);
-            if (op.max_size_count > 0) square(x, y, std::sqrt(op.min_sizes[k] * op.max_sizes[k]));
-            for (uint32_t i = 0; i < op.aspect_ratio_count; ++i) {
-                if (isStretched(op.aspect_ratios[i])) stretched(x, y, op.min_sizes[k], op.aspect_ratios[i]);
-            }
-        }
-    }
-    static bool isStretched(float ratio) { return std::abs(double{ratio} - 1) >= 1e-6; }
-
-  private:
-    void add(float x0, float y0, float x1, float y1) {
-        for (const float v : {x0, y0, x1, y1}) *to++ = op.clip ? (v > 0 ? std::min(v, 1.0f) : 0) : v;
-    }
-};
-
-/// How many boxes the record's sizes and ratios make for a cell; -1 for a record that says more than it
-/// holds.
-int64_t boxesPerCell(const PriorboxOp& op) {
-    const bool known = op.min_size_count <= std::size(op.min_sizes) &&
-                       op.aspect_ratio_count <= std::size(op.aspect_ratios) &&
-                       (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
-    if (!known) return -1;
-    int64_t each = op.max_size_count > 0 ? 2 : 1;
-    for (uint32_t i = 0; i < op.aspect_ratio_count; ++i) each += CellBoxes::isStretched(op.aspect_ratios[i]);
-    return each * op.min_size_count;
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "nn/graph/openv.h"
-#include "nn/portable/operators.h"
 #include "nn/vector/axpy.h"
 #include "nn/vector/channel_max.h"
 #include "nn/vector/clamp.h"
@@ -15,13 +14,7 @@
 namespace tov::nn::vector {
 namespace {
 
-using portable::YuvLayout, portable::kFloats, portable::kIntegers;
 constexpr uint32_t kInputClass = 107, kOutputClass = 108;
-
-template <class Op>
-constexpr auto passFloats = portable::passOn<kFloats, Op>;
-template <class Op>
-constexpr auto passBytes = portable::passOn<kIntegers, Op>;
 
 }  // namespace
 }  // namespace tov::nn::vector

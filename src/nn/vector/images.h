@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/buf.h"
+#include "nn/graph/move.h"
 #include "nn/vector/op.h"
 
 namespace tov::nn::vector {
@@ -26,6 +27,14 @@ Tensor<T> planesAt(T* data, int c, int h, int w, ptrdiff_t row, ptrdiff_t plane)
     return {data, 1, c, h, w, 1, row, plane, plane, plane * c};
 }
 
+template <class T>
+View viewOf(const Tensor<T>& t) {
+    return {reinterpret_cast<uint8_t*>(const_cast<std::remove_const_t<T>*>(t.data)),
+            sizeof(T),
+            {t.n, t.c, t.h, t.w, t.d},
+            {t.item, t.volume, t.row, 1, t.plane}};
+}
+
 /// A routine whose messages about missing data and about different sizes stand at these lines.
 struct Checks {
     const char* routine;
@@ -47,22 +56,29 @@ NetStatus checkImages(const Tensor<T>& in, const Tensor<T>& out, const Checks& a
                 static_cast<int>(out.plane));
 }
 
-/// out = f(in, c) for each element of channel c, padding included. Both tensors are stored alike.
+/// out = f(in) for all elements, gaps included. Both tensors are stored alike.
 template <class T, class F>
 void mapElements(const Tensor<T>& in, const Tensor<T>& out, F f) {
+    const ptrdiff_t count = out.n * out.item;
+    for (ptrdiff_t i = 0; i < count; ++i) out.data[i] = f(in.data[i]);
+}
+
+/// The same for 8-bit tensors, with f called once for each value.
+template <class F>
+void mapBytes(const Tensor<uint8_t>& in, const Tensor<uint8_t>& out, F f) {
+    uint8_t table[256];
+    for (int q = 0; q < 256; ++q) table[q] = f(q);
+    mapElements(in, out, [&](uint8_t q) { return table[q]; });
+}
+
+/// out = f(in, c) for each element of channel c.
+template <class T, class F>
+void mapChannels(const Tensor<T>& in, const Tensor<T>& out, F f) {
     forChannels(out, [&](int n, int c) {
         const T* const from = in.planeAt(n, c);
         T* const to = out.planeAt(n, c);
         for (ptrdiff_t i = 0; i < out.volume; ++i) to[i] = f(from[i], c);
     });
-}
-
-/// The same for 8-bit tensors whose elements all have the same function.
-template <class F>
-void mapBytes(const Tensor<uint8_t>& in, const Tensor<uint8_t>& out, F f) {
-    uint8_t table[256];
-    for (int q = 0; q < 256; ++q) table[q] = f(q);
-    mapElements(in, out, [&](uint8_t q, int) { return table[q]; });
 }
 
 }  // namespace tov::nn::vector

@@ -18,7 +18,7 @@ NetStatus runKernel(const Record& p, const Kernel<T>& kernel) {
     if (!p.in || !p.out || p.inChannels != p.outChannels) return NetStatus::invalid;
     const auto axis = [](int source, int size, int window, int stride, int before, int countedBefore,
                          int countedAfter) {
-        return Axis{source, window, stride, 0, before - countedBefore, before + size + countedAfter};
+        return Windows{source, window, stride, 0, before - countedBefore, before + size + countedAfter};
     };
     Job<T> job{p.in,         p.sourceWidth, p.sourcePlane, {},         {},        p.out,
                p.inChannels, p.outHeight,   p.outWidth,    p.outWidth, p.outPlane};
@@ -248,8 +248,8 @@ NetStatus mf_TovN_Pooling_C_FL(const float* in, int32_t inHeight, int32_t inWidt
                                int32_t kernelW, uint32_t type, int32_t top, int32_t left, int32_t countedTop,
                                int32_t countedLeft, int32_t countedBottom, int32_t countedRight) {
     if (type > kMean) return NetStatus::invalid;
-    const Axis y{inHeight, kernelH, strideH, -top, -countedTop, inHeight + countedBottom};
-    const Axis x{inWidth, kernelW, strideW, -left, -countedLeft, inWidth + countedRight};
+    const Windows y{inHeight, kernelH, strideH, -top, -countedTop, inHeight + countedBottom};
+    const Windows x{inWidth, kernelW, strideW, -left, -countedLeft, inWidth + countedRight};
     poolAny<float>({in, inWidth, inPlane, y, x, out, outChannels, outHeight, outWidth, outWidth, outPlane},
                    type);
     return NetStatus::ok;

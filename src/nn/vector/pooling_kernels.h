@@ -12,7 +12,7 @@ namespace tov::nn::vector::pooling {
 enum Type : uint32_t { kGreatest = 0, kMean = 1 };
 
 /// How windows lie along one axis. Positions count from the source's first cell.
-struct Axis {
+struct Windows {
     int size;  ///< cells of the source
     int kernel, stride;
     int first;               ///< where the first window begins
@@ -37,7 +37,7 @@ template <class T>
 struct Job {
     const T* in;
     ptrdiff_t inRow, inPlane;
-    Axis y, x;
+    Windows y, x;
     T* out;
     int channels, outHeight, outWidth;
     ptrdiff_t outRow, outPlane;
@@ -70,7 +70,7 @@ struct Greatest {
     }
     /// Beyond the edge lies the nearest cell.
     static T part(const Job<T>& job, int c, int oy, int ox) {
-        const auto nearest = [](const Axis& a, int i) { return std::clamp(a.begin(i), 0, a.size - 1); };
+        const auto nearest = [](const Windows& a, int i) { return std::clamp(a.begin(i), 0, a.size - 1); };
         T most = job.in[c * job.inPlane + nearest(job.y, oy) * job.inRow + nearest(job.x, ox)];
         job.forCells(c, oy, ox, [&](T value) { most = std::max(most, value); });
         return most;

@@ -53,7 +53,7 @@ NetStatus mf_TovN_PReLU_Quant_OpEnv_Neon_Quant(TovN_Net_Stru* net, const TovN_Op
     if (!in || !out || !slopes || !sameStorage(in, out)) return NetStatus::invalid;
     const auto* const negative = reinterpret_cast<const int32_t*>(net->weight_base + slopes->location);
     const int32_t zero = zeroOf<uint8_t>(inBlob);
-    mapElements(in, out, [&](int q, int c) {
+    mapChannels(in, out, [&](int q, int c) {
         return requant<uint8_t>(q - zero, q >= zero ? op.multiplier : negative[c], op.shift,
                                 outBlob->zero_point);
     });

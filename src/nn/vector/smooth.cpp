@@ -32,7 +32,7 @@ NetStatus sigmoid(const Tensor<float>& in, const Tensor<float>& out) {
         NN_TRY(trace(checkImages(in, out, {"mf_TovN_Sigmoid_Neon_Img_FL", 243, 253}), {kName, 225},
                      "Error: mf_TovN_Sigmoid_Neon_Img_FL."));
     }
-    mapElements(in, out, [](float x, int) { return 1 / (1 + exponential(-x)); });
+    mapElements(in, out, [](float x) { return 1 / (1 + exponential(-x)); });
     return NetStatus::ok;
 }
 
@@ -51,7 +51,7 @@ NetStatus mf_TovN_Sigmoid_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t 
     }
     const auto in = tensor<uint8_t>(inBlob), out = tensor<uint8_t>(outBlob);
     if (!in || !out || !sameStorage(in, out)) return NetStatus::invalid;
-    mapElements(in, out, [&](uint8_t q, int) { return op.lut[q]; });
+    mapElements(in, out, [&](uint8_t q) { return op.lut[q]; });
     return NetStatus::ok;
 }
 
@@ -60,7 +60,7 @@ NetStatus mf_TovN_TanH_Quant_OpEnv_Neon_FL(TovN_Net_Stru* net, uint32_t, uint32_
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     NN_TRY(trace(checkImages(in, out, {"mf_TovN_TanH_Neon_FL_InterFace", 106, 116}),
                  {"mf_TovN_TanH_Quant_OpEnv_Neon_FL", 176}, "[ERROR] mf_TovN_TanH_Neon_FL_InterFace."));
-    mapElements(in, out, [](float x, int) {
+    mapElements(in, out, [](float x) {
         const float e = exponential(2 * x);
         return (e - 1) / (e + 1);
     });
@@ -91,7 +91,7 @@ NetStatus mf_TovN_HardSwish_Quant_OpEnv_Neon_FL(TovN_Net_Stru* net, uint32_t, ui
     NN_TRY(trace(checkImages(in, out, {"mf_TovN_HardSwish_Neon_FL_InterFace", 118, 128}),
                  {"mf_TovN_HardSwish_Quant_OpEnv_Neon_FL", 236},
                  "[ERROR] mf_TovN_HardSwish_Neon_FL_InterFace."));
-    mapElements(in, out, [](float x, int) {
+    mapElements(in, out, [](float x) {
         const float gate = x + 3 < 0 ? 0 : x + 3 > 6 ? 6 : x + 3;
         return x * gate * 0.16666667f;
     });

@@ -15,7 +15,7 @@ using namespace tov::nn::vector;
 namespace {
 
 /// As the field `axis` has them.
-enum Axis : uint32_t { kChannels = 1, kRows = 2, kColumns = 3 };
+enum AxisCode : uint32_t { kChannels = 1, kRows = 2, kColumns = 3 };
 
 /// How many lines are treated at a time: their values stay in the cache.
 constexpr int kStrip = 256;

@@ -1,0 +1,157 @@
+#include "nn/vector/color.h"
+
+#include "nn/vector/images.h"
+#include "nn/vector/slots.h"
+
+using namespace tov::nn;
+using namespace tov::nn::vector;
+
+namespace {
+
+/// Where the chroma of a tensor lies, from its second channel on.
+struct Chroma {
+    ptrdiff_t u, v, step;
+};
+
+Chroma chromaOf(uint32_t layout, const Tensor<uint8_t>& in) {
+    if (layout == kYV12) return {in.plane / 2, 0, 1};
+    return layout == kNV21 ? Chroma{1, 0, 2} : Chroma{0, 1, 2};
+}
+
+template <class T>
+struct Rgb {
+    T *r, *g, *b;
+};
+
+void convert(float y, float u, float v, const Rgb<float>& out, int x) {
+    out.r[x] = v * 1.402f + y;
+    out.g[x] = y - u * 0.34414f - v * 0.71414f;
+    out.b[x] = u * 1.772f + y;
+}
+
+/// The same factors with 16 bits after the point.
+void convert(float y, float u, float v, const Rgb<uint8_t>& out, int x) {
+    constexpr float kOne = 65536;
+    out.r[x] = toByte((y * kOne + v * 91881.0f) / kOne + 0.5f);
+    out.g[x] = toByte((y * kOne - u * 22544.0f - v * 46793.0f) / kOne + 0.5f);
+    out.b[x] = toByte((y * kOne + u * 116130.0f) / kOne + 0.5f);
+}
+
+/// Two neighbouring pixels share their chroma.
+template <class T>
+void convertRow(const uint8_t* luma, const uint8_t* u, const uint8_t* v, ptrdiff_t step, int width,
+                const Rgb<T>& out) {
+    const auto pixel = [&](int x) {
+        const ptrdiff_t i = x / 2 * step;
+        convert(luma[x], static_cast<float>(u[i] - 128), static_cast<float>(v[i] - 128), out, x);
+    };
+    int x = 0;
+    for (; x + 2 <= width; x += 2) {
+        pixel(x);
+        pixel(x + 1);
+    }
+    if (x < width) pixel(x);
+}
+
+/// Which routine refuses a layout, and which of its callers passes that on.
+struct Lines {
+    const char* routine;
+    int layout;
+    const char* kernel;
+    int failed;
+    const char* failedText;
+};
+
+/// Rows are converted in pairs, as they share their chroma: a last one without partner stays as it is.
+template <class T>
+NetStatus convertAll(TovN_Net_Stru* net, uint32_t offset, uint32_t layoutA, uint32_t layoutB,
+                     const Lines& l) {
+    const auto& op = *at<ColorOp>(net, offset);
+    const TovN_Blob_Stru* const blob = bottom(net, op);
+    const auto in = tensor<uint8_t>(blob);
+    const auto out = tensor<T>(top(net, op));
+    if (out.n < 1) return NetStatus::ok;
+    if (!blob || (blob->layout != layoutA && blob->layout != layoutB) || op.channel_order > 1) {
+        return trace(
+            fail({l.routine, l.layout}, NetStatus::unsupported, "[ERROR] Unsupported Input Data Layout."),
+            {l.kernel, l.failed}, l.failedText);
+    }
+    const bool fits = in && out && in.n == out.n && in.c == 2 && out.c == 3 && in.h == out.h && in.w == out.w;
+    if (!fits) return NetStatus::invalid;
+    const Chroma chroma = chromaOf(blob->layout, in);
+    const int red = op.channel_order == 0 ? 0 : 2;
+    for (int n = 0; n < out.n; ++n) {
+        for (int y = 0; y < out.h / 2 * 2; ++y) {
+            const uint8_t* const row = &in.at(n, 1, y / 2, 0);
+            convertRow<T>(&in.at(n, 0, y, 0), row + chroma.u, row + chroma.v, chroma.step, out.w,
+                          {&out.at(n, red, y, 0), &out.at(n, 1, y, 0), &out.at(n, 2 - red, y, 0)});
+        }
+    }
+    return NetStatus::ok;
+}
+
+using Kernel = NetStatus (*)(TovN_Net_Stru*, uint32_t, uint32_t);
+
+struct Messages {
+    const char* routine;
+    int floats;
+    const char* floatsText;
+    int bytes;
+    const char* bytesText;
+    int other;
+    const char* otherText;
+};
+
+NetStatus runByOutput(TovN_Net_Stru* net, uint32_t openv, uint32_t offset, Kernel floats, Kernel bytes,
+                      const Messages& m) {
+    const auto& op = *at<ColorOp>(net, offset);
+    const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
+    if (holds<uint8_t>(in) && holds<float>(out)) {
+        return trace(floats(net, openv, offset), {m.routine, m.floats}, m.floatsText);
+    }
+    if (holds<uint8_t>(in) && holds<uint8_t>(out)) {
+        return trace(bytes(net, openv, offset), {m.routine, m.bytes}, m.bytesText);
+    }
+    return fail({m.routine, m.other}, NetStatus::unsupported, m.otherText,
+                in ? static_cast<int>(in->data_type) : 0, out ? static_cast<int>(out->data_type) : 0);
+}
+
+}  // namespace
+
+NetStatus mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
+    return convertAll<uint8_t>(
+        net, op, kNV21, kNV12,
+        {"mf_TovN_NV21ToRGB_Neon_Quant_Inferface", 1085, "mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon", 308,
+         "[ERROR] mf_TovN_NV21ToRGB_Neon_Quant_Inferface"});
+}
+
+NetStatus mf_TovN_NV21ToRGB_OpEnv_FL_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
+    return convertAll<float>(net, op, kNV21, kNV12,
+                             {"mf_TovN_NV21ToRGB_Neon_FL_Inferface", 826, "mf_TovN_NV21ToRGB_OpEnv_FL_Neon",
+                              343, "[ERROR] mf_TovN_NV21ToRGB_Neon_FL_Inferface"});
+}
+
+NetStatus mf_TovN_YV12ToRGB_OpEnv_U8_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
+    return convertAll<uint8_t>(
+        net, op, kYV12, kYV12,
+        {"mf_TovN_YV21ToRGB_Neon_Quant_Inferface", 565, "mf_TovN_YV12ToRGB_OpEnv_U8_Neon", 171,
+         "[ERROR] mf_TovN_YV21ToRGB_Neon_Quant_Inferface"});
+}
+
+NetStatus mf_TovN_YV12ToRGB_OpEnv_FL_Neon(TovN_Net_Stru*, uint32_t, uint32_t) {
+    return NetStatus::unsupported;
+}
+
+NetStatus mf_TovN_NV21ToRGB_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t openv, uint32_t op) {
+    return runByOutput(net, openv, op, mf_TovN_NV21ToRGB_OpEnv_FL_Neon, mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon,
+                       {"mf_TovN_NV21ToRGB_OpEnv_Neon_run", 401, "[ERROR] mf_TovN_NV21ToRGB_OpEnv_FL_Neon",
+                        383, "[ERROR] mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon", 408,
+                        "Error: Unsupported data element type in nv21torgb (input:%d output:%d).\n"});
+}
+
+NetStatus mf_TovN_YV12ToRGB_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t openv, uint32_t op) {
+    return runByOutput(net, openv, op, mf_TovN_YV12ToRGB_OpEnv_FL_Neon, mf_TovN_YV12ToRGB_OpEnv_U8_Neon,
+                       {"mf_TovN_YV12ToRGB_OpEnv_Neon_run", 234, "[ERROR] mf_TovN_YV12ToRGB_OpEnv_FL_Neon",
+                        216, "[ERROR] mf_TovN_YV12ToRGB_OpEnv_U8_Neon", 241,
+                        "Error: Unsupported data element type in yv12torgb (input:%d output:%d).\n"});
+}
