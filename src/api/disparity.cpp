@@ -1,36 +1,20 @@
 #include <algorithm>
+#include <span>
 
 #include "api/dumps.h"
 #include "api/handle.h"
+#include "base/people.h"
 
 namespace {
 
 using Handle = _tag_TOV_ZVKP_Handle;
 
-/// The detector tells 12 directions apart, the engine four.
-int32_t headDirection(int32_t detected) {
-    switch (detected) {
-        case 5:
-        case 12:
-            return 1;
-        case 6:
-        case 7:
-            return 2;
-        case 8:
-        case 9:
-            return 4;
-        case 10:
-        case 11:
-            return 3;
-        default:
-            return detected;
-    }
-}
-
 DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
-    tov::KfdFaceResult faces{h.faceRects, 0, h.faceOrientations};
-    if (tov::KFD_StillImageFaceDetection(h.faceDetector, &image, &faces) != tov::Status::ok) faces.count = 0;
-    std::transform(h.faceOrientations, h.faceOrientations + faces.count, h.faceOrientations, headDirection);
+    KfdFaceResult faces{h.faceRects, 0, h.faceOrientations};
+    if (KFD_StillImageFaceDetection(nullptr, h.faceDetector, &image, &faces, nullptr, nullptr) != TOV_OK)
+        faces.count = 0;
+    for (int32_t& orientation : std::span(h.faceOrientations).first(static_cast<size_t>(faces.count)))
+        orientation = static_cast<int32_t>(tov::headFrom(orientation));
     return {h.faceRects, h.faceOrientations, faces.count, 0};
 }
 

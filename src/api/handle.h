@@ -4,11 +4,11 @@
 #include <array>
 
 #include "api/iq_files.h"
-#include "face/face_detector.h"
 #include "tovalin/bodies.h"
 #include "tovalin/bokeh_base.h"
 #include "tovalin/calibration.h"
 #include "tovalin/engine.h"
+#include "tovalin/faces.h"
 #include "tovalin/hdr.h"
 #include "tovalin/portrait_light.h"
 
@@ -40,7 +40,7 @@ struct _tag_TOV_ZVKP_Handle {
 
     int32_t imageDegree = 0;
     bool upright() const { return imageDegree >= 0 && imageDegree <= 270 && imageDegree % 90 == 0; }
-    tov::FaceDetector* faceDetector = nullptr;
+    KfdFaceHandle* faceDetector = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
     TovBodyDetector* bodyDetector = nullptr;

@@ -16,9 +16,9 @@ int32_t createEngines(Handle& h, int32_t mode) {
     constexpr uint32_t kPortraits = 60;
     TOVZVK_InitDeepPortraitSegmentationEngine(h.engine, kPortraits);  // pictures without people do without it
     TOVZVK_SetPortraitSegmentationParallelMode(h.engine, 2);
-    if (const auto status = tov::KFD_InitialFaceEngine(nullptr, &h.faceDetector, 8, 16, Handle::kMostFaces);
-        status != tov::Status::ok)
-        return code(status);
+    if (const int32_t status =
+            KFD_InitialFaceEngine(nullptr, &h.faceDetector, KFD_ALL_DIRECTIONS, 16, Handle::kMostFaces))
+        return status;
     if (const int32_t status = Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector)) return status;
     if (const int32_t status = BOKEHBASE_KNS_Init(nullptr, &h.bokehBase)) return status;
     return BOKEHBASE_KNS_GetDefaultParam(&h.bokehBaseParams);
@@ -94,7 +94,7 @@ int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
     if (!handle || !*handle) return TOV_OK;
     Handle& h = **handle;
     if (h.engine) TOVZVK_Uninit(&h.engine);
-    (void)tov::KFD_UninitialFaceEngine(nullptr, h.faceDetector);
+    KFD_UninitialFaceEngine(nullptr, h.faceDetector);
     PortraitFilter_Uninit(h.portraitFilter);
     if (h.hdr) TOV_HDR_Uninit(&h.hdr);
     BOKEHBASE_KNS_Uninit(&h.bokehBase);

@@ -125,7 +125,7 @@ void failEverything() {
         _tag_TOV_ZVKP_Handle* handle = nullptr;
         const int32_t status = TOV_ZVKP_Init(&handle, 1);
         if (status != 0) {
-            // The body detector's network engine doesn't say why it fails.
+            // The detectors say that a model didn't load, whatever the reason.
             EXPECT_TRUE(status == TOV_NO_MEMORY || status == TOV_FAILED) << n << ' ' << status;
             EXPECT_EQ(handle, nullptr) << n;
         }

@@ -2,11 +2,12 @@
 #include <array>
 #include <cstdlib>
 
+#include "base/people.h"
 #include "engine/mat/image_desc.h"
-#include "face/face_detector.h"
 #include "hdr/masks/masks.h"
 #include "hdr/masks/skin.h"
 #include "hdr/masks/stages.h"
+#include "tovalin/faces.h"
 
 namespace tov {
 namespace {
@@ -38,13 +39,17 @@ Status detectFaces(const Yuv444& frame, FaceList& faces) {
     TOV_TRY(hdrPlanarToSemiPlanar420(frame, vu));
     ImageMat luma = frame.y;  // the detector only reads, but its record can't say so
     const __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(luma.plane(), vu.plane<ChromaPair>());
-    FaceDetector* detector = nullptr;
-    TOV_TRY(KFD_InitialFaceEngine(nullptr, &detector, 2, 16, 5));
+    KfdFaceHandle* detector = nullptr;
+    // Only a lack of memory keeps it from being made.
+    if (KFD_InitialFaceEngine(nullptr, &detector, KFD_UP_LEFT_RIGHT, 16, 5) != TOV_OK)
+        return Status::noMemory;
     KfdFaceResult result{faces.rects.data(), 0, faces.orientations.data()};
-    const Status status = KFD_StillImageFaceDetection(detector, &image, &result);
-    (void)KFD_UninitialFaceEngine(nullptr, detector);
-    faces.count = status == Status::ok ? result.count : 0;
-    return status;
+    const int32_t status = KFD_StillImageFaceDetection(nullptr, detector, &image, &result, nullptr, nullptr);
+    KFD_UninitialFaceEngine(nullptr, detector);
+    faces.count = status == TOV_OK ? result.count : 0;
+    for (int i = 0; i < faces.count; ++i)
+        faces.orientations[i] = static_cast<int32_t>(headFrom(faces.orientations[i]));
+    return static_cast<Status>(status);
 }
 
 void takeCallerFaces(const _tag_TOV_HDR_FACEINFO& given, FaceList& faces) {

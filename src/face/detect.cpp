@@ -1,0 +1,226 @@
+// A detection from the caller's image to the list of faces: large faces first, one scale after the other, and
+// at each scale the directions in which heads may point, until a face shows which way the picture was taken.
+#include <algorithm>
+#include <utility>
+
+#include "base/numeric.h"
+#include "face/engine.h"
+#include "face/memory.h"
+#include "face/report.h"
+
+namespace {
+
+using tov::Candidates;
+using tov::kScaleStep;
+using tov::kWindow;
+using tov::Listener;
+
+constexpr int kBorder = 10;
+
+/// How many directions are tried at a scale before the first face is found.
+int directionsOf(int32_t mode) { return mode == KFD_UP_LEFT_RIGHT ? 3 : mode == KFD_ALL_DIRECTIONS ? 4 : 1; }
+
+/// A gray border around the scan image makes room for windows that show a face's edge outside the image.
+void padScanImage(KfdFaceEngine& e) {
+    const tov::Plane<uint8_t> level = tov::planeOf(*e.scanLevels[0]);
+    const int width = e.scanWidth, height = e.scanHeight;
+    e.scanWidth += 2 * kBorder;
+    e.scanHeight += 2 * kBorder;
+    for (int y = height - 1; y >= 0; --y) std::copy_n(level.row(y), width, level.row(y + kBorder) + kBorder);
+    constexpr uint8_t kGray = 128;
+    for (int y = 0; y < e.scanHeight; ++y) {
+        uint8_t* const row = level.row(y);
+        if (y < kBorder || y >= kBorder + height) {
+            std::fill_n(row, e.scanWidth, kGray);
+        } else {
+            std::fill_n(row, kBorder, kGray);
+            std::fill_n(row + kBorder + width, kBorder, kGray);
+        }
+    }
+}
+
+/// Makes the scan image of the current scale and what the cascades read of it.
+void prepareScale(KfdFaceEngine& e) {
+    e.scaleQ10 = tov::truncSat<int32_t>(e.scale * 1024);
+    e.scanWidth = tov::truncSat<int32_t>(e.workWidth / e.scale);
+    e.scanHeight = tov::truncSat<int32_t>(e.workHeight / e.scale);
+    ZoomFDAndToGray_YUV422(&e, nullptr, 0);
+    e.padded = e.scanWidth < 25 || e.scanHeight < 25;
+    if (e.padded) padScanImage(e);
+    const KfdImage &level = *e.scanLevels[0], &sums = *e.scanIntegral16, &squares = *e.scanIntegral32;
+    ikfIntegralImage_8u16u_32s_C1R_Sparse_32shift(
+        level.pixels, level.rowBytes, reinterpret_cast<uint16_t*>(sums.pixels), sums.rowBytes,
+        e.carryPass ? nullptr : reinterpret_cast<uint32_t*>(squares.pixels), squares.rowBytes,
+        {e.scanWidth, e.scanHeight});
+    for (int i = 1; i < 4; ++i)
+        fpkf_ComputeimgpyramidbasedonIntegral(e.scanLevels[i], &sums, e.scanWidth, e.scanHeight, i, 0, 0);
+}
+
+/// The windows that are worth a look at this scale; false when none fits.
+bool collectGrid(KfdFaceEngine& e) {
+    const int xMax = e.scanWidth - kWindow, yMax = e.scanHeight - kWindow;
+    e.positionCount = 0;
+    if (xMax < 0 || yMax < 0) return false;
+    const int step = e.scaleQ10 > 1843 ? 1024 : 1536;
+    FDCollectScanPositions(&e, e.positions.data(), &e.positionCount, yMax * 1024, step, xMax * 1024);
+    const KfdSparseCascade& any = *e.sparseCascades[0];
+    fpkf_ComputeSparseInvVar_32shift(&any, any.scaleCount - 1, e.positions.data(), e.positionCount);
+    return true;
+}
+
+struct Detection {
+    PlatMemHandle memory;
+    KfdFaceEngine& e;
+    KfdTrackList& tracks;
+    Listener listener;
+
+    bool several() const { return directionsOf(e.orientationMode) > 1; }
+    KfdSeq* groups() const { return e.groups[e.orientation - 1]; }
+    bool holdsFace() const {
+        return std::any_of(tracks.present, tracks.present + tracks.count, [](int32_t p) { return p != 0; });
+    }
+
+    void track() const {
+        FDTrackFaceSeq(&tracks, &e, groups(), e.scratch, memory, &e.result, listener.callback, listener.user);
+    }
+
+    /// Groups after each cascade, for what one has grouped the next ones needn't find again.
+    void scanAll() const {
+        if (!collectGrid(e)) return;
+        for (int m = 0; m < tov::kModels; ++m) {
+            FDRunSparseCascadeOnPositions(memory, &tracks, e.sparseCascades[static_cast<size_t>(m)],
+                                          e.positions.data(), e.orientation, e.positionCount, e.candidates,
+                                          &e, m);
+            FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
+        }
+    }
+    void scanCarrying() const {
+        // Until a face is found, all directions share the grid of the first one.
+        if (!e.carryPass && (e.orientation == 1 || e.foundState || !several())) {
+            e.carryCounts = {};
+            if (!collectGrid(e)) return;
+        }
+        for (int m = 0; m < tov::kModels; ++m)
+            FDRunSparseCascadeWithCarry(memory, &tracks, e.sparseCascades[static_cast<size_t>(m)],
+                                        e.positions.data(), e.orientation, e.positionCount, e.candidates, &e,
+                                        m);
+        FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
+    }
+
+    void scanDirection() const {
+        if (e.scale > e.carryScale)
+            scanAll();
+        else
+            scanCarrying();
+        track();
+        FDVerifyNewTracks(memory, &tracks, &e);
+    }
+
+    void scanScale() const {
+        UpdateMaxFaceFactor(&e, &tracks);
+        prepareScale(e);
+        if (!several() || e.foundState) return scanDirection();
+        for (e.orientation = 1; e.orientation <= directionsOf(e.orientationMode); ++e.orientation) {
+            scanDirection();
+            if (!holdsFace()) continue;
+            e.foundState = 1;
+            return;
+        }
+        e.orientation = 1;
+    }
+
+    /// Every other scale below carryScale looks only at what the one before kept. When that is nothing, it is
+    /// left out.
+    void nextScale() const {
+        const bool wasFull = e.scale <= e.carryScale && !e.carryPass;
+        e.scale /= kScaleStep;
+        e.carryPass = 0;
+        if (!wasFull) return;
+        const bool kept = std::any_of(e.carryCounts.begin(), e.carryCounts.end(), [](const auto& counts) {
+            return std::any_of(counts.begin(), counts.end(), [](int32_t n) { return n > 0; });
+        });
+        if (kept)
+            e.carryPass = 1;
+        else
+            e.scale /= kScaleStep;
+    }
+
+    /// Windows that stood alone at their scales may agree across scales.
+    void groupLeftovers() const {
+        const bool decided = e.foundState || !several();
+        const int last = decided ? e.orientation : directionsOf(e.orientationMode);
+        for (e.orientation = decided ? last : 1; e.orientation <= last; ++e.orientation) {
+            FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
+            track();
+            if (!decided && tracks.count == 0) continue;
+            if (!decided) e.foundState = 2;
+            return keepDirection();
+        }
+        e.orientation = 1;
+    }
+
+    /// Forgets windows of other directions than that of the faces.
+    void keepDirection() const {
+        fpkf_kfClearSeq(e.knownFaces);
+        for (const KfdFaceCandidate& hit : Candidates(e.candidates)) {
+            if (hit.view >= tov::frontalView(e.orientation) && hit.view < 16 * e.orientation + 16)
+                tov::push(e, e.knownFaces, hit, memory);
+        }
+        std::swap(e.candidates, e.knownFaces);
+    }
+};
+
+}  // namespace
+
+void UpdateMaxFaceFactor(KfdFaceEngine* engine, const KfdTrackList* tracks) {
+    for (int i = 0; i < tracks->count; ++i) {
+        const int width = tracks->rects[i].right - tracks->rects[i].left;
+        if (width < engine->maxTrackedWidth) continue;
+        engine->maxTrackedWidth = width + 1;
+        // Nobody else in the picture has a face of less than 0.4 times the size.
+        engine->minScale = std::max(engine->minScale, double{static_cast<float>((width + 1) * 0.4 * 0.05)});
+    }
+}
+
+void tov::startScaleLadder(KfdFaceEngine& e) {
+    const double most = (std::min(e.workWidth, e.workHeight) - 1) / 20.0;
+    double c = 1;
+    int steps = 0;
+    for (; c < most; ++steps) c *= kScaleStep;
+    e.scale = c / kScaleStep;
+    // Two or three scales are scanned whole, so that the finest one is always carried to.
+    e.carryScale = e.scale / kScaleStep / kScaleStep;
+    if (steps % 2) e.carryScale /= kScaleStep;
+}
+
+bool tov::createLists(KfdFaceEngine& e, PlatMemHandle memory) {
+    const auto create = [&](KfdSeq*& seq) {
+        seq = fpkf_kfCreateSeq(0, sizeof(KfdSeq), sizeof(KfdFaceCandidate), e.storage, memory);
+        return seq != nullptr;
+    };
+    return create(e.candidates) && create(e.knownFaces) && create(e.scratch) &&
+           std::all_of(std::begin(e.groups), std::end(e.groups), create) &&
+           std::all_of(std::begin(e.auxiliary), std::end(e.auxiliary), create);
+}
+
+int32_t fpkf_kfHaarDetectObjects(PlatMemHandle memory, KfdFaceHandle* handle, KfdMemStorage* storage,
+                                 KfdFaceCallback callback, void* user) {
+    KfdFaceEngine& e = *handle->engine;
+    e.storage = storage;
+    const bool ready = tov::createLists(e, memory);
+    if (ready) {
+        if (e.orientationMode >= KFD_UP && e.orientationMode <= KFD_DOWN)
+            e.orientation = e.orientationMode - 2;
+        e.outOfMemory = false;
+        e.labelCounter = 1;
+        e.carryPass = 0;
+        e.carryCounts = {};
+        const Detection d{memory, e, *handle->tracks, {callback, user}};
+        for (; e.scale >= e.minScale; d.nextScale()) d.scanScale();
+        d.groupLeftovers();
+        FDVerifyNewTracks(memory, handle->tracks, &e);
+        tov::selectRemaining(*handle->tracks, e, memory);
+    }
+    fpkf_kfReleaseMemStorage(&e.storage, memory);
+    return ready && !e.outOfMemory ? TOV_OK : TOV_NO_MEMORY;
+}
