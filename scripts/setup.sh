@@ -8,7 +8,7 @@ packages=(
   clang clang-format libclang-rt-14-dev    # formatting and fuzzing
   g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
 )
-[ "${1:-}" != bench ] || packages+=(libbenchmark-dev libopencv-dev libopencv-contrib-dev libdnnl-dev)
+[ "${1:-}" != bench ] || packages+=(libbenchmark-dev libopencv-dev libopencv-contrib-dev libdnnl-dev opencv-data)
 
 missing=()
 for p in "${packages[@]}"; do

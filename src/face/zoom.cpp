@@ -133,13 +133,13 @@ Status SourceImage::open(const __tag_PXFR_OFFSCREEN& image, int width, int heigh
     const int pixelBytes = image.format == TOV_BGR888 ? 3 : image.format == TOV_YUYV ? 2 : 1;
     if (!chroma && pixelBytes == 1 && image.format != TOV_GRAY8) return Status::invalid;
     out = {image.format, width, height, {}, {}};
-    // Separate chroma planes share the pitch of the first one.
     const int planes = chroma ? chroma->vPlane + 1 : 1;
     for (int p = 0; p < planes; ++p) {
         const int64_t rowBytes = p == 0 ? int64_t{pixelBytes} * width : int64_t{width} / 2 * chroma->step;
         const int64_t tight =
             p == 0 ? int64_t{pixelBytes} * image.width : int64_t{image.width} / 2 * chroma->step;
-        const int32_t given = image.pitches[std::min(p, 1)];
+        // Some hosts describe only the first of two chroma planes.
+        const int32_t given = p == 2 && !image.pitches[2] ? image.pitches[1] : image.pitches[p];
         out.planes[p] = image.planes[p];
         out.pitches[p] = given ? given : static_cast<ptrdiff_t>(tight);
         if (!out.planes[p] || out.pitches[p] < rowBytes) return Status::invalid;
