@@ -12,10 +12,9 @@ namespace {
 
 using tov::Candidates;
 using tov::kScaleStep;
+using tov::kScanBorder;
 using tov::kWindow;
 using tov::Listener;
-
-constexpr int kBorder = 10;
 
 /// How many directions are tried at a scale before the first face is found.
 int directionsOf(int32_t mode) { return mode == KFD_UP_LEFT_RIGHT ? 3 : mode == KFD_ALL_DIRECTIONS ? 4 : 1; }
@@ -24,17 +23,18 @@ int directionsOf(int32_t mode) { return mode == KFD_UP_LEFT_RIGHT ? 3 : mode == 
 void padScanImage(KfdFaceEngine& e) {
     const tov::Plane<uint8_t> level = tov::planeOf(*e.scanLevels[0]);
     const int width = e.scanWidth, height = e.scanHeight;
-    e.scanWidth += 2 * kBorder;
-    e.scanHeight += 2 * kBorder;
-    for (int y = height - 1; y >= 0; --y) std::copy_n(level.row(y), width, level.row(y + kBorder) + kBorder);
+    e.scanWidth += 2 * kScanBorder;
+    e.scanHeight += 2 * kScanBorder;
+    for (int y = height - 1; y >= 0; --y)
+        std::copy_n(level.row(y), width, level.row(y + kScanBorder) + kScanBorder);
     constexpr uint8_t kGray = 128;
     for (int y = 0; y < e.scanHeight; ++y) {
         uint8_t* const row = level.row(y);
-        if (y < kBorder || y >= kBorder + height) {
+        if (y < kScanBorder || y >= kScanBorder + height) {
             std::fill_n(row, e.scanWidth, kGray);
         } else {
-            std::fill_n(row, kBorder, kGray);
-            std::fill_n(row + kBorder + width, kBorder, kGray);
+            std::fill_n(row, kScanBorder, kGray);
+            std::fill_n(row + kScanBorder + width, kScanBorder, kGray);
         }
     }
 }
@@ -80,12 +80,12 @@ struct Detection {
         return std::any_of(tracks.present, tracks.present + tracks.count, [](int32_t p) { return p != 0; });
     }
 
-    void track() const {
+    void track() {
         FDTrackFaceSeq(&tracks, &e, groups(), e.scratch, memory, &e.result, listener.callback, listener.user);
     }
 
     /// Groups after each cascade, for what one has grouped the next ones needn't find again.
-    void scanAll() const {
+    void scanAll() {
         if (!collectGrid(e)) return;
         for (int m = 0; m < tov::kModels; ++m) {
             FDRunSparseCascadeOnPositions(memory, &tracks, e.sparseCascades[static_cast<size_t>(m)],
@@ -94,7 +94,7 @@ struct Detection {
             FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
         }
     }
-    void scanCarrying() const {
+    void scanCarrying() {
         // Until a face is found, all directions share the grid of the first one.
         if (!e.carryPass && (e.orientation == 1 || e.foundState || !several())) {
             e.carryCounts = {};
@@ -107,7 +107,7 @@ struct Detection {
         FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
     }
 
-    void scanDirection() const {
+    void scanDirection() {
         if (e.scale > e.carryScale)
             scanAll();
         else
@@ -116,7 +116,7 @@ struct Detection {
         FDVerifyNewTracks(memory, &tracks, &e);
     }
 
-    void scanScale() const {
+    void scanScale() {
         UpdateMaxFaceFactor(&e, &tracks);
         prepareScale(e);
         if (!several() || e.foundState) return scanDirection();
@@ -131,22 +131,23 @@ struct Detection {
 
     /// Every other scale below carryScale looks only at what the one before kept. When that is nothing, it is
     /// left out.
-    void nextScale() const {
+    void nextScale() {
         const bool wasFull = e.scale <= e.carryScale && !e.carryPass;
         e.scale /= kScaleStep;
         e.carryPass = 0;
         if (!wasFull) return;
-        const bool kept = std::any_of(e.carryCounts.begin(), e.carryCounts.end(), [](const auto& counts) {
+        const auto keptFor = [](const auto& counts) {
             return std::any_of(counts.begin(), counts.end(), [](int32_t n) { return n > 0; });
-        });
-        if (kept)
+        };
+        if (e.foundState ? keptFor(e.carryCounts[static_cast<size_t>(e.orientation - 1)])
+                         : std::any_of(e.carryCounts.begin(), e.carryCounts.end(), keptFor))
             e.carryPass = 1;
         else
             e.scale /= kScaleStep;
     }
 
     /// Windows that stood alone at their scales may agree across scales.
-    void groupLeftovers() const {
+    void groupLeftovers() {
         const bool decided = e.foundState || !several();
         const int last = decided ? e.orientation : directionsOf(e.orientationMode);
         for (e.orientation = decided ? last : 1; e.orientation <= last; ++e.orientation) {
@@ -160,7 +161,7 @@ struct Detection {
     }
 
     /// Forgets windows of other directions than that of the faces.
-    void keepDirection() const {
+    void keepDirection() {
         fpkf_kfClearSeq(e.knownFaces);
         for (const KfdFaceCandidate& hit : Candidates(e.candidates)) {
             if (hit.view >= tov::frontalView(e.orientation) && hit.view < 16 * e.orientation + 16)
@@ -215,7 +216,7 @@ int32_t fpkf_kfHaarDetectObjects(PlatMemHandle memory, KfdFaceHandle* handle, Kf
         e.labelCounter = 1;
         e.carryPass = 0;
         e.carryCounts = {};
-        const Detection d{memory, e, *handle->tracks, {callback, user}};
+        Detection d{memory, e, *handle->tracks, {callback, user}};
         for (; e.scale >= e.minScale; d.nextScale()) d.scanScale();
         d.groupLeftovers();
         FDVerifyNewTracks(memory, handle->tracks, &e);

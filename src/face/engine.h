@@ -16,6 +16,9 @@ constexpr int kModels = 5;  // straight, turned to the left, to the right, tilte
 
 constexpr double kScaleStep = 1.2;
 
+/// Of gray around scan images that are hardly larger than a window.
+constexpr int kScanBorder = 10;
+
 /// The faces are confirmed on a small image that shows them 29 pixels wide.
 constexpr int kCanvas = 50;
 constexpr int kCanvasFace = 29;
@@ -116,8 +119,7 @@ TOV_C_BEGIN
 
 // ---- Scan ----
 
-/// Fills engine->positions with the windows of a grid whose centre may be skin; steps and bounds in 1/1024
-/// pixels.
+/// Fills `list` with the windows of a grid whose centre may be skin; steps and bounds in 1/1024 pixels.
 void FDCollectScanPositions(KfdFaceEngine* engine, KfdWindow* list, int32_t* count, int32_t yMax,
                             int32_t step, int32_t xMax);
 TOV_API void FDScaleTrackedFaces(PlatMemHandle memory, const KfdTrackList* tracks, KfdSeq* knownFaces,

@@ -10,10 +10,10 @@
 namespace {
 
 using tov::Candidates;
+using tov::kScanBorder;
 using tov::kWindow;
 
 constexpr int kHalfWindow = kWindow / 2;
-constexpr int kBorder = 10;  ///< around images that are hardly larger than a window
 
 /// Positions count along the rows of the integral image, whose length is a power of two.
 struct Positions {
@@ -91,7 +91,7 @@ KfdFaceCandidate squareOf(const KfdFaceEngine& e, int32_t position) {
         c.width = c.height = size;
         return c;
     }
-    const int x = scaled(p.x - kBorder), y = scaled(p.y - kBorder);
+    const int x = scaled(p.x - kScanBorder), y = scaled(p.y - kScanBorder);
     c.x = std::max(x, 0);
     c.y = std::max(y, 0);
     c.width = std::min(std::min(y + size, e.workHeight - 1) - c.y, std::min(x + size, e.workWidth - 1) - c.x);
@@ -110,7 +110,7 @@ void FDCollectScanPositions(KfdFaceEngine* engine, KfdWindow* list, int32_t* cou
     const int q = e.scaleQ10;
     const auto maskRow = [&](int y) { return e.padded ? q * y >> 11 : q * (y + kHalfWindow) >> 11; };
     const auto maskColumn = [&](int x) {
-        return e.padded ? (((x - kBorder) * q) >> 11) + (5 * q >> 10)
+        return e.padded ? (((x - kScanBorder) * q) >> 11) + (5 * q >> 10)
                         : (x * q >> 11) + (kHalfWindow * q >> 11);
     };
     // Windows of a padded image show little but its border when they begin near its edge.
