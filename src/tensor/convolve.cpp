@@ -23,8 +23,7 @@ class Columns {
         if (asItIs_) {
             const float* const data =
                 in_.data + k * in_.planePitch + static_cast<ptrdiff_t>(y_) * outWidth_ + n;
-            // Rows further apart would push each other out of the cache.
-            if (whole == width && in_.planePitch <= 4 * kBlockColumns) return {data, in_.planePitch};
+            if (whole == width) return {data, in_.planePitch};
             for (int i = 0; i < depth; ++i) {
                 std::copy_n(data + i * in_.planePitch, width, buffer + i * kBlockColumns);
             }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/numeric.h"
 #include "tensor/bordered.h"
 #include "tensor/lanes.h"
 
@@ -16,88 +17,75 @@ struct Kernel {
     float start;
 };
 
-/// H rows of V vectors of the output, for any window.
-template <int H, int V>
+/// H rows of the output by one vector, for any window.
+template <int H>
 struct AnyTile {
-    static constexpr int kHeight = H, kWidth = V * kLanes;
+    static constexpr int kHeight = H;
 
-    static void compute(const Kernel& kernel, const float* in, float* out, ptrdiff_t outPitch) {
+    [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
         const ptrdiff_t inPitch = kernel.in.outputPitch();
-        Lanes sum[H][V];
-        TOV_UNROLL for (int y = 0; y < H; ++y) {
-            TOV_UNROLL for (int v = 0; v < V; ++v) sum[y][v] = lanesOf(kernel.start);
-        }
-        const int columns = kernel.window.width;
-        for (int i = 0; i < columns; ++i) {
-            for (int t = i; t < kernel.window.taps(); t += columns) {
-                const Lanes weight = lanesOf(kernel.weights[t]);
-                const float* const p = in + kernel.in.taps()[t];
-                TOV_UNROLL for (int y = 0; y < H; ++y) {
-                    TOV_UNROLL for (int v = 0; v < V; ++v) {
-                        const Lanes x = load<Lanes>(p + y * inPitch + v * kLanes);
-                        sum[y][v] = multiplyAdd<Rounding::fused>(weight, x, sum[y][v]);
-                    }
-                }
+        for (int t = 0; t < kernel.window.taps(); ++t) {
+            const Lanes weight = lanesOf(kernel.weights[t]);
+            const float* const p = in + kernel.in.taps()[t];
+            TOV_UNROLL for (int y = 0; y < H; ++y) {
+                sum[y] = multiplyAdd<Rounding::fused>(weight, load<Lanes>(p + y * inPitch), sum[y]);
             }
-        }
-        TOV_UNROLL for (int y = 0; y < H; ++y) {
-            TOV_UNROLL for (int v = 0; v < V; ++v) store(out + y * outPitch + v * kLanes, sum[y][v]);
         }
     }
 };
 
-/// The same for windows of K rows with stride S and without dilation: an input pixel is read once for all
-/// output rows that see it.
-template <int K, int S, int H, int V>
+/// The same for K x K windows without stride and dilation: an input pixel is read once for all output rows
+/// that see it.
+template <int K, int H>
 struct SharingTile {
-    static constexpr int kHeight = H, kWidth = V * kLanes;
+    static constexpr int kHeight = H;
 
-    static void compute(const Kernel& kernel, const float* in, float* out, ptrdiff_t outPitch) {
-        const ptrdiff_t inPitch = kernel.in.outputPitch() / S;
-        const int columns = kernel.window.width;
-        Lanes sum[H][V];
-        TOV_UNROLL for (int y = 0; y < H; ++y) {
-            TOV_UNROLL for (int v = 0; v < V; ++v) sum[y][v] = lanesOf(kernel.start);
-        }
-        for (int i = 0; i < columns; ++i) {
-            Lanes weight[K];
-            TOV_UNROLL for (int j = 0; j < K; ++j) weight[j] = lanesOf(kernel.weights[j * columns + i]);
-            const float* const p = in + kernel.in.taps()[i];
-            unrolled<(H - 1) * S + K>([&](auto row) __attribute__((always_inline)) {
-                unrolled<V>([&](auto v) __attribute__((always_inline)) {
-                    const Lanes x = load<Lanes>(p + row * inPitch + v * kLanes);
-                    unrolled<H>([&](auto y) __attribute__((always_inline)) {
-                        constexpr int j = row - y * S;
-                        if constexpr (j >= 0 && j < K) {
-                            sum[y][v] = multiplyAdd<Rounding::fused>(weight[j], x, sum[y][v]);
-                        }
-                    });
+    [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
+        const ptrdiff_t inPitch = kernel.in.outputPitch();
+        unrolled<H - 1 + K>([&](auto row) __attribute__((always_inline)) {
+            unrolled<K>([&](auto i) __attribute__((always_inline)) {
+                const Lanes x = load<Lanes>(in + row * inPitch + i);
+                unrolled<H>([&](auto y) __attribute__((always_inline)) {
+                    constexpr int j = row - y;
+                    if constexpr (j >= 0 && j < K) {
+                        const Lanes weight = lanesOf(kernel.weights[j * K + i]);
+                        sum[y] = multiplyAdd<Rounding::fused>(weight, x, sum[y]);
+                    }
                 });
             });
-        }
-        TOV_UNROLL for (int y = 0; y < H; ++y) {
-            TOV_UNROLL for (int v = 0; v < V; ++v) store(out + y * outPitch + v * kLanes, sum[y][v]);
-        }
+        });
     }
 };
 
-/// The last tile of a row or column moves back and computes some pixels twice.
+/// As many rows as the tile has, at least one vector wide. The last vector moves back and computes some
+/// pixels twice.
+template <class Tile>
+void convolveRows(const Kernel& kernel, const float* in, float* out, ptrdiff_t outPitch, int width) {
+    for (int next = 0; next < width; next += kLanes) {
+        const int x = std::min(next, width - kLanes);
+        Lanes sum[Tile::kHeight];
+        TOV_UNROLL for (int y = 0; y < Tile::kHeight; ++y) sum[y] = lanesOf(kernel.start);
+        Tile::add(kernel, in + x, sum);
+        TOV_UNROLL for (int y = 0; y < Tile::kHeight; ++y) store(out + y * outPitch + x, sum[y]);
+    }
+}
+
+/// The last tiles move up likewise. Maps smaller than a tile take a detour.
 template <class Tile>
 void convolveMap(const Kernel& kernel, Maps<float> out) {
-    constexpr int kHigh = Tile::kHeight, kWide = Tile::kWidth;
-    for (int y = 0; y < out.height; y += kHigh) {
-        const int top = std::max(0, std::min(y, out.height - kHigh));
-        for (int x = 0; x < out.width; x += kWide) {
-            const int left = std::max(0, std::min(x, out.width - kWide));
-            const float* const from = kernel.in.data() + top * kernel.in.outputPitch() + left;
-            if (out.height >= kHigh && out.width >= kWide) {
-                Tile::compute(kernel, from, out.row(0, top) + left, out.rowPitch);
-                continue;
-            }
-            float tile[kHigh][kWide];
-            Tile::compute(kernel, from, tile[0], kWide);
-            for (int row = top; row < std::min(out.height, top + kHigh); ++row) {
-                std::copy_n(tile[row - top], std::min(kWide, out.width), out.row(0, row) + left);
+    constexpr int kHigh = Tile::kHeight;
+    for (int next = 0; next < out.height; next += kHigh) {
+        const int y = std::max(0, std::min(next, out.height - kHigh));
+        const float* const in = kernel.in.data() + y * kernel.in.outputPitch();
+        if (out.height >= kHigh && out.width >= kLanes) {
+            convolveRows<Tile>(kernel, in, out.row(0, y), out.rowPitch, out.width);
+            continue;
+        }
+        for (int x = 0; x < out.width; x += kLanes) {
+            float tile[kHigh * kLanes];
+            convolveRows<Tile>(kernel, in + x, tile, kLanes, kLanes);
+            for (int row = y; row < std::min(out.height, y + kHigh); ++row) {
+                std::copy_n(tile + (row - y) * kLanes, std::min(kLanes, out.width - x), out.row(0, row) + x);
             }
         }
     }
@@ -105,15 +93,15 @@ void convolveMap(const Kernel& kernel, Maps<float> out) {
 
 using Convolution = void (*)(const Kernel&, Maps<float>);
 
-Convolution choose(const Window& w, int width) {
-    if (w.strideY <= 2 && w.dilationY == 1) {
-        const bool each = w.strideY == 1;
-        if (w.height == 3)
-            return each ? convolveMap<SharingTile<3, 1, 8, 1>> : convolveMap<SharingTile<3, 2, 8, 1>>;
-        if (w.height == 5)
-            return each ? convolveMap<SharingTile<5, 1, 8, 1>> : convolveMap<SharingTile<5, 2, 8, 1>>;
+constexpr int kLow = 8, kHigh = 10;
+
+template <int H>
+Convolution choose(const Window& w) {
+    if (w.height == w.width && w.strideY == 1 && w.strideX == 1 && w.dilationY == 1 && w.dilationX == 1) {
+        if (w.height == 3) return convolveMap<SharingTile<3, H>>;
+        if (w.height == 5) return convolveMap<SharingTile<5, H>>;
     }
-    return width >= 2 * kLanes ? convolveMap<AnyTile<4, 2>> : convolveMap<AnyTile<8, 1>>;
+    return convolveMap<AnyTile<H>>;
 }
 
 }  // namespace
@@ -123,8 +111,10 @@ Status convolveEach(Maps<const float> in, const Window& window, const float* wei
     Bordered bordered;
     // Room for a whole tile even if the output is smaller.
     TOV_TRY(
-        Bordered::make(window, std::max(out.width, kLanes), std::max(out.height, 8), 1, memory, bordered));
-    const Convolution convolution = choose(window, out.width);
+        Bordered::make(window, roundUp(out.width, kLanes), std::max(out.height, kHigh), 1, memory, bordered));
+    // Whichever computes fewer rows twice.
+    const bool high = roundUp(out.height, kHigh) < roundUp(out.height, kLow);
+    const Convolution convolution = high ? choose<kHigh>(window) : choose<kLow>(window);
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {
         c == 0 ? bordered.fill(in.part(c, 1), 0) : bordered.refill(in.part(c, 1));

@@ -28,7 +28,7 @@ inline constexpr int kLanes = 4;
 using Lanes = Vec<float, kLanes>;
 
 /// Each lane x. Unlike an addition to zeros it keeps the sign of -0, and costs nothing.
-inline Lanes lanesOf(float x) { return x - Lanes{}; }
+[[gnu::always_inline]] inline Lanes lanesOf(float x) { return x - Lanes{}; }
 
 /// Whether a product is rounded before it is added.
 enum class Rounding { fused, separate };
@@ -36,7 +36,7 @@ enum class Rounding { fused, separate };
 /// a b + c. Without an instruction for it, the fused form is rounded twice as well: emulating it would take
 /// a hundred times as long.
 template <Rounding R, class V>
-inline V multiplyAdd(V a, V b, V c) {
+[[gnu::always_inline]] inline V multiplyAdd(V a, V b, V c) {
 #if defined(__FMA__) || defined(__aarch64__)
     if constexpr (R == Rounding::fused) {
         V sum;

@@ -14,6 +14,7 @@ inline constexpr int kTileVectors = 24 / kLanes;
 /// of the left one pass.
 inline constexpr int kBlockColumns = 96;
 inline constexpr int kBlockDepth = 128;
+inline constexpr int kNear = 4 * kBlockColumns;
 
 /// A row-major matrix without a size.
 struct Rows {
@@ -22,6 +23,19 @@ struct Rows {
 
     const float* row(int k) const { return data + k * pitch; }
     Rows from(int column) const { return {data + column, pitch}; }
+    Lanes at(int k, int column) const { return load<Lanes>(row(k) + column); }
+};
+
+/// One that is copied to rows kBlockColumns apart while it's read.
+struct CopiedRows {
+    Rows from;
+    float* copy;
+
+    Lanes at(int k, int column) const {
+        const Lanes v = from.at(k, column);
+        store(copy + k * kBlockColumns + column, v);
+        return v;
+    }
 };
 
 /// One whose rows lie anywhere.
@@ -29,7 +43,7 @@ struct ScatteredRows {
     const float* data;
     const ptrdiff_t* offsets;
 
-    const float* row(int k) const { return data + offsets[k]; }
+    Lanes at(int k, int column) const { return load<Lanes>(data + offsets[k] + column); }
 };
 
 /// What a product starts from. With neither it is 0.
@@ -50,7 +64,7 @@ void multiplyTile(int depth, Rows a, Right b, Start start, float* r, ptrdiff_t p
     }
     for (int k = 0; k < depth; ++k) {
         Lanes column[V];
-        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = load<Lanes>(b.row(k) + v * kLanes);
+        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = b.at(k, v * kLanes);
         TOV_UNROLL for (int m = 0; m < M; ++m) {
             const Lanes factor = lanesOf(a.row(m)[k]);
             TOV_UNROLL for (int v = 0; v < V; ++v) {
@@ -84,8 +98,8 @@ void multiplyPart(int rows, int columns, int depth, Rows a, Right b, Start start
 }
 
 /// r = a b + start, summed in the order of k. `columns(k, depth, n, width, buffer)` gives the part of b from
-/// (k, n) on as Rows, either in place or copied to `buffer`, where rows may lie kBlockColumns apart. Up to
-/// whole vectors it must be readable and free of traps such as denormals.
+/// (k, n) on as Rows, either in place or copied to `buffer`, where rows lie kBlockColumns apart. Up to whole
+/// vectors it must be readable and free of traps such as denormals.
 template <Rounding R, class Columns>
 void multiplyColumns(int rows, int depth, int width, Rows a, const float* start, Columns&& columns, float* r,
                      ptrdiff_t pitch) {
@@ -96,12 +110,17 @@ void multiplyColumns(int rows, int depth, int width, Rows a, const float* start,
         do {
             const int deep = std::min(kBlockDepth, depth - k);
             const Rows b = columns(k, deep, n, wide, buffer);
+            // Rows far apart would push each other out of the cache before the next rows of a need them.
+            const bool copies = b.pitch > kNear && rows > kTileRows;
             for (int x = 0; x < wide; x += kTileVectors * kLanes) {
-                for (int m = 0; m < rows; m += kTileRows) {
+                const auto multiply = [&](int m, auto right) {
                     multiplyPart<R>(std::min(kTileRows, rows - m), std::min(kTileVectors * kLanes, wide - x),
-                                    deep, {a.row(m) + k, a.pitch}, b.from(x),
+                                    deep, {a.row(m) + k, a.pitch}, right,
                                     {k > 0, start ? start + m : nullptr}, r + m * pitch + n + x, pitch);
-                }
+                };
+                if (copies) multiply(0, CopiedRows{b.from(x), buffer + x});
+                const Rows part = copies ? Rows{buffer + x, kBlockColumns} : b.from(x);
+                for (int m = copies ? kTileRows : 0; m < rows; m += kTileRows) multiply(m, part);
             }
             k += deep;
         } while (k < depth);

@@ -44,7 +44,6 @@ float pixel(Maps<const float> in, int c, int x, int y, const Window& w) {
 
 void plainConvolve(Maps<const float> in, const Window& w, int groups, const float* weights, const float* bias,
                    Maps<float> out, Rounding rounding) {
-    const bool byColumns = in.count == groups && rounding == Rounding::fused;
     const int from = in.count / groups;
     for (int o = 0; o < out.count; ++o) {
         for (int y = 0; y < out.height; ++y) {
@@ -53,12 +52,12 @@ void plainConvolve(Maps<const float> in, const Window& w, int groups, const floa
                 const float* weight = weights + o * from * w.taps();
                 for (int c = 0; c < from; ++c, weight += w.taps()) {
                     for (int t = 0; t < w.taps(); ++t) {
-                        const int i = byColumns ? t / w.height : t % w.width;
-                        const int j = byColumns ? t % w.height : t / w.width;
+                        const int i = t % w.width;
+                        const int j = t / w.width;
                         const float p = pixel(in, o / (out.count / groups) * from + c,
                                               x * w.strideX - w.left + i * w.dilationX,
                                               y * w.strideY - w.top + j * w.dilationY, w);
-                        const float factor = weight[j * w.width + i];
+                        const float factor = weight[t];
                         sum = kFuses && rounding == Rounding::fused ? std::fma(factor, p, sum)
                                                                     : sum + factor * p;
                     }
