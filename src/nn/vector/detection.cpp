@@ -107,7 +107,7 @@ NetStatus writeDetections(const Image& in, const Limits& limits, int image, floa
     }
     std::fill_n(out, room, 0.0f);
     const int64_t count = std::clamp(limits.most, 0, all.count);
-    if (count * kValues > room) return NetStatus::invalid;
+    if (count > 0 && count * kValues > room) return NetStatus::invalid;
     for (int64_t i = 0; i < count; ++i) {
         const Box& b = all.boxes[i];
         const float row[kValues] = {static_cast<float>(image),

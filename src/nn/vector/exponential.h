@@ -2,6 +2,7 @@
 #pragma once
 
 #include <bit>
+#include <cmath>
 #include <cstdint>
 
 namespace tov::nn::vector {
@@ -12,11 +13,13 @@ inline float exponential(float x) {
     constexpr float kMost = 88.37625885f, kPerPower = 1.442695022f;
     // ln 2 in two parts: products of the first one with small integers are exact.
     constexpr float kLn2 = 0.693359375f, kLn2Rest = -2.121944417e-4f;
-    x = x > kMost ? kMost : x < -kMost ? -kMost : x;
-    const float power = x * kPerPower + 0.5f;
-    const auto towardZero = static_cast<int32_t>(power == power ? power : 0.0f);
-    const int32_t k = towardZero - (static_cast<float>(towardZero) > power ? 1 : 0);
-    x = x - static_cast<float>(k) * kLn2 - static_cast<float>(k) * kLn2Rest;
+    // Two comparisons would become branches.
+    const float size = std::abs(x);
+    x = std::copysign(size > kMost ? kMost : size, x);
+    // Added to this number, the nearest integer stands in the lowest bits.
+    constexpr float kIntegers = 12582912;
+    const float shifted = x * kPerPower + kIntegers, power = shifted - kIntegers;
+    x = x - power * kLn2 - power * kLn2Rest;
 
     float y = 1.987569121e-4f * x + 1.398199936e-3f;
     y = y * x + 8.333452046e-3f;
@@ -24,7 +27,7 @@ inline float exponential(float x) {
     y = y * x + 1.666666567e-1f;
     y = y * x + 0.5f;
     y = y * (x * x) + x + 1.0f;
-    return y * std::bit_cast<float>((static_cast<uint32_t>(k) << 23) + 0x3F800000u);
+    return y * std::bit_cast<float>((std::bit_cast<uint32_t>(shifted) << 23) + 0x3F800000u);
 }
 
 }  // namespace tov::nn::vector

@@ -82,6 +82,12 @@ TEST(VectorDetection, KeepsNothingUnlessAsked) {
     auto none = detectionNet(-1);
     ASSERT_EQ(none.run(kDetect), NetStatus::ok);
     EXPECT_THAT(none.result<float>(), Each(0));
+    // Sizes are inferred from the same number.
+    float out = 5;
+    EXPECT_EQ(mf_TovN_DetectionOutput_C_FL(&out, 1, &out, 1, &out, 0, 1, &out, -1, 7, 1, 1, -1, 0, 0, 0,
+                                           nullptr, nullptr, 0.5f, 0.5f),
+              NetStatus::ok);
+    EXPECT_EQ(out, 5);
 }
 
 TEST(VectorDetection, RefusesWhatDoesNotFit) {
