@@ -183,9 +183,11 @@ Deconvolution<T> read(TovN_Net_Stru* net, const DeConvOp& op) {
 }
 
 template <class T>
-NetStatus deconvolveAll(TovN_Net_Stru* net, const Deconvolution<T>& d, const Tensor<T>& in,
-                        const Tensor<T>& out) {
+NetStatus deconvolveAll(TovN_Net_Stru* net, const DeConvOp& op, const Deconvolution<T>& d,
+                        const Tensor<T>& in, const Tensor<T>& out) {
+    const int64_t weights = int64_t{in.c} * out.c * op.kernel_h * op.kernel_w;
     const bool fits = in && out && in.n == out.n && d.weights && (d.bias || !d.hasBias) &&
+                      view(constant(net, op)).count() * d.groups >= weights &&
                       std::min({d.pads.top, d.pads.left, d.pads.bottom, d.pads.right}) >= 0;
     if (!fits) return out.n == 0 && in.n == 0 ? NetStatus::ok : NetStatus::invalid;
     for (int n = 0; n < out.n; ++n) {
@@ -300,7 +302,7 @@ NetStatus mf_TovN_DeConv_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t o
     const TovN_Blob_Stru *const inBlob = bottom(net, op), *const outBlob = top(net, op);
     if (holds<float>(inBlob)) {
         const auto out = tensor<float>(outBlob);
-        NetStatus status = deconvolveAll(net, read<float>(net, op), tensor<float>(inBlob), out);
+        NetStatus status = deconvolveAll(net, op, read<float>(net, op), tensor<float>(inBlob), out);
         if (status == NetStatus::ok) {
             status =
                 activate(net, op, op.activation, out, {kFloats, "Error", "deconvolution", 946, 974, 981});
@@ -314,8 +316,8 @@ NetStatus mf_TovN_DeConv_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t o
         d.weightZero = d.weights ? static_cast<uint8_t>(constant(net, op)->zero_point) : 0;
         d.multiplier = op.multiplier;
         d.shift = op.shift;
-        return trace(deconvolveAll(net, d, tensor<uint8_t>(inBlob), tensor<uint8_t>(outBlob)), {kName, 1622},
-                     "Error: mf_TovN_DeConv_Quant_OpEnv_KnlSlide.");
+        return trace(deconvolveAll(net, op, d, tensor<uint8_t>(inBlob), tensor<uint8_t>(outBlob)),
+                     {kName, 1622}, "Error: mf_TovN_DeConv_Quant_OpEnv_KnlSlide.");
     }
     return fail({kName, 1655}, NetStatus::unsupported, "Error: Unsupported data element type.");
 }

@@ -12,11 +12,13 @@ namespace {
 /// cache.
 constexpr int kPixelsAtOnce = 512, kProductsAtOnce = 1 << 15;
 
-/// out[N x + i] = in[i][x] for i below N.
-template <int N>
+/// Puts in[i][x] at out[N x + i] for i below N, or adds it there.
+template <int N, bool kAdd>
 void interleave(const float* in, ptrdiff_t pitch, int n, float* __restrict out) {
     for (int x = 0; x < n; ++x) {
-        for (int i = 0; i < N; ++i) out[N * x + i] = in[i * pitch + x];
+        for (int i = 0; i < N; ++i) {
+            out[N * x + i] = kAdd ? out[N * x + i] + in[i * pitch + x] : in[i * pitch + x];
+        }
     }
 }
 
@@ -42,7 +44,8 @@ class Products {
             for (int y = 0; y < p_.inHeight; y += rowsAtOnce_) {
                 const int rows = std::min(rowsAtOnce_, p_.inHeight - y);
                 NN_TRY(multiply(o, maps, y, rows));
-                for (int m = 0; m < maps; ++m) s_.tiles() ? place(o, m, y, rows) : add(o, m, y, rows);
+                for (int m = 0; m < maps; ++m)
+                    s_.tiles() ? spread<false>(o, m, y, rows) : spread<true>(o, m, y, rows);
             }
         }
         return NetStatus::ok;
@@ -88,38 +91,31 @@ class Products {
         return status == Status::ok ? NetStatus::ok : NetStatus::noMemory;
     }
 
-    void place(int o, int m, int y, int rows) const {
+    /// The products of some input rows go to output channel o + m.
+    template <bool kAdd>
+    void spread(int o, int m, int y, int rows) const {
         for (int r = 0; r < rows; ++r) {
             for (int j = 0; j < s_.height; ++j) {
-                const float* const in = product(m, j * s_.width, r);
-                float* const out = outRow(o + m, (y + r) * s_.strideY + j);
-                switch (s_.width) {
-                    case 2:
-                        interleave<2>(in, pitch_, p_.inWidth, out);
-                        break;
-                    case 4:
-                        interleave<4>(in, pitch_, p_.inWidth, out);
-                        break;
-                    default:
-                        for (int i = 0; i < s_.width; ++i) {
-                            for (int x = 0; x < p_.inWidth; ++x) out[x * s_.width + i] = in[i * pitch_ + x];
-                        }
-                }
+                spreadRow<kAdd>(product(m, j * s_.width, r),
+                                outRow(o + m, (y + r) * s_.strideY + j * s_.dilationY));
             }
         }
     }
-    void add(int o, int m, int y, int rows) const {
-        for (int r = 0; r < rows; ++r) {
-            for (int t = 0; t < s_.taps(); ++t) {
-                const float* const in = product(m, t, r);
-                float* const out = outRow(o + m, (y + r) * s_.strideY + t / s_.width * s_.dilationY) +
-                                   t % s_.width * s_.dilationX;
-                if (s_.strideX == 1) {
-                    for (int x = 0; x < p_.inWidth; ++x) out[x] += in[x];
-                } else {
-                    for (int x = 0; x < p_.inWidth; ++x) out[x * s_.strideX] += in[x];
-                }
-            }
+    template <bool kAdd>
+    void spreadRow(const float* in, float* out) const {
+        const int stride = s_.strideX, n = p_.inWidth;
+        int i = 0;
+        // As many taps as the stride is wide fill a row without gaps.
+        for (; s_.dilationX == 1 && stride <= 4 && i + stride <= s_.width;
+             i += stride, in += stride * pitch_) {
+            if (stride == 1) interleave<1, kAdd>(in, pitch_, n, out + i);
+            if (stride == 2) interleave<2, kAdd>(in, pitch_, n, out + i);
+            if (stride == 3) interleave<3, kAdd>(in, pitch_, n, out + i);
+            if (stride == 4) interleave<4, kAdd>(in, pitch_, n, out + i);
+        }
+        for (; i < s_.width; ++i, in += pitch_) {
+            float* const column = out + i * s_.dilationX;
+            for (int x = 0; x < n; ++x) column[x * stride] = kAdd ? column[x * stride] + in[x] : in[x];
         }
     }
 
@@ -130,10 +126,9 @@ class Products {
     Buf<float> weights_, starts_, products_;
 };
 
-/// sums += the products of one input channel with one tap, for a row. Unsigned, since files may hold numbers
-/// that overflow.
-void multiplyRow(const uint8_t* in, int zero, uint32_t weight, int n, uint32_t* sums) {
-    for (int x = 0; x < n; ++x) sums[x] += weight * static_cast<uint32_t>(in[x] - zero);
+/// The levels of some planes as their distance from `zero`.
+void toFloats(const uint8_t* in, int zero, int64_t n, float* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = static_cast<float>(in[i] - zero);
 }
 
 }  // namespace
@@ -143,36 +138,31 @@ NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, PlatM
     return products.ready() ? products.run() : NetStatus::noMemory;
 }
 
+/// Works on floats, which hold sums up to 2^24 exactly; rounding larger ones doesn't change a level.
 NetStatus deconvolve(const TovN_DeConvQuantParam_Stru& p, const Spread& s, PlatMemHandle memory) {
-    const int64_t count = int64_t{p.outHeight} * p.outWidth;
-    const auto sums = Buf<uint32_t>::alloc(count + p.inWidth, memory);
-    if (!sums) return NetStatus::noMemory;
-    uint32_t* const row = sums.data() + count;
-    const float factor = scaleOf(p.multiplier, p.shift);
+    const int pixels = p.inHeight * p.inWidth, outPixels = p.outHeight * p.outWidth;
+    const int64_t weightCount = int64_t{p.outChannels} * p.inChannels * s.taps();
+    const auto in = Buf<float>::alloc(int64_t{p.inChannels} * pixels, memory);
+    const auto weights = Buf<float>::alloc(weightCount, memory);
+    const auto sums = Buf<float>::alloc(int64_t{p.outChannels} * outPixels, memory);
+    if (!in || !weights || !sums) return NetStatus::noMemory;
+    for (int row = 0; row < p.inChannels * p.inHeight; ++row) {
+        const int c = row / p.inHeight, y = row % p.inHeight;
+        toFloats(p.in + ptrdiff_t{c} * p.inPlane + ptrdiff_t{y} * p.inRow, p.inZero, p.inWidth,
+                 in.data() + ptrdiff_t{row} * p.inWidth);
+    }
+    toFloats(p.weights, p.weightZero, weightCount, weights.data());
+    NN_TRY(deconvolve({in.data(), p.inChannels, p.inHeight, p.inWidth, pixels, sums.data(), p.outChannels,
+                       p.outHeight, p.outWidth, outPixels, weights.data(), nullptr, 0, nullptr},
+                      s, memory));
+
+    const float factor = scaleOf(p.multiplier, p.shift), half = 0.5f + static_cast<float>(p.outZero);
     for (int o = 0; o < p.outChannels; ++o) {
-        std::fill_n(sums.data(), count, p.hasBias ? static_cast<uint32_t>(p.bias[o]) : 0);
-        for (int y = 0; y < p.inHeight; ++y) {
-            for (int t = 0; t < s.taps(); ++t) {
-                std::fill_n(row, p.inWidth, 0);
-                for (int i = 0; i < p.inChannels; ++i) {
-                    const int weight =
-                        p.weights[(ptrdiff_t{o} * p.inChannels + i) * s.taps() + t] - p.weightZero;
-                    multiplyRow(p.in + ptrdiff_t{i} * p.inPlane + ptrdiff_t{y} * p.inRow, p.inZero,
-                                static_cast<uint32_t>(weight), p.inWidth, row);
-                }
-                uint32_t* const to = sums.data() +
-                                     ptrdiff_t{y * s.strideY + t / s.width * s.dilationY} * p.outWidth +
-                                     t % s.width * s.dilationX;
-                for (int x = 0; x < p.inWidth; ++x) to[x * s.strideX] += row[x];
-            }
-        }
+        const float bias = p.hasBias ? static_cast<float>(p.bias[o]) : 0;
         for (int y = 0; y < p.outHeight; ++y) {
-            const uint32_t* const from = sums.data() + ptrdiff_t{y} * p.outWidth;
+            const float* const from = sums.data() + ptrdiff_t{o} * outPixels + ptrdiff_t{y} * p.outWidth;
             uint8_t* const to = p.out + ptrdiff_t{o} * p.outPlane + ptrdiff_t{y} * p.outRow;
-            for (int x = 0; x < p.outWidth; ++x) {
-                const auto sum = static_cast<float>(static_cast<int32_t>(from[x]));
-                to[x] = toByte(factor * sum + 0.5f + static_cast<float>(p.outZero));
-            }
+            for (int x = 0; x < p.outWidth; ++x) to[x] = toByte(factor * (from[x] + bias) + half);
         }
     }
     return NetStatus::ok;

@@ -160,15 +160,23 @@ void moveTo(TovN_Net_Stru* net, const EltwiseOp& op, const Tensor<T>& out, int n
     p.out = out.planeAt(n, 0);
 }
 
-/// Each channel of the input with fewer of them serves several output channels in a row.
+/// Each channel of the input with fewer of them serves several output channels in a row. It may be a single
+/// pixel.
 NetStatus multiplyRepeated(const Tensor<float>& a, const Tensor<float>& b, const Tensor<float>& out) {
-    const auto fits = [&](const Tensor<float>& in) {
-        return in && in.n == out.n && in.h == out.h && in.w == out.w && in.plane == out.plane;
+    const auto full = [&](const Tensor<float>& in) {
+        return in.h == out.h && in.w == out.w && in.plane == out.plane;
     };
-    if (!fits(a) || !fits(b)) return NetStatus::invalid;
+    const auto plane = [&](const Tensor<float>& in, int n, int c) {
+        return in.planeAt(n, c / (out.c / in.c));
+    };
+    const bool swapped = !full(a);
+    const Tensor<float>&x = swapped ? b : a, &y = swapped ? a : b;
+    if (!full(x) || (!full(y) && (y.h != 1 || y.w != 1))) return NetStatus::invalid;
     forChannels(out, [&](int n, int c) {
-        combine(a.planeAt(n, c / (out.c / a.c)), b.planeAt(n, c / (out.c / b.c)), out.planeAt(n, c),
-                out.h * out.w, kMultiply);
+        const float *const xs = plane(x, n, c), *const ys = plane(y, n, c);
+        float* const to = out.planeAt(n, c);
+        full(y) ? combine(xs, ys, to, out.h * out.w, kMultiply)
+                : combine(xs, *ys, to, out.h * out.w, kMultiply);
     });
     return NetStatus::ok;
 }

@@ -33,6 +33,7 @@ const Case kCases[] = {
     {"gate in front", kProduct, {kGate, kSize, kSize}, multiply},
     {"one channel for all", kProduct, {kSize, {2, 1, 3, 3}}, multiply},
     {"channels in a row", kProduct, {{2, 2, 3, 3}, kSize}, multiply},
+    {"one number for all", kProduct, {{2, 1, 1, 1}, kSize}, multiply},
     {"sum", kSum, {kSize, kSize}, add},
     {"sum with one pixel", kSum, {kSize, kSize, kGate}, add},
     {"greatest", kMaximum, {kSize, kSize, kSize}, greater},
