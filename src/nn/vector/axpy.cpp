@@ -85,9 +85,10 @@ NetStatus mf_TovN_Axpy_Quant_OpEnv_Neon_U8(TovN_Net_Stru* net, uint32_t, uint32_
     const float zeroA = zero(bottom(net, op)), zeroX = zero(bottom(net, op, 1)),
                 zeroY = zero(bottom(net, op, 2)), offsetOut = zero(top(net, op)) + 0.5f,
                 scale = scaleOf(op.multiplier, op.shift), scaleY = scaleOf(op.multiplier2, op.shift);
-    t.forPlanes([&](uint8_t q, const uint8_t* x, const uint8_t* y, uint8_t* out) {
+    const ptrdiff_t size = t.out.plane;
+    t.forPlanes([=](uint8_t q, const uint8_t* x, const uint8_t* y, uint8_t* out) {
         const float a = q - zeroA;
-        for (ptrdiff_t i = 0; i < t.out.plane; ++i) {
+        for (ptrdiff_t i = 0; i < size; ++i) {
             const float v = offsetOut + scale * (a * (x[i] - zeroX));
             out[i] = toByte(y ? scaleY * (y[i] - zeroY) + v : v);
         }

@@ -33,13 +33,15 @@ struct Rescale {
     int zeroIn;
     bool byColumns;
 
-    void operator()(const uint8_t* in, uint8_t* out, int count) const {
-        const int grouped = byColumns ? count / 8 * 8 : count;
+    void operator()(const uint8_t* __restrict in, uint8_t* __restrict out, int count) const {
+        // Bytes may alias the members, copies of them not.
+        const auto [factor, zero, from, columns] = *this;
+        const int grouped = columns ? count / 8 * 8 : count;
         for (int x = 0; x < grouped; ++x) {
-            out[x] = toByte((zeroOut + 0.5f) + scale * static_cast<float>(in[x] - zeroIn));
+            out[x] = toByte((zero + 0.5f) + factor * static_cast<float>(in[x] - from));
         }
         for (int x = grouped; x < count; ++x) {
-            out[x] = toByte(scale * static_cast<float>(in[x] - zeroIn) + zeroOut + 0.5f);
+            out[x] = toByte(factor * static_cast<float>(in[x] - from) + zero + 0.5f);
         }
     }
 };

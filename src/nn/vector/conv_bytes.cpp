@@ -14,7 +14,7 @@ namespace {
 enum Form { kBiasAfter, kBiasInSum };
 
 constexpr int kExactProducts = 256;
-/// Floats of the input that are worked on at a time, to stay in the cache.
+/// Floats of the input and of the output that are worked on at a time, to stay in the cache.
 constexpr int kBandSize = 1 << 15;
 
 }  // namespace
@@ -38,6 +38,26 @@ constexpr const ByteKernel* kKernels[] = {
 };
 #undef BYTE_KERNEL
 
+// The loops that touch bytes stand alone: these may alias everything else.
+
+void toFloats(const uint8_t* __restrict in, int count, float* __restrict out) {
+    for (int i = 0; i < count; ++i) out[i] = in[i];
+}
+
+/// The sums may be whole floats.
+template <class Sum>
+void requantise(const Sum* __restrict sums, int count, uint32_t added, float scale, float offset,
+                uint8_t* __restrict out) {
+    for (int i = 0; i < count; ++i) {
+        const uint32_t sum = static_cast<uint32_t>(static_cast<int32_t>(sums[i])) + added;
+        out[i] = toByte(static_cast<float>(static_cast<int32_t>(sum)) * scale + offset);
+    }
+}
+
+void accumulate(const float* __restrict part, int64_t count, uint32_t* __restrict sums) {
+    for (int64_t i = 0; i < count; ++i) sums[i] += static_cast<uint32_t>(static_cast<int32_t>(part[i]));
+}
+
 /// Computes some rows of the output at a time, of which each sum takes the maps in blocks.
 class Convolution {
   public:
@@ -45,8 +65,9 @@ class Convolution {
         const int taps = l_.window.taps();
         each_ = kernel.maps == kEach;
         block_ = std::max(1, std::min(each_ ? l_.in.count : kExactProducts / taps, l_.in.count));
-        const int rowSize = std::max(1, l_.in.width * l_.window.strideY);
-        rows_ = std::clamp(kBandSize / rowSize / block_, 1, l_.out.height);
+        const int64_t rowSize =
+            std::max(int64_t{l_.in.width} * l_.window.strideY * block_, int64_t{l_.out.width} * l_.out.count);
+        rows_ = static_cast<int>(std::clamp<int64_t>(kBandSize / rowSize, 1, l_.out.height));
     }
 
     Status run() {
@@ -57,7 +78,7 @@ class Convolution {
         weights_ =
             Buf<float>::alloc(int64_t{l_.out.count} * (each_ ? 1 : block_) * l_.window.taps(), l_.memory);
         part_ = Buf<float>::alloc(sums, l_.memory);
-        sums_ = Buf<uint32_t>::alloc(sums, l_.memory);
+        sums_ = Buf<uint32_t>::alloc(oneBlock() ? 0 : sums, l_.memory);
         if (!pixels_ || !weights_ || !part_ || !sums_) return Status::noMemory;
         for (int y = 0; y < l_.out.height; y += rows_) {
             TOV_TRY(convolveRows(y, std::min(rows_, l_.out.height - y)));
@@ -69,6 +90,7 @@ class Convolution {
     Status convolveRows(int y, int count) {
         std::fill(sums_.begin(), sums_.end(), 0u);
         const int plane = count * l_.out.width;
+        const int64_t size = int64_t{plane} * l_.out.count;
         const Maps<float> out{part_.data(), l_.out.count, count, l_.out.width, plane, l_.out.width};
         for (int c = 0; c < l_.in.count; c += block_) {
             const int maps = std::min(block_, l_.in.count - c);
@@ -77,16 +99,9 @@ class Convolution {
             readWeights(c, maps);
             TOV_TRY(tov::convolve(in, window, each_ ? maps : 1, weights_.data(), nullptr, out,
                                   Rounding::fused, l_.memory));
-            for (int64_t i = 0; i < int64_t{plane} * l_.out.count; ++i) {
-                sums_[i] += static_cast<uint32_t>(static_cast<int32_t>(part_[i]));
-            }
+            if (!oneBlock()) accumulate(part_.data(), size, sums_.data());
         }
-        for (int o = 0; o < l_.out.count; ++o) {
-            for (int i = 0; i < count; ++i) {
-                writeRow(o, sums_.data() + static_cast<ptrdiff_t>(o) * plane + i * l_.out.width,
-                         l_.out.row(o, y + i));
-            }
-        }
+        oneBlock() ? writeRows(part_.data(), y, count) : writeRows(sums_.data(), y, count);
         return Status::ok;
     }
 
@@ -100,9 +115,8 @@ class Convolution {
         const int width = l_.in.width;
         for (int m = 0; m < maps; ++m) {
             for (int i = 0; i < rows; ++i) {
-                const uint8_t* const from = l_.in.row(c + m, first + i);
-                float* const to = pixels_.data() + (static_cast<ptrdiff_t>(m) * rows + i) * width;
-                for (int x = 0; x < width; ++x) to[x] = from[x];
+                toFloats(l_.in.row(c + m, first + i), width,
+                         pixels_.data() + (static_cast<ptrdiff_t>(m) * rows + i) * width);
             }
         }
         return {pixels_.data(), maps, rows, width, static_cast<ptrdiff_t>(rows) * width, width};
@@ -119,15 +133,20 @@ class Convolution {
         }
     }
 
-    void writeRow(int o, const uint32_t* sums, uint8_t* out) const {
-        const int32_t bias = l_.bias ? l_.bias[o] : 0;
+    bool oneBlock() const { return block_ == l_.in.count; }
+
+    template <class Sum>
+    void writeRows(const Sum* sums, int y, int count) const {
         const bool inSum = kernel_.form == kBiasInSum;
-        const float scaledBias = static_cast<float>(bias) * l_.scale;
-        const float offset =
-            inSum ? l_.outZero + 0.5f : static_cast<float>(l_.outZero + 0.5 + double{scaledBias});
-        const uint32_t added = inSum ? static_cast<uint32_t>(bias) : 0;
-        for (int x = 0; x < l_.out.width; ++x) {
-            out[x] = toByte(static_cast<float>(static_cast<int32_t>(sums[x] + added)) * l_.scale + offset);
+        for (int o = 0; o < l_.out.count; ++o) {
+            const int32_t bias = l_.bias ? l_.bias[o] : 0;
+            const float scaled = static_cast<float>(bias) * l_.scale;
+            const float offset =
+                inSum ? l_.outZero + 0.5f : static_cast<float>(l_.outZero + 0.5 + double{scaled});
+            for (int i = 0; i < count; ++i, sums += l_.out.width) {
+                requantise(sums, l_.out.width, inSum ? static_cast<uint32_t>(bias) : 0, l_.scale, offset,
+                           l_.out.row(o, y + i));
+            }
         }
     }
 

@@ -40,7 +40,8 @@ inline float scaleOf(int32_t multiplier, uint32_t shift) {
 /// To round, add a half before.
 inline uint8_t toByte(float x) {
     const float low = x > 0 ? x : 0;
-    return static_cast<uint8_t>(low < 255 ? low : 255);
+    // By way of 32 bits the compiler converts vectors.
+    return static_cast<uint8_t>(static_cast<int32_t>(low < 255 ? low : 255));
 }
 
 /// The operator for float or 8-bit inputs. Others are left alone.
