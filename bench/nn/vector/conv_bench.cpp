@@ -41,6 +41,7 @@ void layers(benchmark::internal::Benchmark* b) {
     b->Args({128, 20, 128, 5, 1, 128});
     b->Args({128, 20, 32, 1, 1, 1});
     b->Args({24, 40, 24, 3, 1, 1});
+    b->Args({24, 41, 24, 3, 1, 1});
 }
 
 void floats(benchmark::State& state) {

@@ -3,42 +3,11 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "nn/vector/float_sums.h"
-#include "tensor/bordered.h"
+#include "nn/vector/column_sums.h"
 #include "tensor/convolve.h"
 
 namespace tov::nn::vector {
 namespace {
-
-/// Computes `count` columns from `first` on in an order of their own.
-template <class Order>
-Status sumColumns(const FloatLayer& l, Mapping maps, int first, int count) {
-    Window window = l.window;
-    window.left -= first * window.strideX;
-    Bordered pixels;
-    TOV_TRY(Bordered::make(window, roundUp(count, kLanes), l.out.height, l.in.count, l.memory, pixels));
-    for (int c = 0; c < l.in.count; ++c) pixels.fill(l.in.part(c, 1), c);
-
-    const int taps = window.taps(), deep = maps == kEach ? 1 : l.in.count;
-    for (int o = 0; o < l.out.count; ++o) {
-        const float* const weights = l.weights + static_cast<ptrdiff_t>(o) * deep * taps;
-        const float* const seen = pixels.data() + (maps == kEach ? o * pixels.mapPitch() : 0);
-        for (int y = 0; y < l.out.height; ++y) {
-            const bool upper = y % 2 == 0 && y + 1 < l.out.height;
-            for (int x = 0; x < count; x += kLanes) {
-                const float* const p = seen + y * pixels.outputPitch() + x;
-                Lanes sum = lanesOf(l.bias ? l.bias[o] : 0.0f);
-                for (int c = 0; c < deep; ++c) {
-                    sum = Order::add(
-                        sum, {weights + c * taps, p + c * pixels.mapPitch(), pixels.taps(), taps, upper});
-                }
-                std::copy_n(reinterpret_cast<const float*>(&sum), std::min(kLanes, count - x),
-                            l.out.row(o, y) + first + x);
-            }
-        }
-    }
-    return Status::ok;
-}
 
 using Columns = Status (*)(const FloatLayer&, Mapping, int first, int count);
 

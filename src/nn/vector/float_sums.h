@@ -7,13 +7,15 @@
 
 namespace tov::nn::vector {
 
+using LaneMask = Vec<int32_t, kLanes>;
+
 /// A window over one map, for some neighbouring outputs.
 struct Taps {
     const float* weights;
     const float* pixels;
     const ptrdiff_t* offsets;
     int count;
-    bool upper;  ///< of two rows that are computed together
+    LaneMask upper;  ///< outputs in the upper one of two rows that are computed together
 
     /// Weight times pixel, rounded.
     Lanes operator[](int t) const { return lanesOf(weights[t]) * pixel(t); }
@@ -24,7 +26,7 @@ struct Taps {
     /// Taps first, first + step, ..., n of them.
     Lanes total(int first, int step, int n) const {
         Lanes sum = (*this)[first];
-        for (int i = 1; i < n; ++i) sum += (*this)[first + i * step];
+        TOV_UNROLL for (int i = 1; i < n; ++i) sum += (*this)[first + i * step];
         return sum;
     }
 
@@ -67,8 +69,7 @@ struct ColumnsOf5 {
 struct LanesOf5 {
     static Lanes add(Lanes sum, const Taps& p) {
         const auto lane = [&](int j) {
-            const Lanes column = p.upper ? p[j] + p.total(j + 5, 5, 4) : p.total(j, 5, 5);
-            return column + p[j * 5 + 4];
+            return select(p.upper, p[j] + p.total(j + 5, 5, 4), p.total(j, 5, 5)) + p[j * 5 + 4];
         };
         return sum + (p[24] + ((lane(0) + lane(2)) + (lane(1) + lane(3))));
     }
@@ -87,8 +88,8 @@ struct RowsOf6 {
 struct Alternating {
     static Lanes add(Lanes sum, const Taps& p) {
         Lanes other = p[1];
-        for (int t = 0; t < 9; t += 2) sum = p.addTo(sum, t);
-        for (int t = 3; t < 9; t += 2) other = p.addTo(other, t);
+        TOV_UNROLL for (int t = 0; t < 9; t += 2) sum = p.addTo(sum, t);
+        TOV_UNROLL for (int t = 3; t < 9; t += 2) other = p.addTo(other, t);
         return sum + other;
     }
 };
@@ -97,7 +98,7 @@ struct Alternating {
 struct FusedColumns {
     static Lanes add(Lanes sum, const Taps& p) {
         Lanes second{}, third{};
-        for (int t = 0; t < 9; t += 3) {
+        TOV_UNROLL for (int t = 0; t < 9; t += 3) {
             sum = p.addTo(sum, t);
             second = p.addTo(second, t + 1);
             third = p.addTo(third, t + 2);

@@ -149,6 +149,34 @@ TEST(FloatKernels, KeepTheOrderOfTheirSums) {
     });
 }
 
+// In the last columns 5x5 windows are summed in four lanes, in another way for the upper of two rows that are
+// computed together.
+TEST(FloatKernels, TellTheUpperOfTwoRowsFromTheLower) {
+    const auto* const k = std::find_if(std::begin(kFloatKernels), std::end(kFloatKernels), [](const auto& e) {
+        return e.function == mf_TovN_ConvDW5x5S1_Neon_FL;
+    });
+    const Size s{2, 2, 11, 6};
+    FloatCall call(*k, s, true);
+    ASSERT_EQ(k->function(&call.conv), 0u);
+    forPixels(s, [&](const Pixel& at) {
+        if (at.x < 4) return;
+        float p[5][5], lane[4];
+        forWindow(*k, s.in, at, [&](int weight, int c, int y, int x) {
+            p[y - at.y][x - at.x] = call.weights[static_cast<size_t>(weight)] *
+                                    call.conv.input[c * call.conv.inputPlane + y * call.conv.inputWidth + x];
+        });
+        const bool upper = at.y % 2 == 0 && at.y != 10;
+        for (int j = 0; j < 4; ++j) {
+            const float column = upper ? p[0][j] + (((p[1][j] + p[2][j]) + p[3][j]) + p[4][j])
+                                       : (((p[0][j] + p[1][j]) + p[2][j]) + p[3][j]) + p[4][j];
+            lane[j] = column + p[j][4];
+        }
+        ASSERT_EQ(call.result(at), call.biases[static_cast<size_t>(at.o)] +
+                                       (p[4][4] + ((lane[0] + lane[2]) + (lane[1] + lane[3]))))
+            << at.y << ", " << at.x;
+    });
+}
+
 struct ByteCall {
     template <class K>
     ByteCall(const K& k, Size s, bool bias) {
