@@ -42,6 +42,9 @@ void layers(benchmark::internal::Benchmark* b) {
     b->Args({128, 20, 32, 1, 1, 1});
     b->Args({24, 40, 24, 3, 1, 1});
     b->Args({24, 41, 24, 3, 1, 1});
+    b->Args({128, 1, 32, 1, 1, 1});
+    b->Args({32, 1, 128, 1, 1, 1});
+    b->Args({16, 1, 8, 1, 1, 1});
 }
 
 void floats(benchmark::State& state) {

@@ -65,24 +65,45 @@ FloatLayer lastMaps(const FloatLayer& l, int count) {
     return last;
 }
 
+/// The pixels from `first` on, which take four maps at a time.
+Status sumPoints(const FloatLayer& l, int first) {
+    const int depth = l.in.count;
+    const auto pixel = Buf<float>::alloc(depth, l.memory);
+    if (!pixel) return Status::noMemory;
+    const float* const x = pixel.data();
+    for (int i = first; i < l.out.width; ++i) {
+        for (int c = 0; c < depth; ++c) pixel[c] = l.in.plane(c)[i];
+        for (int o = 0; o < l.out.count; ++o) {
+            const float* const w = l.weights + static_cast<ptrdiff_t>(o) * depth;
+            float sum = l.bias ? l.bias[o] : 0;
+            int c = 0;
+            for (; c + 4 <= depth; c += 4) {
+                sum += w[c] * x[c] + w[c + 1] * x[c + 1] + w[c + 2] * x[c + 2] + w[c + 3] * x[c + 3];
+            }
+            for (; c < depth; ++c) sum += w[c] * x[c];
+            l.out.plane(o)[i] = sum;
+        }
+    }
+    return Status::ok;
+}
+
 /// 1x1 windows see a map as one row. Large layers and small ones sum in different orders.
 Status convolvePoints(const FloatLayer& l) {
+    constexpr int kLargePlane = 2049, kManyMaps = 17, kTogether = 8;
+    const bool large = l.in.planePitch >= kLargePlane && l.in.count >= kManyMaps && l.out.count >= kManyMaps;
     const auto convolveAll = [](const FloatLayer& part, Rounding rounding) {
         return tov::convolve(part.in, part.window, 1, part.weights, part.bias, part.out, rounding,
                              part.memory);
     };
-    TOV_TRY(convolveAll(l, Rounding::fused));
-    constexpr int kLargePlane = 2049, kManyMaps = 17, kTogether = 8;
-    if (l.in.planePitch >= kLargePlane && l.in.count >= kManyMaps && l.out.count >= kManyMaps) {
+    if (large) {
+        TOV_TRY(convolveAll(l, Rounding::fused));
         const int left = l.out.count % 4;
         return left ? convolveAll(lastMaps(l, left), Rounding::separate) : Status::ok;
     }
-    const int left = l.out.width % kTogether;
-    if (left == 0) return Status::ok;
-    FloatLayer column = l;
-    column.in = {l.in.data, 1, l.in.count, l.in.width, 0, l.in.planePitch};
-    column.window.height = l.in.count;
-    return sumColumns<FoursOfMaps>(column, kMixed, l.out.width - left, left);
+    FloatLayer groups = l;
+    groups.in.width = groups.out.width = l.out.width / kTogether * kTogether;
+    if (groups.out.width > 0) TOV_TRY(convolveAll(groups, Rounding::fused));
+    return groups.out.width < l.out.width ? sumPoints(l, groups.out.width) : Status::ok;
 }
 
 Status convolvePoints(const FloatLayer& l, int stride) {

@@ -38,16 +38,6 @@ struct WindowFirst {
     static Lanes add(Lanes sum, const Taps& p) { return sum + p.total(0, 1, p.count); }
 };
 
-/// For 1x1 windows, with the maps as taps: four at a time.
-struct FoursOfMaps {
-    static Lanes add(Lanes sum, const Taps& p) {
-        int t = 0;
-        for (; t + 4 <= p.count; t += 4) sum += p.total(t, 1, 4);
-        for (; t < p.count; ++t) sum += p[t];
-        return sum;
-    }
-};
-
 struct SquareOf2 {
     static Lanes add(Lanes sum, const Taps& p) { return sum + ((p[0] + p[2]) + (p[1] + p[3])); }
 };
