@@ -47,17 +47,22 @@ struct Shape {
                   static_cast<int>(op.dilation_w),
                   op.pad_top,
                   op.pad_left};
-        weights = int64_t{mapsIn} * mapsOut * window.taps();
-        const auto fits = [](int size, int pads, int taps, int dilation, int stride, int wanted) {
-            const int room = size + pads - (taps - 1) * dilation - 1;
-            return taps > 0 && stride > 0 && dilation > 0 && room >= 0 && room / stride + 1 == wanted;
-        };
-        return fits(in.h, op.pad_top + op.pad_bottom, window.height, window.dilationY, window.strideY,
+        const bool fits =
+            reaches(in.h, op.pad_top, op.pad_bottom, window.height, window.dilationY, window.strideY,
                     out.h) &&
-                       fits(in.w, op.pad_left + op.pad_right, window.width, window.dilationX, window.strideX,
-                            out.w)
-                   ? NetStatus::ok
-                   : NetStatus::invalid;
+            reaches(in.w, op.pad_left, op.pad_right, window.width, window.dilationX, window.strideX, out.w);
+        if (!fits) return NetStatus::invalid;
+        weights = int64_t{mapsIn} * mapsOut * window.taps();
+        return NetStatus::ok;
+    }
+
+  private:
+    /// Whether windows have `wanted` places along a side. Numbers come from files, so their sums may be
+    /// large.
+    static bool reaches(int64_t size, int64_t before, int64_t after, int64_t taps, int64_t dilation,
+                        int64_t stride, int64_t wanted) {
+        const int64_t room = size + before + after - (taps - 1) * dilation - 1;
+        return taps > 0 && stride > 0 && dilation > 0 && room >= 0 && room / stride + 1 == wanted;
     }
 };
 
