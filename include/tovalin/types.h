@@ -16,8 +16,9 @@ enum {
     TOV_BGRA8888 = 0x302,
     TOV_ARGB8888 = 0x304,
     TOV_RGBA8888 = 0x305,
-    TOV_YUV = 0x401,  /* Y, U, V of every pixel */
-    TOV_YUYV = 0x501, /* two pixels that share U and V */
+    TOV_PLANAR8888 = 0x306, /* four 8-bit planes */
+    TOV_YUV = 0x401,        /* Y, U, V of every pixel */
+    TOV_YUYV = 0x501,       /* two pixels that share U and V */
     TOV_YVYU = 0x502,
     TOV_UYVY = 0x503,
     TOV_VYUY = 0x504,
@@ -28,11 +29,25 @@ enum {
     TOV_YV12 = 0x605,
     TOV_YV24 = 0x608,
     TOV_GRAY8 = 0x701,
-    TOV_NV12 = 0x801,    /* plane 0: luma, plane 1: U, V pairs */
-    TOV_NV21 = 0x802,    /* plane 0: luma, plane 1: V, U pairs */
-    TOV_LPI422H = 0x803, /* plane 0: luma, plane 1: U, V pairs in every row */
-    TOV_NV41 = 0x805,
-    TOV_GRAY16 = 0xC02
+    TOV_WORD32 = 0x710,     /* 4 bytes for each pixel */
+    TOV_NV12 = 0x801,       /* plane 0: luma, plane 1: U, V pairs */
+    TOV_NV21 = 0x802,       /* plane 0: luma, plane 1: V, U pairs */
+    TOV_LPI422H = 0x803,    /* plane 0: luma, plane 1: U, V pairs in every row */
+    TOV_LPI422H_VU = 0x804, /* the same with V, U pairs */
+    TOV_NV41 = 0x805,       /* plane 1: a V, U pair for 4 x 4 pixels */
+    TOV_LPI444_VU = 0x899,  /* plane 1: a V, U pair for every pixel */
+    TOV_SIGNED16 = 0xC01,
+    TOV_GRAY16 = 0xC02,
+    TOV_BAYER_RGGB = 0xD01, /* mosaics of 16-bit samples */
+    TOV_BAYER_GRBG = 0xD02,
+    TOV_BAYER_GBRG = 0xD03,
+    TOV_BAYER_BGGR = 0xD04,
+    TOV_RAW10_RGGB = 0xD09, /* mosaics with 10 bits in 16-bit samples */
+    TOV_RAW10_GRBG = 0xD0A,
+    TOV_RAW10_GBRG = 0xD0B,
+    TOV_RAW10_BGGR = 0xD0C,
+    TOV_SIGNED16X3 = 0xE01, /* three 16-bit numbers for each pixel */
+    TOV_RAW10_GRAY = 0xE81  /* 10 bits in 16-bit samples */
 };
 
 /* An image. The record never owns its pixels. */

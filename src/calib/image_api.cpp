@@ -2,6 +2,7 @@
 #include "base/buf.h"
 #include "calib/api.h"
 #include "calib/rotation.h"
+#include "imgproc/image/layout.h"
 
 using tov::Buf;
 using tov::drawPair;
@@ -167,13 +168,10 @@ int32_t KSSC_RotateImage(const Image* src, const float* record, const float* deg
 int32_t tovRemapBack_Gray(const Image* src, Image* dst, const float* columns, const float* rows) {
     if (!present(src, dst) || !columns || !rows) return TOV_INVALID;
     if (src->format != TOV_GRAY8 || dst->format != TOV_GRAY8) return TOV_UNSUPPORTED;
-    const auto gray = [](const Image& i) {
-        return tov::Plane<uint8_t>{i.planes[0], i.width, i.height, i.pitches[0]};
-    };
     const auto places = [&](const float* p) {
         return tov::Plane<const float>{p, src->width, src->height, src->width * ptrdiff_t{sizeof(float)}};
     };
-    return code(scatterPlane(gray(*src), places(columns), places(rows), gray(*dst)));
+    return code(scatterPlane(tov::lumaPlane(*src), places(columns), places(rows), tov::lumaPlane(*dst)));
 }
 
 int32_t KSSC_WTiRectTele(const Image* src, Image* dst, const _tagRecParameters* found) {

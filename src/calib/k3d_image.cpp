@@ -5,7 +5,7 @@
 #include "tovalin/rectification.h"
 
 __tag_PXFR_OFFSCREEN* createK3DImg(int32_t w, int32_t h, uint32_t format) {
-    const bool colour = format == TOV_BGR888 || format == TOV_RGB888 || format == 0x401;
+    const bool colour = format == TOV_BGR888 || format == TOV_RGB888 || format == TOV_YUV;
     if (!colour && format != TOV_GRAY8 && format != TOV_NV21) {
         std::printf("Unsupported image format!\n");
         return nullptr;

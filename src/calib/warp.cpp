@@ -4,6 +4,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -90,8 +91,6 @@ void warpChroma(QcvParallelPool* pool, Plane<const Pixel<2>> src, ImageSize luma
     });
 }
 
-using Image = __tag_PXFR_OFFSCREEN;
-
 template <int channels>
 Plane<Pixel<channels>> planeOf(const Image& i) {
     return {reinterpret_cast<Pixel<channels>*>(i.planes[0]), i.width, i.height, i.pitches[0]};
@@ -105,9 +104,12 @@ Plane<Pixel<2>> chromaOf(const Image& i) {
 
 }  // namespace
 
-Status findRectifyIMGMultiThread(QcvParallelPool* pool, const Image& src, const MapPlanes& map,
-                                 const Image& dst, Sampling sampling) {
-    if (src.format != dst.format) return Status::invalid;
+Status findRectifyIMGMultiThread(QcvParallelPool* pool, const Image& source, const MapPlanes& map,
+                                 const Image& result, Sampling sampling) {
+    if (source.format != result.format) return Status::invalid;
+    const Layout* const layout = layoutOf(source.format);
+    if (!layout) return Status::unsupported;
+    const Image src = withPitches(source, *layout), dst = withPitches(result, *layout);
     switch (src.format) {
         case TOV_BGR888:
         case TOV_RGB888:

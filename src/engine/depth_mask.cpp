@@ -8,16 +8,14 @@
 #include "engine/mat/percentiles.h"
 #include "engine/refocus/depth_mask.h"
 #include "engine/refocus/init.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
 
-Plane<uint8_t> maskPlane(const __tag_PXFR_OFFSCREEN& image) {
-    return {image.planes[0], image.width, image.height, image.pitches[0]};
-}
-
 bool isMask(const __tag_PXFR_OFFSCREEN* mask) {
-    return mask && mask->planes[0] && mask->width > 0 && mask->height > 0 && mask->pitches[0] >= mask->width;
+    Plane<uint8_t> planes[4];
+    return mask && planesAs(TOV_GRAY8, *mask, planes) == Status::ok;
 }
 
 /// What both builders begin with.
@@ -60,7 +58,7 @@ int kernelSize(TovZvkContext& c, const DepthSpan& span, int intensity) {
 /// A flat scene is in focus everywhere.
 int32_t finish(Status status, const __tag_PXFR_OFFSCREEN& mask) {
     if (status != Status::flatDepth) return code(status);
-    const Plane<uint8_t> out = maskPlane(mask);
+    const Plane<uint8_t> out = lumaPlane(mask);
     for (int y = 0; y < out.height; ++y) std::fill_n(out.row(y), out.width, uint8_t{0});
     return TOV_OK;
 }
@@ -80,7 +78,7 @@ Status buildMask(TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source, const _ta
     const int size = kernelSize(c, m.span, request.blurIntensity);
     TOV_TRY(prepareDepthMaskInput(m.refocus, c.depth.disparityMap8, source.width, source.height));
     TOV_TRY(buildDepthMask(m.refocus, m.focusLevel(), size));
-    return resampleDepthMask(m.refocus, c.bandPool, maskPlane(mask), threshold);
+    return resampleDepthMask(m.refocus, c.bandPool, lumaPlane(mask), threshold);
 }
 
 Status buildMaskForNlx(TovZvkContext& c, const void* blob, int32_t blobSize,
@@ -91,7 +89,7 @@ Status buildMaskForNlx(TovZvkContext& c, const void* blob, int32_t blobSize,
     if (useStored) TOV_TRY(loadRefocusDepthRecord(blob, blobSize, stored));
     MaskRequest m{useStored ? stored : c.depth};
     TOV_TRY(m.prepare(c, source, request));
-    buildDepthMaskForNlx(m.refocus, maskPlane(mask), m.focusLevel());
+    buildDepthMaskForNlx(m.refocus, lumaPlane(mask), m.focusLevel());
     return Status::ok;
 }
 
@@ -108,7 +106,7 @@ int32_t TOVZVK_GetDepthMaskAfterRefocus(Context* c, const __tag_PXFR_OFFSCREEN* 
     if (spread <= c->depthLowTh[1] &&
         (spread <= c->depthLowTh[0] || tov::depthMaskIsEmpty(*c->refocusObject)))
         return TOV_FLAT_DEPTH;
-    const auto out = tov::maskPlane(*mask);
+    const auto out = tov::lumaPlane(*mask);
     for (int y = 0; y < out.height; ++y) std::copy_n(levels.row(y), out.width, out.row(y));
     return TOV_OK;
 }

@@ -8,6 +8,7 @@
 #include "engine/mat/scale.h"
 #include "engine/mat/tone.h"
 #include "engine/rectify/rectify_pair.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -18,7 +19,7 @@ bool isTimes(int factor, Plane<const T> src, Plane<T> dst) {
 }
 
 Status scaleLuma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, MatSize size, ImageMat& out) {
-    const Plane<const uint8_t> src{image.planes[0], image.width, image.height, image.pitches[0]};
+    const Plane<const uint8_t> src = lumaPlane(image);
     if (!src || src.pitch < src.width) return Status::invalid;
     if (!matTryCreate(out, size.height, size.width, kU8)) return Status::noMemory;
     if (!isTimes(4, src, out.plane())) return resizeArea8(pool, src, out.plane());
@@ -28,8 +29,7 @@ Status scaleLuma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, MatSi
 
 /// One V, U pair for every pixel of the working size, whatever the frame's order.
 Status scaleChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, MatSize size, ImageMat& out) {
-    const Plane<const ChromaPair> src{reinterpret_cast<const ChromaPair*>(image.planes[1]), image.width / 2,
-                                      image.height / 2, image.pitches[1]};
+    const Plane<const ChromaPair> src = chromaPlane(image);
     if (!src || src.pitch < 2 * src.width) return Status::invalid;
     if (!matTryCreate(out, size.height, size.width, kU8C2)) return Status::noMemory;
     const auto dst = out.plane<ChromaPair>();

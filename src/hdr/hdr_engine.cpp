@@ -3,6 +3,7 @@
 #include <new>
 
 #include "hdr/two_frame.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 
@@ -17,7 +18,8 @@ namespace {
 
 /// Sides that the stages can work with, and all pixels there.
 bool fits(const __tag_PXFR_OFFSCREEN& image) {
-    return image.width >= 16 && image.height >= 16 && image.planes[0] && image.planes[1];
+    Plane<uint8_t> planes[4];
+    return image.width >= 16 && image.height >= 16 && planesOf(image, planes) == Status::ok;
 }
 
 bool valid(const KhdrHandle* engine) { return engine && engine->magic == KhdrHandle::kMagic; }

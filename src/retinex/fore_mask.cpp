@@ -5,6 +5,7 @@
 #include <new>
 
 #include "base/status.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -97,10 +98,10 @@ int32_t BOKEHBASE_KNS_Uninit(Handle** handle) {
 int32_t BOKEHBASE_KNS_SetForeMaskImg(Handle* handle, const __tag_PXFR_OFFSCREEN* image) {
     if (!handle || !image) return TOV_INVALID;
     if (image->format != TOV_GRAY8) return TOV_UNSUPPORTED;
-    if (!image->planes[0] || image->width < 1 || image->height < 1 || image->pitches[0] < image->width)
-        return TOV_INVALID;
+    tov::Plane<uint8_t> planes[4];
+    if (planesOf(*image, planes) != tov::Status::ok) return TOV_INVALID;
     handle->foreMask = {};
-    const tov::Plane<const uint8_t> gray{image->planes[0], image->width, image->height, image->pitches[0]};
+    const tov::Plane<const uint8_t> gray = planes[0];
     const int64_t pixels = int64_t{gray.width} * gray.height;
     if (tov::contrast(tov::histogramOf(gray), pixels) <= 9) return TOV_OK;
 

@@ -1,35 +1,17 @@
 #include "retinex/light_image.h"
 
+#include <algorithm>
+#include <limits>
+
+#include "imgproc/image/layout.h"
+
 namespace tov {
 namespace {
 
-struct Place {
-    int plane, first;
-};
-
-struct Layout {
-    int planes;
-    int lumaFirst, lumaStep, lumaShift;
-    Place u, v;
-    int chromaStep;  ///< 0: no chroma that anybody reads
-    int chromaRows;
-};
-
-constexpr Layout kLayouts[] = {
-    {},
-    {1, 0, 0, 0, {}, {}, 0, 0},  // KDL_BGR24
-    {},
-    {},
-    {1, 1, 2, 0, {0, 0}, {0, 2}, 4, 2},  // KDL_UYVY
-    {1, 0, 2, 0, {0, 1}, {0, 3}, 4, 2},  // KDL_YUY2
-    {1, 0, 16, 3, {}, {}, 0, 2},         // KDL_Y8_PACKED
-    {2, 0, 1, 0, {1, 0}, {1, 1}, 2, 1},  // KDL_NV12
-    {2, 0, 1, 0, {1, 1}, {1, 0}, 2, 1},  // KDL_NV21
-    {2, 0, 1, 0, {1, 0}, {1, 1}, 2, 2},  // KDL_NV16
-    {3, 0, 1, 0, {1, 0}, {2, 0}, 1, 1},  // KDL_I420
-    {3, 0, 1, 0, {1, 0}, {2, 0}, 1, 2},  // KDL_I422
-    {1, 0, 4, 1, {0, 2}, {0, 3}, 4, 2},  // KDL_YYUV
-};
+/// The public format that lies in memory alike; 0 for what is no layout. The two that are only measured take
+/// as many bytes as YUYV, and have their samples in groups.
+constexpr uint32_t kFormats[] = {0,        TOV_BGR888, 0,           0,        TOV_UYVY,  TOV_YUYV, TOV_YUYV,
+                                 TOV_NV12, TOV_NV21,   TOV_LPI422H, TOV_I420, TOV_I422H, TOV_YUYV};
 constexpr int64_t kLargest = 1 << 20;  ///< pixels in a row or column
 
 bool goodSize(const _tag_KDL_OFFSCREEN& image) {
@@ -44,33 +26,40 @@ bool goodSize(const _tag_KDL_OFFSCREEN& image) {
 
 Status describe(const _tag_KDL_OFFSCREEN& image, LightImage& out) {
     if (image.format < 0 || image.format > KDL_YYUV) return Status::invalid;
-    const Layout& layout = kLayouts[image.format];
-    if (layout.planes == 0 || !goodSize(image)) return Status::invalid;
+    const uint32_t format = kFormats[image.format];
+    if (format == 0 || !goodSize(image)) return Status::invalid;
+    const Layout& layout = *layoutOf(format);
     const bool packed = layout.planes == 1;
-    out = {};
-    out.width = static_cast<int>(image.width);
-    out.height = static_cast<int>(image.height);
-    out.format = image.format;
-    out.chromaRows = layout.chromaRows;
-
+    Image same{format, static_cast<int32_t>(image.width), static_cast<int32_t>(image.height), {}, {}};
     for (int i = 0; i < layout.planes; ++i) {
-        Plane<uint8_t>& plane = out.planes[static_cast<size_t>(i)];
-        plane.data = packed ? image.data.packed.pixels : image.data.planar.planes[i];
-        plane.pitch = packed ? image.data.packed.pitch : image.data.planar.pitches[i];
-        plane.width = out.width * (image.format == KDL_BGR24 ? 3 : packed ? 2 : 1);
-        if (i > 0 && layout.planes == 3) plane.width /= 2;
-        plane.height = i > 0 && layout.chromaRows == 1 ? out.height / 2 : out.height;
-        if (!plane.data || plane.pitch < plane.width) return Status::invalid;
+        const int64_t pitch = packed ? image.data.packed.pitch : image.data.planar.pitches[i];
+        if (pitch < 0 || pitch > std::numeric_limits<int32_t>::max()) return Status::invalid;
+        same.planes[i] = packed ? image.data.packed.pixels : image.data.planar.planes[i];
+        same.pitches[i] = static_cast<int32_t>(pitch);
     }
+    Plane<uint8_t> planes[4];
+    TOV_TRY(planesOf(same, planes));
 
-    const auto samples = [&](Place place, int step, int shift) {
-        const Plane<uint8_t>& plane = out.planes[static_cast<size_t>(place.plane)];
-        return Samples{plane.data + place.first, plane.pitch, step, shift};
+    out = {};
+    out.width = same.width;
+    out.height = same.height;
+    out.format = image.format;
+    out.chromaRows = layout.u.shiftY == 1 ? 1 : 2;
+    std::copy_n(planes, out.planes.size(), out.planes.begin());
+    const auto samples = [&](const Samples& s) {
+        const Plane<uint8_t>& plane = planes[s.plane];
+        return s ? LightSamples{plane.data + s.offset, plane.pitch, s.step, 0} : LightSamples{};
     };
-    if (layout.lumaStep > 0) out.luma = samples({0, layout.lumaFirst}, layout.lumaStep, layout.lumaShift);
-    if (layout.chromaStep > 0) {
-        out.u = samples(layout.u, layout.chromaStep, 0);
-        out.v = samples(layout.v, layout.chromaStep, 0);
+    if (image.format == KDL_Y8_PACKED) {
+        out.luma = {planes[0].data, planes[0].pitch, 16, 3};
+    } else if (image.format == KDL_YYUV) {
+        out.luma = {planes[0].data, planes[0].pitch, 4, 1};
+        out.u = {planes[0].data + 2, planes[0].pitch, 4, 0};
+        out.v = {planes[0].data + 3, planes[0].pitch, 4, 0};
+    } else {
+        out.luma = samples(layout.y);
+        out.u = samples(layout.u);
+        out.v = samples(layout.v);
     }
     return Status::ok;
 }

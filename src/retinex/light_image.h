@@ -10,7 +10,7 @@
 namespace tov {
 
 /// One kind of sample. Those of a row stand in groups of 2^shift bytes, one group every `step` bytes.
-struct Samples {
+struct LightSamples {
     uint8_t* data = nullptr;
     ptrdiff_t pitch = 0;
     int step = 1;
@@ -25,8 +25,8 @@ struct LightImage {
     int width = 0, height = 0;
     int64_t format = 0;
     std::array<Plane<uint8_t>, 3> planes;  ///< every byte; planes that the layout lacks are empty
-    Samples luma;                          ///< of KDL_BGR24: none
-    Samples u, v;                          ///< one for two pixels of a row; none in KDL_Y8_PACKED
+    LightSamples luma;                     ///< of KDL_BGR24: none
+    LightSamples u, v;                     ///< one for two pixels of a row; none in KDL_Y8_PACKED
     int chromaRows = 0;                    ///< for two rows of pixels: 1 or 2
 };
 

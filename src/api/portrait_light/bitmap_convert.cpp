@@ -17,16 +17,12 @@ using tov::Plane;
 
 bool isYuv(const Image& i) { return i.format == TOV_NV12 || i.format == TOV_NV21; }
 
-Plane<Bgr> bgrPlane(const Image& i) {
-    return {reinterpret_cast<Bgr*>(i.planes[0]), i.width, i.height, i.pitches[0]};
-}
-
 void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
     tov::swapChromaPairs(pool, dst);
 }
 
-int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, const Image& dst) {
+int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, Plane<Bgr> dst) {
     Plane<ChromaPair> pairs = tov::chromaPlane(src);
     tov::Buf<ChromaPair> swapped;
     if (src.format == TOV_NV12) {
@@ -36,7 +32,7 @@ int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, 
         copyPairsSwapped(pool, pairs, vu);
         pairs = vu;
     }
-    tov::convertNv21ToBgrQ14(pool, tov::lumaPlane(src), pairs, bgrPlane(dst));
+    tov::convertNv21ToBgrQ14(pool, tov::lumaPlane(src), pairs, dst);
     return TOV_OK;
 }
 
@@ -70,20 +66,20 @@ int32_t bitmapColorConvert_MT(PlatMemHandle memory, QcvParallelPool* pool, const
         return TOV_INVALID;
     const Image &src = *source, &dst = *destination;
     if (src.format == dst.format) return TOV_OK;
-    for (const Image* const i : {source, destination}) {
+    for (const Image* const i : {source, destination})
         if (!isYuv(*i) && i->format != TOV_BGR888) return TOV_UNSUPPORTED;
-        if (!i->planes[0] || (isYuv(*i) && !i->planes[1])) return TOV_INVALID;
-    }
-    if (!isYuv(dst)) return yuvToBgr(memory, pool, src, dst);
-    const Plane<uint8_t> luma = tov::lumaPlane(dst);
-    const Plane<ChromaPair> pairs = tov::chromaPlane(dst);
+    Plane<uint8_t> in[4], out[4];
+    if (planesOf(src, in) != tov::Status::ok || planesOf(dst, out) != tov::Status::ok) return TOV_INVALID;
+    if (!isYuv(dst)) return yuvToBgr(memory, pool, src, out[0].as<Bgr>());
+    const Plane<uint8_t> luma = out[0];
+    const Plane<ChromaPair> pairs = out[1].as<ChromaPair>();
     if (!isYuv(src)) {
-        tov::convertBgrToNv21Q14(pool, bgrPlane(src), luma, pairs);
+        tov::convertBgrToNv21Q14(pool, in[0].as<Bgr>(), luma, pairs);
         if (dst.format == TOV_NV12) tov::swapChromaPairs(pool, pairs);
         return TOV_OK;
     }
-    for (int y = 0; y < luma.height; ++y) std::copy_n(tov::lumaPlane(src).row(y), luma.width, luma.row(y));
-    copyPairsSwapped(pool, tov::chromaPlane(src), pairs);
+    for (int y = 0; y < luma.height; ++y) std::copy_n(in[0].row(y), luma.width, luma.row(y));
+    copyPairsSwapped(pool, in[1].as<ChromaPair>(), pairs);
     return TOV_OK;
 }
 

@@ -3,13 +3,12 @@
 #include <atomic>
 
 #include "engine/mat/colour.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "tovalin/color.h"
 
 namespace tov {
 namespace {
-
-using Image = __tag_PXFR_OFFSCREEN;
 
 Image rowsOf(Image image, int first, int end) {
     image.height = end - first;
@@ -18,8 +17,9 @@ Image rowsOf(Image image, int first, int end) {
     return image;
 }
 
-Status convertBanded(QcvParallelPool* pool, const Image& src, uint32_t from, const Image& dst, uint32_t to,
-                     int32_t (*convert)(const Image*, const Image*)) {
+Status convertBanded(QcvParallelPool* pool, const Image& source, uint32_t from, const Image& result,
+                     uint32_t to, int32_t (*convert)(const Image*, const Image*)) {
+    const Image src = withPitches(source, *layoutOf(from)), dst = withPitches(result, *layoutOf(to));
     if (src.format != from || dst.format != to || src.width != dst.width || src.height != dst.height ||
         src.width < 2 || src.height < 2)
         return Status::invalid;

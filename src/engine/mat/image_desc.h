@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/mat/image_mat.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 
@@ -10,15 +11,6 @@ __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN matAsColorImage(const ImageMat& mat);
 __tag_PXFR_OFFSCREEN rawAsGrayImage(Plane<uint8_t> plane);
 __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> vu);
-
-/// The planes of a two-plane 4:2:0 image. A pitch of 0 stands for rows without gaps.
-inline Plane<uint8_t> lumaPlane(const __tag_PXFR_OFFSCREEN& i) {
-    return {i.planes[0], i.width, i.height, i.pitches[0] ? i.pitches[0] : i.width};
-}
-inline Plane<ChromaPair> chromaPlane(const __tag_PXFR_OFFSCREEN& i) {
-    return {reinterpret_cast<ChromaPair*>(i.planes[1]), i.width / 2, i.height / 2,
-            i.pitches[1] ? i.pitches[1] : i.width / 2 * 2};
-}
 
 /// Lays out and allocates NV12, NV21, I420, YV12 or gray pixels, rows rounded up to 4 bytes; other formats
 /// get no pixels and ok. The caller frees plane 0 with PlatMemFree.

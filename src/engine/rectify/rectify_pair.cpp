@@ -15,9 +15,9 @@ namespace {
 
 /// Whether a frame's planes can be read as it describes them.
 bool readable(const __tag_PXFR_OFFSCREEN* image, bool withChroma) {
-    return image && image->planes[0] && image->width >= 2 && image->height >= 2 &&
-           image->pitches[0] >= image->width &&
-           (!withChroma || (image->planes[1] && image->pitches[1] >= (image->width & ~1)));
+    Plane<uint8_t> planes[4];  // in either order of chroma
+    return image && image->width >= 2 && image->height >= 2 &&
+           planesAs(withChroma ? TOV_NV21 : TOV_GRAY8, *image, planes) == Status::ok;
 }
 
 /// The caller's luma, or a smoothed copy of it.

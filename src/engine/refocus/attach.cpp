@@ -10,9 +10,8 @@ bool isSemiPlanar(uint32_t format) { return format == TOV_NV12 || format == TOV_
 bool isPacked(uint32_t format) { return format == TOV_BGR888 || format == TOV_RGB888; }
 
 bool hasPixels(const __tag_PXFR_OFFSCREEN& image) {
-    if (!image.planes[0] || image.width < 2 || image.height < 2) return false;
-    if (isPacked(image.format)) return image.pitches[0] >= 3 * image.width;
-    return image.planes[1] && image.pitches[0] >= image.width && image.pitches[1] >= (image.width & ~1);
+    Plane<uint8_t> planes[4];
+    return planesOf(image, planes) == Status::ok && image.width >= 2 && image.height >= 2;
 }
 
 Status makeOwned(OwnedImage& owned, const __tag_PXFR_OFFSCREEN& like) {
@@ -20,11 +19,6 @@ Status makeOwned(OwnedImage& owned, const __tag_PXFR_OFFSCREEN& like) {
     PlatMemFree(nullptr, owned.image.planes[0]);
     owned.image = {};
     return imageRecordAlloc(nullptr, like.width, like.height, TOV_NV21, owned.image);
-}
-
-Plane<ChromaPair> chromaOf(const __tag_PXFR_OFFSCREEN& image) {
-    return {reinterpret_cast<ChromaPair*>(image.planes[1]), image.width / 2, image.height / 2,
-            image.pitches[1]};
 }
 
 Status toNv21(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const __tag_PXFR_OFFSCREEN& to) {
@@ -66,7 +60,7 @@ Status refocusSetYuvImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
 
 Status refocusWriteOutput(const RefocusObject& r, const __tag_PXFR_OFFSCREEN& destination) {
     // The stages keep the source's order of chroma.
-    if (r.srcImage.format != r.dstImage.format) swapChromaPairs(r.pool, chromaOf(r.dstImage));
+    if (r.srcImage.format != r.dstImage.format) swapChromaPairs(r.pool, chromaPlane(r.dstImage));
     return isPacked(destination.format) ? fromNv21(r.pool, r.dstImage, destination) : Status::ok;
 }
 

@@ -14,6 +14,7 @@
 #include "engine/refocus/noise.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -95,14 +96,7 @@ Status restoreSubjectChroma(RefocusObject& r) {
 }
 
 LayerImages layerImages(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst) {
-    const auto luma = [](const __tag_PXFR_OFFSCREEN& i) {
-        return Plane<uint8_t>{i.planes[0], i.width, i.height, i.pitches[0]};
-    };
-    const auto chroma = [](const __tag_PXFR_OFFSCREEN& i) {
-        return Plane<ChromaPair>{reinterpret_cast<ChromaPair*>(i.planes[1]), i.width / 2, i.height / 2,
-                                 i.pitches[1]};
-    };
-    return {luma(src), chroma(src), luma(dst), chroma(dst)};
+    return {lumaPlane(src), chromaPlane(src), lumaPlane(dst), chromaPlane(dst)};
 }
 
 Status enlarge(const RefocusObject& r, const LayerImages& to) {

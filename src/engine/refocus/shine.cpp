@@ -11,6 +11,7 @@
 #include "engine/mat/scale.h"
 #include "engine/mat/smooth.h"
 #include "engine/refocus/scratch_maps.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -143,15 +144,11 @@ Status markLargeShineAreas(RefocusObject& r) {
 
 Status unifySpotChroma(RefocusObject& r) {
     const int width = r.shineMap.cols, height = r.shineMap.rows;
-    const __tag_PXFR_OFFSCREEN& source = r.srcImage;
     ImageMat chroma;
     const ScratchMaps<2> maps(width, height);
     if (!maps || !matTryCreate(chroma, height, width, kU8C2)) return Status::noMemory;
     const auto pairs = chroma.plane<ChromaPair>();
-    TOV_TRY(resizeAreaC2(r.pool,
-                         {reinterpret_cast<const ChromaPair*>(source.planes[1]), source.width / 2,
-                          source.height / 2, source.pitches[1]},
-                         pairs));
+    TOV_TRY(resizeAreaC2(r.pool, chromaPlane(r.srcImage), pairs));
     const auto [lights, wider] = maps.planes;
     maskAboveThreshold(r.pool, r.shineMap.plane(), lights, 0);
     dilate3x3(r.pool, lights, wider);

@@ -2,6 +2,7 @@
 
 #include "engine/mat/resize.h"
 #include "hdr/align/align.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/resize/bicubic_2x.h"
 
 namespace tov {
@@ -13,9 +14,7 @@ struct Picture {
     Plane<ChromaPair> chroma;
 
     explicit Picture(const __tag_PXFR_OFFSCREEN& image)
-        : luma{image.planes[0], image.width, image.height, image.pitches[0]},
-          chroma{reinterpret_cast<ChromaPair*>(image.planes[1]), image.width / 2, image.height / 2,
-                 image.pitches[1]} {}
+        : luma(lumaPlane(image)), chroma(chromaPlane(image)) {}
 
     Picture middle(int width, int height) const {
         const int x = (luma.width - width) / 2, y = (luma.height - height) / 2;

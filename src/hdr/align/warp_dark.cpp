@@ -8,6 +8,7 @@
 #include "base/numeric.h"
 #include "base/vec.h"
 #include "hdr/align/align.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -123,8 +124,7 @@ Status hdrWarpDark(TwoFrameRun& run) {
         !matTryCreate(run.warpedChroma, chromaRows, pairs, kU8C2)) {
         return Status::noMemory;
     }
-    const Plane<const uint8_t> luma{in.planes[0], width, height, in.pitches[0]},
-        chroma{in.planes[1], 2 * pairs, chromaRows, in.pitches[1]};
+    const Plane<const uint8_t> luma = lumaPlane(in), chroma = chromaPlane(in).as<uint8_t>();
     const Plane<uint8_t> outLuma = run.warpedLuma.plane(), outChroma = run.warpedChroma.plane();
     forBands(run.pool, height, evenBands(8), [&](int first, int end, int) {
         Sources from;

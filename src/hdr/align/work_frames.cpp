@@ -5,6 +5,7 @@
 
 #include "base/vec.h"
 #include "hdr/frames/light_tables.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -21,11 +22,11 @@ uint8_t meanOf16(uint64_t sums) {
     return static_cast<uint8_t>((total + 8) >> 4);
 }
 
-void scaleRow(const __tag_PXFR_OFFSCREEN& in, int y, uint8_t* luma, uint8_t* evenChroma, uint8_t* oddChroma,
-              int width) {
-    const ptrdiff_t lumaPitch = in.pitches[0], chromaPitch = in.pitches[1];
-    const uint8_t* const lumaRow = in.planes[0] + y * kHdrScale * lumaPitch;
-    const uint8_t* const chromaRow = in.planes[1] + y * (kHdrScale / 2) * chromaPitch;
+void scaleRow(Plane<const uint8_t> in, Plane<const uint8_t> inChroma, int y, uint8_t* luma,
+              uint8_t* evenChroma, uint8_t* oddChroma, int width) {
+    const ptrdiff_t lumaPitch = in.pitch, chromaPitch = inChroma.pitch;
+    const uint8_t* const lumaRow = in.row(y * kHdrScale);
+    const uint8_t* const chromaRow = inChroma.row(y * (kHdrScale / 2));
     for (int x = 0; x < width; ++x) {
         uint64_t sum = 0, even = 0, odd = 0;
         for (int i = 0; i < 4; ++i) {
@@ -72,10 +73,11 @@ double meanLight(const HdrFrame& frame) {
 
 void hdrScaleDown(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input, Yuv444& work) {
     const bool vFirst = input.format == TOV_NV21;
+    const Plane<const uint8_t> luma = lumaPlane(input), chroma = chromaPlane(input).as<uint8_t>();
     forBands(pool, work.y.rows, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t *const u = work.u.row(y), *const v = work.v.row(y);
-            scaleRow(input, y, work.y.row(y), vFirst ? v : u, vFirst ? u : v, work.y.cols);
+            scaleRow(luma, chroma, y, work.y.row(y), vFirst ? v : u, vFirst ? u : v, work.y.cols);
         }
     });
 }

@@ -19,7 +19,10 @@ struct Size {
 };
 
 bool isPacked422(uint32_t format) { return format >= TOV_YUYV && format <= TOV_VYUY; }
-bool isColor(uint32_t format) { return colorLayout(format).size != 0; }
+bool isColor(uint32_t format) {
+    const Layout* const layout = layoutOf(format);
+    return layout && layout->r;
+}
 bool is565(uint32_t format) { return format == TOV_BGR565 || format == TOV_RGB565; }
 
 Size leastSize(uint32_t from, uint32_t to) {
@@ -48,10 +51,9 @@ Size convertedSize(uint32_t from, uint32_t to, Size all) {
 }
 
 bool hasPlanes(const Image& image, uint32_t format) {
-    if (!image.planes[0]) return false;
-    if (!isYuv(format)) return true;
-    const YuvLayout l = yuvLayout(format);
-    return image.planes[l.uPlane] && image.planes[l.vPlane];
+    const Layout* const layout = layoutOf(format);
+    return layout &&
+           std::all_of(image.planes, image.planes + layout->planes, [](const uint8_t* p) { return p; });
 }
 
 // ---- colour to luma and chroma ----
@@ -89,64 +91,63 @@ void findChroma(const Piece& rgb, int count, int shiftX, const ChromaWeights& w,
 }
 
 void colorToYuv(const Conversion& c, int first, int end) {
-    const ColorLayout layout = colorLayout(c.from);
-    const YuvLayout out = yuvLayout(c.to);
+    const Layout& layout = *layoutOf(c.from);
+    const Layout& out = *layoutOf(c.to);
     const ChromaWeights weights = weightsFor(c.from, c.to);
-    const bool exact = layout.size == 4 && c.to == TOV_NV21;
+    const bool exact = layout.r.step == 4 && c.to == TOV_NV21;
     const int body = (c.width - 1) / 8 * 8;
     Piece rgb, yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
-        const bool chroma = y % (1 << out.shiftY) == 0;
+        const bool chroma = y % (1 << out.u.shiftY) == 0;
         if (exact) {
             const uint8_t* const pixels = rowOf(c.src, 0, y) + 4 * static_cast<ptrdiff_t>(x);
-            toYuvExact({pixels, 8 * layout.r, 8 * layout.b}, count, body - x, chroma, yuv);
+            toYuvExact({pixels, 8 * layout.r.offset, 8 * layout.b.offset}, count, body - x, chroma, yuv);
         } else {
             readColor(c.src, layout, x, y, count, rgb);
             findLuma(rgb, count, yuv);
-            if (chroma) findChroma(rgb, count, out.shiftX, weights, yuv);
+            if (chroma) findChroma(rgb, count, out.u.shiftX, weights, yuv);
         }
-        writeYuv(c.dst, c.to, x, y, count, yuv);
+        writeYuv(c.dst, out, x, y, count, yuv);
     });
 }
 
 // ---- between luma-chroma layouts ----
 
 /// Chroma samples of the destination's columns from `x` on.
-void readChroma(const Image& src, const YuvLayout& l, int x, int chromaRow, int samples, int shiftX,
+void readChroma(const Image& src, const Layout& l, int x, int chromaRow, int samples, int shiftX,
                 Piece& yuv) {
-    const bool repeats = shiftX < l.shiftX;
-    const int skip = repeats ? 0 : shiftX - l.shiftX, count = repeats ? (samples + 1) / 2 : samples;
+    const bool repeats = shiftX < l.u.shiftX;
+    const int skip = repeats ? 0 : shiftX - l.u.shiftX, count = repeats ? (samples + 1) / 2 : samples;
     // Behind an odd last pixel, a row may end within the group; then the group before it serves.
-    const int bytes = l.uPlane == 0 ? l.lumaStep * src.width : std::abs(src.pitches[l.uPlane]);
-    const int first = x >> l.shiftX;
-    const int last = std::min(first + ((count - 1) << skip), std::max(bytes / l.chromaStep, 1) - 1);
+    const int bytes = l.u.plane == 0 ? l.y.step * src.width : std::abs(src.pitches[l.u.plane]);
+    const int first = x >> l.u.shiftX;
+    const int last = std::min(first + ((count - 1) << skip), std::max(bytes / l.u.step, 1) - 1);
     const auto read = [&](int plane, int offset, uint8_t* out) {
         uint8_t once[kPiece];
         uint8_t* const to = repeats ? once : out;
         const uint8_t* const row = rowOf(src, plane, chromaRow) + offset;
-        gather(row + static_cast<ptrdiff_t>(first) * l.chromaStep, l.chromaStep << skip, count - 1, to);
-        to[count - 1] = row[static_cast<ptrdiff_t>(last) * l.chromaStep];
+        gather(row + static_cast<ptrdiff_t>(first) * l.u.step, l.u.step << skip, count - 1, to);
+        to[count - 1] = row[static_cast<ptrdiff_t>(last) * l.u.step];
         if (repeats) twice(once, count, out);
     };
-    read(l.uPlane, l.uOffset, yuv.b);
-    read(l.vPlane, l.vOffset, yuv.c);
+    read(l.u.plane, l.u.offset, yuv.b);
+    read(l.v.plane, l.v.offset, yuv.c);
 }
 
-void readLuma(const Image& src, const YuvLayout& l, int x, int y, int count, Piece& yuv) {
-    gather(rowOf(src, 0, y) + l.lumaOffset + static_cast<ptrdiff_t>(x) * l.lumaStep, l.lumaStep, count,
-           yuv.a);
+void readLuma(const Image& src, const Layout& l, int x, int y, int count, Piece& yuv) {
+    gather(rowOf(src, 0, y) + l.y.offset + static_cast<ptrdiff_t>(x) * l.y.step, l.y.step, count, yuv.a);
 }
 
 void yuvToYuv(const Conversion& c, int first, int end) {
-    const YuvLayout in = yuvLayout(c.from), out = yuvLayout(c.to);
+    const Layout &in = *layoutOf(c.from), &out = *layoutOf(c.to);
     const bool evenRows = c.from == TOV_I444 && c.to == TOV_YUYV;  // whose odd rows repeat the chroma above
     Piece yuv;
     forPieces(c, first, end, [&](int x, int y, int count) {
         readLuma(c.src, in, x, y, count, yuv);
-        if (y % (1 << out.shiftY) == 0)
-            readChroma(c.src, in, x, (evenRows ? y & ~1 : y) >> in.shiftY, (count + out.shiftX) >> out.shiftX,
-                       out.shiftX, yuv);
-        writeYuv(c.dst, c.to, x, y, count, yuv);
+        if (y % (1 << out.u.shiftY) == 0)
+            readChroma(c.src, in, x, (evenRows ? y & ~1 : y) >> in.u.shiftY,
+                       (count + out.u.shiftX) >> out.u.shiftX, out.u.shiftX, yuv);
+        writeYuv(c.dst, out, x, y, count, yuv);
     });
 }
 
@@ -192,16 +193,16 @@ void addTints(const uint8_t* luma, const Tints& t, int samples, int shiftX, int 
 }
 
 void yuvToColor(const Conversion& c, int first, int end) {
-    const YuvLayout in = yuvLayout(c.from);
-    const ColorLayout out = colorLayout(c.to);
+    const Layout& in = *layoutOf(c.from);
+    const Layout& out = *layoutOf(c.to);
     const bool exact = c.from == TOV_NV21 && c.to == TOV_BGRA8888, once = roundsOnce(c.from, c.to);
     const int body = c.width / 16 * 16;
     Piece yuv, rgb;
     Tints tints;
     forPieces(c, first, end, [&](int x, int y, int count) {
-        const int samples = (count + in.shiftX) >> in.shiftX;
+        const int samples = (count + in.u.shiftX) >> in.u.shiftX;
         readLuma(c.src, in, x, y, count, yuv);
-        readChroma(c.src, in, x, y >> in.shiftY, samples, in.shiftX, yuv);
+        readChroma(c.src, in, x, y >> in.u.shiftY, samples, in.u.shiftX, yuv);
         if (exact) {
             toColorExact(yuv, count, body - x, rgb);
         } else {
@@ -209,7 +210,7 @@ void yuvToColor(const Conversion& c, int first, int end) {
                 findTints<true>(yuv, samples, tints);
             else
                 findTints<false>(yuv, samples, tints);
-            addTints(yuv.a, tints, samples, in.shiftX, count, rgb);
+            addTints(yuv.a, tints, samples, in.u.shiftX, count, rgb);
         }
         writeColor(c.dst, out, x, y, count, rgb, c.alpha);
     });
@@ -321,7 +322,13 @@ std::optional<Conversion> planConversion(const Image& src, uint32_t from, const 
         other.height < leader.height || !hasPlanes(src, from) || !hasPlanes(dst, to))
         return std::nullopt;
     const Size size = convertedSize(from, to, {leader.width, leader.height});
-    return Conversion{src, dst, from, to, size.width, size.height, alpha};
+    return Conversion{withPitches(src, *layoutOf(from)),
+                      withPitches(dst, *layoutOf(to)),
+                      from,
+                      to,
+                      size.width,
+                      size.height,
+                      alpha};
 }
 
 int32_t convertColor(const Image* src, uint32_t from, const Image* dst, uint32_t to, uint8_t alpha) {

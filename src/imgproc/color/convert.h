@@ -12,7 +12,7 @@ bool canConvert(uint32_t from, uint32_t to);
 
 /// Two images that fit each other, taken for what `from` and `to` say.
 struct Conversion {
-    const Image &src, &dst;
+    Image src, dst;
     uint32_t from, to;
     int width, height;  ///< as much as is written
     uint8_t alpha;

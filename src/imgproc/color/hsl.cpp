@@ -50,7 +50,7 @@ int32_t convert(uint8_t* out, uint32_t width, uint32_t height, uint32_t pitch, R
             read(x, y, count, rgb);
             toHsl(rgb, count, hsl);
             const tov::Image to = row(out + size_t{y} * pitch, TOV_RGB888);
-            tov::writeColor(to, tov::colorLayout(TOV_RGB888), x, 0, count, hsl, 0);
+            tov::writeColor(to, *tov::layoutOf(TOV_RGB888), x, 0, count, hsl, 0);
         }
     return 0;
 }
@@ -79,7 +79,7 @@ int32_t qcvColorBGR888toHSL888u8(const uint8_t* src, uint8_t* dst, uint32_t heig
     if (!src || !dst) return -1;
     return convert(dst, width, height, dstPitch, [=](int x, uint32_t y, int count, Piece& rgb) {
         const tov::Image from = row(src + size_t{y} * srcPitch, TOV_BGR888);
-        tov::readColor(from, tov::colorLayout(TOV_BGR888), x, 0, count, rgb);
+        tov::readColor(from, *tov::layoutOf(TOV_BGR888), x, 0, count, rgb);
     });
 }
 

@@ -61,25 +61,25 @@ void gather(const uint8_t* from, int step, int count, uint8_t* __restrict to) {
     }
 }
 
-void readColor(const Image& image, const ColorLayout& l, int x, int y, int count, Piece& rgb) {
-    const uint8_t* const from = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.size;
-    uint8_t* const first = l.r < l.b ? rgb.a : rgb.c;
-    uint8_t* const last = l.r < l.b ? rgb.c : rgb.a;
-    if (l.size == 3)
+void readColor(const Image& image, const Layout& l, int x, int y, int count, Piece& rgb) {
+    const uint8_t* const from = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.r.step;
+    uint8_t* const first = l.r.offset < l.b.offset ? rgb.a : rgb.c;
+    uint8_t* const last = l.r.offset < l.b.offset ? rgb.c : rgb.a;
+    if (l.r.step == 3)
         splitColor<3>(from, count, first, rgb.b, last);
     else
-        splitColor<4>(from + (l.a == 0), count, first, rgb.b, last);
+        splitColor<4>(from + (l.a.offset == 0), count, first, rgb.b, last);
 }
 
-void writeColor(const Image& image, const ColorLayout& l, int x, int y, int count, const Piece& rgb,
+void writeColor(const Image& image, const Layout& l, int x, int y, int count, const Piece& rgb,
                 uint8_t alpha) {
-    uint8_t* __restrict const to = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.size;
-    const uint8_t* const first = l.r < l.b ? rgb.a : rgb.c;
-    const uint8_t* const last = l.r < l.b ? rgb.c : rgb.a;
-    if (l.size == 3) return weave(first, rgb.b, last, count, to);
+    uint8_t* __restrict const to = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.r.step;
+    const uint8_t* const first = l.r.offset < l.b.offset ? rgb.a : rgb.c;
+    const uint8_t* const last = l.r.offset < l.b.offset ? rgb.c : rgb.a;
+    if (l.r.step == 3) return weave(first, rgb.b, last, count, to);
     // As whole words: taking bytes apart costs vectors more than shifting.
-    const int shift = l.a == 0 ? 8 : 0;
-    const uint32_t fixed = uint32_t{alpha} << (l.a == 0 ? 0 : 24);
+    const int shift = l.a.offset == 0 ? 8 : 0;
+    const uint32_t fixed = uint32_t{alpha} << (l.a.offset == 0 ? 0 : 24);
     for (int i = 0; i < count; ++i) {
         const uint32_t colors = first[i] | uint32_t{rgb.b[i]} << 8 | uint32_t{last[i]} << 16;
         const uint32_t word = colors << shift | fixed;
@@ -87,33 +87,31 @@ void writeColor(const Image& image, const ColorLayout& l, int x, int y, int coun
     }
 }
 
-void writeYuv(const Image& image, uint32_t format, int x, int y, int count, const Piece& yuv) {
-    const YuvLayout l = yuvLayout(format);
-    uint8_t* const luma = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.lumaStep;
-    const int samples = (count + l.shiftX) >> l.shiftX;
-    const bool vFirst = l.vPlane == l.uPlane && l.vOffset < l.uOffset;
+void writeYuv(const Image& image, const Layout& l, int x, int y, int count, const Piece& yuv) {
+    uint8_t* const luma = rowOf(image, 0, y) + static_cast<ptrdiff_t>(x) * l.y.step;
+    const int samples = (count + l.u.shiftX) >> l.u.shiftX;
+    const bool vFirst = l.v.plane == l.u.plane && l.v.offset < l.u.offset;
     const uint8_t *const first = vFirst ? yuv.c : yuv.b, *const second = vFirst ? yuv.b : yuv.c;
-    if (l.lumaStep == 3) return weave(yuv.a, yuv.b, yuv.c, count, luma);
-    if (l.lumaStep == 2) {
+    if (l.y.step == 3) return weave(yuv.a, yuv.b, yuv.c, count, luma);
+    if (l.y.step == 2) {
         uint8_t chroma[kPiece];
         weave(first, second, samples, chroma);
-        return l.lumaOffset == 0 ? weave(yuv.a, chroma, count, luma) : weave(chroma, yuv.a, count, luma);
+        return l.y.offset == 0 ? weave(yuv.a, chroma, count, luma) : weave(chroma, yuv.a, count, luma);
     }
     std::memcpy(luma, yuv.a, static_cast<size_t>(count));
-    if (y & ((1 << l.shiftY) - 1)) return;
+    if (y & ((1 << l.u.shiftY) - 1)) return;
     // Rows of an odd width may end before the last sample, or within it. What comes next belongs to the next
     // row, and that to another thread.
-    const int row = y >> l.shiftY, column = (x >> l.shiftX) * l.chromaStep;
-    const int room = std::abs(image.pitches[l.uPlane]) - column,
-              bytes = std::min(samples * l.chromaStep, room);
-    if (l.chromaStep == 2) {
+    const int row = y >> l.u.shiftY, column = (x >> l.u.shiftX) * l.u.step;
+    const int room = std::abs(image.pitches[l.u.plane]) - column, bytes = std::min(samples * l.u.step, room);
+    if (l.u.step == 2) {
         uint8_t* const out = rowOf(image, 1, row) + column;
         weave(first, second, bytes / 2, out);
         if (bytes % 2) out[bytes - 1] = first[bytes / 2];
         return;
     }
-    std::memcpy(rowOf(image, l.uPlane, row) + column, yuv.b, static_cast<size_t>(bytes));
-    std::memcpy(rowOf(image, l.vPlane, row) + column, yuv.c, static_cast<size_t>(bytes));
+    std::memcpy(rowOf(image, l.u.plane, row) + column, yuv.b, static_cast<size_t>(bytes));
+    std::memcpy(rowOf(image, l.v.plane, row) + column, yuv.c, static_cast<size_t>(bytes));
 }
 
 }  // namespace tov

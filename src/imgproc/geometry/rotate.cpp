@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "imgproc/geometry/rotate_pixels.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/geometry.h"
 
 namespace tov {
@@ -22,14 +23,6 @@ void rotateRestricted(int64_t angle, Plane<const uint8_t> src, Plane<uint8_t> ds
     } else if (angle == 270 && belowTurned >= 0) {
         rotatePixels<N>(nullptr, src, dst.rows(belowTurned, dst.height), Turn::threeQuarters);
     }
-}
-
-/// The planes of an NV21 image. An odd last row or column has no chroma of its own.
-Plane<uint8_t> luma(const __tag_PXFR_OFFSCREEN& image) {
-    return {image.planes[0], image.width, image.height, image.pitches[0]};
-}
-Plane<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
-    return {image.planes[1], image.width / 2 * 2, image.height / 2, image.pitches[1]};
 }
 
 /// `turned`: the destination is as wide as the source is high.
@@ -74,20 +67,20 @@ void qcvRotateUVRestrictAngle(int64_t angle, const uint8_t* src, uint32_t srcPit
 void qcvRotate(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* dst, int32_t mode) {
     if (checkNv21(src, dst, mode == 1 || mode == 3) != 0) return;
     const Turn turn = mode == 1 ? Turn::quarter : mode == 3 ? Turn::threeQuarters : Turn::half;
-    rotatePixels<1>(nullptr, luma(*src), luma(*dst), turn);
-    rotatePixels<2>(nullptr, chroma(*src), chroma(*dst), turn);
+    rotatePixels<1>(nullptr, lumaPlane(*src), lumaPlane(*dst), turn);
+    rotatePixels<2>(nullptr, chromaPlane(*src).as<uint8_t>(), chromaPlane(*dst).as<uint8_t>(), turn);
 }
 
 int32_t qcvflip_horizontal_nv21(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* dst) {
     if (const int32_t result = checkNv21(src, dst); result != 0) return result;
-    mirrorRows<1>(luma(*src), luma(*dst));
-    mirrorRows<2>(chroma(*src), chroma(*dst));
+    mirrorRows<1>(lumaPlane(*src), lumaPlane(*dst));
+    mirrorRows<2>(chromaPlane(*src).as<uint8_t>(), chromaPlane(*dst).as<uint8_t>());
     return 0;
 }
 
 int32_t qcvflip_vertical_nv21(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* dst) {
     if (const int32_t result = checkNv21(src, dst); result != 0) return result;
-    flipRows(luma(*src), luma(*dst));
-    flipRows(chroma(*src), chroma(*dst));
+    flipRows(lumaPlane(*src), lumaPlane(*dst));
+    flipRows(chromaPlane(*src).as<uint8_t>(), chromaPlane(*dst).as<uint8_t>());
     return 0;
 }

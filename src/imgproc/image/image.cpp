@@ -8,76 +8,72 @@
 
 #include "base/file.h"
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/memory.h"
 
 namespace {
 
 using tov::Status;
 
-enum class Chroma : uint8_t {
-    none,        // one plane
-    pairs420,    // one plane of pairs, half the rows
-    planes420,   // two planes, half the rows and columns
-    planes422v,  // two planes, half the rows
-    planes422h,  // two planes, half the columns
-    planes444,   // two planes like the luma
+/// What a caller's sample size does to the bytes of a row.
+enum class Room : uint8_t {
+    fixed,       // nothing
+    scaled,      // multiplies them
     wholeFile,   // compressed: pitch 0 is the size
-    notLaidOut,
+    notLaidOut,  // these utilities know such images by name only
 };
 
 struct Format {
     uint32_t publicCode;  // 0: internal only
     uint32_t code;
     const char* extension;
-    Chroma chroma;
-    uint8_t bytes = 0;         // per pixel of plane 0
-    bool sampleSized = false;  // the sample size given by the caller multiplies the pitch
+    Room room;
 };
 
 constexpr Format kFormats[] = {
-    {0x801, 2, ".NV12", Chroma::pairs420, 1, true},
-    {0x802, 1, ".NV21", Chroma::pairs420, 1, true},
-    {0x805, 9, ".NV41", Chroma::pairs420, 1, true},
-    {0x601, 3, ".I420", Chroma::planes420, 1, true},
-    {0x605, 4, ".YV12", Chroma::planes420, 1, true},
-    {0x602, 7, ".i422v", Chroma::planes422v, 1, true},
-    {0x603, 6, ".i422h", Chroma::planes422h, 1, true},
-    {0x604, 8, ".I444", Chroma::planes444, 1, true},
-    {0x501, 5, ".YUYV", Chroma::none, 2, true},
-    {0x701, 134, ".GRAY", Chroma::none, 1},
-    {0xC02, 135, ".GRAY16", Chroma::none, 2},
-    {0x101, 132, ".B5G6R5", Chroma::none, 2},
-    {0x105, 133, ".R5G6B5", Chroma::none, 2},
-    {0x201, 130, ".BGR24", Chroma::none, 3},
-    {0x204, 131, ".RGB24", Chroma::none, 3},
-    {0x302, 128, ".BGRA32", Chroma::none, 4},
-    {0x304, 129, ".ARGB32", Chroma::none, 4},
-    {0x305, 148, ".RGBA32", Chroma::none, 4},
-    {0xD09, 144, ".RAW10RGGB16", Chroma::none, 2, true},
-    {0xD0A, 145, ".RAW10GRBG16", Chroma::none, 2, true},
-    {0xD0B, 146, ".RAW10GBRG16", Chroma::none, 2, true},
-    {0xD0C, 147, ".RAW10BGGR16", Chroma::none, 2, true},
-    {0xE81, 150, ".RAW10GRAY16", Chroma::none, 2, true},
-    {0xD01, 136, ".RAW10RGGB10", Chroma::notLaidOut},
-    {0xD02, 137, ".RAW10GRBG10", Chroma::notLaidOut},
-    {0xD03, 138, ".RAW10GBRG10", Chroma::notLaidOut},
-    {0xD04, 139, ".RAW10BGGR10", Chroma::notLaidOut},
-    {0xD05, 140, ".RAW12RGGB12", Chroma::notLaidOut},
-    {0xD06, 141, ".RAW12GRBG12", Chroma::notLaidOut},
-    {0xD07, 142, ".RAW12GBRG12", Chroma::notLaidOut},
-    {0xD08, 143, ".RAW12BGGR12", Chroma::notLaidOut},
-    {0xE01, 149, ".RAW10GRAY10", Chroma::notLaidOut},
-    {0, 256, ".jpg", Chroma::wholeFile},
-    {0, 257, ".png", Chroma::wholeFile},
-    {0, 258, ".bmp", Chroma::notLaidOut},
-    {0, 0x10000001, ".mp4", Chroma::notLaidOut},
-    {0, 0x10000002, ".AVI", Chroma::notLaidOut},
-    {0, 0x20000001, ".MNV21", Chroma::notLaidOut},
-    {0, 0x20000002, ".MNV12", Chroma::notLaidOut},
-    {0, 0x20000003, ".MI420", Chroma::notLaidOut},
-    {0, 0x20000004, ".MYV12", Chroma::notLaidOut},
-    {0, 0x20000005, ".MYUYV", Chroma::notLaidOut},
-    {0, 0x20000006, ".MGRAY", Chroma::notLaidOut},
+    {TOV_NV12, 2, ".NV12", Room::scaled},
+    {TOV_NV21, 1, ".NV21", Room::scaled},
+    {TOV_NV41, 9, ".NV41", Room::scaled},
+    {TOV_I420, 3, ".I420", Room::scaled},
+    {TOV_YV12, 4, ".YV12", Room::scaled},
+    {TOV_I422V, 7, ".i422v", Room::scaled},
+    {TOV_I422H, 6, ".i422h", Room::scaled},
+    {TOV_I444, 8, ".I444", Room::scaled},
+    {TOV_YUYV, 5, ".YUYV", Room::scaled},
+    {TOV_GRAY8, 134, ".GRAY", Room::fixed},
+    {TOV_GRAY16, 135, ".GRAY16", Room::fixed},
+    {TOV_BGR565, 132, ".B5G6R5", Room::fixed},
+    {TOV_RGB565, 133, ".R5G6B5", Room::fixed},
+    {TOV_BGR888, 130, ".BGR24", Room::fixed},
+    {TOV_RGB888, 131, ".RGB24", Room::fixed},
+    {TOV_BGRA8888, 128, ".BGRA32", Room::fixed},
+    {TOV_ARGB8888, 129, ".ARGB32", Room::fixed},
+    {TOV_RGBA8888, 148, ".RGBA32", Room::fixed},
+    {TOV_RAW10_RGGB, 144, ".RAW10RGGB16", Room::scaled},
+    {TOV_RAW10_GRBG, 145, ".RAW10GRBG16", Room::scaled},
+    {TOV_RAW10_GBRG, 146, ".RAW10GBRG16", Room::scaled},
+    {TOV_RAW10_BGGR, 147, ".RAW10BGGR16", Room::scaled},
+    {TOV_RAW10_GRAY, 150, ".RAW10GRAY16", Room::scaled},
+    {TOV_BAYER_RGGB, 136, ".RAW10RGGB10", Room::notLaidOut},
+    {TOV_BAYER_GRBG, 137, ".RAW10GRBG10", Room::notLaidOut},
+    {TOV_BAYER_GBRG, 138, ".RAW10GBRG10", Room::notLaidOut},
+    {TOV_BAYER_BGGR, 139, ".RAW10BGGR10", Room::notLaidOut},
+    {0xD05, 140, ".RAW12RGGB12", Room::notLaidOut},
+    {0xD06, 141, ".RAW12GRBG12", Room::notLaidOut},
+    {0xD07, 142, ".RAW12GBRG12", Room::notLaidOut},
+    {0xD08, 143, ".RAW12BGGR12", Room::notLaidOut},
+    {TOV_SIGNED16X3, 149, ".RAW10GRAY10", Room::notLaidOut},
+    {0, 256, ".jpg", Room::wholeFile},
+    {0, 257, ".png", Room::wholeFile},
+    {0, 258, ".bmp", Room::notLaidOut},
+    {0, 0x10000001, ".mp4", Room::notLaidOut},
+    {0, 0x10000002, ".AVI", Room::notLaidOut},
+    {0, 0x20000001, ".MNV21", Room::notLaidOut},
+    {0, 0x20000002, ".MNV12", Room::notLaidOut},
+    {0, 0x20000003, ".MI420", Room::notLaidOut},
+    {0, 0x20000004, ".MYV12", Room::notLaidOut},
+    {0, 0x20000005, ".MYUYV", Room::notLaidOut},
+    {0, 0x20000006, ".MGRAY", Room::notLaidOut},
 };
 
 const Format* findFormat(uint32_t code) {
@@ -86,25 +82,21 @@ const Format* findFormat(uint32_t code) {
     return f == std::end(kFormats) ? nullptr : f;
 }
 
-int planeCount(Chroma c) {
-    switch (c) {
-        case Chroma::notLaidOut:
-            return 0;
-        case Chroma::none:
-        case Chroma::wholeFile:
-            return 1;
-        case Chroma::pairs420:
-            return 2;
-        default:
-            return 3;
-    }
+/// Null for what isn't laid out as rows. Chroma of a quarter of the size gets the room of half the size, in
+/// which conversions put it.
+const tov::Layout* rowsOf(const Format& f) {
+    if (f.room == Room::wholeFile || f.room == Room::notLaidOut) return nullptr;
+    return tov::layoutOf(f.publicCode == TOV_NV41 ? uint32_t{TOV_NV21} : f.publicCode);
 }
 
-bool halfRows(Chroma c) { return c == Chroma::pairs420 || c == Chroma::planes420 || c == Chroma::planes422v; }
+int planeCount(const Format& f) {
+    const tov::Layout* const rows = rowsOf(f);
+    return rows ? rows->planes : f.room == Room::wholeFile;
+}
 
 int64_t planeRows(const Format& f, int plane, int32_t height) {
-    if (f.chroma == Chroma::wholeFile) return 1;
-    return plane > 0 && halfRows(f.chroma) ? height >> 1 : height;
+    const tov::Layout* const rows = rowsOf(f);
+    return rows ? rows->in(plane).row(height) : 1;
 }
 
 /// Copies rows that may lie at different distances; as one run when there is nothing to skip.
@@ -132,12 +124,11 @@ void PxfrOffscreenUtils::CalcPitchsByAlignType(int32_t width, int32_t format, in
                                                int32_t alignment, int32_t multiplier) {
     std::fill_n(pitches, 4, 0);
     const Format* f = findFormat(static_cast<uint32_t>(format));
-    if (!f || f->bytes == 0 || alignment < 0) return;
-    const int32_t sample = f->sampleSized ? multiplier : 1;
-    const bool halfColumns = f->chroma == Chroma::planes420 || f->chroma == Chroma::planes422h;
-    for (int p = 0; p < planeCount(f->chroma); ++p) {
-        const int64_t columns = p > 0 && halfColumns ? width >> 1 : width;
-        const int64_t pitch = columns * f->bytes * sample;
+    const tov::Layout* const rows = f ? rowsOf(*f) : nullptr;
+    if (!rows || alignment < 0) return;
+    const int32_t sample = f->room == Room::scaled ? multiplier : 1;
+    for (int p = 0; p < rows->planes; ++p) {
+        const int64_t pitch = rows->in(p).rowBytes(width) * sample;
         const int64_t aligned = alignment > 0 ? tov::roundUp<int64_t>(pitch, alignment) : pitch;
         pitches[p] = aligned > std::numeric_limits<int32_t>::max() ? 0 : static_cast<int32_t>(aligned);
     }
@@ -148,7 +139,7 @@ uint32_t PxfrOffscreenUtils::CalcMemSizeByPitches(int32_t, int32_t height, int32
     const Format* f = findFormat(static_cast<uint32_t>(format));
     if (!f || height < 0) return 0;
     int64_t size = 0;
-    for (int p = 0; p < planeCount(f->chroma); ++p) size += planeRows(*f, p, height) * pitches[p];
+    for (int p = 0; p < planeCount(*f); ++p) size += planeRows(*f, p, height) * pitches[p];
     return size < 0 || size > std::numeric_limits<int32_t>::max() ? 0 : static_cast<uint32_t>(size);
 }
 
@@ -157,8 +148,8 @@ Status PxfrOffscreenUtils::DistributePlanesByPitchs(int32_t, int32_t height, int
     if (!block) return Status::invalid;
     std::fill_n(planes, 4, nullptr);
     const Format* f = findFormat(static_cast<uint32_t>(format));
-    if (!f || f->chroma == Chroma::notLaidOut) return Status::unsupported;
-    for (int p = 0; p < planeCount(f->chroma); ++p) {
+    if (!f || f->room == Room::notLaidOut) return Status::unsupported;
+    for (int p = 0; p < planeCount(*f); ++p) {
         planes[p] = block;
         block += planeRows(*f, p, height) * pitches[p];
     }
@@ -191,7 +182,7 @@ int32_t PxfrOffscreenUtils::AllocPxfrOffScreen(__tag_PXFR_OFFSCREEN* image, int3
         return 0;
     }
     if (image->planes[2] && image->height % 2 != 0 &&
-        halfRows(findFormat(static_cast<uint32_t>(format))->chroma)) {
+        rowsOf(*findFormat(static_cast<uint32_t>(format)))->in(2).shiftY > 0) {
         image->planes[2] += pitches[1];
     }
     return static_cast<int32_t>(size);
@@ -211,7 +202,7 @@ Status PxfrOffscreenUtils::CopyPxfrOffScreenToDest(const __tag_PXFR_OFFSCREEN* s
     if (destination->pitches[0] < 1) std::copy_n(source->pitches, 4, destination->pitches);
 
     const Format& f = *findFormat(static_cast<uint32_t>(code));
-    const int planes = planeCount(f.chroma);
+    const int planes = planeCount(f);
     if (whole) {
         // One copy is right only when the planes lie alike in both blocks.
         bool alike = std::equal(source->pitches, source->pitches + planes, destination->pitches);
@@ -245,8 +236,8 @@ Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, 
     const int32_t code =
         TOV_QMFW::QMFWImageFormatDefine::ConvertPXFRoQMFW(static_cast<int32_t>(image->format));
     const Format* f = findFormat(static_cast<uint32_t>(code));
-    if (!f || f->chroma == Chroma::notLaidOut) return Status::failed;
-    for (int p = 0; p < planeCount(f->chroma); ++p) {
+    if (!f || f->room == Room::notLaidOut) return Status::failed;
+    for (int p = 0; p < planeCount(*f); ++p) {
         const int64_t bytes = planeRows(*f, p, image->height) * image->pitches[p];
         if (!image->planes[p] || bytes < 0) return Status::failed;
         const size_t count = static_cast<size_t>(bytes);

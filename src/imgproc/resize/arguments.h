@@ -3,8 +3,7 @@
 
 #include <cstdint>
 
-#include "base/plane.h"
-#include "tovalin/types.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 
@@ -18,9 +17,5 @@ constexpr int64_t scratchWithPairs(int64_t columns) { return 8 * columns + colum
 
 /// Source columns are held in 16 bits.
 constexpr bool sourceFits(int width, int height) { return width > 0 && width <= 65536 && height > 0; }
-
-inline Plane<uint8_t> firstPlane(const __tag_PXFR_OFFSCREEN& image) {
-    return {image.planes[0], image.width, image.height, image.pitches[0]};
-}
 
 }  // namespace tov

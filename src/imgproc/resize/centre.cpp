@@ -112,7 +112,7 @@ int32_t resizeRows(void* scratch, int32_t scratchBytes, const __tag_PXFR_OFFSCRE
     if (Layout::bytesPerColumn * int64_t{dst->width} > scratchBytes) return -2;
     if (dst->width < 1 || first >= end) return 0;
     if (first < 0 || end > dst->height || !sourceFits(src->width, src->height)) return -2;
-    Sampler::run(firstPlane(*src), firstPlane(*dst), scratch, first, end, Layout::fused,
+    Sampler::run(lumaPlane(*src), lumaPlane(*dst), scratch, first, end, Layout::fused,
                  typename Layout::Copier(*src, *dst));
     return 0;
 }

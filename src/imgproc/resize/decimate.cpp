@@ -36,9 +36,9 @@ int32_t qcvResizeMeanX16(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* 
     if (mode != 1) return -2;
     if (anyNull(src->planes[0], src->planes[1], dst->planes[0], dst->planes[1])) return -1;
 
-    const Plane<const uint8_t> luma = firstPlane(*src);
+    const Plane<const uint8_t> luma = lumaPlane(*src);
     const Plane<const uint8_t> chroma{src->planes[1], src->width, src->height / 2, src->pitches[1]};
-    const Plane<uint8_t> out = firstPlane(*dst);
+    const Plane<uint8_t> out = lumaPlane(*dst);
     for (int y = 0; y < out.height; ++y) {
         for (int x = 0; x < out.width; ++x) out.at(x, y) = lumaOfBlock(luma.window(16 * x, 16 * y, 16, 16));
     }

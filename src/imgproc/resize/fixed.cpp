@@ -149,8 +149,8 @@ int32_t qcvResizeNV21ToLPI422HBilinear(void* scratch, int32_t scratchBytes, cons
     if (anyNull(src->planes[0], src->planes[1], dst->planes[0], dst->planes[1])) return -1;
     if (scratchWithPairs(dst->width) > scratchBytes) return -2;
     return resizeYuv<PlaneSamples>(
-        scratch, firstPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
-        firstPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
+        scratch, lumaPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
+        lumaPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
 }
 
 int32_t qcvResizeYUYVToYUYVBilinear(void* scratch, int32_t scratchBytes, const uint8_t* src, int32_t srcWidth,
@@ -179,8 +179,8 @@ int32_t qcvResizeYUYVToLPI422HBilinear(void* scratch, int32_t scratchBytes, cons
     if (src->format != TOV_YUYV || dst->format != TOV_LPI422H) return -2;
     if (anyNull(src->planes[0], dst->planes[0], dst->planes[1])) return -1;
     return resizeYuv<LumaOfYuyv>(
-        scratch, firstPlane(*src), yuyvChroma(src->planes[0], src->pitches[0], src->width, src->height),
-        firstPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
+        scratch, lumaPlane(*src), yuyvChroma(src->planes[0], src->pitches[0], src->width, src->height),
+        lumaPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
 }
 
 int32_t qcvResizeYUYVToI422HBilinearY(void* scratch, int32_t scratchBytes, const uint8_t* src,
@@ -210,6 +210,6 @@ int32_t qcvResizeNV21toYUYVBilinear(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_
     if (scratchWithPairs(dst->width) > scratchBytes) return -2;
     if (src->width < 1 || src->height < 1 || src->width % 2 != 0 || src->height % 2 != 0) return -2;
     return resizeYuv<LumaToYuyv>(
-        scratch, firstPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
-        firstPlane(*dst), yuyvChroma(dst->planes[0], dst->pitches[0], dst->width, dst->height));
+        scratch, lumaPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
+        lumaPlane(*dst), yuyvChroma(dst->planes[0], dst->pitches[0], dst->width, dst->height));
 }

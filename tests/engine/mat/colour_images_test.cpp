@@ -66,6 +66,22 @@ TEST(ColourImages, GoToNv21AndBack) {
     }
 }
 
+TEST(ColourImages, TakePitchZeroForRowsWithoutGaps) {
+    const int width = 8, height = 6;
+    std::vector<uint8_t> colour(3 * width * height), luma(width * height), chroma(width * height / 2);
+    for (size_t i = 0; i < colour.size(); ++i) colour[i] = static_cast<uint8_t>(37 * i);
+    const auto convert = [&](int colourPitch, int pitch) {
+        const __tag_PXFR_OFFSCREEN from{TOV_BGR888, width, height, {colour.data()}, {colourPitch}},
+            to{TOV_NV21, width, height, {luma.data(), chroma.data()}, {pitch, pitch}};
+        EXPECT_EQ(convertBgrToNv21Banded(nullptr, from, to), Status::ok);
+        return std::pair(luma, chroma);
+    };
+    const auto expected = convert(3 * width, width);
+    luma.assign(luma.size(), 0);
+    chroma.assign(chroma.size(), 0);
+    EXPECT_EQ(convert(0, 0), expected);
+}
+
 TEST(ColourImages, RefuseWhatDoesntFit) {
     Packed colour(TOV_BGR888, 8, 6, 1);
     test::GuardedNv21 nv21(8, 6, 2), other(8, 4, 3);
