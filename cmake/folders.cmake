@@ -1,3 +1,30 @@
+# Stops the configuration when a file here includes a folder that is neither this one nor reachable through
+# USES. A folder can only use what src/CMakeLists.txt has added before it, so this keeps the order, too.
+function(tov_check_includes name folder uses)
+  set(reachable ${folder})
+  foreach(use ${uses})
+    get_property(known GLOBAL PROPERTY TOV_REACHABLE_${use})
+    if(NOT known)
+      message(FATAL_ERROR "src/${folder} uses ${use}, which src/CMakeLists.txt doesn't add before it.")
+    endif()
+    list(APPEND reachable ${known})
+  endforeach()
+  list(REMOVE_DUPLICATES reachable)
+  set_property(GLOBAL PROPERTY TOV_REACHABLE_${name} ${reachable})
+
+  file(GLOB files RELATIVE ${PROJECT_SOURCE_DIR} *.h *.cpp)
+  foreach(file ${files})
+    file(STRINGS ${PROJECT_SOURCE_DIR}/${file} includes REGEX "^#include \"")
+    foreach(include ${includes})
+      string(REGEX REPLACE "^#include \"(.*)/[^/]*\".*" "\\1" included "${include}")
+      if(NOT included STREQUAL tovalin AND NOT included IN_LIST reachable)
+        message(FATAL_ERROR "${file} includes ${included}/, which src/${folder}/CMakeLists.txt doesn't name after "
+                            "USES, nor does a folder that is named there.")
+      endif()
+    endforeach()
+  endforeach()
+endfunction()
+
 # tov_folder(NAME [USES folder...] [LABELS label...] [THREADS filter])
 #
 # Declares the folder that calls it: one static library tov_NAME from its sources, one test program
@@ -11,6 +38,7 @@ function(tov_folder name)
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   set(uses ${ARG_USES})
+  tov_check_includes(${name} ${folder} "${uses}")
   list(TRANSFORM uses PREPEND tov_)
 
   if(sources)

@@ -29,16 +29,12 @@ TEST(Lifecycle, AContextComesAndGoes) {
 
 TEST(Lifecycle, GivesEverythingBackWhenItCannotStart) {
     TovZvkContext* c = nullptr;
-    int failures = 0;
-    for (int n = 1;; ++n) {
-        const tov::test::FailAllocation fail(n);
+    const int allocations = tov::test::failEachAllocation([&] {
         const int32_t status = TOVZVK_Init(&c, 1);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, 4);
-        EXPECT_EQ(c, nullptr);
-        ++failures;
-    }
-    EXPECT_GE(failures, 5);
+        EXPECT_EQ(c == nullptr, status != 0);
+        return status;
+    });
+    EXPECT_GE(allocations, 5);
     TOVZVK_Uninit(&c);
     for (int n = 1; n <= 9; ++n) {
         const tov::test::FailThread fail(n);

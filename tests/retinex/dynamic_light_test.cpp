@@ -215,16 +215,12 @@ TEST(DynamicLight, LeavesThePictureWhenMemoryIsShort) {
         Picture picture(format, 96, 64);
         fillRoom(picture);
         const auto before = picture.pixels();
-        int failures = 0;
-        for (;; ++failures) {
-            const auto param = plain();
-            test::FailAllocation fail(failures + 1);
-            const int32_t status = enhance(picture, param);
-            if (!fail.happened()) break;
-            ASSERT_EQ(status, TOV_NO_MEMORY);
-            ASSERT_TRUE(picture.pixels() == before);
-        }
-        EXPECT_GT(failures, 10) << format;
+        const int allocations = test::failEachAllocation([&] {
+            const int32_t status = enhance(picture, plain());
+            EXPECT_EQ(picture.pixels() == before, status != 0);
+            return status;
+        });
+        EXPECT_GT(allocations, 10) << format;
     }
 }
 

@@ -1,14 +1,16 @@
-// Makes the n-th allocation or thread from now on fail, counted from 1, and only that one.
+// Makes one allocation or thread fail, and rehearses what happens when each of an operation's allocations
+// does:
 //
-//     for (int n = 1;; ++n) {
-//         FailAllocation fail(n);
-//         const int status = operation();
-//         if (!fail.happened()) break;
-//         EXPECT_EQ(status, 4);
-//     }
+//     failEachAllocation([&] { return smooth(src, dst); });
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <atomic>
+#include <optional>
+#include <type_traits>
+
+#include "tovalin/types.h"
 
 namespace tov::test {
 
@@ -17,6 +19,7 @@ extern std::atomic<int> allocationsLeft;
 extern std::atomic<int> threadsLeft;
 }  // namespace detail
 
+/// The n-th from now on fails, counted from 1, and only that one.
 template <std::atomic<int>& counter>
 class FailNth {
   public:
@@ -30,5 +33,34 @@ class FailNth {
 /// PlatMemAlloc and new (std::nothrow).
 using FailAllocation = FailNth<detail::allocationsLeft>;
 using FailThread = FailNth<detail::threadsLeft>;
+
+/// Runs `operation` again and again, each time with its next allocation failing, until there is none left.
+/// Expects `noMemory` from it each time, and 0 at the end. Returns how many allocations there were.
+///
+/// What must be made afresh and mustn't fail comes before a call of the operation's argument:
+///
+///     failEachAllocation([](auto fromHere) {
+///         Room room;
+///         fromHere();
+///         return room.heat();
+///     });
+template <class Operation>
+int failEachAllocation(Operation&& operation, int noMemory = TOV_NO_MEMORY) {
+    for (int n = 1;; ++n) {
+        std::optional<FailAllocation> fail;
+        const auto fromHere = [&] { fail.emplace(n); };
+        int status;
+        if constexpr (std::is_invocable_v<Operation&, decltype(fromHere)>) {
+            status = static_cast<int>(operation(fromHere));
+        } else {
+            fromHere();
+            status = static_cast<int>(operation());
+        }
+        const bool happened = fail && fail->happened();
+        fail.reset();
+        EXPECT_EQ(status, happened ? noMemory : 0) << "allocation " << n;
+        if (!happened) return n - 1;
+    }
+}
 
 }  // namespace tov::test

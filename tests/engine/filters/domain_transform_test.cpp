@@ -190,13 +190,13 @@ TEST(DomainTransform, LeavesTheImageAloneWhenItFails) {
     const ImageMat g = matOver(guide.plane(), kU8);
     ImageMat target = matOver(image.plane(), kU8);
     for (const float sigmaR : {6.0f, 7.0f}) {
-        for (int n = 1;; ++n) {
-            test::FailAllocation fail(n);
+        test::failEachAllocation([&] {
             const Status status = domainTransformSmoothEx(nullptr, nullptr, g, target, 0, 12, sigmaR);
-            if (!fail.happened()) break;
-            EXPECT_EQ(status, Status::noMemory);
-            EXPECT_EQ(image.pixels(), before);
-        }
+            if (status != Status::ok) {
+                EXPECT_EQ(image.pixels(), before);
+            }
+            return status;
+        });
     }
 }
 

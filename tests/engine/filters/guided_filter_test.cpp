@@ -270,13 +270,13 @@ TEST(GuidedFilter, WritesNothingWithoutMemory) {
     for (const uint32_t mode : {1, 2}) {
         Picture guide(20, 10, 3, 1), input(20, 10, 3, 2), output(20, 10, 3, 3);
         const auto before = output.bytes.pixels();
-        for (int n = 1;; ++n) {
-            test::FailAllocation fail(n);
+        test::failEachAllocation([&] {
             const Status status = run(nullptr, guide, input, output, {.mode = mode, .subsample = 2});
-            if (!fail.happened()) break;
-            ASSERT_EQ(status, Status::noMemory) << n;
-            ASSERT_EQ(output.bytes.pixels(), before) << n;
-        }
+            if (status != Status::ok) {
+                EXPECT_EQ(output.bytes.pixels(), before);
+            }
+            return status;
+        });
         EXPECT_NE(output.bytes.pixels(), before);
     }
 }

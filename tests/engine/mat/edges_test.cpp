@@ -177,13 +177,13 @@ TEST(Edges, LeaveTheOutputAloneWithoutBandsOrMemory) {
     const auto before = dst.pixels();
     EXPECT_EQ(edgeDetect(test::Pool(), 0, src, dst, false, 10, 30), Status::ok);
     EXPECT_EQ(dst.pixels(), before);
-    for (int n = 1;; ++n) {
-        const test::FailAllocation fail(n);
+    test::failEachAllocation([&] {
         const Status status = edgeDetect(nullptr, 4, src, dst, false, 10, 30);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory);
-        EXPECT_EQ(dst.pixels(), before);
-    }
+        if (status != Status::ok) {
+            EXPECT_EQ(dst.pixels(), before);
+        }
+        return status;
+    });
 }
 
 }  // namespace

@@ -109,18 +109,15 @@ TEST(CrossAggregate, ChangesNothingWithoutMemory) {
     const Region region{20, 20};
     ArmPlanes arms(region, 5);
     test::Pool pool;
-    for (int n = 1;; ++n) {
+    const int allocations = test::failEachAllocation([&](auto fromHere) {
         Volume volume(region, 4, 1);
         const std::vector<uint8_t> before = volume.costs;
-        const test::FailAllocation fail(n);
+        fromHere();
         const Status status = crossAggregateVH(pool, nullptr, volume.view, volume.view, arms, region);
-        if (!fail.happened()) {
-            EXPECT_GT(n, 2);
-            break;
-        }
-        EXPECT_EQ(status, Status::noMemory);
-        EXPECT_TRUE(volume.costs == before);
-    }
+        EXPECT_EQ(volume.costs == before, status != Status::ok);
+        return status;
+    });
+    EXPECT_GE(allocations, 2);
 }
 
 TEST(CrossAggregate, FinishesOnABusyPool) {

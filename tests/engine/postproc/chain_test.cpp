@@ -104,14 +104,15 @@ TEST(PostProcess, ReportsFailures) {
         EXPECT_EQ(wall.process(nullptr, rule), Status::unsupported);
         EXPECT_EQ(wall.result(), kUntouched);
     }
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         Wall wall(60);
-        const test::FailAllocation fail(n);
+        fromHere();
         const Status status = wall.process(nullptr, {10, 25});
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-        EXPECT_EQ(wall.result(), kUntouched) << n;
-    }
+        if (status != Status::ok) {
+            EXPECT_EQ(wall.result(), kUntouched);
+        }
+        return status;
+    });
 }
 
 }  // namespace

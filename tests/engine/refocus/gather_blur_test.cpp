@@ -168,13 +168,7 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
 
 TEST(GatherBlur, ReportsMissingMemory) {
     Picture p(40, 30, 15, 300);
-    for (int n = 1;; ++n) {
-        test::FailAllocation fail(n);
-        GatherBlur blur(p.r);
-        const Status status = blur.setWeights();
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << n;
-    }
+    test::failEachAllocation([&] { return GatherBlur(p.r).setWeights(); });
 }
 
 }  // namespace

@@ -203,15 +203,13 @@ TEST(Highlights, StrengthensPaleColoursOnly) {
 }
 
 TEST(Highlights, ReportMissingMemory) {
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         Night night(40, 30, 20);
         night.r.settings.enhanceColorSpotLevel = 1;
         night.light(20, 20, 200, 50);
-        test::FailAllocation fail(n);
-        const Status status = renderHighlights(night.r);
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << n;
-    }
+        fromHere();
+        return renderHighlights(night.r);
+    });
 }
 
 }  // namespace

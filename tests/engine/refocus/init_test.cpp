@@ -90,15 +90,13 @@ TEST(RefocusInit, RefusesWhatItCantRender) {
 
 TEST(RefocusInit, ReportsMissingMemory) {
     for (const int scale : {3, 4}) {  // general and halving resizers
-        for (int n = 1;; ++n) {
+        test::failEachAllocation([&](auto fromHere) {
             Portrait p(scale);
             RefocusObject r;
             r.srcImage = p.source;
-            test::FailAllocation fail(n);
-            const Status status = runRefocusInit(r, p.depth);
-            if (!fail.happened()) break;
-            ASSERT_EQ(status, Status::noMemory) << n;
-        }
+            fromHere();
+            return runRefocusInit(r, p.depth);
+        });
     }
 }
 

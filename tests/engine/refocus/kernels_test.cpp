@@ -105,15 +105,12 @@ TEST(Kernels, LinesRunInTheirDirection) {
 
 TEST(Kernels, ReportMissingMemory) {
     const ImageMat mask = twoBars();
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&] {
         KernelShapes shapes;
         KernelImages images;
-        test::FailAllocation fail(n);
-        Status status = buildMaskShapes(shapes, 7, mask.plane());
-        if (status == Status::ok) status = buildMaskImages(images, 3, mask.plane());
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << n;
-    }
+        const Status status = buildMaskShapes(shapes, 7, mask.plane());
+        return status == Status::ok ? buildMaskImages(images, 3, mask.plane()) : status;
+    });
 }
 
 }  // namespace

@@ -123,16 +123,14 @@ TEST(Shine, GivesEachLightItsStrongestColour) {
 
 TEST(Shine, ReportsMissingMemory) {
     for (const bool remove : {false, true})
-        for (int n = 1;; ++n) {
+        test::failEachAllocation([&](auto fromHere) {
             Street s;
             s.r.settings.removeLargeShineArea = remove;
             s.r.settings.enhanceColorSpotLevel = 2;
             s.light(kLamp);
-            test::FailAllocation fail(n);
-            const Status status = preprocessShineSpots(s.r);
-            if (!fail.happened()) break;
-            ASSERT_EQ(status, Status::noMemory) << n;
-        }
+            fromHere();
+            return preprocessShineSpots(s.r);
+        });
 }
 
 }  // namespace

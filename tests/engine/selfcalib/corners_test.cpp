@@ -114,12 +114,7 @@ TEST(Corners, NeedStructureAndMemory) {
         EXPECT_EQ(count, 0);
     }
     const Picture picture(200, 100, test::textureAt);
-    for (int n = 1;; ++n) {
-        test::FailAllocation fail(n);
-        const Status status = detectGridCorners(nullptr, picture, corners, count);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+    test::failEachAllocation([&] { return detectGridCorners(nullptr, picture, corners, count); });
 }
 
 }  // namespace

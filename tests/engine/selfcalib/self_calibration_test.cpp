@@ -75,15 +75,7 @@ TEST(SelfCalibration, SurvivesWithoutMemory) {
     const test::Picture main(300, 200, test::textureAt);
     const test::Picture aux(300, 200, [](int x, int y) { return test::textureAt(x + 6, y + 0.01 * x); });
     SelfCalibration result;
-    for (int n = 1;; ++n) {
-        test::FailAllocation fail(n);
-        const Status status = runSelfCalibration(nullptr, main, aux, 300, result);
-        if (!fail.happened()) {
-            EXPECT_EQ(status, Status::ok);
-            break;
-        }
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+    test::failEachAllocation([&] { return runSelfCalibration(nullptr, main, aux, 300, result); });
 }
 
 }  // namespace

@@ -83,13 +83,11 @@ TEST(Track, SmallPicturesHaveFewerLevels) {
 
 TEST(Track, SurvivesWithoutMemory) {
     const Picture picture(200, 100, test::textureAt);
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         TrackingPyramid pyramid;
-        test::FailAllocation fail(n);
-        const Status status = pyramid.build(nullptr, picture, true);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+        fromHere();
+        return pyramid.build(nullptr, picture, true);
+    });
 }
 
 }  // namespace

@@ -159,13 +159,11 @@ TEST(Matcher, ReportsMissingMemory) {
             MatcherParams params;
             ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
             params.numD = 16;
-            for (int n = 1;; ++n) {
+            test::failEachAllocation([&](auto fromHere) {
                 MatchingStageOutput result;
-                test::FailAllocation fail(n);
-                const Status status = stereoMatcherRun(nullptr, nullptr, in, params, result);
-                if (!fail.happened()) break;
-                ASSERT_EQ(status, Status::noMemory) << n;
-            }
+                fromHere();
+                return stereoMatcherRun(nullptr, nullptr, in, params, result);
+            });
         }
 }
 

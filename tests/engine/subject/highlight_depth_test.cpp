@@ -71,13 +71,11 @@ TEST(HighlightDepth, LeavesTheRestAlone) {
 }
 
 TEST(HighlightDepth, ReportsMissingMemory) {
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         Room room(110, 251);
-        test::FailAllocation fail(n);
-        const Status status = room.correct();
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory);
-    }
+        fromHere();
+        return room.correct();
+    });
 }
 
 }  // namespace

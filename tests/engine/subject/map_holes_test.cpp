@@ -67,14 +67,12 @@ TEST(MapHoles, TakeTheLevelsAroundThem) {
 }
 
 TEST(MapHoles, ReportMissingMemory) {
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         ImageMat m = flat(40, 40, 100);
         paint(m, {10, 10, 20, 20}, 0);
-        test::FailAllocation fail(n);
-        const Status status = fillMapHoles(nullptr, nullptr, m.plane(), 64, HoleFill::farthest);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory);
-    }
+        fromHere();
+        return fillMapHoles(nullptr, nullptr, m.plane(), 64, HoleFill::farthest);
+    });
 }
 
 }  // namespace

@@ -74,13 +74,11 @@ TEST(ThinParts, WithParallelEdgesStay) {
 }
 
 TEST(ThinParts, ReportMissingMemory) {
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         Thorn thorn(280, 30, 75, 0.4f);
-        test::FailAllocation fail(n);
-        const Status status = mend(thorn);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+        fromHere();
+        return mend(thorn);
+    });
 }
 
 }  // namespace

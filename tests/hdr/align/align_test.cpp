@@ -108,12 +108,7 @@ TEST(HdrAlign, RejectsWhatDoesNotBelongTogether) {
 
 TEST(HdrAlign, SaysWhenMemoryRunsOut) {
     test::TwoFrames two(640, 480, {}, {.light = 0.25});
-    for (int n = 1;; ++n) {
-        const test::FailAllocation fail(n);
-        const Status status = hdrAlign(two.run);
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << "allocation " << n;
-    }
+    test::failEachAllocation([&] { return hdrAlign(two.run); });
     EXPECT_FALSE(two.run.rejected);
 }
 

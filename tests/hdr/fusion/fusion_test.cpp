@@ -138,16 +138,11 @@ TEST(HdrFusion, ReportsExhaustedMemoryFromEveryStage) {
         return status == Status::ok ? frames.fuseMasked() : status;
     };
     frames.run.faceCount = 1;
-    int n = 1;
-    for (;; ++n) {
+    const int allocations = test::failEachAllocation([&] {
         frames.run.fused = {};
-        test::FailAllocation fail(n);
-        const Status status = run();
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << "allocation " << n;
-    }
-    EXPECT_GT(n, 50);
-    EXPECT_EQ(run(), Status::ok);
+        return run();
+    });
+    EXPECT_GT(allocations, 50);
 }
 
 TEST(HdrTone, CurvesBrightenAndAddContrast) {

@@ -143,16 +143,12 @@ TEST(HdrMasks, SayWhenMemoryIsShort) {
     const int32_t up = 1;
     Frames moved(withBox(before, 50, 30), withBox(after, 50, 30), 1);
     moved.run.callerFaces = {1, &face, &up};
-    int n = 1;
-    for (;; ++n) {
+    const int allocations = test::failEachAllocation([&] {
         TwoFrameRun run = moved.run;
-        test::FailAllocation fail(n);
         const Status skin = hdrFindSkin(run);
-        const Status status = skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
-        if (!fail.happened()) break;
-        ASSERT_EQ(status, Status::noMemory) << "allocation " << n;
-    }
-    EXPECT_GT(n, 50);
+        return skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
+    });
+    EXPECT_GT(allocations, 50);
 }
 
 }  // namespace
