@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "tovalin/types.h"
 
@@ -17,8 +18,9 @@ constexpr Head headFrom(int32_t detectorCode) {
 }
 
 struct Face {
-    __tag_rect rect;
-    Head head;
+    __tag_rect rect{};
+    Head head = Head::up;
 };
+using Faces = std::span<const Face>;
 
 }  // namespace tov

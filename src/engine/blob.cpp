@@ -167,8 +167,7 @@ Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth) {
     d.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
     for (int i = 0; i < d.faces.faceCount; ++i) {
         const uint8_t* const face = view->faces + i * DisparityBlob::kFaceBytes;
-        d.faces.faceOrient[i] = get<int32_t>(face);
-        d.faces.faceRect[i] = withinReach(get<__tag_rect>(face + 4));
+        d.faces.face[i] = {withinReach(get<__tag_rect>(face + 4)), headFrom(get<int32_t>(face))};
     }
     if (view->range) {
         d.disparityOffset = get<int32_t>(view->range);
@@ -219,8 +218,8 @@ int32_t TOVZVK_GetDisparityMap(TovZvkContext* c, void* blob) {
     }
     writer.put(d.faces.faceCount);
     for (int i = 0; i < d.faces.faceCount; ++i) {
-        writer.put(d.faces.faceOrient[i]);
-        writer.put(d.faces.faceRect[i]);
+        writer.put(d.faces.face[i].head);
+        writer.put(d.faces.face[i].rect);
     }
     writer.put(d.disparityOffset);
     writer.put(d.disparityRange);
@@ -242,12 +241,12 @@ int32_t TOVZVK_FlipDisparityMap(TovZvkContext* c, void* blob, int32_t size, int3
         return static_cast<uint8_t*>(blob) + (at - static_cast<const uint8_t*>(blob));
     };
 
-    const int32_t one = columns ? tov::kHeadLeft : tov::kHeadUp,
-                  other = columns ? tov::kHeadRight : tov::kHeadDown;
+    using tov::Head;
+    const Head one = columns ? Head::left : Head::up, other = columns ? Head::right : Head::down;
     for (int i = 0; i < view->faceCount; ++i) {
         uint8_t* const face = writable(view->faces + i * DisparityBlob::kFaceBytes);
-        const int32_t orient = tov::get<int32_t>(face);
-        const int32_t flipped = orient == one ? other : orient == other ? one : orient;
+        const Head head = tov::headFrom(tov::get<int32_t>(face));
+        const Head flipped = head == one ? other : head == other ? one : head;
         std::memcpy(face, &flipped, 4);
         tov::mirrorRect(face + 4, image, columns);
     }

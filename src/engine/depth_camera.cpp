@@ -98,10 +98,8 @@ void findPeople(const TovZvkContext& c, int imageDegree, int degree, DepthCamera
                           (imageDegree - degree + 360) % 360);
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
     for (int i = 0; i < f.faceCount; ++i) {
-        view.people[i] = f.faceRect[i];
-        if (f.faceOrient[i] < kHeadUp || f.faceOrient[i] > kHeadDown) continue;
         __tag_rect outer;
-        expandFaceRect(f.faceRect[i], f.faceOrient[i], {0.25f, 0.25f, 0, 1}, 0, frame, view.people[i], outer);
+        expandFaceRect(f.face[i], {0.25f, 0.25f, 0, 1}, 0, frame, view.people[i], outer);
     }
     view.prior.people = view.people;
     view.prior.peopleCount = f.faceCount;

@@ -47,11 +47,11 @@ struct FaceMaps {
 /// face takes the solver's values, and parts of the subject that the stage has pushed back return to where
 /// they came from. Does nothing without memory.
 void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
-    if (in.faces.count != 1 || in.rawSegMask.empty() || in.segMask.empty()) return;
+    if (in.faces.size() != 1 || in.rawSegMask.empty() || in.segMask.empty()) return;
     const Plane<uint8_t> map = maps.now;
     const auto subject = in.segMask.plane<const uint8_t>();
     const auto rawSubject = in.rawSegMask.plane<const uint8_t>();
-    const __tag_rect face = in.faces.rects[0];
+    const __tag_rect face = in.faces[0].rect;
 
     const int near = faceLevel(maps.solved, subject, face);
     const int far = imagePercentileRange(maps.solved, 50).high;
@@ -67,8 +67,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     if (!fill) return;
 
     __tag_rect inner, around;
-    expandFaceRect(face, in.faces.values[0], {0.65f, 0.65f, 0.8f, 0.4f}, 4, {map.width, map.height}, inner,
-                   around);
+    expandFaceRect(in.faces[0], {0.65f, 0.65f, 0.8f, 0.4f}, 4, {map.width, map.height}, inner, around);
     const auto forAround = [&](auto&& body) {
         for (int y = around.top; y < around.bottom; ++y)
             for (int x = around.left; x < around.right; ++x) body(x, y);

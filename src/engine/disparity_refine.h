@@ -13,7 +13,8 @@ struct DisparityRefineInput {
     Plane<const uint32_t> weights;            ///< how sure the matcher is of each pixel, at least 1
     Plane<const uint8_t> texture;             ///< how much structure the matcher had to go by
     int32_t numDisparities = 128;             ///< matching levels that the map's 255 levels stand for
-    RectListView faces, bodies;
+    Faces faces;
+    RectListView bodies;
     int degree = 0;       ///< by which the images are turned clockwise
     ImageMat rawSegMask;  ///< the subject as the network found it, and along the picture's edges; or empty
     ImageMat segMask;

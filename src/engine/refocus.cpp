@@ -105,7 +105,7 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, co
     r->madeFrom = input;
     refreshSettings(*r, c, plan.curveFactor);
     Depth& depth = c.depth;
-    r->faces = {depth.faces.faceRect, depth.faces.faceOrient, depth.faces.faceCount};
+    r->faces = depth.faces.faces();
     r->largeRegionFlag = depth.largeRegionFlag;
     if (!depth.segNetMask.empty()) r->segMask = &depth.segNetMask;
     r->segMaskRect = depth.segMaskRect;

@@ -29,8 +29,7 @@ void fill(TovZvkContext& c) {
     c.depth.disparityMap8 = randomPlane(6, 8, 1);
     c.depth.segNetMask = randomPlane(4, 5, 2);
     c.depth.faces.faceCount = 2;
-    c.depth.faces.faceOrient[0] = kHeadLeft;
-    c.depth.faces.faceRect[0] = {1, 2, 3, 4};
+    c.depth.faces.face[0] = {{1, 2, 3, 4}, Head::left};
     c.depth.segMaskRect = {0, 1, 8, 6};
     c.depth.disparityOffset = -5;
     c.depth.disparityRange = 64;
@@ -80,12 +79,12 @@ TEST(Blob, DamageIsAStatusAndChangesNothing) {
 TEST(Blob, RectanglesStayWithinWhatStagesCanCount) {
     TovZvkContext from, c;
     fill(from);
-    from.depth.faces.faceRect[0] = {INT32_MIN, -3, INT32_MAX, 4};
+    from.depth.faces.face[0].rect = {INT32_MIN, -3, INT32_MAX, 4};
     from.depth.segMaskRect = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
     const std::vector<uint8_t> blob = blobOf(from);
     ASSERT_EQ(loadRefocusDepthRecord(blob.data(), static_cast<int64_t>(blob.size()), c.depth), Status::ok);
-    EXPECT_EQ(c.depth.faces.faceRect[0].top, -3);
-    for (const __tag_rect& r : {c.depth.faces.faceRect[0], c.depth.segMaskRect}) {
+    EXPECT_EQ(c.depth.faces.face[0].rect.top, -3);
+    for (const __tag_rect& r : {c.depth.faces.face[0].rect, c.depth.segMaskRect}) {
         EXPECT_LT(std::abs((int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top)), int64_t{1} << 31);
     }
 }
@@ -100,9 +99,9 @@ TEST(Blob, FlipsWithItsFaces) {
         ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);
         TovZvkContext flipped;
         ASSERT_EQ(loadRefocusDepthRecord(blob.data(), size, flipped.depth), Status::ok);
-        EXPECT_EQ(flipped.depth.faces.faceOrient[0], flip ? kHeadRight : kHeadLeft);
-        EXPECT_EQ(flipped.depth.faces.faceRect[0].left, flip ? 7 : 1);
-        EXPECT_EQ(flipped.depth.faces.faceRect[0].bottom, flip ? 4 : 2);
+        EXPECT_EQ(flipped.depth.faces.face[0].head, flip ? Head::right : Head::left);
+        EXPECT_EQ(flipped.depth.faces.face[0].rect.left, flip ? 7 : 1);
+        EXPECT_EQ(flipped.depth.faces.face[0].rect.bottom, flip ? 4 : 2);
         EXPECT_EQ(flipped.depth.disparityMap8.row(1)[2],
                   flip ? c.depth.disparityMap8.row(1)[5] : c.depth.disparityMap8.row(4)[2]);
         ASSERT_EQ(TOVZVK_FlipDisparityMap(&c, blob.data(), size, flip), 0);

@@ -132,8 +132,7 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
     camera[35] = 15, camera[36] = 4, camera[13] = camera[14] = 1000;
     ASSERT_EQ(TOVZVK_SetDepthCamCaliData(context_, camera, 64), 0);
     c.faces.faceCount = 1;
-    c.faces.faceRect[0] = {300, 100, 400, 200};
-    c.faces.faceOrient[0] = kHeadUp;
+    c.faces.face[0] = {{300, 100, 400, 200}, Head::up};
     depthCamValidRatio(c);
 
     const MatSize work{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};

@@ -43,17 +43,16 @@ TEST(DisparityRefine, KeepsTheHairOfTheOnlyFaceOnItsLevel) {
     paint(subject, {98, 20, 100, 50}, 255);
     ImageMat texture = filled(200, 200, 10);
 
-    __tag_rect face{75, 60, 125, 120};
-    int32_t headUp = kHeadUp;
+    const Face face{{75, 60, 125, 120}, Head::up};
     DisparityRefineInput in;
     in.texture = texture.plane();
     in.rawSegMask = in.segMask = subject;
-    in.faces = {&face, &headUp, 1};
+    in.faces = {&face, 1};
     ImageMat withFace, without;
     EXPECT_EQ(matCopyTo(map, withFace), Status::ok);
     EXPECT_EQ(matCopyTo(map, without), Status::ok);
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, withFace), Status::ok);
-    in.faces.count = 0;
+    in.faces = {};
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, without), Status::ok);
     EXPECT_GT(without.row(35)[99], 180);
     EXPECT_LT(withFace.row(35)[99], 80);

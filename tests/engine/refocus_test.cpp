@@ -277,7 +277,7 @@ TEST_F(Refocus, RecoversFromMissingMemory) {
         SCOPED_TRACE(method);
         ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetbBigBokeh(context_, method == 1), 0);
         context_->depth.faces.faceCount = 1;
-        context_->depth.faces.faceRect[0] = {70, 120, 130, 180};
+        context_->depth.faces.face[0] = {{70, 120, 130, 180}, Head::up};
         ASSERT_EQ(render(), 0);
         const std::vector<uint8_t> expected = out_;
         int failures = 0;

@@ -23,7 +23,7 @@ struct Scene {
         }
         refocus.pool = pool();
         refocus.srcImage = source;
-        refocus.faces = {&face, &orientation, 1};
+        refocus.faces = {&face, 1};
     }
     bool ready() {
         if (runRefocusInit(refocus, depth) != Status::ok || setupKernels(refocus, 35) != Status::ok)
@@ -36,8 +36,7 @@ struct Scene {
     Image<uint8_t> luma{kFullWidth, kFullHeight}, chroma{kFullWidth, kFullHeight / 2};
     __tag_PXFR_OFFSCREEN source;
     ImageMat depth;
-    __tag_rect face{420, 200, 580, 400};
-    int32_t orientation = kHeadUp;
+    Face face{{420, 200, 580, 400}, Head::up};
     RefocusObject refocus;
 };
 

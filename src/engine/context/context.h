@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/buf.h"
+#include "base/people.h"
 #include "engine/context/time_budget.h"
 #include "engine/mat/image_mat.h"
 #include "tovalin/engine.h"
@@ -16,15 +17,12 @@ namespace tov {
 
 struct RefocusObject;
 
-/// A list of rectangles as the passes receive it, with one value for each: for faces, where the head points.
+/// A list of rectangles as the passes receive it, with one value for each.
 struct RectListView {
     __tag_rect* rects = nullptr;
     int32_t* values = nullptr;
     int32_t count = 0;
 };
-
-/// Where the head of a face points in the image.
-enum FaceOrientation : int32_t { kHeadUp = 1, kHeadLeft = 2, kHeadRight = 3, kHeadDown = 4 };
 
 /// Bounds of what hosts and stored data say about places in a working image, which is much smaller: they may
 /// reach beyond it, but their areas and sums stay within 32 bits.
@@ -39,8 +37,7 @@ struct WorkFaceList {
     static constexpr int kMaxFaces = 16, kMaxExtras = 10, kMaxBodies = 5;
 
     int32_t faceCount = 0;
-    int32_t faceOrient[kMaxFaces] = {};
-    __tag_rect faceRect[kMaxFaces] = {};
+    Face face[kMaxFaces];
     int32_t extraCount = 0;
     int32_t extraValue[kMaxExtras] = {};
     __tag_rect extraRect[kMaxExtras] = {};
@@ -49,6 +46,8 @@ struct WorkFaceList {
     __tag_rect bodyRect[kMaxBodies] = {};
     int32_t faceBodyIndex[kMaxFaces] = {};  ///< the face's body; -1 none, -2 no such face
     int32_t bodyFaceIndex[kMaxBodies] = {};
+
+    Faces faces() const { return {face, static_cast<size_t>(faceCount)}; }
 };
 
 /// A depth result: what a picture is refocused with and what hosts store. Its makers fill a new one and hand

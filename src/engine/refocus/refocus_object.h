@@ -68,7 +68,7 @@ struct RefocusObject {
     ImageMat guideLuma;
 
     // What is known about the scene.
-    RectListView faces;
+    Faces faces;
     const ImageMat* segMask = nullptr;  ///< the subject, at the network's resolution
     __tag_rect segMaskRect{};           ///< the part of the picture that it covers
     bool largeRegionFlag = false;

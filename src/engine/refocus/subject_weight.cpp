@@ -75,7 +75,7 @@ class SubjectRefinement {
             if (r_.largeRegionFlag) return finish();
             TOV_TRY(placeSubject());
         }
-        for (int i = 0; i < r_.faces.count; ++i) TOV_TRY(refineFace(r_.faces.rects[i], r_.faces.values[i]));
+        for (const Face& face : r_.faces) TOV_TRY(refineFace(face));
         return finish();
     }
 
@@ -102,8 +102,8 @@ class SubjectRefinement {
         if (!scratch) return Status::noMemory;
         const auto [soft, faint] = scratch.planes;
         int largestFace = 0;
-        for (int i = 0; i < r_.faces.count; ++i) {
-            const __tag_rect& f = r_.faces.rects[i];
+        for (const Face& face : r_.faces) {
+            const __tag_rect& f = face.rect;
             largestFace = std::max({largestFace, f.right - f.left, f.bottom - f.top});
         }
         TOV_TRY(softenMaskFringe(r_.pool, mask, largestFace, {levels_.width, levels_.height}, soft, faint));
@@ -112,14 +112,12 @@ class SubjectRefinement {
         return resizeIntoRect(r_.pool, faint, r_.segMaskRect, fringe());
     }
 
-    Status refineFace(const __tag_rect& face, int orientation) {
-        if (!faceCentreInFocus(levels_, face, r_.blurLevelMin, hasMask() ? 0 : r_.dofRangeChange))
+    Status refineFace(const Face& face) {
+        if (!faceCentreInFocus(levels_, face.rect, r_.blurLevelMin, hasMask() ? 0 : r_.dofRangeChange))
             return Status::ok;
-        const bool upright = orientation >= kHeadUp && orientation <= kHeadDown;
-        const FaceGrowth growth =
-            upright ? FaceGrowth{0.75f, 0.75f, 0.75f, 1} : FaceGrowth{0.5f, 0.5f, 0.5f, 0.5f};
         __tag_rect inner, outer;  // their right and bottom sides lie outside, hence the larger image
-        expandFaceRect(face, orientation, growth, 12, {levels_.width + 1, levels_.height + 1}, inner, outer);
+        expandFaceRect(face, {0.75f, 0.75f, 0.75f, 1}, 12, {levels_.width + 1, levels_.height + 1}, inner,
+                       outer);
 
         const Verdict verdict = judge(outer);
         if (verdict.outcome == Outcome::skip) return Status::ok;

@@ -6,9 +6,10 @@
 namespace tov {
 namespace {
 
-bool allSmall(const RectListView& faces, int longSide) {
+bool allSmall(Faces faces, int longSide) {
     constexpr double kLargest = 0.18;
-    return std::all_of(faces.rects, faces.rects + faces.count, [=](const __tag_rect& r) {
+    return std::all_of(faces.begin(), faces.end(), [=](const Face& face) {
+        const __tag_rect& r = face.rect;
         const int side = std::max(r.right - r.left, r.bottom - r.top);
         return static_cast<float>(side) / static_cast<float>(longSide) <= kLargest;
     });
@@ -16,9 +17,9 @@ bool allSmall(const RectListView& faces, int longSide) {
 
 }  // namespace
 
-void cornerDistortionSuppress(const RectListView& faces, bool onlySmallFaces, Plane<uint32_t> weights) {
+void cornerDistortionSuppress(Faces faces, bool onlySmallFaces, Plane<uint32_t> weights) {
     const int width = weights.width, height = weights.height, longSide = std::max(width, height);
-    if (onlySmallFaces && (faces.count == 0 || !allSmall(faces, longSide))) return;
+    if (onlySmallFaces && (faces.size() == 0 || !allSmall(faces, longSide))) return;
 
     const int64_t circle = int64_t{longSide} * longSide / 4;
     const int64_t corner = (int64_t{width} * width + int64_t{height} * height) / 4;

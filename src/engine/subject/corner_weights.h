@@ -11,6 +11,6 @@ namespace tov {
 ///
 /// With `onlySmallFaces` the corners have to matter: there are faces, and none is longer than 18 % of the
 /// picture's long side.
-void cornerDistortionSuppress(const RectListView& faces, bool onlySmallFaces, Plane<uint32_t> weights);
+void cornerDistortionSuppress(Faces faces, bool onlySmallFaces, Plane<uint32_t> weights);
 
 }  // namespace tov

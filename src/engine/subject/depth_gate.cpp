@@ -54,11 +54,11 @@ Status depthCameraLevels(QcvParallelPool* pool, const DepthCamera& camera, int d
     return Status::ok;
 }
 
-Status subjectMaskDepthGate(QcvParallelPool* pool, PlatMemHandle memory, const RectListView& faces,
+Status subjectMaskDepthGate(QcvParallelPool* pool, PlatMemHandle memory, Faces faces,
                             Plane<const uint8_t> measured, Plane<const uint8_t> luma,
                             Plane<const uint8_t> texture, Plane<uint8_t> map, Plane<uint32_t> weights) {
     constexpr int kDark = 31;
-    if (faces.count > 1) return Status::ok;
+    if (faces.size() > 1) return Status::ok;
     ImageMat holes, scratch, far;
     for (ImageMat* m : {&holes, &scratch, &far})
         if (!matTryCreate(*m, map.height, map.width, kU8)) return Status::noMemory;

@@ -21,28 +21,13 @@ __tag_rect scaled(const __tag_rect& r, float scale) {
     return withinReach({at(r.left), at(r.top), at(r.right), at(r.bottom)});
 }
 
-/// Detectors say in twelve codes what four say here.
-int32_t orientation(int32_t code) {
-    constexpr int32_t kCodes[] = {1, 2, 3, 4, 1, 2, 2, 4, 4, 3, 3, 1};
-    return code >= 1 && code <= 12 ? kCodes[code - 1] : code;
-}
-
 int32_t countOf(const DisparityInputList& list, int32_t most) {
     return list.rects && list.values ? std::clamp(list.count, 0, most) : 0;
 }
 
 void sortFacesByArea(WorkFaceList& f) {
-    struct Face {
-        __tag_rect rect;
-        int32_t orient;
-    } faces[WorkFaceList::kMaxFaces];
-    for (int i = 0; i < f.faceCount; ++i) faces[i] = {f.faceRect[i], f.faceOrient[i]};
-    std::stable_sort(faces, faces + f.faceCount,
+    std::stable_sort(f.face, f.face + f.faceCount,
                      [](const Face& a, const Face& b) { return area(a.rect) > area(b.rect); });
-    for (int i = 0; i < f.faceCount; ++i) {
-        f.faceRect[i] = faces[i].rect;
-        f.faceOrient[i] = faces[i].orient;
-    }
 }
 
 /// Gives every face the free body that covers it best. Where several cover it wholly, smaller faces choose
@@ -80,8 +65,8 @@ class BodyMatcher {
     };
 
     int64_t percentInside(int face, int body) const {
-        const int64_t size = area(f_.faceRect[face]);
-        return size > 0 ? sharedArea(f_.faceRect[face], f_.bodyRect[body]) * 100 / size : 0;
+        const int64_t size = area(f_.face[face].rect);
+        return size > 0 ? sharedArea(f_.face[face].rect, f_.bodyRect[body]) * 100 / size : 0;
     }
 
     Candidates candidates(int face) const {
@@ -99,16 +84,15 @@ class BodyMatcher {
     }
 
     int nearestWhole(int face) const {
-        const int32_t orient = f_.faceOrient[face];
-        if (orient < kHeadUp || orient > kHeadDown) return -1;
-        const bool upright = orient == kHeadUp || orient == kHeadDown;
+        const Head head = f_.face[face].head;
+        const bool upright = head == Head::up || head == Head::down;
         const auto middle = [upright](const __tag_rect& r) {
             return upright ? (r.left + r.right) / 2 : (r.top + r.bottom) / 2;
         };
         int nearest = -1, distance = 1000000;
         for (int body = 0; body < f_.bodyCount; ++body) {
             if (f_.bodyFaceIndex[body] >= 0 || percentInside(face, body) != 100) continue;
-            const int d = std::abs(middle(f_.bodyRect[body]) - middle(f_.faceRect[face]));
+            const int d = std::abs(middle(f_.bodyRect[body]) - middle(f_.face[face].rect));
             if (d < distance) {
                 distance = d;
                 nearest = body;
@@ -134,10 +118,10 @@ void dropExtrasOnFaces(WorkFaceList& f) {
     int kept = 0;
     for (int k = 0; k < f.extraCount; ++k) {
         const __tag_rect extra = f.extraRect[k];
-        const bool isFace = std::any_of(f.faceRect, f.faceRect + f.faceCount, [&](const __tag_rect& face) {
-            const int64_t smaller = std::min(area(extra), area(face));
+        const bool isFace = std::any_of(f.face, f.face + f.faceCount, [&](const Face& face) {
+            const int64_t smaller = std::min(area(extra), area(face.rect));
             return smaller > 0 &&
-                   static_cast<float>(sharedArea(extra, face)) / static_cast<float>(smaller) > 0.5f;
+                   static_cast<float>(sharedArea(extra, face.rect)) / static_cast<float>(smaller) > 0.5f;
         });
         if (isFace) continue;
         f.extraRect[kept] = extra;
@@ -161,11 +145,10 @@ __tag_rect turned(const __tag_rect& r, MatSize image, int degree) {
     }
 }
 
-int32_t turnedOrientation(int32_t code, int degree) {
-    constexpr int32_t kQuarter[] = {kHeadRight, kHeadUp, kHeadDown, kHeadLeft};
-    if (code < kHeadUp || code > kHeadDown) return code;
-    for (int turn = 0; turn < degree; turn += 90) code = kQuarter[code - 1];
-    return code;
+Head turned(Head head, int degree) {
+    constexpr Head kQuarter[] = {Head::right, Head::up, Head::down, Head::left};
+    for (int turn = 0; turn < degree; turn += 90) head = kQuarter[static_cast<int>(head) - 1];
+    return head;
 }
 
 RectListView view(__tag_rect* rects, int32_t* values, int32_t count) {
@@ -182,8 +165,7 @@ Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainI
 
     f.faceCount = countOf(info.faces, WorkFaceList::kMaxFaces);
     for (int i = 0; i < f.faceCount; ++i) {
-        f.faceRect[i] = scaled(info.faces.rects[i], scale);
-        f.faceOrient[i] = orientation(info.faces.values[i]);
+        f.face[i] = {scaled(info.faces.rects[i], scale), headFrom(info.faces.values[i])};
     }
     f.extraCount = countOf(info.extras, WorkFaceList::kMaxExtras);
     for (int i = 0; i < f.extraCount; ++i) {
@@ -211,31 +193,30 @@ SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
         std::transform(rects, rects + count, rects,
                        [&](const __tag_rect& r) { return turned(r, image, degree); });
     };
-    turn(f.faceRect, f.faceCount);
+    for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
+        face = {turned(face.rect, image, degree), turned(face.head, degree)};
     turn(f.extraRect, f.extraCount);
     turn(f.bodyRect, f.bodyCount);
-    for (int i = 0; i < f.faceCount; ++i) f.faceOrient[i] = turnedOrientation(f.faceOrient[i], degree);
-    return {view(f.faceRect, f.faceOrient, f.faceCount), view(f.extraRect, f.extraValue, f.extraCount),
+    return {f.faces(), view(f.extraRect, f.extraValue, f.extraCount),
             view(f.bodyRect, f.bodyValue, f.bodyCount)};
 }
 
 void zvkRotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
     if (degree != 90 && degree != 180 && degree != 270) return;
-    for (int i = 0; i < f.faceCount; ++i) {
-        f.faceRect[i] = turned(f.faceRect[i], map, 360 - degree);
-        f.faceOrient[i] = turnedOrientation(f.faceOrient[i], 360 - degree);
-    }
+    for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
+        face = {turned(face.rect, map, 360 - degree), turned(face.head, 360 - degree)};
 }
 
-void expandFaceRect(const __tag_rect& face, int32_t orient, FaceGrowth g, int margin, MatSize image,
-                    __tag_rect& inner, __tag_rect& outer) {
+void expandFaceRect(const Face& whole, FaceGrowth g, int margin, MatSize image, __tag_rect& inner,
+                    __tag_rect& outer) {
+    const auto& [face, head] = whole;
     // By how much the image's left, right, top and bottom sides move out.
     float left = g.left, right = g.right, top = g.head, bottom = g.chin;
-    if (orient == kHeadLeft) {
+    if (head == Head::left) {
         left = g.head, right = g.chin, top = g.right, bottom = g.left;
-    } else if (orient == kHeadRight) {
+    } else if (head == Head::right) {
         left = g.chin, right = g.head, top = g.left, bottom = g.right;
-    } else if (orient == kHeadDown) {
+    } else if (head == Head::down) {
         left = g.right, right = g.left, top = g.chin, bottom = g.head;
     }
     const float width = static_cast<float>(face.right - face.left),

@@ -8,7 +8,8 @@ namespace tov {
 
 /// The lists as the passes receive them; an empty list stays null.
 struct SubjectLists {
-    RectListView faces, extras, bodies;
+    Faces faces;
+    RectListView extras, bodies;
 };
 
 /// Takes over the caller's lists, scaled by `scale`: at most 16 faces, largest first, each with at most one
@@ -27,8 +28,8 @@ void zvkRotateFaceListBack(WorkFaceList& faces, MatSize map, int degree);
 struct FaceGrowth {
     float left, right, head, chin;
 };
-void expandFaceRect(const __tag_rect& face, int32_t orientation, FaceGrowth growth, int margin, MatSize image,
-                    __tag_rect& inner, __tag_rect& outer);
+void expandFaceRect(const Face& face, FaceGrowth growth, int margin, MatSize image, __tag_rect& inner,
+                    __tag_rect& outer);
 
 /// Grows a rectangle by `factor` times its size on each side, inside the image.
 __tag_rect expandRectByFactor(const __tag_rect& rect, MatSize image, float factor);

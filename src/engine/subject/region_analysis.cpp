@@ -122,7 +122,7 @@ Status countAlongTop(QcvParallelPool* pool, PlatMemHandle memory, Plane<const ui
 Status subjectMaskFromDisparity(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
                                 const SubjectScene& scene, RegionFlags& flags) {
     flags = {};
-    if (scene.faces.count > 1 || scene.bodies.count > 1) return Status::ok;
+    if (scene.faces.size() > 1 || scene.bodies.count > 1) return Status::ok;
     const Levels levels(map);
     int count = 0;
     if (scene.bodies.count == 0) {

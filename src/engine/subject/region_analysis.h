@@ -7,7 +7,8 @@
 namespace tov {
 
 struct SubjectScene {
-    RectListView faces, bodies;
+    Faces faces;
+    RectListView bodies;
     ImageMat segMask;          ///< people, or empty
     int disparityRange = 128;  ///< matching levels that the map's 255 levels stand for
     int degree = 0;            ///< by which the images are turned clockwise

@@ -21,29 +21,21 @@ MatRect middleOf(MatSize image, Middle m) {
 }
 
 /// A head that points along the long side would grow a window far beyond the subject.
-bool headFits(int32_t orientation, MatSize image) {
-    switch (orientation) {
-        case kHeadUp:
-        case kHeadDown:
-            return image.height < image.width;
-        case kHeadLeft:
-        case kHeadRight:
-            return image.width < image.height;
-        default:
-            return true;
-    }
+bool headFits(Head head, MatSize image) {
+    const bool upright = head == Head::up || head == Head::down;
+    return upright ? image.height < image.width : image.width < image.height;
 }
 
-MatRect aroundFace(MatSize image, const RectListView& faces, FaceGrowth growth) {
+MatRect aroundFace(MatSize image, Faces faces, FaceGrowth growth) {
     __tag_rect inner, outer;
-    expandFaceRect(faces.rects[0], faces.values[0], growth, 4, image, inner, outer);
+    expandFaceRect(faces[0], growth, 4, image, inner, outer);
     const MatRect r{outer.left, outer.top, outer.right - outer.left, outer.bottom - outer.top};
     return r.width > 0 && r.height > 0 ? r : MatRect{};
 }
 
-MatRect around(MatSize image, const RectListView& faces, FaceGrowth growth, Middle middle) {
-    if (faces.count > 1) return {};
-    const bool face = faces.count == 1 && headFits(faces.values[0], image);
+MatRect around(MatSize image, Faces faces, FaceGrowth growth, Middle middle) {
+    if (faces.size() > 1) return {};
+    const bool face = faces.size() == 1 && headFits(faces[0].head, image);
     return face ? aroundFace(image, faces, growth) : middleOf(image, middle);
 }
 
@@ -51,15 +43,13 @@ constexpr FaceGrowth kWindow = {0.65f, 0.65f, 1.05f, 0};
 
 }  // namespace
 
-MatRect subjectWindowRect(MatSize image, const RectListView& faces) {
-    return around(image, faces, kWindow, {0.25f, 0.2f});
+MatRect subjectWindowRect(MatSize image, Faces faces) { return around(image, faces, kWindow, {0.25f, 0.2f}); }
+
+MatRect faceWindowRect(MatSize image, Faces faces) {
+    return faces.size() == 1 ? aroundFace(image, faces, kWindow) : subjectWindowRect(image, faces);
 }
 
-MatRect faceWindowRect(MatSize image, const RectListView& faces) {
-    return faces.count == 1 ? aroundFace(image, faces, kWindow) : subjectWindowRect(image, faces);
-}
-
-MatRect faceSearchRect(MatSize image, const RectListView& faces) {
+MatRect faceSearchRect(MatSize image, Faces faces) {
     return around(image, faces, {1, 1, 1.35f, 0}, {0.2f, 0.15f});
 }
 

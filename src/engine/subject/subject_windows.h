@@ -7,11 +7,11 @@ namespace tov {
 
 /// The surroundings of the only face, when its head points across the picture's shorter side, or else the
 /// middle half of the picture. Empty with several faces and with a face outside.
-MatRect subjectWindowRect(MatSize image, const RectListView& faces);
+MatRect subjectWindowRect(MatSize image, Faces faces);
 /// The same whichever way the head points.
-MatRect faceWindowRect(MatSize image, const RectListView& faces);
+MatRect faceWindowRect(MatSize image, Faces faces);
 /// As the first, with more around it.
-MatRect faceSearchRect(MatSize image, const RectListView& faces);
+MatRect faceSearchRect(MatSize image, Faces faces);
 
 /// The middle of the scene's top fifth in an image that was turned clockwise by `degree`. `inner` leaves out
 /// what lies at the picture's edge. Both are empty unless the degree is 0, 90, 180 or 270.

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 
+#include "base/people.h"
 #include "engine/mat/image_mat.h"
 #include "tovalin/hdr.h"
 #include "tovalin/parallel.h"
@@ -86,11 +87,10 @@ struct TwoFrameRun {
 
     // People.
     int faceCount = 0;
-    int firstOrientation = 0;  ///< 1 up, 2 left, 3 right, 4 down
-    __tag_rect firstFace{};    ///< in working pixels
-    ImageMat softSkin;         ///< kU8: skin, the body below it, and shadows
-    ImageMat skinMask;         ///< kU8: 0 or 255
-    ImageMat portraitMask;     ///< kU8
+    Face firstFace{};       ///< in working pixels
+    ImageMat softSkin;      ///< kU8: skin, the body below it, and shadows
+    ImageMat skinMask;      ///< kU8: 0 or 255
+    ImageMat portraitMask;  ///< kU8
 
     // Masks.
     int highlightLevel = 0;                  ///< dark luma from which on the bright frame is white

@@ -14,9 +14,17 @@ namespace {
 
 struct FaceList {
     static constexpr int capacity = 10;  // as many as callers may give
-    std::array<__tag_rect, capacity> rects;
-    std::array<int32_t, capacity> orientations;
+    std::array<Face, capacity> faces;
     int count = 0;
+
+    void take(const __tag_rect* rects, const int32_t* heads, int n, int scale) {
+        count = std::clamp(n, 0, capacity);
+        for (int i = 0; i < count; ++i) {
+            const __tag_rect& r = rects[i];
+            faces[i] = {{r.left / scale, r.top / scale, r.right / scale, r.bottom / scale},
+                        headFrom(heads[i])};
+        }
+    }
 };
 
 /// The frame with chroma of a quarter of the size, which the detector takes.
@@ -43,30 +51,20 @@ Status detectFaces(const Yuv444& frame, FaceList& faces) {
     // Only a lack of memory keeps it from being made.
     if (KFD_InitialFaceEngine(nullptr, &detector, KFD_UP_LEFT_RIGHT, 16, 5) != TOV_OK)
         return Status::noMemory;
-    KfdFaceResult result{faces.rects.data(), 0, faces.orientations.data()};
+    __tag_rect rects[FaceList::capacity];
+    int32_t heads[FaceList::capacity];
+    KfdFaceResult result{rects, 0, heads};
     const int32_t status = KFD_StillImageFaceDetection(nullptr, detector, &image, &result, nullptr, nullptr);
     KFD_UninitialFaceEngine(nullptr, detector);
-    faces.count = status == TOV_OK ? result.count : 0;
-    for (int i = 0; i < faces.count; ++i)
-        faces.orientations[i] = static_cast<int32_t>(headFrom(faces.orientations[i]));
+    if (status == TOV_OK) faces.take(rects, heads, result.count, 1);
     return static_cast<Status>(status);
-}
-
-void takeCallerFaces(const _tag_TOV_HDR_FACEINFO& given, FaceList& faces) {
-    if (!given.rects || !given.orientations) return;
-    faces.count = std::clamp(given.count, 0, FaceList::capacity);
-    for (int i = 0; i < faces.count; ++i) {
-        const __tag_rect& r = given.rects[i];
-        const auto scaled = [](int32_t at) { return at / kHdrScale; };
-        faces.rects[i] = {scaled(r.left), scaled(r.top), scaled(r.right), scaled(r.bottom)};
-        faces.orientations[i] = given.orientations[i];
-    }
 }
 
 /// Inclusive bounds inside the frame. A face that lies on its side fills four fifths of its rectangle's
 /// height.
-__tag_rect fitFace(__tag_rect r, int orientation, const ImageMat& frame) {
-    if (orientation == 2 || orientation == 3) {
+__tag_rect fitFace(const Face& face, const ImageMat& frame) {
+    __tag_rect r = face.rect;
+    if (face.head == Head::left || face.head == Head::right) {
         const int half = (r.bottom - r.top) / 2, centre = r.top + half, reach = 4 * half / 5;
         r.top = centre - reach;
         r.bottom = centre + reach;
@@ -86,10 +84,12 @@ Status hdrFindSkin(TwoFrameRun& run) {
     FaceList faces;
     const Status detection = detectFaces(frame, faces);
     if (detection == Status::noMemory) return detection;
-    if (faces.count == 0) takeCallerFaces(run.callerFaces, faces);
+    const _tag_TOV_HDR_FACEINFO& given = run.callerFaces;
+    if (faces.count == 0 && given.rects && given.orientations)
+        faces.take(given.rects, given.orientations, given.count, kHdrScale);
     for (int i = 0; i < faces.count; ++i) {
-        __tag_rect& face = faces.rects[i];
-        face = fitFace(face, faces.orientations[i], frame.y);
+        __tag_rect& face = faces.faces[i].rect;
+        face = fitFace(faces.faces[i], frame.y);
         for (int y = face.top; y <= face.bottom; ++y) {
             std::fill_n(run.skinMask.row(y) + face.left, std::max(face.right - face.left + 1, 0),
                         uint8_t{255});
@@ -97,8 +97,7 @@ Status hdrFindSkin(TwoFrameRun& run) {
     }
     run.faceCount = faces.count;
     if (faces.count == 0) return Status::ok;
-    run.firstOrientation = faces.orientations[0];
-    run.firstFace = faces.rects[0];
+    run.firstFace = faces.faces[0];
 
     // This build has no skin extractor, so nothing is known but the faces' rectangles.
     ImageMat brightSkin, darkSkin;

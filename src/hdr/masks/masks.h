@@ -7,7 +7,7 @@
 namespace tov {
 
 /// Finds faces in the bright frame, or takes the caller's when there are none, and the skin that belongs to
-/// them. Fills faceCount, firstOrientation, firstFace, softSkin and skinMask; without a face both masks are
+/// them. Fills faceCount, firstFace, softSkin and skinMask; without a face both masks are
 /// empty. Reads nothing but `callerFaces` and both working frames, so it can run beside hdrPrepareLuma.
 Status hdrFindSkin(TwoFrameRun& run);
 

@@ -39,20 +39,9 @@ Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, Imag
 }  // namespace
 
 int hdrPortraitTurn(const TwoFrameRun& run) {
-    switch (run.firstOrientation) {
-        case 1:
-            return 0;
-        case 3:
-            return 270;
-        case 4:
-            return 180;
-        case 2:
-            break;
-        default:
-            return -1;
-    }
+    const auto& [face, head] = run.firstFace;
+    if (head != Head::left) return head == Head::up ? 0 : head == Head::right ? 270 : 180;
     const ImageMat& luma = run.frames[run.bright].work.y;
-    const __tag_rect& face = run.firstFace;
     const int left = std::clamp(face.left, 0, luma.cols), right = std::clamp(face.right, left, luma.cols);
     const auto white = [](uint8_t y) { return y > 250; };
     int64_t balance = 0;
@@ -81,11 +70,11 @@ Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, Image
 
 Status hdrFindPortrait(TwoFrameRun& run) {
     if (!clearedMask(run.portraitMask, run.brightFrame().work.y)) return Status::noMemory;
-    const int turn = run.faceCount > 0 ? hdrPortraitTurn(run) : -1;
-    if (turn < 0) return Status::ok;
+    if (run.faceCount == 0) return Status::ok;
     SegEngine* engine = nullptr;
     const int32_t made = KSEG_Init(nullptr, kPortraitModel, &engine);
-    const Status status = made != 0 ? statusOf(made) : askSegmentation(run, engine, turn, run.portraitMask);
+    const Status status =
+        made != 0 ? statusOf(made) : askSegmentation(run, engine, hdrPortraitTurn(run), run.portraitMask);
     KSEG_Uninit(&engine);
     return status;
 }

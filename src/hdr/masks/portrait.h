@@ -5,8 +5,8 @@
 
 namespace tov {
 
-/// Degrees by which the bright frame must turn clockwise for the first face to stand upright, or -1 when its
-/// direction isn't known. Detectors mix up left and right: the side with more white counts as up.
+/// Degrees by which the bright frame must turn clockwise for the first face to stand upright. Detectors mix
+/// up left and right: the side with more white counts as up.
 int hdrPortraitTurn(const TwoFrameRun& run);
 
 /// Brings the segmentation's answer for the turned frame back into `mask`: stretched to 0 to 255, turned back

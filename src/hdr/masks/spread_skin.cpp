@@ -22,7 +22,8 @@ struct Band {
 };
 
 /// Writes a ramp that fades with the distance from the face and from the body's axis.
-void paintBody(const __tag_rect& face, int orientation, ImageMat& skin) {
+void paintBody(const Face& first, ImageMat& skin) {
+    const auto& [face, head] = first;
     const auto paint = [&](Band across, int begin, int end, int nearest, bool columns) {
         for (int i = begin; i < end; ++i) {
             for (int j = across.begin; j < across.end; ++j) {
@@ -32,10 +33,10 @@ void paintBody(const __tag_rect& face, int orientation, ImageMat& skin) {
         }
     };
     const Band columns(face.left, face.right, skin.cols), rows(face.top, face.bottom, skin.rows);
-    if (orientation == 1) paint(columns, face.bottom, skin.rows, face.bottom, true);
-    if (orientation == 4) paint(columns, 0, face.top, face.top, true);
-    if (orientation == 2) paint(rows, face.right, skin.cols, face.right, false);
-    if (orientation == 3) paint(rows, 0, face.left, face.left, false);
+    if (head == Head::up) paint(columns, face.bottom, skin.rows, face.bottom, true);
+    if (head == Head::down) paint(columns, 0, face.top, face.top, true);
+    if (head == Head::left) paint(rows, face.right, skin.cols, face.right, false);
+    if (head == Head::right) paint(rows, 0, face.left, face.left, false);
 }
 
 /// Shadows must not be taken from the dark frame either.
@@ -70,7 +71,7 @@ Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
 
     const ImageMat& luma = run.brightFrame().work.y;
     TOV_TRY(matCopyTo(run.skinMask, run.softSkin));
-    paintBody(run.firstFace, run.firstOrientation, run.softSkin);
+    paintBody(run.firstFace, run.softSkin);
     addShadows(run.pool, luma, run.softSkin);
     return hdrFollowGuide(run.pool, luma, run.softSkin, 8, 1.0f);
 }

@@ -75,7 +75,7 @@ TEST(LevelMap, DoesNotDependOnThePool) {
             RefocusObject r;
             r.pool = parallel ? pool : static_cast<QcvParallelPool*>(nullptr);
             r.settings.refocusMethod = m.number;
-            r.faces = {&p.face, &p.headUp, 1};
+            r.faces = {&p.face, 1};
             ASSERT_EQ(p.prepare(r), Status::ok);
             ASSERT_EQ(m.build(r, r.depthNorm.row(200)[160]), Status::ok);
             maps[parallel] = pixels(r.blurLevelMap);
@@ -173,7 +173,7 @@ TEST(LevelMap, ReportsMissingMemory) {
         ImageMat silhouette = p.depth;
         RefocusObject r;
         r.settings.refocusMethod = m.number;
-        r.faces = {&p.face, &p.headUp, 1};
+        r.faces = {&p.face, 1};
         ASSERT_EQ(p.prepare(r), Status::ok);
         const uint8_t focus = r.depthNorm.row(200)[160];
         int failures = 0;

@@ -55,8 +55,7 @@ struct Portrait {
 
     ImageMat depth, luma, chroma;
     __tag_PXFR_OFFSCREEN source{};
-    __tag_rect face = kHead;
-    int32_t headUp = kHeadUp;
+    Face face{kHead, Head::up};
 };
 
 }  // namespace tov::test

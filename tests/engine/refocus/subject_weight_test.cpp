@@ -18,7 +18,7 @@ struct Refined {
 };
 
 Refined refine(Portrait& p, RefocusObject& r, bool focusOnPerson = true) {
-    r.faces = {&p.face, &p.headUp, 1};
+    r.faces = {&p.face, 1};
     EXPECT_EQ(p.prepare(r), Status::ok);
     const uint8_t focus = focusOnPerson ? r.depthNorm.row(200)[160] : r.depthNorm.row(20)[20];
     EXPECT_EQ((r.settings.refocusMethod == 2 ? buildBlurMapTP : buildBlurMapDefault)(r, focus), Status::ok);
@@ -83,10 +83,9 @@ TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
                                 {150, 150, 150, 150}, {190, 140, 130, 60},
                                 {100, 150, 104, 153}, {0, 0, Portrait::kWidth, Portrait::kHeight}};
     for (const __tag_rect& face : faces)
-        for (const int orientation : {0, 1, 2, 3, 4}) {
+        for (const Head head : {Head::up, Head::left, Head::right, Head::down}) {
             Portrait p;
-            p.face = face;
-            p.headUp = orientation;
+            p.face = {face, head};
             RefocusObject r;
             refine(p, r);
             EXPECT_EQ(r.depthBlurMap.row(20)[250], 0);

@@ -39,14 +39,14 @@ TEST(CornerWeights, FallTowardsTheCornersOfTheLongSide) {
 }
 
 TEST(CornerWeights, MayDependOnSmallFaces) {
-    const auto changes = [](std::vector<__tag_rect> faces) {
+    const auto changes = [](std::vector<Face> faces) {
         Weights w(1000, 750, 4096);
-        cornerDistortionSuppress({faces.data(), nullptr, static_cast<int>(faces.size())}, true, w.plane);
+        cornerDistortionSuppress(faces, true, w.plane);
         return !w.untouched();
     };
     EXPECT_FALSE(changes({}));
-    EXPECT_TRUE(changes({{100, 100, 200, 279}}));
-    EXPECT_FALSE(changes({{100, 100, 200, 200}, {300, 100, 400, 281}}));
+    EXPECT_TRUE(changes({{{100, 100, 200, 279}, Head::up}}));
+    EXPECT_FALSE(changes({{{100, 100, 200, 200}, Head::up}, {{300, 100, 400, 281}, Head::up}}));
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ struct Fence {
         paint(measured, {0, 0, 250, 300}, kNear);
         paint(measured, kGap, 0);
     }
-    Status open(const RectListView& faces = {}) {
+    Status open(Faces faces = {}) {
         return subjectMaskDepthGate(nullptr, nullptr, faces, measured.plane(), luma.plane(), texture.plane(),
                                     map.plane(), weights.plane<uint32_t>());
     }
@@ -58,12 +58,11 @@ TEST(DepthGate, LeavesWhatMayBeNear) {
     paint(dark.luma, Fence::kGap, 30);
     paint(farRim.measured, {70, 30, 5, 5}, kFar);
     paint(atEdge.measured, {30, 0, 40, 30}, 0);
-    __tag_rect face{30, 20, 70, 60};
-    int32_t headUp = kHeadUp;
+    const Face face{{30, 20, 70, 60}, Head::up};
     ASSERT_EQ(dark.open(), Status::ok);
     ASSERT_EQ(farRim.open(), Status::ok);
     ASSERT_EQ(atEdge.open(), Status::ok);
-    ASSERT_EQ(behindFace.open({&face, &headUp, 1}), Status::ok);
+    ASSERT_EQ(behindFace.open({&face, 1}), Status::ok);
     for (const Fence* f : {&dark, &farRim, &atEdge, &behindFace}) EXPECT_EQ(f->gap(), kNear);
 }
 
@@ -81,13 +80,11 @@ TEST(DepthGate, ReadsTheCameraAsMapLevels) {
 }
 
 TEST(DepthGate, ReportsMissingMemory) {
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         Fence fence;
-        test::FailAllocation fail(n);
-        const Status status = fence.open();
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+        fromHere();
+        return fence.open();
+    });
 }
 
 }  // namespace

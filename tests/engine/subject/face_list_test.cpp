@@ -33,8 +33,8 @@ TEST(FaceList, KeepsSixteenLargestFirst) {
     TovZvkContext context;
     ASSERT_EQ(lists.prepare(context, 0.5f), Status::ok);
     EXPECT_EQ(context.faces.faceCount, 16);
-    EXPECT_EQ(context.faces.faceRect[0].right, 80);
-    EXPECT_EQ(context.faces.faceRect[15].right, 5);
+    EXPECT_EQ(context.faces.face[0].rect.right, 80);
+    EXPECT_EQ(context.faces.face[15].rect.right, 5);
     EXPECT_EQ(prepareFaceList(context, nullptr, {}, 1), Status::invalid);
     EXPECT_EQ(context.faces.faceCount, 0);
 }
@@ -84,7 +84,7 @@ TEST(FaceList, TakesRectanglesFromAnywhere) {
     ASSERT_EQ(lists.prepare(context, 0.1f), Status::ok);
     for (const int degree : {0, 90, 180, 270}) {
         rotateFaceList(context, degree);
-        const __tag_rect& r = context.faces.faceRect[0];
+        const __tag_rect& r = context.faces.face[0].rect;
         EXPECT_TRUE(r.left < 0 && r.top < 0 && r.right > 400 && r.bottom > 400);
     }
 }
@@ -94,9 +94,11 @@ TEST(FaceList, TurnsWithTheImageAndBack) {
     const struct {
         int degree;
         __tag_rect rect;
-        int32_t orient;
-    } cases[] = {
-        {0, face, 1}, {90, {20, 10, 40, 30}, 3}, {180, {70, 20, 90, 40}, 4}, {270, {20, 70, 40, 90}, 2}};
+        Head head;
+    } cases[] = {{0, face, Head::up},
+                 {90, {20, 10, 40, 30}, Head::right},
+                 {180, {70, 20, 90, 40}, Head::down},
+                 {270, {20, 70, 40, 90}, Head::left}};
     for (const auto& c : cases) {
         TovZvkContext context;
         context.workWidth = 100;
@@ -104,20 +106,20 @@ TEST(FaceList, TurnsWithTheImageAndBack) {
         Lists lists{{face}, {}, {}, {}};
         ASSERT_EQ(lists.prepare(context), Status::ok);
         const SubjectLists turned = rotateFaceList(context, c.degree);
-        ASSERT_EQ(turned.faces.count, 1);
+        ASSERT_EQ(turned.faces.size(), 1);
         EXPECT_EQ(turned.extras.rects, nullptr);
-        EXPECT_TRUE(turned.faces.rects[0] == c.rect) << c.degree;
-        EXPECT_EQ(turned.faces.values[0], c.orient) << c.degree;
+        EXPECT_TRUE(turned.faces[0].rect == c.rect) << c.degree;
+        EXPECT_EQ(turned.faces[0].head, c.head) << c.degree;
         const MatSize map = c.degree % 180 ? MatSize{60, 100} : MatSize{100, 60};
         zvkRotateFaceListBack(context.faces, map, c.degree);
-        EXPECT_TRUE(context.faces.faceRect[0] == face) << c.degree;
-        EXPECT_EQ(context.faces.faceOrient[0], 1) << c.degree;
+        EXPECT_TRUE(context.faces.face[0].rect == face) << c.degree;
+        EXPECT_EQ(context.faces.face[0].head, Head::up) << c.degree;
     }
 }
 
 TEST(FaceList, GrowsFacesByTheirOwnDirections) {
     __tag_rect inner, outer;
-    expandFaceRect({200, 200, 300, 300}, kHeadLeft, {0.125f, 0.25f, 0.5f, 0.75f}, 10, {1000, 1000}, inner,
+    expandFaceRect({{200, 200, 300, 300}, Head::left}, {0.125f, 0.25f, 0.5f, 0.75f}, 10, {1000, 1000}, inner,
                    outer);
     EXPECT_TRUE((inner == __tag_rect{150, 175, 375, 312}));
     EXPECT_TRUE((outer == __tag_rect{140, 165, 385, 322}));

@@ -67,14 +67,16 @@ TEST(RegionAnalysis, FindsTheTopOfTurnedImages) {
 TEST(RegionAnalysis, PeopleNarrowTheSearch) {
     const ImageMat map = rods(8, 5);
     __tag_rect rects[] = {{450, 250, 550, 350}, {10, 10, 60, 60}};
-    int32_t values[] = {kHeadUp, kHeadUp};
+    const Face faces[] = {{rects[0], Head::up}, {rects[1], Head::up}};
+    int32_t values[2] = {};
     const struct {
-        int faces, bodies;
+        size_t faces;
+        int bodies;
         bool largeRegionFlag, faceRegionFlag;
     } cases[] = {{0, 0, true, true}, {0, 1, false, true}, {0, 2, false, false}, {2, 0, false, false}};
     for (const auto& c : cases) {
         SubjectScene scene;
-        scene.faces = {rects, values, c.faces};
+        scene.faces = Faces(faces).first(c.faces);
         scene.bodies = {rects, values, c.bodies};
         const RegionFlags flags = analyse(map, scene);
         EXPECT_EQ(flags.largeRegionFlag, c.largeRegionFlag);
@@ -85,21 +87,19 @@ TEST(RegionAnalysis, PeopleNarrowTheSearch) {
     matSetTo(person.segMask, {{255}});
     EXPECT_FALSE(analyse(map, person).faceRegionFlag);
 
-    rects[0] = {-300, -300, -200, -200};
+    const Face strayed{{-300, -300, -200, -200}, Head::up};
     SubjectScene outside;
-    outside.faces = {rects, values, 1};
+    outside.faces = {&strayed, 1};
     EXPECT_FALSE(analyse(map, outside).largeRegionFlag);
 }
 
 TEST(RegionAnalysis, ReportsMissingMemory) {
     const ImageMat map = rods(6, 4);
-    for (int n = 1;; ++n) {
+    test::failEachAllocation([&](auto fromHere) {
         RegionFlags flags;
-        test::FailAllocation fail(n);
-        const Status status = subjectMaskFromDisparity(nullptr, nullptr, map.plane(), {}, flags);
-        if (!fail.happened()) break;
-        EXPECT_EQ(status, Status::noMemory) << n;
-    }
+        fromHere();
+        return subjectMaskFromDisparity(nullptr, nullptr, map.plane(), {}, flags);
+    });
 }
 
 }  // namespace

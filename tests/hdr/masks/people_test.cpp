@@ -30,13 +30,13 @@ int count(const ImageMat& mask) {
 
 TEST(HdrSkin, TakesTheCallersFaces) {
     const __tag_rect faces[] = {{800, 400, 1200, 900}, {1400, 0, 4000, 80}};
-    const int32_t directions[] = {2, 1};
+    const int32_t directions[] = {7, 1};  // a tilted head, in the detectors' words
     TwoFrameRun run = evenRun(100);
     run.callerFaces = {2, faces, directions};
     ASSERT_EQ(hdrFindSkin(run), Status::ok);
     EXPECT_EQ(run.faceCount, 2);
-    EXPECT_EQ(run.firstOrientation, 2);
-    const __tag_rect& first = run.firstFace;
+    EXPECT_EQ(run.firstFace.head, Head::left);
+    const __tag_rect& first = run.firstFace.rect;
     EXPECT_EQ((std::array{first.left, first.top, first.right, first.bottom}),
               (std::array{100, 57, 150, 105}));
     EXPECT_EQ(count(run.skinMask), 51 * 49 + 25 * 11);
@@ -75,8 +75,7 @@ TEST(HdrSkin, SpreadsToRegionBodyAndShadows) {
     }
     for (int y = 0; y < kHeight; ++y) std::fill_n(run.brightFrame().work.y.row(y), 20, uint8_t{40});
     run.faceCount = 1;
-    run.firstOrientation = 1;
-    run.firstFace = {80, 20, 120, 60};
+    run.firstFace = {{80, 20, 120, 60}, Head::up};
     ImageMat bright, dark;
     for (ImageMat* skin : {&bright, &dark}) {
         matCreate(*skin, kHeight, kWidth, kU8);
@@ -101,16 +100,19 @@ TEST(HdrSkin, SpreadsToRegionBodyAndShadows) {
 
 TEST(HdrPortrait, StandsUpright) {
     const struct {
-        int orientation;
+        Head head;
         int whiteColumn;
         int turn;
-    } cases[] = {{1, 0, 0}, {2, 10, 90}, {2, 150, 270}, {3, 10, 270}, {4, 0, 180}, {5, 0, -1}, {0, 0, -1}};
+    } cases[] = {{Head::up, 0, 0},
+                 {Head::left, 10, 90},
+                 {Head::left, 150, 270},
+                 {Head::right, 10, 270},
+                 {Head::down, 0, 180}};
     for (const auto& c : cases) {
         TwoFrameRun run = evenRun(100);
-        run.firstOrientation = c.orientation;
-        run.firstFace = {80, 20, 120, 60};
+        run.firstFace = {{80, 20, 120, 60}, c.head};
         run.brightFrame().work.y.row(30)[c.whiteColumn] = 255;
-        EXPECT_EQ(hdrPortraitTurn(run), c.turn) << c.orientation;
+        EXPECT_EQ(hdrPortraitTurn(run), c.turn) << static_cast<int>(c.head);
     }
 }
 
