@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "api/portrait_light/filter.h"
 #include "api/refocus.h"
 #include "engine/refocus/subject_weight_mask.h"
 
@@ -26,7 +27,7 @@ Status useFilter(_tag_TOV_ZVKP_Handle& h, int32_t look) {
     }
     h.portraitLook = look;
     if (look < 1 || h.portraitFilter) return Status::ok;
-    return static_cast<Status>(PortraitFilter_Init(nullptr, look, 0, 0, 0, 0, 0, &h.portraitFilter));
+    return makePortraitFilter(nullptr, look, false, h.portraitFilter);
 }
 
 }  // namespace
@@ -46,7 +47,7 @@ Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& h, const PictureRequest
     }
     PortraitFilter_SetFaceFocus(h.portraitFilter, people.data != nullptr, request.focus);
     PortraitFilter_SetIntensity(h.portraitFilter, request.params.filterIntensity);
-    return static_cast<Status>(PortraitFilter_Process(h.portraitFilter, &picture));
+    return gradePortrait(*h.portraitFilter, picture);
 }
 
 }  // namespace tov

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/dumps.h"
+#include "engine/refocus.h"
 #include "imgproc/image/image.h"
 
 namespace {
@@ -71,8 +72,8 @@ __tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
 /// Renders at the source's size. Whatever isn't refused leaves a picture, if only the unblurred source.
 Status render(Handle& h, const Request& request, const Image& destination) {
     const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.i32BlurIntensity};
-    const auto status = static_cast<Status>(TOVZVK_DoRefocus(
-        h.engine, request.depth.data(), request.depth.size(), &request.source, &param, &destination));
+    const Status status = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
+                                              request.source, param, destination);
     if (status == Status::invalid || status == Status::badDisparity || status == Status::unsupported)
         return status;
     return PortraitLight_FilterProcess(h, request, destination);
@@ -101,8 +102,7 @@ Status renderScaled(Handle& h, const Request& request, const Image& destination)
             view.planes[0] += static_cast<ptrdiff_t>(part.top) * view.pitches[0] + part.left;
             view.planes[1] += static_cast<ptrdiff_t>(part.top / 2) * view.pitches[1] + part.left;
         }
-        Image to = destination;
-        status = static_cast<Status>(TOVZVK_ImageResizeCubic2X(h.engine, &view, &to));
+        status = tov::resizePicture(h.engine->bandPool, view, destination);
     }
     PlatMemFree(nullptr, picture.planes[0]);
     return status;

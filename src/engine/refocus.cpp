@@ -181,26 +181,30 @@ void keepDepth(TovZvkContext& c, Depth&& depth) {
     c.depth = std::move(depth);
 }
 
+Status refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
+                      const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& param,
+                      const __tag_PXFR_OFFSCREEN& destination) {
+    if (source.width < 1 || source.height < 1) return Status::invalid;
+    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return Status::invalid;
+    if (c.mode == 1 && c.depth.disparityMap8.empty()) return Status::badDisparity;
+
+    Status status = Status::ok;
+    if (c.depth.disparityMap8.empty()) status = loadDepth(c, blob, blobSize);
+    if (status == Status::ok) {
+        const __tag_point focus = toMap({param.focusX, param.focusY}, {source.width, source.height},
+                                        {c.depth.disparityMap8.cols, c.depth.disparityMap8.rows});
+        status = refocus(c, {source, destination, focus, param.blurIntensity});
+    }
+    if (status != Status::ok) (void)copyUnblurred(c.bandPool, source, destination);
+    zvkLogPrintf("DF all end \n");
+    return status;
+}
+
 }  // namespace tov
 
 int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobSize,
                          const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* param,
                          const __tag_PXFR_OFFSCREEN* destination) {
-    using namespace tov;
-    if (!context || !param || !source || !destination || source->width < 1 || source->height < 1)
-        return TOV_INVALID;
-    TovZvkContext& c = *context;
-    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return TOV_INVALID;
-    if (c.mode == 1 && c.depth.disparityMap8.empty()) return TOV_BAD_DISPARITY;
-
-    Status status = Status::ok;
-    if (c.depth.disparityMap8.empty()) status = loadDepth(c, blob, blobSize);
-    if (status == Status::ok) {
-        const __tag_point focus = toMap({param->focusX, param->focusY}, {source->width, source->height},
-                                        {c.depth.disparityMap8.cols, c.depth.disparityMap8.rows});
-        status = refocus(c, {*source, *destination, focus, param->blurIntensity});
-    }
-    if (status != Status::ok) (void)copyUnblurred(c.bandPool, *source, *destination);
-    zvkLogPrintf("DF all end \n");
-    return code(status);
+    if (!context || !param || !source || !destination) return TOV_INVALID;
+    return code(tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination));
 }

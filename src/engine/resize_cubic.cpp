@@ -2,17 +2,16 @@
 #include "engine/context/context.h"
 #include "engine/mat/resize.h"
 #include "engine/mat/scale.h"
+#include "engine/refocus.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/resize/bicubic_2x.h"
 
 namespace tov {
-namespace {
 
-bool hasPixels(const __tag_PXFR_OFFSCREEN* image) {
-    return image && image->planes[0] && image->planes[1] && image->width > 0 && image->height > 0;
-}
-
-Status resize(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const __tag_PXFR_OFFSCREEN& to) {
+Status resizePicture(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from,
+                     const __tag_PXFR_OFFSCREEN& to) {
+    const bool semiPlanar = from.format == TOV_NV12 || from.format == TOV_NV21;
+    if (!semiPlanar || to.format != from.format) return Status::unsupported;
     Plane<uint8_t> source[4], result[4];
     TOV_TRY(planesOf(from, source));
     TOV_TRY(planesOf(to, result));
@@ -25,13 +24,10 @@ Status resize(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const __t
     return resizeBilinear(pool, fromPairs, toPairs);
 }
 
-}  // namespace
 }  // namespace tov
 
 int32_t TOVZVK_ImageResizeCubic2X(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* source,
                                   __tag_PXFR_OFFSCREEN* destination) {
-    if (!context || !tov::hasPixels(source) || !tov::hasPixels(destination)) return TOV_INVALID;
-    const bool semiPlanar = source->format == TOV_NV12 || source->format == TOV_NV21;
-    if (!semiPlanar || destination->format != source->format) return TOV_UNSUPPORTED;
-    return tov::code(tov::resize(context->bandPool, *source, *destination));
+    if (!context || !source || !destination) return TOV_INVALID;
+    return code(tov::resizePicture(context->bandPool, *source, *destination));
 }

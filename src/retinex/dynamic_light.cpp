@@ -6,8 +6,6 @@
 namespace tov {
 namespace {
 
-constexpr Status kNothingToDo{KDL_NOTHING_TO_DO};
-
 /// Returns the wanted strength.
 double readSettings(const _tag_KDL_PARAM* param, _tag_KDLSCENEINFO& scene) {
     if (!param) return 1;
@@ -34,9 +32,10 @@ void copyPlanes(const LightImage& src, const LightImage& dst) {
     }
 }
 
-Status kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
-                              const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
-                              const LightProgress& progress) {
+LightResult kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool,
+                                   const _tag_KDL_OFFSCREEN* source, const _tag_KDL_PARAM* param,
+                                   const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
+                                   const LightProgress& progress) {
     if (!source) return Status::invalid;
     LightImage src, dst;
     TOV_TRY(describe(*source, src));
@@ -51,14 +50,14 @@ Status kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool, const
 
     copyPlanes(src, dst);
     if (strength == 0 && scene.saturation == 32 && scene.contrastSlope == 128) {
-        TOV_TRY(progress.report(100));
-        return kNothingToDo;
+        if (progress.stops(100)) return LightResult::stopped();
+        return LightResult::nothingToDo();
     }
     const LightGains gains(memory, strength);
     if (!gains) return Status::noMemory;
-    TOV_TRY(progress.report(10));
-    TOV_TRY(enhance(memory, pool, dst, scene, gains, progress));
-    return progress.report(100);
+    if (progress.stops(10)) return LightResult::stopped();
+    const LightResult ending = enhance(memory, pool, dst, scene, gains, progress);
+    return ending == Status::ok && progress.stops(100) ? LightResult::stopped() : ending;
 }
 
 }  // namespace
@@ -67,13 +66,15 @@ Status kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool, const
 int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                               const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                               KdlProgress progress, void* user) {
-    return tov::code(tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::luma,
-                                                 {progress, user}));
+    return tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::luma,
+                                       {progress, user})
+        .number();
 }
 
 int32_t KDL_ImageDynamiclightEx(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                                 const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                                 KdlProgress progress, void* user) {
-    return tov::code(tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::colours,
-                                                 {progress, user}));
+    return tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::colours,
+                                       {progress, user})
+        .number();
 }

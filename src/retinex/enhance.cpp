@@ -133,7 +133,7 @@ void enhancePairs(QcvParallelPool* pool, const Pass& pass, int first, int end) {
 }
 
 /// Reports at 40, 50, ... per cent, each time after the first row pair that reaches it.
-Status enhanceInSteps(QcvParallelPool* pool, const Pass& pass, const LightProgress& progress) {
+LightResult enhanceInSteps(QcvParallelPool* pool, const Pass& pass, const LightProgress& progress) {
     const int pairs = pass.image.height / 2, height = pass.image.height;
     if (!progress.call || !pass.style.reports) {
         enhancePairs(pool, pass, 0, pairs);
@@ -144,7 +144,7 @@ Status enhanceInSteps(QcvParallelPool* pool, const Pass& pass, const LightProgre
         int last = first;
         while (last < pairs - 1 && percentAfter(last) < next) ++last;
         enhancePairs(pool, pass, first, last + 1);
-        if (percentAfter(last) >= next) TOV_TRY(progress.report(percentAfter(last)));
+        if (percentAfter(last) >= next && progress.stops(percentAfter(last))) return LightResult::stopped();
         first = last + 1;
     }
     return Status::ok;
@@ -161,16 +161,12 @@ std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
 
 }  // namespace
 
-Status LightProgress::report(int percent) const {
-    return call && call(percent, 0, user) != 0 ? kLightStopped : Status::ok;
-}
-
 int lightBase(int logLevel, int targetLuma) {
     return logLevel + ((1024 - logLevel + kdl_log_table()[static_cast<size_t>(targetLuma)]) >> 1);
 }
 
-Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-               const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress) {
+LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress) {
     if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
     const LightStyle* const style = styleOf(image.format);
     if (!style) return Status::unsupported;
@@ -180,10 +176,10 @@ Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& im
     std::transform(levels.begin(), levels.end(), logs.begin(), [](const Level& l) { return l.log; });
     LocalLight light;
     TOV_TRY(measureLight(memory, pool, image, logs, *style, scene.pyramidPercent, light));
-    TOV_TRY(progress.report(20));
+    if (progress.stops(20)) return LightResult::stopped();
     LightFading fading{90, 80, 2};
     TOV_TRY(kdlPyramidFilter(memory, pool, light.deviation, fading));
-    TOV_TRY(progress.report(30));
+    if (progress.stops(30)) return LightResult::stopped();
     fading = {90, style->darkLeast, style->darkStep};
     TOV_TRY(kdlPyramidFilter(memory, pool, light.dark, fading));
 

@@ -7,21 +7,37 @@
 
 namespace tov {
 
-/// The host's callback. Any of its answers but 0 becomes kLightStopped.
+/// How an enhancement ends: with a status, or in one of the two ways that only this engine knows.
+class [[nodiscard]] LightResult {
+  public:
+    constexpr LightResult(Status status) : number_(code(status)) {}
+    static constexpr LightResult stopped() { return LightResult(KDL_STOPPED); }
+    static constexpr LightResult nothingToDo() { return LightResult(KDL_NOTHING_TO_DO); }
+
+    constexpr bool operator==(const LightResult&) const = default;
+    constexpr int32_t number() const { return number_; }  ///< as hosts know it
+
+  private:
+    constexpr explicit LightResult(int32_t number) : number_(number) {}
+
+    int32_t number_;
+};
+
+/// The host's callback.
 struct LightProgress {
     KdlProgress call = nullptr;
     void* user = nullptr;
 
-    Status report(int percent) const;
+    /// Reports, and returns whether the host wants no more.
+    bool stops(int percent) const { return call && call(percent, 0, user) != 0; }
 };
-constexpr Status kLightStopped{KDL_STOPPED};
 
 /// For a pixel with the logarithm L at a place with the mean M and the deviation s,
 ///     gain = gains((base - L + 336 (L - M) / s') / 2),
 /// with s' the place's deviation in the units of KdlDivTable, and base halfway between the scene's light
 /// and the wanted one. Status::unsupported for layouts that are measured only.
-Status enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-               const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress);
+LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress);
 
 /// The same for KDL_BGR24: a gain for each pixel, which multiplies its three colours.
 Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <new>
 
+#include "api/portrait_light/filter.h"
 #include "api/portrait_light/grade.h"
 #include "base/numeric.h"
 #include "engine/mat/image_desc.h"
@@ -12,6 +13,7 @@
 
 using tov::Buf;
 using tov::Plane;
+using tov::Status;
 
 struct PortraitFilter {
     PlatMemHandle memory = nullptr;
@@ -28,68 +30,71 @@ namespace {
 using Image = __tag_PXFR_OFFSCREEN;
 using Resize = decltype(&qcvResizeSingleComponentBilinear);
 
-int32_t resize(Resize how, PlatMemHandle memory, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+/// The blurs and resizes have numbers of their own. All that can go wrong with the arguments here is memory.
+Status statusOf(int32_t result) { return result == 0 ? Status::ok : Status::noMemory; }
+
+Status resize(Resize how, PlatMemHandle memory, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     const int32_t scratchBytes = 10 * dst.width;
     const auto scratch = Buf<uint8_t>::alloc(scratchBytes, memory);
-    if (!scratch) return TOV_NO_MEMORY;
-    return how(scratch.data(), scratchBytes, src.data, src.width, src.height, static_cast<int32_t>(src.pitch),
-               dst.data, dst.width, dst.height, static_cast<int32_t>(dst.pitch));
+    if (!scratch) return Status::noMemory;
+    return statusOf(how(scratch.data(), scratchBytes, src.data, src.width, src.height,
+                        static_cast<int32_t>(src.pitch), dst.data, dst.width, dst.height,
+                        static_cast<int32_t>(dst.pitch)));
 }
 
-int32_t softenAndFit(const PortraitFilter& f, Plane<uint8_t> weights) {
+Status softenAndFit(const PortraitFilter& f, Plane<uint8_t> weights) {
     constexpr int32_t kKernel = 10;
     const Plane<uint8_t> mask = tov::lumaPlane(f.mask);
     const auto pitch = static_cast<int32_t>(mask.pitch);
-    if (const int32_t status = Utils_GaussianBlur(f.memory, f.pool, mask.data, mask.width, mask.height, pitch,
-                                                  mask.data, pitch, kKernel, nullptr, 0))
-        return status;
+    TOV_TRY(statusOf(Utils_GaussianBlur(f.memory, f.pool, mask.data, mask.width, mask.height, pitch,
+                                        mask.data, pitch, kKernel, nullptr, 0)));
     return resize(qcvResizeSingleComponentBilinear, f.memory, mask, weights);
 }
 
 /// The quick way: everything happens at a few hundred pixels, and the mask stays as it is.
-int32_t fitAndSoften(const PortraitFilter& f, Plane<uint8_t> weights) {
+Status fitAndSoften(const PortraitFilter& f, Plane<uint8_t> weights) {
     constexpr int32_t kSide = 240, kRadius = 8;
     int32_t width, height;
     Utils_getFitInSize(f.mask.width, f.mask.height, kSide, kSide, &width, &height);
     const int64_t size = int64_t{width} * height;
     const auto pixels = Buf<uint8_t>::alloc(2 * size, f.memory);
-    if (!pixels) return TOV_NO_MEMORY;
+    if (!pixels) return Status::noMemory;
     const Plane<uint8_t> small{pixels.data(), width, height, width},
         soft{pixels.data() + size, width, height, width};
-    if (const int32_t status =
-            resize(qcvResizeSingleComponentNearest, f.memory, tov::lumaPlane(f.mask), small))
-        return status;
-    if (const int32_t status =
-            Utils_BoxBlur_C1(f.memory, f.pool, small.data, width, height, width, soft.data, width, kRadius))
-        return status;
+    TOV_TRY(resize(qcvResizeSingleComponentNearest, f.memory, tov::lumaPlane(f.mask), small));
+    TOV_TRY(statusOf(
+        Utils_BoxBlur_C1(f.memory, f.pool, small.data, width, height, width, soft.data, width, kRadius)));
     return resize(qcvResizeSingleComponentNearest, f.memory, soft, weights);
 }
 
-int32_t prepareWeights(const PortraitFilter& f, Plane<uint8_t> weights) {
+Status prepareWeights(const PortraitFilter& f, Plane<uint8_t> weights) {
     if (!f.hasFaces) {
         std::fill_n(weights.data, int64_t{weights.width} * weights.height, uint8_t{255});
-        return TOV_OK;
+        return Status::ok;
     }
-    if (!f.mask.planes[0] || f.mask.width < 1 || f.mask.height < 1) return TOV_INVALID;
+    if (!f.mask.planes[0] || f.mask.width < 1 || f.mask.height < 1) return Status::invalid;
     return f.video ? fitAndSoften(f, weights) : softenAndFit(f, weights);
 }
 
 }  // namespace
 
+Status tov::makePortraitFilter(PlatMemHandle memory, int32_t look, bool video, PortraitFilter*& filter) {
+    auto* const f = new (std::nothrow) PortraitFilter;
+    if (!f) return Status::noMemory;
+    f->memory = memory;
+    f->video = video;
+    f->pool = qcvParallelInit(memory, static_cast<uint32_t>(getThreadsCnt()));
+    if (!f->pool || f->look.build(look, memory) != Status::ok) {
+        PortraitFilter_Uninit(f);
+        return Status::noMemory;
+    }
+    filter = f;
+    return Status::ok;
+}
+
 int32_t PortraitFilter_Init(PlatMemHandle memory, int32_t look, int32_t video, int32_t, int32_t, int32_t,
                             int32_t, PortraitFilter** filter) {
-    if (!filter) return TOV_INVALID;
-    auto* const f = new (std::nothrow) PortraitFilter;
-    if (!f) return TOV_NO_MEMORY;
-    f->memory = memory;
-    f->video = video == 1;
-    f->pool = qcvParallelInit(memory, static_cast<uint32_t>(getThreadsCnt()));
-    if (!f->pool || f->look.build(look, memory) != tov::Status::ok) {
-        PortraitFilter_Uninit(f);
-        return TOV_NO_MEMORY;
-    }
-    *filter = f;
-    return TOV_OK;
+    return filter ? code(tov::makePortraitFilter(memory, look, video == 1, *filter)) : TOV_INVALID;
 }
 
 void PortraitFilter_Uninit(PortraitFilter* filter) {
@@ -109,20 +114,24 @@ void PortraitFilter_SetFaceFocus(PortraitFilter* filter, int64_t hasFaces, __tag
     if (filter) filter->hasFaces = hasFaces != 0;
 }
 
-int32_t PortraitFilter_Process(PortraitFilter* filter, const Image* image) {
-    if (!filter || !image) return TOV_INVALID;
-    if (image->format != TOV_NV21 && image->format != TOV_NV12) return TOV_UNSUPPORTED;
-    if (!image->planes[0] || !image->planes[1]) return TOV_INVALID;
-    const tov::YuvImage yuv{tov::lumaPlane(*image), tov::chromaPlane(*image), image->format == TOV_NV12};
-    if (yuv.chroma.width < 1 || yuv.chroma.height < 1) return TOV_OK;
+Status tov::gradePortrait(const PortraitFilter& filter, const Image& image) {
+    if (image.format != TOV_NV21 && image.format != TOV_NV12) return Status::unsupported;
+    Plane<uint8_t> planes[4];
+    TOV_TRY(planesOf(image, planes));
+    const YuvImage yuv{planes[0], planes[1].as<ChromaPair>(), image.format == TOV_NV12};
+    if (yuv.chroma.width < 1 || yuv.chroma.height < 1) return Status::ok;
 
-    const auto buffer = Buf<uint8_t>::alloc(int64_t{yuv.chroma.width} * yuv.chroma.height, filter->memory);
-    if (!buffer) return TOV_NO_MEMORY;
+    const auto buffer = Buf<uint8_t>::alloc(int64_t{yuv.chroma.width} * yuv.chroma.height, filter.memory);
+    if (!buffer) return Status::noMemory;
     const Plane<uint8_t> weights = buffer.plane(yuv.chroma.width, yuv.chroma.height);
-    if (const int32_t status = prepareWeights(*filter, weights)) return status;
-    (filter->video ? tov::PortraitLightFilterOperating_video : tov::PortraitLightFilterOperating)(
-        filter->pool, yuv, weights, filter->intensity, filter->look);
-    return TOV_OK;
+    TOV_TRY(prepareWeights(filter, weights));
+    (filter.video ? PortraitLightFilterOperating_video : PortraitLightFilterOperating)(
+        filter.pool, yuv, weights, filter.intensity, filter.look);
+    return Status::ok;
+}
+
+int32_t PortraitFilter_Process(PortraitFilter* filter, const Image* image) {
+    return filter && image ? code(tov::gradePortrait(*filter, *image)) : TOV_INVALID;
 }
 
 int32_t PortraitLight_SetMTMinMax(PortraitFilter* filter, const Image* source, const Image* destination,
