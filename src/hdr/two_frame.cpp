@@ -20,8 +20,8 @@ struct StopPool {
 using Pool = std::unique_ptr<QcvParallelPool, StopPool>;
 
 /// What the warp grid leaves of the frame, in whole chroma samples.
-__tag_rect coveredPart(const TwoFrameRun& run) {
-    const auto shiftsX = run.grid.x.plane<const int32_t>(), shiftsY = run.grid.y.plane<const int32_t>();
+__tag_rect coveredPart(const HdrWarpGrid& grid, int width, int height) {
+    const auto shiftsX = grid.x.plane<const int32_t>(), shiftsY = grid.y.plane<const int32_t>();
     const int lastCol = shiftsX.width - 1, lastRow = shiftsX.height - 1;
     __tag_rect r{0, 0, 0, 0};
     for (int row = 0; row <= lastRow; ++row) {
@@ -32,22 +32,24 @@ __tag_rect coveredPart(const TwoFrameRun& run) {
         r.top = std::max(r.top, shiftsY.at(col, 0));
         r.bottom = std::min(r.bottom, shiftsY.at(col, lastRow));
     }
-    return {(r.left + 1) & ~1, (r.top + 1) & ~1, (run.width + r.right) & ~1, (run.height + r.bottom) & ~1};
+    return {(r.left + 1) & ~1, (r.top + 1) & ~1, (width + r.right) & ~1, (height + r.bottom) & ~1};
 }
 
 /// Everything after the alignment. What doesn't need each other runs side by side.
 Status fuse(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
-    StageTask warping(stages, [&] { return hdrWarpDark(run); });
-    StageTask skin(stages, [&] { return hdrFindSkin(run); });
-    TOV_TRY(hdrPrepareLuma(run));
+    StageTask warping(stages, [&] {
+        return hdrWarpDark(run.pool, *run.darkFrame().input, run.alignment.grid, run.warped);
+    });
+    StageTask skin(stages, [&] { return hdrFindSkin(run, run.people); });
+    TOV_TRY(hdrPrepareLuma(run, run.alignment, run.masks));
     TOV_TRY(skin.join());
-    TOV_TRY(hdr2FrameBuildMasks(run));
-    TOV_TRY(hdrFuseLuma(run));
-    StageTask chroma(stages, [&] { return hdrFuseChroma(run); });
-    TOV_TRY(hdrFitModels(run));
+    TOV_TRY(hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks));
+    TOV_TRY(hdrFuseLuma(run, run.people, run.masks, run.fusion));
+    StageTask chroma(stages, [&] { return hdrFuseChroma(run, run.masks, run.fusion); });
+    TOV_TRY(hdrFitModels(run, run.fusion));
     TOV_TRY(chroma.join());
     TOV_TRY(warping.join());
-    return hdrCompose(run, output);
+    return hdrCompose(run, run.warped, run.fusion, output);
 }
 
 /// Fuses at the frames' size and fits the result into an output of another one, as if it were the only frame.
@@ -60,8 +62,7 @@ Status fuseAndFit(TwoFrameRun& run, QcvParallelPool* stages, const Image& output
     fused.height = run.height;
     if (!PxfrOffscreenUtils::AllocPxfrOffScreen(&fused, 0)) return Status::noMemory;
     Status status = fuse(run, stages, fused);
-    run.brightFrame().input = &fused;
-    if (status == Status::ok) status = hdrBrightOnly(run, output);
+    if (status == Status::ok) status = hdrBrightOnly(run.pool, fused, output);
     PlatMemFree(nullptr, fused.planes[0]);
     return status;
 }
@@ -79,9 +80,9 @@ Status KHDR2Frame_Run(const Image* frames, const __tag_KHDR_Param& param, const 
     for (size_t i = 0; i < 2; ++i) run.frames[i].input = &frames[i];
     crop = {0, 0, run.width, run.height};
 
-    TOV_TRY(hdrAlign(run));
-    if (run.rejected) return hdrBrightOnly(run, output);
-    const __tag_rect covered = coveredPart(run);
+    TOV_TRY(hdrAlign(run, run.alignment));
+    if (run.alignment.rejected) return hdrBrightOnly(run.pool, *run.brightFrame().input, output);
+    const __tag_rect covered = coveredPart(run.alignment.grid, run.width, run.height);
     TOV_TRY(fuseAndFit(run, stagePool.get(), output));
     crop = covered;
     return Status::ok;

@@ -12,15 +12,15 @@ namespace tov::bench {
 static TwoFrameRun& aligned() {
     static test::TwoFrames two(kFullWidth, kFullHeight, {}, {.light = 0.25, .degrees = 0.5, .dx = 20});
     two.run.pool = pool();
-    static const Status status = hdrAlign(two.run);
-    if (status != Status::ok || two.run.rejected) std::abort();
+    static const Status status = hdrAlign(two.run, two.run.alignment);
+    if (status != Status::ok || two.run.alignment.rejected) std::abort();
     return two.run;
 }
 
 static void alignFrames(benchmark::State& state) {
     TwoFrameRun& run = aligned();
     for (auto _ : state) {
-        if (hdrAlign(run) != Status::ok) state.SkipWithError("");
+        if (hdrAlign(run, run.alignment) != Status::ok) state.SkipWithError("");
     }
 }
 BENCHMARK(alignFrames)->UseRealTime()->Unit(benchmark::kMillisecond);
@@ -28,7 +28,8 @@ BENCHMARK(alignFrames)->UseRealTime()->Unit(benchmark::kMillisecond);
 static void warpDark(benchmark::State& state) {
     TwoFrameRun& run = aligned();
     for (auto _ : state) {
-        if (hdrWarpDark(run) != Status::ok) state.SkipWithError("");
+        if (hdrWarpDark(run.pool, *run.darkFrame().input, run.alignment.grid, run.warped) != Status::ok)
+            state.SkipWithError("");
     }
 }
 BENCHMARK(warpDark)->UseRealTime()->Unit(benchmark::kMillisecond);

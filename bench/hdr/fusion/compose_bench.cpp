@@ -15,7 +15,8 @@ void compose(benchmark::State& state) {
     out.planes[0] = pixels.data();
     out.planes[1] = pixels.data() + kFullWidth * kFullHeight;
     for (auto _ : state) {
-        if (hdrCompose(maps.run, out) != Status::ok) state.SkipWithError("");
+        if (hdrCompose(maps.run, maps.run.warped, maps.run.fusion, out) != Status::ok)
+            state.SkipWithError("");
     }
 }
 BENCHMARK(compose)->DenseRange(0, 2)->UseRealTime()->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

@@ -11,10 +11,12 @@ static void buildMasks(benchmark::State& state) {
     test::TwoFrames two(kFullWidth, kFullHeight, {.light = 2}, {.light = 0.5, .degrees = 0.5, .dx = 20});
     two.run.pool = pool();
     two.run.param.lGhostThreshold = 6;
-    two.run.highlightLevel = 130;
-    if (hdrAlign(two.run) != Status::ok || two.run.rejected) return state.SkipWithError("not aligned");
+    two.run.masks.highlightLevel = 130;
+    if (hdrAlign(two.run, two.run.alignment) != Status::ok || two.run.alignment.rejected)
+        return state.SkipWithError("not aligned");
     for (auto _ : state) {
-        if (hdrFindSkin(two.run) != Status::ok || hdr2FrameBuildMasks(two.run) != Status::ok) {
+        if (hdrFindSkin(two.run, two.run.people) != Status::ok ||
+            hdr2FrameBuildMasks(two.run, two.run.alignment, two.run.people, two.run.masks) != Status::ok) {
             state.SkipWithError("");
         }
     }

@@ -54,44 +54,46 @@ bool coversEnough(const __tag_rect& valid, int width, int height) {
 }
 
 /// Features with what the model leaves unexplained of their motion.
-void keepPoints(const KmeFeatureTrack& track, const Perspective& model, TwoFrameRun& run) {
+void keepPoints(const KmeFeatureTrack& track, const Perspective& model, const HdrFrames& run,
+                HdrAlignment& alignment) {
     // Whoever reads these has other needs than the fit; a dark frame that came first gets the looser limit.
     const int limit = run.bright == 0 ? 29 : kSameLook;
-    run.pointCount = track.count();
+    alignment.pointCount = track.count();
     for (int i = 0; i < track.count(); ++i) {
         const Feature& f = track[i];
         const Perspective::Place at = model(f.x, f.y);
-        run.points[static_cast<size_t>(i)] = {f.x, f.y, static_cast<float>(f.foundX - at.x),
-                                              static_cast<float>(f.foundY - at.y), f.foundWithin(limit)};
+        alignment.points[static_cast<size_t>(i)] = {f.x, f.y, static_cast<float>(f.foundX - at.x),
+                                                    static_cast<float>(f.foundY - at.y),
+                                                    f.foundWithin(limit)};
     }
 }
 
 }  // namespace
 
-Status hdrAlign(TwoFrameRun& run) {
-    run.rejected = false;
-    run.pointCount = 0;
+Status hdrAlign(HdrFrames& run, HdrAlignment& alignment) {
+    alignment.rejected = false;
+    alignment.pointCount = 0;
     TOV_TRY(hdrOpenFrames(run));
     HdrFrame& dark = run.darkFrame();
     const HdrFrame& bright = run.brightFrame();
     KmeFeatureTrack track;
     TOV_TRY(track.create(bright.work.y.plane()));
-    run.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
+    alignment.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
     Yuv444 brightened;
-    TOV_TRY(KME_AdjustImageByTable(dark, run.matchTable, brightened));
+    TOV_TRY(KME_AdjustImageByTable(dark, alignment.matchTable, brightened));
     TOV_TRY(track.match(run.pool, brightened.y.plane()));
 
     const std::optional<Perspective> fitted = fitFeatures(track, run.workWidth, run.workHeight);
     if (!fitted) {
-        run.rejected = true;
+        alignment.rejected = true;
         return Status::ok;
     }
-    TOV_TRY(moveFrame(run.pool, brightened, *fitted, run.matched, run.valid));
-    TOV_TRY(moveFrame(run.pool, dark.work, *fitted, dark.work, run.valid));
-    run.rejected = !coversEnough(run.valid, run.workWidth, run.workHeight);
-    keepPoints(track, *fitted, run);
+    TOV_TRY(moveFrame(run.pool, brightened, *fitted, alignment.matched, alignment.valid));
+    TOV_TRY(moveFrame(run.pool, dark.work, *fitted, dark.work, alignment.valid));
+    alignment.rejected = !coversEnough(alignment.valid, run.workWidth, run.workHeight);
+    keepPoints(track, *fitted, run, alignment);
     hdr2FrameAnalyseFrame(dark);
-    return KME_Perspective_Grid(fitted->enlarged(kHdrScale), run.width, run.height, run.grid);
+    return KME_Perspective_Grid(fitted->enlarged(kHdrScale), run.width, run.height, alignment.grid);
 }
 
 }  // namespace tov

@@ -8,19 +8,21 @@
 namespace tov {
 
 /// Finds features of the bright frame in the dark one, fits a perspective model to them and moves the dark
-/// working frame by it. Sets everything of the run from `frames` to `grid`.
+/// working frame by it. Fills both working frames and the whole alignment.
 ///
 /// `rejected` says that the model can't be trusted: too few features fit one, or it leaves more than 5 % of
 /// the bright frame's width or 10 % of its height without a counterpart. That is no failure.
-Status hdrAlign(TwoFrameRun& run);
+Status hdrAlign(HdrFrames& run, HdrAlignment& alignment);
 
-/// Moves the dark input onto the bright one: `warpedLuma` and `warpedChroma`, from `grid`. Runs beside the
-/// stages that decide on working frames.
-Status hdrWarpDark(TwoFrameRun& run);
+/// Moves the dark input onto the bright one. Its arguments are all that it touches, because it runs beside
+/// the stages that decide on working frames.
+Status hdrWarpDark(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& dark, const HdrWarpGrid& grid,
+                   HdrWarped& warped);
 
 /// What a rejected run gives out: the bright frame alone, in the output's size. A smaller output gets the
 /// frame's centre, any other the largest centred part of its shape, enlarged.
 /// Unsupported: an output that isn't of the frame's format.
-Status hdrBrightOnly(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output);
+Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& bright,
+                     const __tag_PXFR_OFFSCREEN& output);
 
 }  // namespace tov

@@ -34,8 +34,8 @@ void copyRows(Plane<T> src, Plane<T> dst) {
 
 }  // namespace
 
-Status hdrBrightOnly(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output) {
-    const __tag_PXFR_OFFSCREEN& input = *run.frames[static_cast<size_t>(run.bright)].input;
+Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input,
+                     const __tag_PXFR_OFFSCREEN& output) {
     if (output.format != input.format || (input.format != TOV_NV12 && input.format != TOV_NV21)) {
         return Status::unsupported;
     }
@@ -52,8 +52,8 @@ Status hdrBrightOnly(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output)
     const int partWidth = across < down ? static_cast<int>(across / height) : input.width;
     const int partHeight = across < down ? input.height : static_cast<int>(down / width);
     const Picture part = frame.middle(partWidth / 2 * 2, partHeight / 2 * 2);
-    TOV_TRY(resizeBicubic(run.pool, part.luma, out.luma));
-    return resizeBilinear(run.pool, part.chroma, out.chroma);
+    TOV_TRY(resizeBicubic(pool, part.luma, out.luma));
+    return resizeBilinear(pool, part.chroma, out.chroma);
 }
 
 }  // namespace tov

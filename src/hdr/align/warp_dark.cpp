@@ -117,20 +117,20 @@ void writeGroups(uint8_t* out, int size, const Group& group) {
 
 }  // namespace
 
-Status hdrWarpDark(TwoFrameRun& run) {
-    const __tag_PXFR_OFFSCREEN& in = *run.darkFrame().input;
-    const int width = run.width, height = run.height, pairs = width / 2, chromaRows = height / 2;
-    if (!matTryCreate(run.warpedLuma, height, width, kU8) ||
-        !matTryCreate(run.warpedChroma, chromaRows, pairs, kU8C2)) {
+Status hdrWarpDark(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& in, const HdrWarpGrid& grid,
+                   HdrWarped& warped) {
+    const int width = in.width, height = in.height, pairs = width / 2, chromaRows = height / 2;
+    if (!matTryCreate(warped.luma, height, width, kU8) ||
+        !matTryCreate(warped.chroma, chromaRows, pairs, kU8C2)) {
         return Status::noMemory;
     }
     const Plane<const uint8_t> luma = lumaPlane(in), chroma = chromaPlane(in).as<uint8_t>();
-    const Plane<uint8_t> outLuma = run.warpedLuma.plane(), outChroma = run.warpedChroma.plane();
-    forBands(run.pool, height, evenBands(8), [&](int first, int end, int) {
+    const Plane<uint8_t> outLuma = warped.luma.plane(), outChroma = warped.chroma.plane();
+    forBands(pool, height, evenBands(8), [&](int first, int end, int) {
         Sources from;
         for (int y = first; y < end; ++y) {
             for (int x = 0; x < width; x += from.size) {
-                from.find(run.grid, x, y, width, height);
+                from.find(grid, x, y, width, height);
                 writeGroups(outLuma.row(y) + x, from.size, [&](int i) { return lumaOf(luma, from, i); });
                 // Two rows share their chroma; it comes from where the lower one does.
                 if (y % 2 == 0) continue;

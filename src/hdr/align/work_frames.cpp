@@ -92,7 +92,7 @@ void hdr2FrameAnalyseFrame(HdrFrame& frame) {
     measureBlocks(frame.work, frame.blocks);
 }
 
-Status hdrOpenFrames(TwoFrameRun& run) {
+Status hdrOpenFrames(HdrFrames& run) {
     for (HdrFrame& frame : run.frames) {
         if (!frame.work.create(run.workWidth, run.workHeight) ||
             !matTryCreate(frame.blocks, run.blockRows, run.blockCols, kS16)) {

@@ -7,7 +7,7 @@ namespace tov {
 
 /// Scales both inputs down, measures them and picks the bright one. Sets the frames' `work`, `histogram`,
 /// `meanLight` and `blocks`, and `bright`: frame 0 unless frame 1 is brighter.
-Status hdrOpenFrames(TwoFrameRun& run);
+Status hdrOpenFrames(HdrFrames& run);
 
 /// An NV12 or NV21 image at an eighth of its size. Each pixel is the rounded mean of the even columns and
 /// rows of its 8 x 8 luma samples, and of all 4 x 4 chroma samples.

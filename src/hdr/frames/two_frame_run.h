@@ -53,7 +53,9 @@ struct HdrWarpGrid {
     ImageMat x, y;  ///< kS32, one node every kHdrWarpCell pixels
 };
 
-struct TwoFrameRun {
+/// What every step starts from. The steps fill the two frames, and each writes further results into a record
+/// of its own; its arguments say which it reads and which it writes.
+struct HdrFrames {
     QcvParallelPool* pool = nullptr;
     int width = 0, height = 0;          ///< of the inputs
     int workWidth = 0, workHeight = 0;  ///< 2 (width / 16), 2 (height / 16)
@@ -74,8 +76,11 @@ struct TwoFrameRun {
     int bright = 0;  ///< index of the frame whose geometry the output keeps
     HdrFrame& brightFrame() { return frames[bright]; }
     HdrFrame& darkFrame() { return frames[1 - bright]; }
+    const HdrFrame& brightFrame() const { return frames[bright]; }
+    const HdrFrame& darkFrame() const { return frames[1 - bright]; }
+};
 
-    // Alignment.
+struct HdrAlignment {
     bool rejected = false;  ///< the frames can't be aligned: the output is the bright one alone
     std::array<uint8_t, 256> matchTable{};  ///< from dark to bright luma
     Yuv444 matched;                         ///< the aligned dark frame, as bright as the bright one
@@ -83,26 +88,42 @@ struct TwoFrameRun {
     std::array<HdrPoint, 128> points;
     int pointCount = 0;
     HdrWarpGrid grid;
-    ImageMat warpedLuma, warpedChroma;  ///< kU8 and kU8C2: the dark input moved onto the bright one
+};
 
-    // People.
+/// The dark input moved onto the bright one.
+struct HdrWarped {
+    ImageMat luma, chroma;  ///< kU8 and kU8C2
+};
+
+struct HdrPeople {
     int faceCount = 0;
     Face firstFace{};       ///< in working pixels
     ImageMat softSkin;      ///< kU8: skin, the body below it, and shadows
     ImageMat skinMask;      ///< kU8: 0 or 255
     ImageMat portraitMask;  ///< kU8
+};
 
-    // Masks.
+struct HdrMasks {
     int highlightLevel = 0;                  ///< dark luma from which on the bright frame is white
     ImageMat difference;                     ///< kU8: between the aligned frames
     ImageMat saturationMask, ghostMask;      ///< kU8: 0 or 255
     ImageMat saturationWeight, ghostWeight;  ///< the masks, blurred
     bool ghostPresent = false, saturationPresent = false, ghostWithHighlights = false;
+};
 
-    // Fusion.
+struct HdrFusion {
     ImageMat fusedLuma16;    ///< kS16
     Yuv444 fused;            ///< the result at working size
     ImageMat slope, offset;  ///< kS16: the output's luma as a linear function of the dark frame's
+};
+
+/// All of it, for whoever calls the steps.
+struct TwoFrameRun : HdrFrames {
+    HdrAlignment alignment;
+    HdrWarped warped;
+    HdrPeople people;
+    HdrMasks masks;
+    HdrFusion fusion;
 };
 
 }  // namespace tov

@@ -94,8 +94,10 @@ struct Segment {
 
 class Composer {
   public:
-    Composer(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output)
-        : run_(run),
+    Composer(const HdrFrames& run, const HdrWarped& warped, const HdrFusion& fusion,
+             const __tag_PXFR_OFFSCREEN& output)
+        : warped_(warped),
+          fusion_(fusion),
           bright_(run.frames[run.bright]),
           dark_(run.frames[1 - run.bright]),
           brightLuma_(lumaPlane(*bright_.input)),
@@ -112,7 +114,8 @@ class Composer {
     void lumaSegment(int y, const Nodes& nodes, Segment s) const;
     void chromaSegment(int y, const Nodes& nodes, Segment s) const;
 
-    const TwoFrameRun& run_;
+    const HdrWarped& warped_;
+    const HdrFusion& fusion_;
     const HdrFrame &bright_, &dark_;
     Plane<uint8_t> brightLuma_, luma_, brightChroma_, chroma_;
     bool uFirst_;
@@ -122,8 +125,8 @@ class Composer {
 void Composer::readMaps(int y, Nodes& nodes) const {
     mixRows<uint8_t>(dark_.selectionWeight, y, nodes.weight, nodes.count);
     mixRows<uint8_t>(bright_.offset.y, y, nodes.luma, nodes.count);
-    mixRows<int16_t>(run_.slope, y, nodes.slope, nodes.count);
-    mixRows<int16_t>(run_.offset, y, nodes.offset, nodes.count);
+    mixRows<int16_t>(fusion_.slope, y, nodes.slope, nodes.count);
+    mixRows<int16_t>(fusion_.offset, y, nodes.offset, nodes.count);
     if (y % 4 != 0) return;  // two rows of chroma share their offsets
     const int u = uFirst_ ? 0 : 1, v = 1 - u;
     mixRows<uint8_t, 2>(bright_.offset.u, y, nodes.brightChroma + u, nodes.count);
@@ -145,7 +148,7 @@ void Composer::lumaSegment(int y, const Nodes& nodes, Segment s) const {
     fillBetween(nodes.weight + s.node, kSteps, w);
     fillBetween(nodes.slope + s.node, slope);
     fillBetween(nodes.offset + s.node, offset);
-    const uint8_t* const dark = run_.warpedLuma.row(y) + s.x;
+    const uint8_t* const dark = warped_.luma.row(y) + s.x;
 #pragma GCC ivdep
     for (int x = 0; x < s.width; ++x) {
         const int i = x + s.skip;
@@ -168,7 +171,7 @@ void Composer::chromaSegment(int y, const Nodes& nodes, Segment s) const {
     if (s.blended) {
         fillBetweenPairs(nodes.darkChroma + 2 * s.node, steps, fromDark);
         fillBetween(nodes.weight + s.node, kPairSteps, w);
-        const uint8_t* const dark = run_.warpedChroma.row(y / 2) + s.x;
+        const uint8_t* const dark = warped_.chroma.row(y / 2) + s.x;
         for (int x = 0; x < width; ++x) {
             const int i = x + s.skip;
             const int mixed =
@@ -198,7 +201,8 @@ void Composer::row(int y, Nodes& nodes) const {
 
 }  // namespace
 
-Status hdrCompose(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output) {
+Status hdrCompose(const HdrFrames& run, const HdrWarped& warped, const HdrFusion& fusion,
+                  const __tag_PXFR_OFFSCREEN& output) {
     const __tag_PXFR_OFFSCREEN& input = *run.frames[run.bright].input;
     if (output.width != input.width || output.height != input.height || output.format != input.format) {
         return Status::invalid;
@@ -206,7 +210,7 @@ Status hdrCompose(const TwoFrameRun& run, const __tag_PXFR_OFFSCREEN& output) {
     constexpr BandRule kBands = {8, 4};
     std::array<Nodes, 8> nodes;
     for (Nodes& n : nodes) TOV_TRY(n.create(output.width));
-    const Composer composer(run, output);
+    const Composer composer(run, warped, fusion, output);
     forBands(run.pool, output.height, kBands, [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) composer.row(y, nodes[static_cast<size_t>(band)]);
     });

@@ -35,13 +35,13 @@ int hdrLiftedLevel(int level, int top, double gamma) {
     return top - std::min(top, static_cast<int>(top * curved + 0.5));
 }
 
-void hdrApplyCurves(TwoFrameRun& run) {
+void hdrApplyCurves(const HdrFrames& run, HdrFusion& fusion) {
     std::array<int16_t, kLevels> table;
     for (int i = 0; i < kLevels; ++i) {
         const int level = addContrast(brighten(i, run.param.lBrightness), run.param.lCurveContrast);
         table[static_cast<size_t>(i)] = static_cast<int16_t>(level);
     }
-    const Plane<int16_t> luma = run.fusedLuma16.plane<int16_t>();
+    const Plane<int16_t> luma = fusion.fusedLuma16.plane<int16_t>();
     mapPixels(run.pool, luma, luma,
               [&](int v) { return table[static_cast<size_t>(clampTo(v, 0, kLevels - 1))]; });
 }

@@ -11,8 +11,8 @@
 namespace tov {
 namespace {
 
-Status findGain(const TwoFrameRun& run, ImageMat& gain) {
-    const ImageMat& luma = run.fusedLuma16;
+Status findGain(const HdrFrames& run, const HdrFusion& fusion, ImageMat& gain) {
+    const ImageMat& luma = fusion.fusedLuma16;
     ImageMat light;
     if (!matTryCreate(light, luma.rows, luma.cols, kU16) || !matTryCreate(gain, luma.rows, luma.cols, kS16)) {
         return Status::noMemory;
@@ -24,7 +24,7 @@ Status findGain(const TwoFrameRun& run, ImageMat& gain) {
 }
 
 /// Where white of the bright frame borders on black of the dark one: full gain would draw a halo there.
-Status findHarshEdges(TwoFrameRun& run, ImageMat& harsh) {
+Status findHarshEdges(const HdrFrames& run, ImageMat& harsh) {
     const ImageMat &bright = run.brightFrame().work.y, &dark = run.darkFrame().work.y;
     ImageMat black;
     if (!matTryCreate(harsh, bright.rows, bright.cols, kU8) ||
@@ -64,9 +64,9 @@ int lightButKeepHighlights(const HdrLightTables& tables, int level, int factor) 
 
 }  // namespace
 
-Status hdrFillShadows(TwoFrameRun& run) {
+Status hdrFillShadows(const HdrFrames& run, HdrFusion& fusion) {
     ImageMat gain, harsh, careful;
-    TOV_TRY(findGain(run, gain));
+    TOV_TRY(findGain(run, fusion, gain));
     TOV_TRY(findHarshEdges(run, harsh));
     TOV_TRY(matCopyTo(run.brightFrame().selectionWeight, careful));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, careful.plane(), 16));
@@ -77,13 +77,13 @@ Status hdrFillShadows(TwoFrameRun& run) {
     if (!full || !less) return Status::noMemory;
     const HdrLightTables& tables = hdrLightTables();
     forEachRow(run.pool, run.workHeight, [&](int y) {
-        const auto *const levels = run.fusedLuma16.row<int16_t>(y), *const gains = gain.row<int16_t>(y);
+        const auto *const levels = fusion.fusedLuma16.row<int16_t>(y), *const gains = gain.row<int16_t>(y);
         for (int x = 0; x < run.workWidth; ++x) {
             const auto g = static_cast<uint16_t>(weaken(gains[x], harsh.row(y)[x]));
             const int share = careful.row(y)[x];
             const int usual = lightButKeepHighlights(tables, levels[x], full[g]);
             const int protectedLight = light(tables, levels[x], less[g]);
-            run.fused.y.row(y)[x] = clampU8(((256 - share) * usual + share * protectedLight + 128) >> 8);
+            fusion.fused.y.row(y)[x] = clampU8(((256 - share) * usual + share * protectedLight + 128) >> 8);
         }
     });
     return Status::ok;

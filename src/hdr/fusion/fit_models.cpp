@@ -52,12 +52,12 @@ Status findInside(QcvParallelPool* pool, const ImageMat& weight, ImageMat& insid
     return Status::ok;
 }
 
-Status fitBright(TwoFrameRun& run) {
+Status fitBright(HdrFrames& run, const HdrFusion& fusion) {
     HdrFrame& frame = run.brightFrame();
     ImageMat &luma = frame.work.y, &offset = frame.offset.y;
     ImageMat smooth, inside;
     if (!matTryCreate(offset, luma.rows, luma.cols, kU8)) return Status::noMemory;
-    mapPixels(run.pool, offset.plane(), run.fused.y.plane(), luma.plane(),
+    mapPixels(run.pool, offset.plane(), fusion.fused.y.plane(), luma.plane(),
               [](int r, int l) { return clampU8(r - l + 128); });
     TOV_TRY(GuidedFilter1D_HH(run.pool, luma, offset, kWindow, smooth));
     TOV_TRY(hdrDetailWeightedBlend(run.pool, offset, smooth));
@@ -77,7 +77,7 @@ struct Line {
     }
 };
 
-Status fitDark(TwoFrameRun& run) {
+Status fitDark(const HdrFrames& run, HdrFusion& fusion) {
     const HdrFrame& frame = run.darkFrame();
     const ImageMat& luma = frame.work.y;
     ImageMat wanted, smooth, inside;
@@ -85,21 +85,21 @@ Status fitDark(TwoFrameRun& run) {
         !matTryCreate(smooth, luma.rows, luma.cols, kU8)) {
         return Status::noMemory;
     }
-    mapPixels(run.pool, wanted.plane(), run.fused.y.plane(), luma.plane(),
+    mapPixels(run.pool, wanted.plane(), fusion.fused.y.plane(), luma.plane(),
               [](int r, int s) { return clampU8(r - lifted(s) + 128); });
-    TOV_TRY(GuidedFilter1D_AB_HH(run.pool, luma, wanted, kWindow, run.slope, run.offset));
-    mapPixels(run.pool, smooth.plane(), luma.plane(), run.slope.plane<int16_t>(), run.offset.plane<int16_t>(),
-              [](int s, int slope, int offset) {
+    TOV_TRY(GuidedFilter1D_AB_HH(run.pool, luma, wanted, kWindow, fusion.slope, fusion.offset));
+    mapPixels(run.pool, smooth.plane(), luma.plane(), fusion.slope.plane<int16_t>(),
+              fusion.offset.plane<int16_t>(), [](int s, int slope, int offset) {
                   return clampU8(Line{slope, offset}.at(s));
               });
     TOV_TRY(hdrDetailWeightedBlend(run.pool, wanted, smooth));
     TOV_TRY(findInside(run.pool, frame.selectionWeight, inside));
 
     forEachRow(run.pool, luma.rows, [&](int y) {
-        int16_t* const offsets = run.offset.row<int16_t>(y);
+        int16_t* const offsets = fusion.offset.row<int16_t>(y);
         for (int x = 0; x < luma.cols; ++x) {
             const int s = luma.row(y)[x];
-            Line line = {run.slope.row<int16_t>(y)[x], offsets[x]};
+            Line line = {fusion.slope.row<int16_t>(y)[x], offsets[x]};
             const int exact = line.offsetFor(wanted.row(y)[x], s, 64);
             line.offset = narrow(mix64(exact, line.offset, inside.row(y)[x]));
             if (s > 224) {  // what is nearly white in the dark frame, too, keeps its own level
@@ -114,9 +114,9 @@ Status fitDark(TwoFrameRun& run) {
 
 }  // namespace
 
-Status hdrFitModels(TwoFrameRun& run) {
-    TOV_TRY(fitBright(run));
-    return fitDark(run);
+Status hdrFitModels(HdrFrames& run, HdrFusion& fusion) {
+    TOV_TRY(fitBright(run, fusion));
+    return fitDark(run, fusion);
 }
 
 }  // namespace tov

@@ -19,14 +19,14 @@ struct ChromaWeights {
 /// The dark frame's part grows as the bright one nears white, where colours are lost.
 int darkShare(int bright) { return bright < 64 ? 0 : bright < 192 ? bright - 64 : 2 * bright - 256; }
 
-Status weighChroma(TwoFrameRun& run, ChromaWeights& weights) {
+Status weighChroma(const HdrFrames& run, const HdrMasks& masks, ChromaWeights& weights) {
     for (ImageMat* m : {&weights.dark, &weights.bright, &weights.wide}) {
         if (!matTryCreate(*m, run.workHeight, run.workWidth, kU8)) return Status::noMemory;
     }
     const HdrFrame& bright = run.brightFrame();
     forEachRow(run.pool, run.workHeight, [&](int y) {
         for (int x = 0; x < run.workWidth; ++x) {
-            const bool decided = run.saturationMask.row(y)[x] || run.ghostMask.row(y)[x];
+            const bool decided = masks.saturationMask.row(y)[x] || masks.ghostMask.row(y)[x];
             const int dark =
                 decided ? 255 - bright.selectionWeight.row(y)[x] : darkShare(bright.work.y.row(y)[x]);
             weights.dark.row(y)[x] = static_cast<uint8_t>(dark);
@@ -58,7 +58,7 @@ int scaleChroma(int d, int from, int to) {
 int calmChroma(int d, int scaled) { return ((8 - std::abs(d)) * d + std::abs(d) * scaled + 4) >> 3; }
 
 /// The dark frame's chroma as it would be at the fused luma.
-Status scaleDarkChroma(TwoFrameRun& run, ImageMat& u, ImageMat& v) {
+Status scaleDarkChroma(const HdrFrames& run, const HdrFusion& fusion, ImageMat& u, ImageMat& v) {
     const Yuv444& dark = run.darkFrame().work;
     TOV_TRY(matCopyTo(dark.u, u));
     TOV_TRY(matCopyTo(dark.v, v));
@@ -67,7 +67,7 @@ Status scaleDarkChroma(TwoFrameRun& run, ImageMat& u, ImageMat& v) {
         for (int x = 0; x < run.workWidth; ++x) {
             const int from = dark.y.row(y)[x];
             if (from == 0) continue;
-            const int to = chromaLuma(from, run.fused.y.row(y)[x]);
+            const int to = chromaLuma(from, fusion.fused.y.row(y)[x]);
             const int du = us[x] - 128, dv = vs[x] - 128;
             int newU = scaleChroma(du, from, to), newV = scaleChroma(dv, from, to);
             if ((from + to) >> 1 > from && std::abs(du) <= 7 && std::abs(dv) <= 7) {
@@ -97,10 +97,10 @@ Status fusePlane(QcvParallelPool* pool, const ImageMat& dark, const ImageMat& br
 /// Small differences to the bright frame are noise where the output is that frame.
 int dropSmall(int d) { return d > 4 ? d - 4 : d < -3 ? d + 4 : 0; }
 
-void writeOffsets(TwoFrameRun& run, const ImageMat& brightPart, ImageMat Yuv444::*plane) {
+void writeOffsets(HdrFrames& run, HdrFusion& fusion, const ImageMat& brightPart, ImageMat Yuv444::*plane) {
     HdrFrame &bright = run.brightFrame(), &dark = run.darkFrame();
     forEachRow(run.pool, run.workHeight, [&](int y) {
-        uint8_t* const fused = (run.fused.*plane).row(y);
+        uint8_t* const fused = (fusion.fused.*plane).row(y);
         for (int x = 0; x < run.workWidth; ++x) {
             const int own = (bright.work.*plane).row(y)[x], share = brightPart.row(y)[x];
             int d = fused[x] - own;
@@ -116,14 +116,14 @@ void writeOffsets(TwoFrameRun& run, const ImageMat& brightPart, ImageMat Yuv444:
 
 }  // namespace
 
-Status hdrFuseChroma(TwoFrameRun& run) {
+Status hdrFuseChroma(HdrFrames& run, const HdrMasks& masks, HdrFusion& fusion) {
     ChromaWeights weights;
     ImageMat darkU, darkV, brightPart;
-    TOV_TRY(weighChroma(run, weights));
-    TOV_TRY(scaleDarkChroma(run, darkU, darkV));
+    TOV_TRY(weighChroma(run, masks, weights));
+    TOV_TRY(scaleDarkChroma(run, fusion, darkU, darkV));
     const Yuv444& bright = run.brightFrame().work;
-    TOV_TRY(fusePlane(run.pool, darkU, bright.u, weights, run.fused.u));
-    TOV_TRY(fusePlane(run.pool, darkV, bright.v, weights, run.fused.v));
+    TOV_TRY(fusePlane(run.pool, darkU, bright.u, weights, fusion.fused.u));
+    TOV_TRY(fusePlane(run.pool, darkV, bright.v, weights, fusion.fused.v));
 
     TOV_TRY(matCopyTo(run.brightFrame().selectionWeight, brightPart));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, brightPart.plane(), 8));
@@ -132,7 +132,7 @@ Status hdrFuseChroma(TwoFrameRun& run) {
             if (!matTryCreate(frame.offset.*plane, run.workHeight, run.workWidth, kU8))
                 return Status::noMemory;
         }
-        writeOffsets(run, brightPart, plane);
+        writeOffsets(run, fusion, brightPart, plane);
     }
     return Status::ok;
 }

@@ -23,36 +23,37 @@ Weights weigh(int saturation, int ghost, int skin, Weights usual) {
     return {std::min(2 * ghost, 255), saturation >> 1};
 }
 
-Status mixFrames(TwoFrameRun& run) {
+Status mixFrames(const HdrFrames& run, const HdrPeople& people, const HdrMasks& masks, HdrFusion& fusion) {
     const int rows = run.workHeight, cols = run.workWidth;
     const HdrFrame &bright = run.brightFrame(), &dark = run.darkFrame();
     ImageMat brightWeight, darkWeight;
     if (!matTryCreate(brightWeight, rows, cols, kU8) || !matTryCreate(darkWeight, rows, cols, kU8) ||
-        !matTryCreate(run.fusedLuma16, rows, cols, kS16)) {
+        !matTryCreate(fusion.fusedLuma16, rows, cols, kS16)) {
         return Status::noMemory;
     }
     forEachRow(run.pool, rows, [&](int y) {
         for (int x = 0; x < cols; ++x) {
             const Weights w =
-                weigh(run.saturationWeight.row(y)[x], run.ghostWeight.row(y)[x], run.softSkin.row(y)[x],
-                      {bright.blendWeight.row(y)[x], dark.blendWeight.row(y)[x]});
+                weigh(masks.saturationWeight.row(y)[x], masks.ghostWeight.row(y)[x],
+                      people.softSkin.row(y)[x], {bright.blendWeight.row(y)[x], dark.blendWeight.row(y)[x]});
             brightWeight.row(y)[x] = static_cast<uint8_t>(w.bright);
             darkWeight.row(y)[x] = static_cast<uint8_t>(w.dark);
         }
     });
     return hdrPyramidFusion(run.pool, {dark.work.y.plane(), darkWeight.plane()},
-                            {bright.work.y.plane(), brightWeight.plane()}, run.fusedLuma16.plane<int16_t>());
+                            {bright.work.y.plane(), brightWeight.plane()},
+                            fusion.fusedLuma16.plane<int16_t>());
 }
 
 }  // namespace
 
-Status hdrFuseLuma(TwoFrameRun& run) {
-    if (!run.fused.create(run.workWidth, run.workHeight)) return Status::noMemory;
-    TOV_TRY(mixFrames(run));
-    TOV_TRY(hdrStretchRange(run));
-    hdrApplyCurves(run);
-    TOV_TRY(hdrFillShadows(run));
-    return run.faceCount > 0 ? hdrProtectSkin(run) : Status::ok;
+Status hdrFuseLuma(const HdrFrames& run, const HdrPeople& people, const HdrMasks& masks, HdrFusion& fusion) {
+    if (!fusion.fused.create(run.workWidth, run.workHeight)) return Status::noMemory;
+    TOV_TRY(mixFrames(run, people, masks, fusion));
+    TOV_TRY(hdrStretchRange(run, people, fusion));
+    hdrApplyCurves(run, fusion);
+    TOV_TRY(hdrFillShadows(run, fusion));
+    return people.faceCount > 0 ? hdrProtectSkin(run, people, masks, fusion) : Status::ok;
 }
 
 }  // namespace tov

@@ -7,16 +7,17 @@ namespace tov {
 
 /// Spreads `fusedLuma16`, in 1/16 levels, over the range that the picture needs, and brings what was middle
 /// grey in the bright frame back to it. Leaves 10-bit levels, as all that follows takes them.
-Status hdrStretchRange(TwoFrameRun& run);
+Status hdrStretchRange(const HdrFrames& run, const HdrPeople& people, HdrFusion& fusion);
 
 /// The caller's brightness and contrast.
-void hdrApplyCurves(TwoFrameRun& run);
+void hdrApplyCurves(const HdrFrames& run, HdrFusion& fusion);
 
 /// Brightens the shadows place by place: `fusedLuma16` becomes `fused.y`.
-Status hdrFillShadows(TwoFrameRun& run);
+Status hdrFillShadows(const HdrFrames& run, HdrFusion& fusion);
 
 /// Gives skin the light that it has in the bright frame.
-Status hdrProtectSkin(TwoFrameRun& run);
+Status hdrProtectSkin(const HdrFrames& run, const HdrPeople& people, const HdrMasks& masks,
+                      HdrFusion& fusion);
 
 /// out(v) = v^gamma, turned by half a turn: above 1 it brightens. Black takes a straight line instead of the
 /// curve's end. `top` is the highest level, 2^n - 1.

@@ -27,7 +27,7 @@ void measureSlopes(QcvParallelPool* pool, const ImageMat& luma, ImageMat& slopes
 }
 
 /// High where weights may change from pixel to pixel: on smooth areas, and on structures in bright ones.
-Status findKeptWeights(TwoFrameRun& run, ImageMat& kept) {
+Status findKeptWeights(const HdrFrames& run, ImageMat& kept) {
     const ImageMat& bright = run.brightFrame().work.y;
     ImageMat other;
     if (!matTryCreate(kept, bright.rows, bright.cols, kU8) ||
@@ -62,7 +62,7 @@ Status hdrSmoothWeightByEdges(QcvParallelPool* pool, ImageMat& weight, const Ima
                          });
 }
 
-Status weighFrames(TwoFrameRun& run) {
+Status weighFrames(HdrFrames& run) {
     constexpr int kNearWhite = 225;
     const ImageMat& luma = run.brightFrame().work.y;
     ImageMat &bright = run.brightFrame().blendWeight, &dark = run.darkFrame().blendWeight;
@@ -78,9 +78,9 @@ Status weighFrames(TwoFrameRun& run) {
 }
 
 /// What the match table can't know: shutters and lamps light parts of a picture differently.
-Status followLocalBrightness(TwoFrameRun& run) {
+Status followLocalBrightness(const HdrFrames& run, HdrAlignment& alignment) {
     const ImageMat& bright = run.brightFrame().work.y;
-    const Plane<uint8_t> matched = run.matched.y.plane();
+    const Plane<uint8_t> matched = alignment.matched.y.plane();
     ImageMat difference;
     if (!matTryCreate(difference, bright.rows, bright.cols, kS8)) return Status::noMemory;
     const auto d = difference.plane<int8_t>();
@@ -103,10 +103,10 @@ int findHighlightLevel(const std::array<uint32_t, 256>& bright, const std::array
 
 }  // namespace
 
-Status hdrPrepareLuma(TwoFrameRun& run) {
+Status hdrPrepareLuma(HdrFrames& run, HdrAlignment& alignment, HdrMasks& masks) {
     TOV_TRY(weighFrames(run));
-    TOV_TRY(followLocalBrightness(run));
-    run.highlightLevel = findHighlightLevel(run.brightFrame().histogram, run.darkFrame().histogram);
+    TOV_TRY(followLocalBrightness(run, alignment));
+    masks.highlightLevel = findHighlightLevel(run.brightFrame().histogram, run.darkFrame().histogram);
     return Status::ok;
 }
 

@@ -51,9 +51,9 @@ int stretch(int v, Range r, int top) {
 }
 
 /// The fused level below which as many pixels lie as below the middle of the bright frame.
-int findMiddle(const TwoFrameRun& run) {
+int findMiddle(const HdrFrames& run, const HdrFusion& fusion) {
     std::array<uint32_t, kTop + 1> histogram{};
-    const Plane<const int16_t> luma = run.fusedLuma16.plane<int16_t>();
+    const Plane<const int16_t> luma = fusion.fusedLuma16.plane<int16_t>();
     for (int y = 0; y < luma.height; ++y)
         for (int x = 0; x < luma.width; ++x) ++histogram[static_cast<size_t>(luma.at(x, y))];
     int64_t below = 0, sum = 0;
@@ -65,9 +65,9 @@ int findMiddle(const TwoFrameRun& run) {
     return 2048;
 }
 
-void centreMiddle(TwoFrameRun& run) {
-    const int middle = findMiddle(run);
-    const Plane<int16_t> luma = run.fusedLuma16.plane<int16_t>();
+void centreMiddle(const HdrFrames& run, HdrFusion& fusion) {
+    const int middle = findMiddle(run, fusion);
+    const Plane<int16_t> luma = fusion.fusedLuma16.plane<int16_t>();
     mapPixels(run.pool, luma, luma, [=](int v) {
         if (middle == 0 || middle == kTop) return v >> 2;
         const int bent = v < middle ? 2048 * v / middle : 2048 + (v - middle) * 2047 / (kTop - middle);
@@ -77,10 +77,10 @@ void centreMiddle(TwoFrameRun& run) {
 
 }  // namespace
 
-Status hdrStretchRange(TwoFrameRun& run) {
+Status hdrStretchRange(const HdrFrames& run, const HdrPeople& people, HdrFusion& fusion) {
     const auto &bright = run.brightFrame().histogram, &dark = run.darkFrame().histogram;
-    const Plane<int16_t> luma = run.fusedLuma16.plane<int16_t>();
-    const int64_t pixels = run.fusedLuma16.total();
+    const Plane<int16_t> luma = fusion.fusedLuma16.plane<int16_t>();
+    const int64_t pixels = fusion.fusedLuma16.total();
     int64_t white = 0, black = 0;
     for (size_t i = 252; i < 256; ++i) white += dark[i];
     for (size_t i = 0; i < 8; ++i) black += bright[i];
@@ -93,14 +93,14 @@ Status hdrStretchRange(TwoFrameRun& run) {
     const Range range = {all.low + findEdge(histogram, false, pixels / spared(pixels, black, 100)),
                          all.low + findEdge(histogram, true, pixels / spared(pixels, white, 200))};
     // People keep an eighth of room above their brightest spot.
-    const Range people = extremes(luma, &run.portraitMask, {4096, 0});
-    const Range wide = {std::min(range.low, people.low),
-                        std::min(std::max(8 * people.high / 7, range.high), all.high)};
+    const Range faces = extremes(luma, &people.portraitMask, {4096, 0});
+    const Range wide = {std::min(range.low, faces.low),
+                        std::min(std::max(8 * faces.high / 7, range.high), all.high)};
     const int top = std::min(all.high, kTop);
-    mapPixels(run.pool, luma, luma, run.portraitMask.plane(), [=](int v, int person) {
+    mapPixels(run.pool, luma, luma, people.portraitMask.plane(), [=](int v, int person) {
         return (person * stretch(v, wide, top) + (255 - person) * stretch(v, range, top)) / 255;
     });
-    centreMiddle(run);
+    centreMiddle(run, fusion);
     return Status::ok;
 }
 

@@ -35,7 +35,7 @@ struct Threshold {
     int patch;
     int shrink;
 };
-void hdrThresholdDiffToBlocks(const TwoFrameRun& run, const ImageMat& difference, ImageMat& mask,
+void hdrThresholdDiffToBlocks(const HdrFrames& run, const ImageMat& difference, ImageMat& mask,
                               ImageMat& cells, Threshold t) {
     const ImageMat& luma = run.frames[run.bright].work.y;
     mapPixels(run.pool, mask.plane(), difference.plane<const uint8_t>(), luma.plane<const uint8_t>(),
@@ -49,7 +49,7 @@ void hdrThresholdDiffToBlocks(const TwoFrameRun& run, const ImageMat& difference
 
 }  // namespace
 
-Status hdrClassifyBlocks(const TwoFrameRun& run, BlockMasks& blocks) {
+Status hdrClassifyBlocks(const HdrFrames& run, BlockMasks& blocks) {
     TOV_TRY(matCopyMakeBorder(run.frames[run.bright].blocks, blocks.bright, 1, 1, 1, 1, kBorderReplicate));
     TOV_TRY(matCopyMakeBorder(run.frames[1 - run.bright].blocks, blocks.dark, 1, 1, 1, 1, kBorderReplicate));
     for (ImageMat* mask : {&blocks.saturated, &blocks.clipped, &blocks.underlit}) {
@@ -76,7 +76,7 @@ Status hdrClassifyBlocks(const TwoFrameRun& run, BlockMasks& blocks) {
     return dropSmallRegions(blocks.underlit.plane(), static_cast<int>(blocks.dark.total() / 300));
 }
 
-Status hdrFindMotion(const TwoFrameRun& run, const FrameDifference& difference, BlockMasks& blocks,
+Status hdrFindMotion(const HdrFrames& run, const FrameDifference& difference, BlockMasks& blocks,
                      ImageMat& trace) {
     ImageMat mask, strong, clear, faint;
     for (ImageMat* cells : {&strong, &clear, &faint}) {

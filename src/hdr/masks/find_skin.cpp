@@ -76,10 +76,11 @@ __tag_rect fitFace(const Face& face, const ImageMat& frame) {
 
 }  // namespace
 
-Status hdrFindSkin(TwoFrameRun& run) {
+Status hdrFindSkin(const HdrFrames& run, HdrPeople& people) {
     const Yuv444& frame = run.brightFrame().work;
-    run.faceCount = 0;
-    if (!clearedMask(run.softSkin, frame.y) || !clearedMask(run.skinMask, frame.y)) return Status::noMemory;
+    people.faceCount = 0;
+    if (!clearedMask(people.softSkin, frame.y) || !clearedMask(people.skinMask, frame.y))
+        return Status::noMemory;
 
     FaceList faces;
     const Status detection = detectFaces(frame, faces);
@@ -91,18 +92,18 @@ Status hdrFindSkin(TwoFrameRun& run) {
         __tag_rect& face = faces.faces[i].rect;
         face = fitFace(faces.faces[i], frame.y);
         for (int y = face.top; y <= face.bottom; ++y) {
-            std::fill_n(run.skinMask.row(y) + face.left, std::max(face.right - face.left + 1, 0),
+            std::fill_n(people.skinMask.row(y) + face.left, std::max(face.right - face.left + 1, 0),
                         uint8_t{255});
         }
     }
-    run.faceCount = faces.count;
+    people.faceCount = faces.count;
     if (faces.count == 0) return Status::ok;
-    run.firstFace = faces.faces[0];
+    people.firstFace = faces.faces[0];
 
     // This build has no skin extractor, so nothing is known but the faces' rectangles.
     ImageMat brightSkin, darkSkin;
     if (!clearedMask(brightSkin, frame.y) || !clearedMask(darkSkin, frame.y)) return Status::noMemory;
-    return hdrSpreadSkin(run, brightSkin, darkSkin);
+    return hdrSpreadSkin(run, people, brightSkin, darkSkin);
 }
 
 }  // namespace tov

@@ -49,9 +49,9 @@ void compareRow(const Lumas& lumas, const __tag_rect& valid, int y, int highligh
 }
 
 /// Features that lie elsewhere than the alignment says: a single one may be a mistake.
-void markMovedPoints(const TwoFrameRun& run, FrameDifference& difference) {
+void markMovedPoints(const HdrAlignment& alignment, FrameDifference& difference) {
     const auto moved = [](const HdrPoint& p) { return p.reliable && std::abs(p.dy) >= 1.5f; };
-    const auto begin = run.points.begin(), end = begin + run.pointCount;
+    const auto begin = alignment.points.begin(), end = begin + alignment.pointCount;
     if (std::count_if(begin, end, moved) < 2) return;
     const int width = difference.plain.cols, height = difference.plain.rows;
     for (auto p = begin; p != end; ++p) {
@@ -67,26 +67,28 @@ void markMovedPoints(const TwoFrameRun& run, FrameDifference& difference) {
 
 }  // namespace
 
-Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference) {
+Status hdrMeasureDifference(const HdrFrames& run, const HdrAlignment& alignment, HdrMasks& masks,
+                            FrameDifference& difference) {
     const ImageMat& bright = run.brightFrame().work.y;
     ImageMat mean;
-    TOV_TRY(matCopyTo(run.matched.y, mean));
+    TOV_TRY(matCopyTo(alignment.matched.y, mean));
     if (!clearedMask(difference.plain, bright) || !clearedMask(difference.robust, bright)) {
         return Status::noMemory;
     }
     TOV_TRY(KME_BoxBlur_Byte(run.pool, mean.plane(), 8));
 
-    const Lumas lumas{bright.plane(), run.darkFrame().work.y.plane(), run.matched.y.plane(), mean.plane()};
-    const __tag_rect valid = run.valid;
+    const Lumas lumas{bright.plane(), run.darkFrame().work.y.plane(), alignment.matched.y.plane(),
+                      mean.plane()};
+    const __tag_rect valid = alignment.valid;
     forBands(run.pool, valid.bottom - valid.top, bands(8), [&](int first, int end, int) {
         for (int y = valid.top + first; y < valid.top + end; ++y) {
-            compareRow(lumas, valid, y, run.highlightLevel, difference.plain.row(y),
+            compareRow(lumas, valid, y, masks.highlightLevel, difference.plain.row(y),
                        difference.robust.row(y));
         }
     });
-    TOV_TRY(matCopyTo(difference.plain, run.difference));
+    TOV_TRY(matCopyTo(difference.plain, masks.difference));
 
-    markMovedPoints(run, difference);
+    markMovedPoints(alignment, difference);
     hdrFillOutsideRect(difference.plain.plane(), valid);
     hdrFillOutsideRect(difference.robust.plane(), valid);
     return Status::ok;

@@ -36,13 +36,13 @@ bool isHighlight(const RegionCounts& r, const GridCounts& grid) {
 
 }  // namespace
 
-Status hdrJudgeRegions(TwoFrameRun& run, BlockMasks& blocks) {
+Status hdrJudgeRegions(const HdrPeople& people, HdrMasks& masks, BlockMasks& blocks) {
     ImageMat faces;
     if (!clearedMask(faces, blocks.bright) || !clearedMask(blocks.highlights, blocks.bright) ||
         !clearedMask(blocks.ghosts, blocks.bright)) {
         return Status::noMemory;
     }
-    hdrMaskToBlockGrid(run.skinMask.plane(), faces.plane());
+    hdrMaskToBlockGrid(people.skinMask.plane(), faces.plane());
 
     GridCounts grid{static_cast<int>(blocks.bright.total()), 0};
     for (int y = 0; y < blocks.bright.rows; ++y) {
@@ -53,7 +53,7 @@ Status hdrJudgeRegions(TwoFrameRun& run, BlockMasks& blocks) {
 
     const MaskRegions regions(blocks.moved.plane(), true, 8);
     if (!regions) return Status::noMemory;
-    run.ghostWithHighlights = false;
+    masks.ghostWithHighlights = false;
     for (int r = 0; r < regions.count(); ++r) {
         RegionCounts counts;
         for (const auto [x, y] : regions.pixels(r)) {
@@ -66,7 +66,7 @@ Status hdrJudgeRegions(TwoFrameRun& run, BlockMasks& blocks) {
         const bool highlight = isHighlight(counts, grid);
         ImageMat& verdict = highlight ? blocks.highlights : blocks.ghosts;
         for (const auto [x, y] : regions.pixels(r)) verdict.row(y)[x] = 255;
-        run.ghostWithHighlights |= !highlight && counts.white >= 3;
+        masks.ghostWithHighlights |= !highlight && counts.white >= 3;
     }
     return Status::ok;
 }

@@ -7,12 +7,12 @@
 namespace tov {
 
 /// Finds faces in the bright frame, or takes the caller's when there are none, and the skin that belongs to
-/// them. Fills faceCount, firstFace, softSkin and skinMask; without a face both masks are
-/// empty. Reads nothing but `callerFaces` and both working frames, so it can run beside hdrPrepareLuma.
-Status hdrFindSkin(TwoFrameRun& run);
+/// them. Fills all of `people` but the portrait mask; without a face both masks are empty. Reads nothing but
+/// `callerFaces` and both working frames, so it can run beside hdrPrepareLuma.
+Status hdrFindSkin(const HdrFrames& run, HdrPeople& people);
 
 /// Needs the aligned frames with their blocks and points, `highlightLevel` and what hdrFindSkin made. Fills
-/// everything under "Masks" in TwoFrameRun, the portrait mask and both selection weights.
-Status hdr2FrameBuildMasks(TwoFrameRun& run);
+/// the other masks, the portrait mask and both frames' selection weights.
+Status hdr2FrameBuildMasks(HdrFrames& run, const HdrAlignment& alignment, HdrPeople& people, HdrMasks& masks);
 
 }  // namespace tov

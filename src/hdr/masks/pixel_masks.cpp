@@ -38,15 +38,15 @@ bool anySet(const ImageMat& mask) {
 
 }  // namespace
 
-Status hdrMaskPixels(TwoFrameRun& run, const BlockMasks& blocks, ImageMat& trace) {
+Status hdrMaskPixels(const HdrFrames& run, HdrMasks& masks, const BlockMasks& blocks, ImageMat& trace) {
     KME_Dilate_N(trace.plane(), 1);
-    TOV_TRY(refine(run.pool, blocks.ghosts, trace, run.ghostMask));
-    TOV_TRY(refine(run.pool, blocks.highlights, trace, run.saturationMask));
-    subtractClampU8(run.pool, run.ghostMask.plane(), run.saturationMask.plane(), run.ghostMask.plane());
-    TOV_TRY(soften(run.pool, run.ghostMask, run.ghostWeight));
-    TOV_TRY(soften(run.pool, run.saturationMask, run.saturationWeight));
-    run.ghostPresent = anySet(run.ghostMask);
-    run.saturationPresent = anySet(run.saturationMask);
+    TOV_TRY(refine(run.pool, blocks.ghosts, trace, masks.ghostMask));
+    TOV_TRY(refine(run.pool, blocks.highlights, trace, masks.saturationMask));
+    subtractClampU8(run.pool, masks.ghostMask.plane(), masks.saturationMask.plane(), masks.ghostMask.plane());
+    TOV_TRY(soften(run.pool, masks.ghostMask, masks.ghostWeight));
+    TOV_TRY(soften(run.pool, masks.saturationMask, masks.saturationWeight));
+    masks.ghostPresent = anySet(masks.ghostMask);
+    masks.saturationPresent = anySet(masks.saturationMask);
     return Status::ok;
 }
 

@@ -24,7 +24,7 @@ Status uprightImage(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageM
     return resizeBilinear(pool, upright.plane<const Bgr>(), network.plane<Bgr>());
 }
 
-Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, ImageMat& mask) {
+Status askSegmentation(const HdrFrames& run, SegEngine* engine, int turn, ImageMat& mask) {
     int32_t width = 0, height = 0, channels = 0;
     TOV_TRY(statusOf(KSEG_GetSegWHC(engine, &width, &height, &channels)));
     ImageMat network, answer;
@@ -38,8 +38,8 @@ Status askSegmentation(const TwoFrameRun& run, SegEngine* engine, int turn, Imag
 
 }  // namespace
 
-int hdrPortraitTurn(const TwoFrameRun& run) {
-    const auto& [face, head] = run.firstFace;
+int hdrPortraitTurn(const HdrFrames& run, const HdrPeople& people) {
+    const auto& [face, head] = people.firstFace;
     if (head != Head::left) return head == Head::up ? 0 : head == Head::right ? 270 : 180;
     const ImageMat& luma = run.frames[run.bright].work.y;
     const int left = std::clamp(face.left, 0, luma.cols), right = std::clamp(face.right, left, luma.cols);
@@ -68,13 +68,14 @@ Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, Image
     return resizeBilinear(pool, turned.plane<const uint8_t>(), mask.plane());
 }
 
-Status hdrFindPortrait(TwoFrameRun& run) {
-    if (!clearedMask(run.portraitMask, run.brightFrame().work.y)) return Status::noMemory;
-    if (run.faceCount == 0) return Status::ok;
+Status hdrFindPortrait(const HdrFrames& run, HdrPeople& people) {
+    if (!clearedMask(people.portraitMask, run.brightFrame().work.y)) return Status::noMemory;
+    if (people.faceCount == 0) return Status::ok;
     SegEngine* engine = nullptr;
     const int32_t made = KSEG_Init(nullptr, kPortraitModel, &engine);
     const Status status =
-        made != 0 ? statusOf(made) : askSegmentation(run, engine, hdrPortraitTurn(run), run.portraitMask);
+        made != 0 ? statusOf(made)
+                  : askSegmentation(run, engine, hdrPortraitTurn(run, people), people.portraitMask);
     KSEG_Uninit(&engine);
     return status;
 }

@@ -18,7 +18,7 @@ struct Whites {
     ImageMat near, strong;
 };
 
-Status findWhites(TwoFrameRun& run, Whites& whites) {
+Status findWhites(const HdrFrames& run, Whites& whites) {
     const Yuv444& bright = run.brightFrame().work;
     ImageMat around;
     if (!clearedMask(whites.near, bright.y) || !clearedMask(whites.strong, bright.y)) return Status::noMemory;
@@ -41,10 +41,10 @@ Status findWhites(TwoFrameRun& run, Whites& whites) {
 }
 
 /// Where the dark frame is too dark to be used, sooner on skin.
-Status findUnderlit(TwoFrameRun& run, ImageMat& underlit) {
+Status findUnderlit(const HdrFrames& run, const HdrPeople& people, ImageMat& underlit) {
     const ImageMat& dark = run.darkFrame().work.y;
     if (!clearedMask(underlit, dark)) return Status::noMemory;
-    mapPixels(run.pool, underlit.plane(), view(dark), view(run.softSkin),
+    mapPixels(run.pool, underlit.plane(), view(dark), view(people.softSkin),
               [](int y, int skin) { return y < (skin > 128 ? 64 : 32) ? 255 : 0; });
     KME_Erode_N(underlit.plane(), 1);
     KME_Dilate_N(underlit.plane(), 1);
@@ -52,33 +52,34 @@ Status findUnderlit(TwoFrameRun& run, ImageMat& underlit) {
 }
 
 /// Takes away what the dark frame can't show, and adds the blown-out regions.
-void allowOnly(TwoFrameRun& run, ImageMat& mask, const ImageMat& forbidden) {
-    mapPixels(run.pool, mask.plane(), view(mask), view(forbidden), view(run.saturationMask),
+void allowOnly(const HdrFrames& run, const HdrMasks& masks, ImageMat& mask, const ImageMat& forbidden) {
+    mapPixels(run.pool, mask.plane(), view(mask), view(forbidden), view(masks.saturationMask),
               [](int set, int no, int always) { return (set & ~no) | always; });
 }
 
 /// The pixels that the output takes from the dark frame, with the boundary where both frames agree.
-Status selectDark(TwoFrameRun& run, ImageMat& selected) {
+Status selectDark(const HdrFrames& run, const HdrAlignment& alignment, const HdrPeople& people,
+                  const HdrMasks& masks, ImageMat& selected) {
     Whites whites;
     ImageMat unusable, ghosts, sure;
     TOV_TRY(findWhites(run, whites));
-    TOV_TRY(findUnderlit(run, unusable));
-    mapPixels(run.pool, unusable.plane(), view(unusable), view(run.ghostMask),
+    TOV_TRY(findUnderlit(run, people, unusable));
+    mapPixels(run.pool, unusable.plane(), view(unusable), view(masks.ghostMask),
               [](int underlit, int ghost) { return underlit | ghost; });
-    TOV_TRY(matCopyTo(run.ghostMask, ghosts));
+    TOV_TRY(matCopyTo(masks.ghostMask, ghosts));
     KME_Dilate_N(ghosts.plane(), 1);
-    allowOnly(run, whites.strong, ghosts);
-    allowOnly(run, whites.near, unusable);
+    allowOnly(run, masks, whites.strong, ghosts);
+    allowOnly(run, masks, whites.near, unusable);
 
     TOV_TRY(matCopyTo(whites.near, sure));
     TOV_TRY(matCopyTo(whites.near, selected));
     KME_Erode_N(sure.plane(), 2);
-    mapPixels(run.pool, sure.plane(), view(sure), view(run.saturationMask),
+    mapPixels(run.pool, sure.plane(), view(sure), view(masks.saturationMask),
               [](int a, int b) { return a | b; });
     KME_Dilate_N(selected.plane(), 8);
-    allowOnly(run, selected, unusable);
-    TOV_TRY(lazy_snapping_diffmask(run.brightFrame().work.y.plane(), run.matched.y.plane(), sure.plane(),
-                                   selected.plane(), selected.plane()));
+    allowOnly(run, masks, selected, unusable);
+    TOV_TRY(lazy_snapping_diffmask(run.brightFrame().work.y.plane(), alignment.matched.y.plane(),
+                                   sure.plane(), selected.plane(), selected.plane()));
     hdrFillOutsideRect(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
 
     ImageMat& around = sure;
@@ -91,11 +92,11 @@ Status selectDark(TwoFrameRun& run, ImageMat& selected) {
 
 /// Blurs the selection widely where ghosts and highlights meet, less where the frames differ: a sharp
 /// boundary would show there.
-Status blendAtGhosts(TwoFrameRun& run, ImageMat& weight) {
+Status blendAtGhosts(const HdrFrames& run, const HdrMasks& masks, ImageMat& weight) {
     ImageMat wide, ghosts, difference;
     TOV_TRY(matCopyTo(weight, wide));
-    TOV_TRY(matCopyTo(run.ghostMask, ghosts));
-    TOV_TRY(matCopyTo(run.difference, difference));
+    TOV_TRY(matCopyTo(masks.ghostMask, ghosts));
+    TOV_TRY(matCopyTo(masks.difference, difference));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, wide.plane(), 8));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, ghosts.plane(), 8));
     TOV_TRY(KME_BoxBlur_Byte(run.pool, difference.plane(), 2, BoxGain::twice));
@@ -112,9 +113,10 @@ Status blendAtGhosts(TwoFrameRun& run, ImageMat& weight) {
 
 }  // namespace
 
-Status hdrSelectFrames(TwoFrameRun& run) {
+Status hdrSelectFrames(HdrFrames& run, const HdrAlignment& alignment, const HdrPeople& people,
+                       const HdrMasks& masks) {
     ImageMat selected;
-    TOV_TRY(selectDark(run, selected));
+    TOV_TRY(selectDark(run, alignment, people, masks, selected));
     ImageMat& dark = run.darkFrame().selectionWeight;
     ImageMat& bright = run.brightFrame().selectionWeight;
     TOV_TRY(matCopyTo(selected, dark));
@@ -123,9 +125,9 @@ Status hdrSelectFrames(TwoFrameRun& run) {
 
     const ImageMat& guide = run.darkFrame().work.y;
     TOV_TRY(hdrFollowGuide(run.pool, guide, dark, 4, 2.0f));
-    mapPixels(run.pool, dark.plane(), view(dark), view(selected), view(run.ghostMask),
+    mapPixels(run.pool, dark.plane(), view(dark), view(selected), view(masks.ghostMask),
               [](int weight, int own, int ghost) { return ghost && !own ? 0 : weight; });
-    if (run.ghostWithHighlights) return blendAtGhosts(run, dark);
+    if (masks.ghostWithHighlights) return blendAtGhosts(run, masks, dark);
     return hdrFollowGuide(run.pool, guide, dark, 4, 2.0f);
 }
 

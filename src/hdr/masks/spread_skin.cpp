@@ -47,7 +47,7 @@ void addShadows(QcvParallelPool* pool, const ImageMat& luma, ImageMat& skin) {
 
 }  // namespace
 
-Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
+Status hdrSpreadSkin(const HdrFrames& run, HdrPeople& people, ImageMat& bright, ImageMat& dark) {
     maskAboveThreshold(run.pool, bright.plane(), bright.plane(), 128);
     maskAboveThreshold(run.pool, dark.plane(), dark.plane(), 128);
     const auto set = [](uint8_t m) { return m != 0; };
@@ -66,14 +66,14 @@ Status hdrSpreadSkin(TwoFrameRun& run, ImageMat& bright, ImageMat& dark) {
                                  dark.plane()));
     hdrFillOutsideRect(dark.plane(), {2, 2, dark.cols - 2, dark.rows - 2});
     TOV_TRY(KME_BoxBlur_Byte(run.pool, bright.plane(), 16, BoxGain::twice));
-    mapPixels(run.pool, run.skinMask.plane(), bright.plane<const uint8_t>(), dark.plane<const uint8_t>(),
+    mapPixels(run.pool, people.skinMask.plane(), bright.plane<const uint8_t>(), dark.plane<const uint8_t>(),
               [](int near, int snapped) { return near && snapped ? 255 : 0; });
 
     const ImageMat& luma = run.brightFrame().work.y;
-    TOV_TRY(matCopyTo(run.skinMask, run.softSkin));
-    paintBody(run.firstFace, run.softSkin);
-    addShadows(run.pool, luma, run.softSkin);
-    return hdrFollowGuide(run.pool, luma, run.softSkin, 8, 1.0f);
+    TOV_TRY(matCopyTo(people.skinMask, people.softSkin));
+    paintBody(people.firstFace, people.softSkin);
+    addShadows(run.pool, luma, people.softSkin);
+    return hdrFollowGuide(run.pool, luma, people.softSkin, 8, 1.0f);
 }
 
 }  // namespace tov

@@ -24,28 +24,30 @@ struct FrameDifference {
 };
 
 /// Fills `bright`, `dark`, `saturated`, `clipped` and `underlit`.
-Status hdrClassifyBlocks(const TwoFrameRun& run, BlockMasks& blocks);
+Status hdrClassifyBlocks(const HdrFrames& run, BlockMasks& blocks);
 
 /// Compares the bright frame with the dark one as bright as it, both pixel by pixel and with its local mean.
-/// Differences count less where either frame is unreliable. Keeps a copy of `plain` in run.difference; what
+/// Differences count less where either frame is unreliable. Keeps a copy of `plain` in masks.difference; what
 /// points that moved by themselves mark comes after that.
-Status hdrMeasureDifference(TwoFrameRun& run, FrameDifference& difference);
+Status hdrMeasureDifference(const HdrFrames& run, const HdrAlignment& alignment, HdrMasks& masks,
+                            FrameDifference& difference);
 
 /// Fills `moved` and takes it out of `saturated`. `trace` gets the pixels that differ in the least.
-Status hdrFindMotion(const TwoFrameRun& run, const FrameDifference& difference, BlockMasks& blocks,
+Status hdrFindMotion(const HdrFrames& run, const FrameDifference& difference, BlockMasks& blocks,
                      ImageMat& trace);
 
-/// Tells ghosts from highlights among the regions of `moved`. Sets run.ghostWithHighlights.
-Status hdrJudgeRegions(TwoFrameRun& run, BlockMasks& blocks);
+/// Tells ghosts from highlights among the regions of `moved`. Sets masks.ghostWithHighlights.
+Status hdrJudgeRegions(const HdrPeople& people, HdrMasks& masks, BlockMasks& blocks);
 
 /// Brings the verdicts down to pixels: both masks, their weights and flags.
-Status hdrMaskPixels(TwoFrameRun& run, const BlockMasks& blocks, ImageMat& trace);
+Status hdrMaskPixels(const HdrFrames& run, HdrMasks& masks, const BlockMasks& blocks, ImageMat& trace);
 
 /// Decides which frame the output comes from: both selection weights. Uses both masks.
-Status hdrSelectFrames(TwoFrameRun& run);
+Status hdrSelectFrames(HdrFrames& run, const HdrAlignment& alignment, const HdrPeople& people,
+                       const HdrMasks& masks);
 
-/// Outlines people in the bright frame, if there is a face: run.portraitMask.
-Status hdrFindPortrait(TwoFrameRun& run);
+/// Outlines people in the bright frame, if there is a face: people.portraitMask.
+Status hdrFindPortrait(const HdrFrames& run, HdrPeople& people);
 
 /// A cleared mask of the size of `like`.
 [[nodiscard]] inline bool clearedMask(ImageMat& mask, const ImageMat& like) {

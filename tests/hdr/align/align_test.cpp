@@ -27,8 +27,8 @@ double partInPlace(const TwoFrameRun& run, const scene::Exposure& moved) {
     for (int y = 0; y < run.height; y += 16) {
         for (int x = 0; x < run.width; x += 16) {
             const auto truth = moved.place(x, y, run.width, run.height);
-            const double error = std::hypot(x - shiftAt(run.grid.x, x, y) - truth[0],
-                                            y - shiftAt(run.grid.y, x, y) - truth[1]);
+            const double error = std::hypot(x - shiftAt(run.alignment.grid.x, x, y) - truth[0],
+                                            y - shiftAt(run.alignment.grid.y, x, y) - truth[1]);
             good += error <= 1;
             ++all;
         }
@@ -44,10 +44,10 @@ TEST(HdrAlign, FindsATurnAndAShiftBetweenTwoExposures) {
                                          scene::Exposure{.light = 0.25, .dx = 0.5}}) {
         test::TwoFrames two(room, 4000, 3000, {}, moved);
         two.run.pool = pool;
-        ASSERT_EQ(hdrAlign(two.run), Status::ok);
-        ASSERT_FALSE(two.run.rejected);
+        ASSERT_EQ(hdrAlign(two.run, two.run.alignment), Status::ok);
+        ASSERT_FALSE(two.run.alignment.rejected);
         EXPECT_GE(partInPlace(two.run, moved), 0.95) << moved.degrees << " degrees";
-        EXPECT_GT(two.run.pointCount, 50);
+        EXPECT_GT(two.run.alignment.pointCount, 50);
     }
 }
 
@@ -67,17 +67,18 @@ TEST(HdrAlign, TheDarkFrameEndsWhereAndAsBrightAsTheBrightOne) {
     const scene::Frame room = test::roomAround(1920, 1440, TOV_NV12);
     const scene::Exposure moved{.light = 0.25, .degrees = 0.4, .dx = -14, .dy = 9};
     test::TwoFrames two(room, 1920, 1440, moved, {}), still(room, 1920, 1440, {.light = 0.25}, {});
-    ASSERT_EQ(hdrAlign(two.run), Status::ok);
-    ASSERT_EQ(hdrAlign(still.run), Status::ok);
+    ASSERT_EQ(hdrAlign(two.run, two.run.alignment), Status::ok);
+    ASSERT_EQ(hdrAlign(still.run, still.run.alignment), Status::ok);
     ASSERT_EQ(two.run.bright, 1);
     const Yuv444 &bright = two.run.brightFrame().work, &dark = two.run.darkFrame().work;
     const Yuv444& truth = still.run.darkFrame().work;
     // Interpolating the room's fine grain costs 2.1; a quarter of a working pixel beside, 2.3.
-    EXPECT_LT(difference(dark.y, truth.y, two.run.valid), 2.2);
-    EXPECT_LT(difference(dark.u, truth.u, two.run.valid), 1);
-    EXPECT_LT(difference(dark.v, truth.v, two.run.valid), 1);
-    EXPECT_LT(difference(two.run.matched.y, bright.y, two.run.valid), 4);
-    EXPECT_EQ(dark.u.row(5)[0], dark.u.row(5)[two.run.valid.left]) << "colour ends where the frame does";
+    EXPECT_LT(difference(dark.y, truth.y, two.run.alignment.valid), 2.2);
+    EXPECT_LT(difference(dark.u, truth.u, two.run.alignment.valid), 1);
+    EXPECT_LT(difference(dark.v, truth.v, two.run.alignment.valid), 1);
+    EXPECT_LT(difference(two.run.alignment.matched.y, bright.y, two.run.alignment.valid), 4);
+    EXPECT_EQ(dark.u.row(5)[0], dark.u.row(5)[two.run.alignment.valid.left])
+        << "colour ends where the frame does";
 }
 
 TEST(HdrAlign, RejectsWhatDoesNotBelongTogether) {
@@ -90,26 +91,26 @@ TEST(HdrAlign, RejectsWhatDoesNotBelongTogether) {
     const scene::Frame strange = scene::photograph(other, scene::phoneRig(1920, 1440)).main;
     test::TwoFrames two(room, 1920, 1440, {}, {.light = 0.25});
     two.run.frames[1].input = &strange.image;
-    ASSERT_EQ(hdrAlign(two.run), Status::ok);
-    EXPECT_TRUE(two.run.rejected) << "another scene";
+    ASSERT_EQ(hdrAlign(two.run, two.run.alignment), Status::ok);
+    EXPECT_TRUE(two.run.alignment.rejected) << "another scene";
 
     test::TwoFrames far(room, 1920, 1440, {}, {.light = 0.25, .dx = 110});
-    ASSERT_EQ(hdrAlign(far.run), Status::ok);
-    EXPECT_TRUE(far.run.rejected) << "5.7 % of the width missing";
+    ASSERT_EQ(hdrAlign(far.run, far.run.alignment), Status::ok);
+    EXPECT_TRUE(far.run.alignment.rejected) << "5.7 % of the width missing";
 
     test::TwoFrames flat(room, 1920, 1440, {}, {.light = 0});
-    ASSERT_EQ(hdrAlign(flat.run), Status::ok);
-    EXPECT_TRUE(flat.run.rejected) << "nothing to hold on to";
+    ASSERT_EQ(hdrAlign(flat.run, flat.run.alignment), Status::ok);
+    EXPECT_TRUE(flat.run.alignment.rejected) << "nothing to hold on to";
 
     test::TwoFrames tiny(room, 16, 16, {}, {});
-    ASSERT_EQ(hdrAlign(tiny.run), Status::ok);
-    EXPECT_TRUE(tiny.run.rejected) << "two working pixels";
+    ASSERT_EQ(hdrAlign(tiny.run, tiny.run.alignment), Status::ok);
+    EXPECT_TRUE(tiny.run.alignment.rejected) << "two working pixels";
 }
 
 TEST(HdrAlign, SaysWhenMemoryRunsOut) {
     test::TwoFrames two(640, 480, {}, {.light = 0.25});
-    test::failEachAllocation([&] { return hdrAlign(two.run); });
-    EXPECT_FALSE(two.run.rejected);
+    test::failEachAllocation([&] { return hdrAlign(two.run, two.run.alignment); });
+    EXPECT_FALSE(two.run.alignment.rejected);
 }
 
 }  // namespace

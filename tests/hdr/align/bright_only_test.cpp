@@ -7,19 +7,11 @@ namespace {
 
 using test::GuardedNv21;
 
-TwoFrameRun rejected(const GuardedNv21& bright) {
-    TwoFrameRun run;
-    run.bright = 1;
-    run.frames[1].input = &bright.image;
-    run.rejected = true;
-    return run;
-}
-
 TEST(HdrBrightOnly, CutsTheMiddleOut) {
     for (const uint32_t format : {TOV_NV21, TOV_NV12}) {
         GuardedNv21 frame(400, 300, 1), output(384, 216, 2);
         frame.image.format = output.image.format = format;
-        ASSERT_EQ(hdrBrightOnly(rejected(frame), output.image), Status::ok);
+        ASSERT_EQ(hdrBrightOnly(nullptr, frame.image, output.image), Status::ok);
         for (int y = 0; y < 216; ++y) {
             for (int x = 0; x < 384; ++x) {
                 ASSERT_EQ(output.y.plane().at(x, y), frame.y.plane().at(x + 8, y + 42));
@@ -44,9 +36,7 @@ TEST(HdrBrightOnly, EnlargesThePartThatHasTheOutputsShape) {
                 frame.vu.plane().at(x, y / 2) = static_cast<uint8_t>(x % 2 ? y / 2 : x / 2);
             }
         }
-        TwoFrameRun run = rejected(frame);
-        run.pool = pool;
-        ASSERT_EQ(hdrBrightOnly(run, output.image), Status::ok);
+        ASSERT_EQ(hdrBrightOnly(pool, frame.image, output.image), Status::ok);
         for (int y = 8; y < c.size.height - 8; ++y) {
             for (int x = 8; x < c.size.width - 8; ++x) {
                 const double fromX = x / c.scale + c.left, fromY = y / c.scale + c.top;
@@ -60,9 +50,9 @@ TEST(HdrBrightOnly, EnlargesThePartThatHasTheOutputsShape) {
 TEST(HdrBrightOnly, RefusesAnotherFormat) {
     GuardedNv21 frame(64, 64, 1), output(64, 64, 2);
     output.image.format = TOV_NV12;
-    EXPECT_EQ(hdrBrightOnly(rejected(frame), output.image), Status::unsupported);
+    EXPECT_EQ(hdrBrightOnly(nullptr, frame.image, output.image), Status::unsupported);
     frame.image.format = output.image.format = TOV_I420;
-    EXPECT_EQ(hdrBrightOnly(rejected(frame), output.image), Status::unsupported);
+    EXPECT_EQ(hdrBrightOnly(nullptr, frame.image, output.image), Status::unsupported);
 }
 
 }  // namespace

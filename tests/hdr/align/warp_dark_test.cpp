@@ -53,20 +53,18 @@ TEST(HdrWarpDark, FollowsTheGridPixelByPixel) {
     for (const test::Size size : {test::Size{600, 300}, {266, 130}, {32, 600}}) {
         for (const int most : {0, 3, 40}) {
             test::GuardedNv21 input(size.width, size.height, 7);
-            TwoFrameRun run;
-            run.pool = pool;
-            run.frames[1].input = &input.image;
-            run.setSize(size.width, size.height);
-            for (ImageMat* grid : {&run.grid.x, &run.grid.y}) {
+            HdrWarpGrid shifts;
+            HdrWarped warped;
+            for (ImageMat* grid : {&shifts.x, &shifts.y}) {
                 ASSERT_TRUE(
                     matTryCreate(*grid, (size.height + 255) / 256 + 2, (size.width + 255) / 256 + 2, kS32));
                 for (int i = 0; i < grid->total(); ++i) {
                     grid->row<int32_t>(0)[i] = static_cast<int32_t>(random() % (2 * most + 1)) - most;
                 }
             }
-            ASSERT_EQ(hdrWarpDark(run), Status::ok);
-            const PlainWarp plain{run.grid, input.y.plane(), input.vu.plane()};
-            const Plane<const uint8_t> luma = run.warpedLuma.plane(), chroma = run.warpedChroma.plane();
+            ASSERT_EQ(hdrWarpDark(pool, input.image, shifts, warped), Status::ok);
+            const PlainWarp plain{shifts, input.y.plane(), input.vu.plane()};
+            const Plane<const uint8_t> luma = warped.luma.plane(), chroma = warped.chroma.plane();
             for (int y = 0; y < size.height; ++y) {
                 for (int x = 0; x < size.width; ++x) {
                     ASSERT_EQ(luma.at(x, y), plain.lumaAt(x, y)) << x << ", " << y << " of " << size.width;
@@ -81,11 +79,9 @@ TEST(HdrWarpDark, FollowsTheGridPixelByPixel) {
 TEST(HdrWarpDark, SaysWhenMemoryRunsOut) {
     test::GuardedNv21 input(64, 64, 7);
     for (int n = 1; n <= 2; ++n) {
-        TwoFrameRun run;
-        run.frames[1].input = &input.image;
-        run.setSize(64, 64);
+        HdrWarped warped;
         const test::FailAllocation fail(n);
-        EXPECT_EQ(hdrWarpDark(run), Status::noMemory);
+        EXPECT_EQ(hdrWarpDark(nullptr, input.image, {}, warped), Status::noMemory);
     }
 }
 

@@ -26,9 +26,10 @@ int between(const ImageMat& map, int x, int y) {
 
 int plainLuma(const TwoFrameRun& run, int x, int y) {
     const HdrFrame &bright = run.frames[1], &dark = run.frames[0];
-    const int w = between<uint8_t>(dark.selectionWeight, x, y), d = run.warpedLuma.row(y)[x];
-    const int line =
-        (between<int16_t>(run.slope, x, y) * d + between<int16_t>(run.offset, x, y) * 128 + 512) >> 10;
+    const int w = between<uint8_t>(dark.selectionWeight, x, y), d = run.warped.luma.row(y)[x];
+    const int line = (between<int16_t>(run.fusion.slope, x, y) * d +
+                      between<int16_t>(run.fusion.offset, x, y) * 128 + 512) >>
+                     10;
     const int fromBright = bright.input->planes[0][y * bright.input->pitches[0] + x] +
                            between<uint8_t>(bright.offset.y, x, y) - 128;
     return clampU8(((256 - w) * fromBright + w * (3 * d / 2 + line - 128)) >> 8);
@@ -42,7 +43,8 @@ int plainChroma(const TwoFrameRun& run, const SaturationTable& saturation, int x
     const int w = between<uint8_t>(dark.selectionWeight, x / 2 * 2, 2 * y);
     const int fromBright = bright.input->planes[1][y * bright.input->pitches[1] + x] +
                            between<uint8_t>(bright.offset.*plane, column, row) - 128;
-    const int fromDark = run.warpedChroma.row(y)[x] + between<uint8_t>(dark.offset.*plane, column, row) - 128;
+    const int fromDark =
+        run.warped.chroma.row(y)[x] + between<uint8_t>(dark.offset.*plane, column, row) - 128;
     const int mixed = (w * fromDark + (256 - w) * fromBright) >> 4;
     return saturation[static_cast<size_t>(clampTo(mixed, 0, 4095))];
 }
@@ -67,7 +69,7 @@ TEST(HdrCompose, CarriesTheDecisionsOverToEveryPixel) {
             run.pool = p;
             test::GuardedNv21 out(c.width, c.height, 5);
             out.image.format = c.format;
-            ASSERT_EQ(hdrCompose(run, out.image), Status::ok);
+            ASSERT_EQ(hdrCompose(run, run.warped, run.fusion, out.image), Status::ok);
             for (int y = 0; y < c.height; ++y) {
                 for (int x = 0; x < c.width; ++x) {
                     ASSERT_EQ(out.y.plane().at(x, y), plainLuma(run, x, y)) << x << ", " << y;
@@ -85,11 +87,11 @@ TEST(HdrCompose, CarriesTheDecisionsOverToEveryPixel) {
 TEST(HdrCompose, WritesOverTheBrightInputAndRefusesOtherShapes) {
     test::RandomMaps maps(272, 64, DarkPart::window);
     test::GuardedNv21 out(272, 64, 5), small(270, 64, 5);
-    ASSERT_EQ(hdrCompose(maps.run, out.image), Status::ok);
-    EXPECT_EQ(hdrCompose(maps.run, small.image), Status::invalid);
+    ASSERT_EQ(hdrCompose(maps.run, maps.run.warped, maps.run.fusion, out.image), Status::ok);
+    EXPECT_EQ(hdrCompose(maps.run, maps.run.warped, maps.run.fusion, small.image), Status::invalid);
     out.image.format = TOV_NV12;
-    EXPECT_EQ(hdrCompose(maps.run, out.image), Status::invalid);
-    ASSERT_EQ(hdrCompose(maps.run, maps.bright), Status::ok);
+    EXPECT_EQ(hdrCompose(maps.run, maps.run.warped, maps.run.fusion, out.image), Status::invalid);
+    ASSERT_EQ(hdrCompose(maps.run, maps.run.warped, maps.run.fusion, maps.bright), Status::ok);
     EXPECT_EQ(maps.pixels, out.pixels());
 }
 

@@ -41,29 +41,29 @@ struct SteadyFrames : test::TwoFrames {
         run.param.lGhostThreshold = 6;
         EXPECT_EQ(hdrOpenFrames(run), Status::ok);
         const Yuv444& bright = run.brightFrame().work;
-        EXPECT_EQ(matCopyTo(bright.y, run.matched.y), Status::ok);
-        EXPECT_EQ(matCopyTo(bright.u, run.matched.u), Status::ok);
-        EXPECT_EQ(matCopyTo(bright.v, run.matched.v), Status::ok);
-        run.valid = {0, 0, run.workWidth, run.workHeight};
+        EXPECT_EQ(matCopyTo(bright.y, run.alignment.matched.y), Status::ok);
+        EXPECT_EQ(matCopyTo(bright.u, run.alignment.matched.u), Status::ok);
+        EXPECT_EQ(matCopyTo(bright.v, run.alignment.matched.v), Status::ok);
+        run.alignment.valid = {0, 0, run.workWidth, run.workHeight};
         for (size_t i = 0; i < 256; ++i) {
-            run.matchTable[i] = static_cast<uint8_t>(std::min<size_t>(i * 37 / 20, 255));
+            run.alignment.matchTable[i] = static_cast<uint8_t>(std::min<size_t>(i * 37 / 20, 255));
         }
         const __tag_PXFR_OFFSCREEN& dark = *run.darkFrame().input;
-        matWrapData(run.warpedLuma, dark.planes[0], dark.width, dark.height, 0, kU8);
-        matWrapData(run.warpedChroma, dark.planes[1], dark.width / 2, dark.height / 2, 0, kU8C2);
+        matWrapData(run.warped.luma, dark.planes[0], dark.width, dark.height, 0, kU8);
+        matWrapData(run.warped.chroma, dark.planes[1], dark.width / 2, dark.height / 2, 0, kU8C2);
     }
 
     Status fuse() {
-        TOV_TRY(hdrPrepareLuma(run));
-        TOV_TRY(hdrFindSkin(run));
-        TOV_TRY(hdr2FrameBuildMasks(run));
+        TOV_TRY(hdrPrepareLuma(run, run.alignment, run.masks));
+        TOV_TRY(hdrFindSkin(run, run.people));
+        TOV_TRY(hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks));
         return fuseMasked();
     }
     Status fuseMasked() {
-        TOV_TRY(hdrFuseLuma(run));
-        TOV_TRY(hdrFitModels(run));
-        TOV_TRY(hdrFuseChroma(run));
-        return hdrCompose(run, inputs[0].image);
+        TOV_TRY(hdrFuseLuma(run, run.people, run.masks, run.fusion));
+        TOV_TRY(hdrFitModels(run, run.fusion));
+        TOV_TRY(hdrFuseChroma(run, run.masks, run.fusion));
+        return hdrCompose(run, run.warped, run.fusion, inputs[0].image);
     }
 
     /// The mean luma of 8 x 16 output pixels.
@@ -117,16 +117,16 @@ TEST(HdrFusion, SkinKeepsTheLightOfTheBrightFrame) {
     TwoFrameRun& run = frames.run;
     run.param.lBrightness = -60;
     ASSERT_EQ(frames.fuse(), Status::ok);
-    const uint8_t *const fused = run.fused.y.row(60), *const own = run.brightFrame().work.y.row(60);
+    const uint8_t *const fused = run.fusion.fused.y.row(60), *const own = run.brightFrame().work.y.row(60);
     EXPECT_LT(fused[80], own[80] - 20);
 
-    run.faceCount = 1;
+    run.people.faceCount = 1;
     for (int y = 10; y < 110; ++y) {
-        std::fill_n(run.skinMask.row(y) + 30, 100, uint8_t{255});
-        std::fill_n(run.softSkin.row(y) + 30, 100, uint8_t{255});
+        std::fill_n(run.people.skinMask.row(y) + 30, 100, uint8_t{255});
+        std::fill_n(run.people.softSkin.row(y) + 30, 100, uint8_t{255});
     }
-    ASSERT_EQ(hdrFuseLuma(run), Status::ok);
-    EXPECT_NEAR(run.fused.y.row(60)[80], own[80], 10);
+    ASSERT_EQ(hdrFuseLuma(run, run.people, run.masks, run.fusion), Status::ok);
+    EXPECT_NEAR(run.fusion.fused.y.row(60)[80], own[80], 10);
 }
 
 TEST(HdrFusion, ReportsExhaustedMemoryFromEveryStage) {
@@ -134,12 +134,12 @@ TEST(HdrFusion, ReportsExhaustedMemoryFromEveryStage) {
     SteadyFrames frames(scene);
     ASSERT_EQ(frames.fuse(), Status::ok);
     const auto run = [&] {
-        const Status status = hdrPrepareLuma(frames.run);
+        const Status status = hdrPrepareLuma(frames.run, frames.run.alignment, frames.run.masks);
         return status == Status::ok ? frames.fuseMasked() : status;
     };
-    frames.run.faceCount = 1;
+    frames.run.people.faceCount = 1;
     const int allocations = test::failEachAllocation([&] {
-        frames.run.fused = {};
+        frames.run.fusion.fused = {};
         return run();
     });
     EXPECT_GT(allocations, 50);
@@ -163,10 +163,10 @@ TEST(HdrTone, CurvesBrightenAndAddContrast) {
         TwoFrameRun run;
         run.param.lBrightness = c.brightness;
         run.param.lCurveContrast = c.contrast;
-        ASSERT_TRUE(matTryCreate(run.fusedLuma16, 1, 1, kS16));
-        run.fusedLuma16.row<int16_t>(0)[0] = static_cast<int16_t>(c.in);
-        hdrApplyCurves(run);
-        const int out = run.fusedLuma16.row<int16_t>(0)[0];
+        ASSERT_TRUE(matTryCreate(run.fusion.fusedLuma16, 1, 1, kS16));
+        run.fusion.fusedLuma16.row<int16_t>(0)[0] = static_cast<int16_t>(c.in);
+        hdrApplyCurves(run, run.fusion);
+        const int out = run.fusion.fusedLuma16.row<int16_t>(0)[0];
         EXPECT_TRUE(out >= c.low && out <= c.high)
             << c.in << " became " << out << " at " << c.brightness << ", " << c.contrast;
     }
@@ -174,15 +174,17 @@ TEST(HdrTone, CurvesBrightenAndAddContrast) {
 
 TEST(HdrTone, TheMiddleOfTheBrightFrameBecomesMiddleGrey) {
     TwoFrameRun run;
-    ASSERT_TRUE(matTryCreate(run.fusedLuma16, 64, 64, kS16) && matTryCreate(run.portraitMask, 64, 64, kU8));
-    matSetTo(run.portraitMask, {});
+    ASSERT_TRUE(matTryCreate(run.fusion.fusedLuma16, 64, 64, kS16) &&
+                matTryCreate(run.people.portraitMask, 64, 64, kU8));
+    matSetTo(run.people.portraitMask, {});
     // Levels 1000 to 3047, each twice; a quarter of the bright frame is darker than 128.
-    for (int i = 0; i < 4096; ++i) run.fusedLuma16.row<int16_t>(0)[i] = static_cast<int16_t>(1000 + i / 2);
+    for (int i = 0; i < 4096; ++i)
+        run.fusion.fusedLuma16.row<int16_t>(0)[i] = static_cast<int16_t>(1000 + i / 2);
     run.brightFrame().histogram[100] = 1024;
     run.brightFrame().histogram[200] = 3072;
     run.darkFrame().histogram[100] = 4096;
-    ASSERT_EQ(hdrStretchRange(run), Status::ok);
-    const int16_t* const luma = run.fusedLuma16.row<int16_t>(0);
+    ASSERT_EQ(hdrStretchRange(run, run.people, run.fusion), Status::ok);
+    const int16_t* const luma = run.fusion.fusedLuma16.row<int16_t>(0);
     EXPECT_EQ(luma[0], 0);
     EXPECT_NEAR(luma[1024], 512, 2);
     EXPECT_NEAR(luma[512], 256, 2);

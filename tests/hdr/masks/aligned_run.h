@@ -11,15 +11,16 @@
 namespace tov::test {
 
 inline void alignForMasks(TwoFrameRun& run) {
-    ASSERT_EQ(hdrAlign(run), Status::ok);
-    ASSERT_FALSE(run.rejected);
+    ASSERT_EQ(hdrAlign(run, run.alignment), Status::ok);
+    ASSERT_FALSE(run.alignment.rejected);
     run.param.lGhostThreshold = 6;
     const auto& bright = run.brightFrame().histogram;
     const auto& dark = run.darkFrame().histogram;
     const uint32_t white = std::accumulate(bright.begin() + 240, bright.end(), 0u);
     uint32_t sum = 0;
-    run.highlightLevel = 256;
-    while (run.highlightLevel > 0 && sum <= white) sum += dark[static_cast<size_t>(--run.highlightLevel)];
+    run.masks.highlightLevel = 256;
+    while (run.masks.highlightLevel > 0 && sum <= white)
+        sum += dark[static_cast<size_t>(--run.masks.highlightLevel)];
 }
 
 }  // namespace tov::test

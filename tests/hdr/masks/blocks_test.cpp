@@ -150,20 +150,20 @@ TEST(HdrBlocks, RegionsThatMovedAreGhostsUnlessTheyAreBlownOut) {
         for (ImageMat* mask : {&blocks.saturated, &blocks.underlit, &blocks.moved}) {
             ASSERT_TRUE(clearedMask(*mask, blocks.bright));
         }
-        matCreate(run.skinMask, 120, 160, kU8);
-        matSetTo(run.skinMask, {});
+        matCreate(run.people.skinMask, 120, 160, kU8);
+        matSetTo(run.people.skinMask, {});
         for (int y = 11; y < 17; ++y) {
             for (int x = 16; x < 22; ++x) {
                 blocks.moved.row(y)[x] = 255;
                 blocks.saturated.row(y)[x] = c.saturated ? 255 : 0;
                 blocks.underlit.row(y)[x] = c.underlit ? 255 : 0;
-                run.skinMask.row(4 * (y - 1))[4 * (x - 1)] = c.face ? 255 : 0;
+                run.people.skinMask.row(4 * (y - 1))[4 * (x - 1)] = c.face ? 255 : 0;
             }
         }
-        ASSERT_EQ(hdrJudgeRegions(run, blocks), Status::ok);
+        ASSERT_EQ(hdrJudgeRegions(run.people, run.masks, blocks), Status::ok);
         EXPECT_EQ(BlockRun::count(blocks.ghosts), c.ghost ? 36 : 0) << c.what;
         EXPECT_EQ(BlockRun::count(blocks.highlights), c.ghost ? 0 : 36) << c.what;
-        EXPECT_EQ(run.ghostWithHighlights, c.withHighlights) << c.what;
+        EXPECT_EQ(run.masks.ghostWithHighlights, c.withHighlights) << c.what;
     }
 }
 
@@ -174,26 +174,26 @@ TwoFrameRun greyRun() {
         EXPECT_TRUE(frame.work.create(60, 40));
         matSetTo(frame.work.y, {{100}});
     }
-    EXPECT_TRUE(run.matched.create(60, 40));
-    matSetTo(run.matched.y, {{100}});
-    run.valid = {0, 0, 60, 40};
-    run.highlightLevel = 200;
+    EXPECT_TRUE(run.alignment.matched.create(60, 40));
+    matSetTo(run.alignment.matched.y, {{100}});
+    run.alignment.valid = {0, 0, 60, 40};
+    run.masks.highlightLevel = 200;
     return run;
 }
 
 TEST(HdrDifference, OneStrayPointIsNoMotion) {
     for (const int moved : {1, 2}) {
         TwoFrameRun run = greyRun();
-        run.points[0] = {20.5f, 10, 0, -2, true};
-        run.points[1] = {50, 38, 0, moved == 2 ? 1.5f : 1.4f, true};
-        run.points[2] = {30, 30, 0, 9, false};
-        run.pointCount = 3;
+        run.alignment.points[0] = {20.5f, 10, 0, -2, true};
+        run.alignment.points[1] = {50, 38, 0, moved == 2 ? 1.5f : 1.4f, true};
+        run.alignment.points[2] = {30, 30, 0, 9, false};
+        run.alignment.pointCount = 3;
         FrameDifference difference;
-        ASSERT_EQ(hdrMeasureDifference(run, difference), Status::ok);
+        ASSERT_EQ(hdrMeasureDifference(run, run.alignment, run.masks, difference), Status::ok);
         EXPECT_EQ(BlockRun::count(difference.plain), moved == 2 ? 8 * 8 + 8 * 6 : 0);
         EXPECT_EQ(BlockRun::count(difference.robust), moved == 2 ? 8 * 8 + 8 * 6 : 0);
         EXPECT_EQ(difference.plain.row(6)[17], moved == 2 ? 255 : 0);
-        EXPECT_EQ(BlockRun::count(run.difference), 0);
+        EXPECT_EQ(BlockRun::count(run.masks.difference), 0);
     }
 }
 
@@ -215,9 +215,9 @@ TEST(HdrDifference, CountsLessWhereAFrameIsUnreliable) {
         TwoFrameRun run = greyRun();
         matSetTo(run.brightFrame().work.y, {{static_cast<double>(c.bright)}});
         matSetTo(run.darkFrame().work.y, {{static_cast<double>(c.dark)}});
-        matSetTo(run.matched.y, {{static_cast<double>(c.matched)}});
+        matSetTo(run.alignment.matched.y, {{static_cast<double>(c.matched)}});
         FrameDifference difference;
-        ASSERT_EQ(hdrMeasureDifference(run, difference), Status::ok);
+        ASSERT_EQ(hdrMeasureDifference(run, run.alignment, run.masks, difference), Status::ok);
         EXPECT_NEAR(difference.plain.row(20)[30], c.expected, 1) << int{c.bright} << ' ' << int{c.dark};
     }
 }

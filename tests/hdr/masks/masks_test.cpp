@@ -61,8 +61,8 @@ struct Frames : test::TwoFrames {
         test::alignForMasks(run);
     }
     Status build() {
-        const Status skin = hdrFindSkin(run);
-        return skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
+        const Status skin = hdrFindSkin(run, run.people);
+        return skin == Status::ok ? hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks) : skin;
     }
 };
 
@@ -70,9 +70,10 @@ TEST(HdrMasks, AStillSceneHasNoGhosts) {
     // Light that leaves nothing white.
     Frames still(room(), room(), 0.5);
     ASSERT_EQ(still.build(), Status::ok);
-    EXPECT_FALSE(still.run.ghostPresent || still.run.saturationPresent || still.run.ghostWithHighlights);
-    EXPECT_EQ(share(still.run.ghostMask, kWhole), 0);
-    EXPECT_EQ(share(still.run.saturationMask, kWhole), 0);
+    EXPECT_FALSE(still.run.masks.ghostPresent || still.run.masks.saturationPresent ||
+                 still.run.masks.ghostWithHighlights);
+    EXPECT_EQ(share(still.run.masks.ghostMask, kWhole), 0);
+    EXPECT_EQ(share(still.run.masks.saturationMask, kWhole), 0);
     EXPECT_EQ(share(still.run.darkFrame().selectionWeight, kWhole), 0);
     EXPECT_EQ(share(still.run.brightFrame().selectionWeight, kWhole, 254), 1);
 }
@@ -82,18 +83,18 @@ TEST(HdrMasks, WhatMovesIsAGhostInBothPlaces) {
     test::Pool pool;
     Frames moved(withBox(before, 50, 30), withBox(after, 50, 30), 1, pool);
     ASSERT_EQ(moved.build(), Status::ok);
-    EXPECT_TRUE(moved.run.ghostPresent);
-    EXPECT_GT(share(moved.run.ghostMask, before), 0.9);
-    EXPECT_GT(share(moved.run.ghostMask, after), 0.9);
-    EXPECT_LT(share(moved.run.ghostMask, kWhole), 0.14);  // the boxes are 8 %
-    EXPECT_EQ(moved.run.ghostWeight.row(90)[65], 255);
+    EXPECT_TRUE(moved.run.masks.ghostPresent);
+    EXPECT_GT(share(moved.run.masks.ghostMask, before), 0.9);
+    EXPECT_GT(share(moved.run.masks.ghostMask, after), 0.9);
+    EXPECT_LT(share(moved.run.masks.ghostMask, kWhole), 0.14);  // the boxes are 8 %
+    EXPECT_EQ(moved.run.masks.ghostWeight.row(90)[65], 255);
     EXPECT_LT(share(moved.run.darkFrame().selectionWeight, before, 8), 0.01);
 
     Frames alone(withBox(before, 50, 30), withBox(after, 50, 30), 1);
     ASSERT_EQ(alone.build(), Status::ok);
     for (int y = 0; y < alone.run.workHeight; ++y) {
-        ASSERT_TRUE(std::equal(alone.run.ghostMask.row(y), alone.run.ghostMask.row(y) + 200,
-                               moved.run.ghostMask.row(y)));
+        ASSERT_TRUE(std::equal(alone.run.masks.ghostMask.row(y), alone.run.masks.ghostMask.row(y) + 200,
+                               moved.run.masks.ghostMask.row(y)));
         ASSERT_TRUE(std::equal(alone.run.darkFrame().selectionWeight.row(y),
                                alone.run.darkFrame().selectionWeight.row(y) + 200,
                                moved.run.darkFrame().selectionWeight.row(y)));
@@ -109,7 +110,7 @@ TEST(HdrMasks, ABlownOutWindowComesFromTheDarkFrame) {
     EXPECT_GT(share(run.run.darkFrame().selectionWeight, inside, 200), 0.98);
     EXPECT_EQ(share(run.run.brightFrame().selectionWeight, inside, 0), 0);
     EXPECT_LT(share(run.run.darkFrame().selectionWeight, {640, 760, 1600, 1200}, 8), 0.01);
-    EXPECT_FALSE(run.run.ghostPresent);
+    EXPECT_FALSE(run.run.masks.ghostPresent);
 }
 
 TEST(HdrMasks, SomebodyBeforeAWindowComesWhollyFromOneFrame) {
@@ -119,19 +120,19 @@ TEST(HdrMasks, SomebodyBeforeAWindowComesWhollyFromOneFrame) {
     // The dark frame shows the first one well, and nothing of the second.
     Frames grey(withBox(before, 90, 20, bright), withBox(after, 90, 20, bright), 1);
     ASSERT_EQ(grey.build(), Status::ok);
-    EXPECT_TRUE(grey.run.saturationPresent);
-    EXPECT_FALSE(grey.run.ghostPresent);
+    EXPECT_TRUE(grey.run.masks.saturationPresent);
+    EXPECT_FALSE(grey.run.masks.ghostPresent);
     for (const __tag_rect& place : {before, after}) {
-        EXPECT_GT(share(grey.run.saturationMask, place), 0.98);
+        EXPECT_GT(share(grey.run.masks.saturationMask, place), 0.98);
         EXPECT_GT(share(grey.run.darkFrame().selectionWeight, place, 250), 0.98);
     }
 
     Frames black(withBox(before, 14, 4, bright), withBox(after, 14, 4, bright), 1);
     ASSERT_EQ(black.build(), Status::ok);
-    EXPECT_TRUE(black.run.ghostPresent && black.run.ghostWithHighlights);
-    EXPECT_FALSE(black.run.saturationPresent);
+    EXPECT_TRUE(black.run.masks.ghostPresent && black.run.masks.ghostWithHighlights);
+    EXPECT_FALSE(black.run.masks.saturationPresent);
     for (const __tag_rect& place : {before, after}) {
-        EXPECT_GT(share(black.run.ghostMask, place), 0.98);
+        EXPECT_GT(share(black.run.masks.ghostMask, place), 0.98);
         EXPECT_LT(share(black.run.darkFrame().selectionWeight, place, 64), 0.05);
     }
     EXPECT_GT(share(black.run.darkFrame().selectionWeight, {816, 192, 848, 600}, 96), 0.9);
@@ -145,8 +146,8 @@ TEST(HdrMasks, SayWhenMemoryIsShort) {
     moved.run.callerFaces = {1, &face, &up};
     const int allocations = test::failEachAllocation([&] {
         TwoFrameRun run = moved.run;
-        const Status skin = hdrFindSkin(run);
-        return skin == Status::ok ? hdr2FrameBuildMasks(run) : skin;
+        const Status skin = hdrFindSkin(run, run.people);
+        return skin == Status::ok ? hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks) : skin;
     });
     EXPECT_GT(allocations, 50);
 }

@@ -33,19 +33,19 @@ TEST(HdrSkin, TakesTheCallersFaces) {
     const int32_t directions[] = {7, 1};  // a tilted head, in the detectors' words
     TwoFrameRun run = evenRun(100);
     run.callerFaces = {2, faces, directions};
-    ASSERT_EQ(hdrFindSkin(run), Status::ok);
-    EXPECT_EQ(run.faceCount, 2);
-    EXPECT_EQ(run.firstFace.head, Head::left);
-    const __tag_rect& first = run.firstFace.rect;
+    ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
+    EXPECT_EQ(run.people.faceCount, 2);
+    EXPECT_EQ(run.people.firstFace.head, Head::left);
+    const __tag_rect& first = run.people.firstFace.rect;
     EXPECT_EQ((std::array{first.left, first.top, first.right, first.bottom}),
               (std::array{100, 57, 150, 105}));
-    EXPECT_EQ(count(run.skinMask), 51 * 49 + 25 * 11);
-    EXPECT_EQ(count(run.softSkin), 0);
+    EXPECT_EQ(count(run.people.skinMask), 51 * 49 + 25 * 11);
+    EXPECT_EQ(count(run.people.softSkin), 0);
 
     run.callerFaces = {};
-    ASSERT_EQ(hdrFindSkin(run), Status::ok);
-    EXPECT_EQ(run.faceCount, 0);
-    EXPECT_EQ(count(run.skinMask) + count(run.softSkin), 0);
+    ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
+    EXPECT_EQ(run.people.faceCount, 0);
+    EXPECT_EQ(count(run.people.skinMask) + count(run.people.softSkin), 0);
 }
 
 TEST(HdrSkin, SurvivesRectanglesOutsideThePicture) {
@@ -56,13 +56,13 @@ TEST(HdrSkin, SurvivesRectanglesOutsideThePicture) {
         for (const int32_t direction : {1, 2, 3, 4, 5}) {
             TwoFrameRun run = evenRun(100);
             run.callerFaces = {1, &face, &direction};
-            ASSERT_EQ(hdrFindSkin(run), Status::ok);
+            ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
             ImageMat bright, dark;
             EXPECT_EQ(matCopyTo(run.frames[0].work.u, bright), Status::ok);
             EXPECT_EQ(matCopyTo(bright, dark), Status::ok);
             matSetTo(bright, {{255}});
             matSetTo(dark, {{255}});
-            ASSERT_EQ(hdrSpreadSkin(run, bright, dark), Status::ok);
+            ASSERT_EQ(hdrSpreadSkin(run, run.people, bright, dark), Status::ok);
         }
     }
 }
@@ -74,28 +74,28 @@ TEST(HdrSkin, SpreadsToRegionBodyAndShadows) {
         std::fill_n(run.darkFrame().work.v.row(y) + 84, 32, uint8_t{170});
     }
     for (int y = 0; y < kHeight; ++y) std::fill_n(run.brightFrame().work.y.row(y), 20, uint8_t{40});
-    run.faceCount = 1;
-    run.firstFace = {{80, 20, 120, 60}, Head::up};
+    run.people.faceCount = 1;
+    run.people.firstFace = {{80, 20, 120, 60}, Head::up};
     ImageMat bright, dark;
     for (ImageMat* skin : {&bright, &dark}) {
         matCreate(*skin, kHeight, kWidth, kU8);
         matSetTo(*skin, {});
         for (int y = 30; y < 50; ++y) std::fill_n(skin->row(y) + 90, 20, uint8_t{200});
     }
-    matCreate(run.skinMask, kHeight, kWidth, kU8);
-    ASSERT_EQ(hdrSpreadSkin(run, bright, dark), Status::ok);
+    matCreate(run.people.skinMask, kHeight, kWidth, kU8);
+    ASSERT_EQ(hdrSpreadSkin(run, run.people, bright, dark), Status::ok);
     for (int y = 0; y < kHeight; ++y) {
         for (int x = 0; x < kWidth; ++x) {
             const bool face = x >= 84 && x < 116 && y >= 24 && y < 56;
-            ASSERT_EQ(run.skinMask.row(y)[x], face ? 255 : 0) << x << ' ' << y;
+            ASSERT_EQ(run.people.skinMask.row(y)[x], face ? 255 : 0) << x << ' ' << y;
         }
     }
     // Away from edges the soft mask is the body's ramp, averaged over 17 x 17 pixels twice; on the axis
     // that costs twice the mean distance from it, 17 / 3.
-    EXPECT_NEAR(run.softSkin.row(100)[100], 255 - 40 - 2 * 17 / 3, 1);
-    EXPECT_NEAR(run.softSkin.row(100)[120], 255 - 40 - 2 * 20, 1);
-    EXPECT_EQ(run.softSkin.row(100)[170], 23);  // 383 - 2 * 180
-    EXPECT_EQ(run.softSkin.row(75)[5], 255);
+    EXPECT_NEAR(run.people.softSkin.row(100)[100], 255 - 40 - 2 * 17 / 3, 1);
+    EXPECT_NEAR(run.people.softSkin.row(100)[120], 255 - 40 - 2 * 20, 1);
+    EXPECT_EQ(run.people.softSkin.row(100)[170], 23);  // 383 - 2 * 180
+    EXPECT_EQ(run.people.softSkin.row(75)[5], 255);
 }
 
 TEST(HdrPortrait, StandsUpright) {
@@ -110,9 +110,9 @@ TEST(HdrPortrait, StandsUpright) {
                  {Head::down, 0, 180}};
     for (const auto& c : cases) {
         TwoFrameRun run = evenRun(100);
-        run.firstFace = {{80, 20, 120, 60}, c.head};
+        run.people.firstFace = {{80, 20, 120, 60}, c.head};
         run.brightFrame().work.y.row(30)[c.whiteColumn] = 255;
-        EXPECT_EQ(hdrPortraitTurn(run), c.turn) << static_cast<int>(c.head);
+        EXPECT_EQ(hdrPortraitTurn(run, run.people), c.turn) << static_cast<int>(c.head);
     }
 }
 

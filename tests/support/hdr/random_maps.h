@@ -19,13 +19,13 @@ struct RandomMaps {
         run.setSize(width, height);
         run.bright = 1;
         run.frames[1].input = &bright;
-        fill(run.warpedLuma, width, height, kU8, 0, 255);
-        fill(run.warpedChroma, width / 2, height / 2, kU8C2, 0, 255);
+        fill(run.warped.luma, width, height, kU8, 0, 255);
+        fill(run.warped.chroma, width / 2, height / 2, kU8C2, 0, 255);
         for (HdrFrame& frame : run.frames) {
             for (ImageMat* m : {&frame.offset.y, &frame.offset.u, &frame.offset.v}) map(*m, kU8, 0, 255);
         }
-        map(run.slope, kS16, -32768, 32767);
-        map(run.offset, kS16, -32768, 32767);
+        map(run.fusion.slope, kS16, -32768, 32767);
+        map(run.fusion.offset, kS16, -32768, 32767);
         ImageMat& weight = run.frames[0].selectionWeight;
         map(weight, kU8, 0, part == DarkPart::none ? 0 : 255);
         if (part == DarkPart::window) {
