@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "engine/context/context.h"
@@ -127,6 +128,19 @@ TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
             // Colours are rounded on each way.
             EXPECT_LT(difference / static_cast<double>(expected.size()), 1);
         }
+}
+
+TEST_F(Refocus, TakesPitchZeroForRowsWithoutGaps) {
+    const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 60};
+    ASSERT_EQ(refocus(request), 0);
+    const std::vector<uint8_t> expected = std::exchange(out_, shot_->main.pixels);
+    __tag_PXFR_OFFSCREEN from = source(), to = destination();
+    for (__tag_PXFR_OFFSCREEN* const image : {&from, &to}) {
+        ASSERT_EQ(image->pitches[0], kWidth);
+        image->pitches[0] = image->pitches[1] = 0;
+    }
+    ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &from, &request, &to), 0);
+    EXPECT_TRUE(out_ == expected);
 }
 
 TEST_F(Refocus, EarlierPicturesLeaveNothingBehind) {

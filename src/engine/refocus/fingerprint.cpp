@@ -4,7 +4,7 @@
 #include <array>
 #include <cstring>
 
-#include "base/plane.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -35,10 +35,9 @@ uint64_t sumOf(Plane<const uint8_t> plane) {
 }  // namespace
 
 uint64_t fingerprint(const __tag_PXFR_OFFSCREEN& p) {
-    if (p.format == TOV_BGR888 || p.format == TOV_RGB888)
-        return sumOf({p.planes[0], 3 * p.width, p.height, p.pitches[0]});
-    return sumOf({p.planes[0], p.width, p.height, p.pitches[0]}) +
-           5 * sumOf({p.planes[1], p.width & ~1, p.height / 2, p.pitches[1]});
+    Plane<uint8_t> planes[4];
+    if (planesOf(p, planes) != Status::ok) return 0;
+    return sumOf(planes[0]) + 5 * sumOf(planes[1]);
 }
 
 }  // namespace tov
