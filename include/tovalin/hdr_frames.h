@@ -1,0 +1,66 @@
+/*
+ * One picture with a high dynamic range from two or three frames with different exposures, in many layouts.
+ *
+ *     KME_EXP_Init(memory, 0, &hdr);
+ *     KmeExpSettings* settings = (KmeExpSettings*)hdr;             // optional: tone, tables
+ *     KME_PostProcessFrames(memory, hdr, frames, 3, NULL);         // measures, orders, aligns
+ *     RunHDR(memory, hdr, frames, 0, 3, frames, 0, 0, 0, NULL, NULL);
+ *     KME_EXP_Uninit(memory, hdr);
+ *
+ * The frame with the middle exposure is the reference: it gives the picture its geometry and receives it.
+ * All frames have one size and one of the formats TOV_NV21, TOV_NV12, TOV_I420, TOV_LPI422H, TOV_YUYV or
+ * TOV_BAYER_RGGB to TOV_BAYER_BGGR (10 bits a sample). They stay valid and unchanged until the run has ended.
+ *
+ * `memory` is the same in every call. A context belongs to one calling thread at a time; it works on threads
+ * of its own, which may call the progress callback.
+ *
+ * Statuses: TOV_OK; TOV_INVALID; TOV_UNSUPPORTED for another format; TOV_NO_MEMORY, also when a table is
+ * missing; 5 when the frames can't be merged, which leaves them as they were; 6 when the callback ended the
+ * run; 21 for a damaged engine; 24 for exposures in an order that can't be fused.
+ */
+#ifndef TOVALIN_HDR_FRAMES_H
+#define TOVALIN_HDR_FRAMES_H
+
+#include "tovalin/hdr.h"
+#include "tovalin/memory.h"
+
+TOV_C_BEGIN
+
+typedef struct KmeExpContext KmeExpContext;
+
+/* How bright, contrasty and colourful the picture becomes; all 0 is neutral. */
+typedef struct KmeToneParams {
+    int32_t unused0[3];
+    int32_t saturationOffset;
+    int32_t unused4;
+    int32_t toneLevel;       /* 0 to 100: how far shadows are lifted; from 50 on colours gain too */
+    int32_t brightnessLevel; /* -100 to 100 */
+    int32_t shadowLevel;
+    int32_t midtoneLevel;
+    int32_t highlightLevel;
+    int32_t contrastLevel;
+} KmeToneParams;
+
+/* Every context begins with this record. KME_EXP_Init fills it; a host may change it before it registers
+ * frames. Tables that it puts in place of the built-in ones stay valid until KME_EXP_Uninit. */
+typedef struct KmeExpSettings {
+    const uint16_t* lumWeightTable;    /* 256: linear light, 0 to 4095, of an 8-bit level */
+    const uint16_t* lumWeightTable10;  /* 1024: of a 10-bit level */
+    const uint16_t* lumWeightTableAlt; /* 4096: of a 12-bit level */
+    const uint8_t* gammaTable8;        /* 4096: the 8-bit level of linear light */
+    const uint16_t* mergeWeightTable;  /* 256: how far a level is trusted, at most 256 */
+    const int32_t* weightRecipTable;   /* 1024: 32768 / n, 0 for 0 */
+    const uint8_t* levelTableA;        /* 256: levels of the darkest and of the brightest frame */
+    const uint8_t* levelTableB;
+    KmeToneParams toneParams;
+    int32_t sceneValueA; /* added to the saturation; above 10 the contrast grows as well */
+    int32_t sceneValueB; /* added to the contrast */
+    int32_t matchSwitch; /* not 0: colours beside moving things are checked once more */
+} KmeExpSettings;
+
+/* Called as (progress, 0, userData), progress from 0 to 100. The answer 6 ends the run. */
+typedef int32_t (*KmeProgressCallback)(int32_t progress, int32_t zero, void* userData);
+
+TOV_C_END
+
+#endif

@@ -1,0 +1,177 @@
+// What one HDR run over many frames keeps, from registering the frames to the finished picture. Everything
+// but the settings is thrown away as a whole when a run ends.
+//
+// All decisions are made on frames of an eighth of the input's size, the reduced frames. Frames have roles:
+// the largest exposure value belongs to the darkest frame, the middle one to the reference. Arrays [3] count
+// by frame or by role, as each says.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/buf.h"
+#include "hdr/images/image_record.h"
+#include "tovalin/hdr_frames.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+struct KhdrHandle;
+
+/// The order of everything that is kept by role.
+enum HdrRole { kDarkest = 0, kBrightest = 1, kReference = 2 };
+
+inline constexpr int kHdrBands = 8;
+
+struct HdrRect {
+    int32_t left = 0, top = 0, width = 0, height = 0;
+};
+struct HdrShift {
+    int32_t dx = 0, dy = 0;
+};
+
+/// One band of rows for the merge.
+struct KmeBandRange {
+    int32_t bandIndex;
+    int32_t rowBegin, rowEnd;  ///< absolute; without rowEnd
+    int32_t rowOffset;         ///< rowBegin, counted from the top of `mergeRect`
+};
+
+/// Lines and lists of one merging band. Lines have an element for each column of the frame, with some room.
+struct HdrBandBuffers {
+    Buf<int32_t> runs;           ///< four lists of `blockCols` + 2: two run lists, stretches, their states
+    Buf<uint16_t> gainLines;     ///< four matching lines, or the tone gain of a row
+    Buf<int16_t> group;          ///< samples of both other frames side by side, 16 for four columns
+    Buf<int16_t> w0, w1, w2, b;  ///< weights of reference, darkest, brightest; of the bright end
+    Buf<uint16_t> toneLine, toneWork;
+    Buf<int16_t> blendLines;  ///< nine lines of `blendPitch`, of the fusion grids; with `blendMode` only
+    Buf<uint16_t> rings[3];   ///< rows that wait until the frames below them have been read
+};
+
+/// What a run makes. Grids are packed rows without gaps.
+struct HdrRunState {
+    int32_t frameCount = 0;
+    int32_t frameWidth = 0, frameHeight = 0, framePitch = 0;
+    uint32_t frameFormat = 0;
+    const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;  ///< the caller's, or `nv21Frames`
+    std::array<__tag_PXFR_OFFSCREEN, 3> nv21Frames{};   ///< of packed 4:2:2 frames
+    std::array<OwnedImage, 3> nv21Owner;
+    int32_t bayerInput = 0;
+
+    // ---- exposures ----
+    std::array<double, 3> frameEvs{};     ///< by frame
+    std::array<int32_t, 3> frameEvQ10{};  ///< by frame
+    int32_t evLargestIndex = 0;           ///< the darkest frame
+    int32_t evSmallestIndex = 0;          ///< the brightest; of two frames also the reference
+    int32_t evMiddleIndex = 0;            ///< the reference
+    std::array<std::array<std::array<uint32_t, 256>, 3>, 3> frameHistograms{};  ///< [luma, u, v][frame]
+    std::array<std::array<uint16_t, 4096>, 3> frameTables{};  ///< by frame: linear light to the reference's
+    double exposureMin = 0, exposureMax = 0, exposureCentre = 0;
+    int32_t twoFrameMarker = 0;  ///< 2 with two frames; the ghost stage adds bits 0 and 1
+    int64_t fallbackCode = 0;    ///< not 0: the frames don't go together, and the run answers with this
+    int64_t restoreReference = 0;
+
+    // ---- reduced frames, planar 4:4:4, by frame ----
+    std::array<OwnedImage, 3> reducedFrames;  ///< moved onto the reference
+    std::array<OwnedImage, 3> workImages;     ///< and as bright as the reference
+    OwnedImage reducedFrame;                  ///< the fused picture
+    OwnedImage reducedLuma16;                 ///< its luma in `reducedLumaDepth` bits
+    int32_t reducedLumaDepth = 12;
+
+    // ---- blocks of 32 x 32 pixels; frame grids have a border of one cell ----
+    int32_t blockWidth = 32, blockHeight = 32, blockCols = 0, blockRows = 0;
+    int32_t frameGridCols = 0, frameGridRows = 0;
+    Buf<uint16_t> blockGrids;  ///< twelve grids: 0 to 2 luma by frame, 3 and 4 chroma of the reference, 8
+                               ///< and 9 of the darkest frame, 11 scratch
+    uint16_t* blockGrid(int i) const { return blockGrids.data() + int64_t{i} * gridCells(); }
+    int32_t gridCells() const { return frameGridCols * frameGridRows; }
+    Buf<int16_t> lumaDeltaGrid, lumaDeltaRefGrid;  ///< corrections at the dark end, and what they start from
+    Buf<int16_t> brightLumaGrid, brightUGrid, brightVGrid;  ///< corrections at the bright end
+    Buf<int16_t> brightWeightGrid;                          ///< how far those count, 0 to 256
+    std::array<Buf<int16_t>, 3> weightGrids;                ///< reference, darkest, brightest; sum 255
+    std::array<Buf<int16_t>, 3> deghostGrids;               ///< the same order
+    std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
+
+    // ---- alignment ----
+    std::array<HdrShift, 3> alignOffsets{};  ///< by role
+    int32_t localGridCols = 0, localGridRows = 0;
+    std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;  ///< by role; each node 256 pixels from the next
+    std::array<std::array<Buf<int32_t>, 3>, 2> offsetDiffGrids;  ///< [dx, dy][role]: growth to the next node
+    std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};  ///< cell, half, mask, log2, shifts
+    std::array<__tag_rect, 3> flowRanges{};  ///< by frame: where the moved reduced frame has content
+    std::array<int32_t, 3> misaligned{};     ///< by frame: 1 when it couldn't be aligned
+    std::array<int32_t, 4> alignmentSummary{};
+    HdrRect mergeRect, validRect;  ///< what is merged; what every frame covers
+    __tag_rect cropBox{};          ///< what is left of the picture in the end
+    int32_t toneSplitRow = 0;
+
+    // ---- exposure matching ----
+    int32_t mergeShiftA = 0, mergeShift = 2;
+    int32_t gammaFlag = 0, targetRuleFlag = 0, deltaMode = 0;
+    std::array<int32_t, 2> matchOffsets{};  ///< of both ends; small ones allow more colour
+    std::array<uint8_t, 256> brightMatchTable{};
+
+    // ---- tables of the merge: 256 entries each for darkest, brightest, reference; weights; reciprocals ----
+    Buf<uint16_t> mergeTable, mergeTableTone;
+    static constexpr int kMergeTableSize = 6016;
+
+    // ---- masks at reduced size, packed rows of `maskPitch` ----
+    int32_t maskPitch = 0;
+    Buf<uint8_t> premaskBright, premaskDark, premaskMid, premaskTexture;
+    std::array<Buf<uint8_t>, 5> deghostPlanes;  ///< ghosts, use of dark, ghosts of bright, use of bright, all
+    std::array<Buf<uint8_t>, 3> ghostMasks;     ///< use of dark, use of bright, all ghosts, softened
+    std::array<Buf<int16_t>, 3> deghostWeights;  ///< reference, darkest, brightest
+    Buf<uint8_t> deghostExtraPlane, deghostSoftMask, deghostRegionMask;
+    int32_t deghostLumaLevel = 0, deghostFlag = 0;
+    std::array<int32_t, 4> deghostStats{};
+    OwnedImage skinMask, faceMask;
+    int32_t faceLuma = 0;
+
+    // ---- fusion ----
+    int32_t brightShadowLevel = 0, darkHighlightLevel = 0;
+    int32_t gridWidth = 0, gridHeight = 0, gridPitch = 0;  ///< of the fusion grids: one cell for 8 x 8 pixels
+    std::array<Buf<int16_t>, 9> fusionGrids;  ///< luma, u, v; each for reference, darkest, brightest
+    std::array<uint16_t, 256> refGammaTable{}, darkGammaTable{};
+    int32_t blendMode = 0;  ///< 1: the tone stage weighs each pixel by the fusion grids
+    int32_t blendPitch = 0;
+
+    // ---- merged rows ----
+    std::array<HdrBandBuffers, kHdrBands> bands;
+    std::array<Buf<uint16_t>, 3> seamRows;
+    uint16_t *mergedOddRows = nullptr, *mergedEvenRows = nullptr;
+    std::array<uint16_t*, 2> mergedOddChroma{}, mergedEvenChroma{};
+    int32_t mergedLumaPitch = 0, mergedChromaPitch1 = 0, mergedChromaPitch2 = 0;  ///< in elements
+    std::array<uint8_t*, 3> refOutputPlanes{};
+
+    // ---- tone ----
+    Buf<int16_t> toneGainMap;
+    int32_t toneGainMapWidth = 0, toneGainMapHeight = 0;
+
+    int32_t progress = 0;
+};
+
+/// Tables that outlive a run. A key says what the table was made for.
+struct HdrToneTables {
+    static constexpr int32_t kNone = INT32_MIN;
+    int32_t contrastKey = kNone, saturationKey = kNone;
+    std::array<uint16_t, 4096> toneCurve{};
+    std::array<uint8_t, 8448> toneTable{};
+    /// A and directly behind it B: kernels index across both.
+    std::array<uint16_t, 2 * 4096> saturationTables{};
+    std::array<uint16_t, 65536> toneGainTable{};
+};
+
+}  // namespace tov
+
+struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
+    PlatMemHandle memory = nullptr;
+    QcvParallelPool* pool = nullptr;
+    tov::KhdrHandle* engineHandle = nullptr;
+    int32_t modeValue = 0;
+    int32_t backlightPortrait = 0;
+    int32_t rawBlackLevel = 0;
+    uint16_t chromaMode = 0;                          ///< 4: pale colours stay as they are
+    const _tag_TOV_HDR_FACEINFO* faceList = nullptr;  ///< in pixels of the reduced frames
+    int32_t faceCount = 0;
+    tov::HdrToneTables tone;
+};
