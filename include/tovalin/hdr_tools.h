@@ -50,6 +50,150 @@ TOV_API int32_t KME_CropImage_AOD(KmeImageAOD* image, const __tag_rect* part);
 /* 1 when both have the same sides and format. Pixels aren't compared. */
 TOV_API int32_t KME_IsImageEqual_AOD(const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b);
 
+/* ---- fusing planes by weights ----
+ * Three exposures i1 to i3 and the part w1 to w3 of each, all of one size; where all weights are 0 the third
+ * counts. Pitches are in elements. Arguments without a name aren't read. What can't get its memory leaves the
+ * output as it was. */
+
+TOV_API void KME_DirectFusion(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2, const uint8_t* i3,
+                              uint8_t* out, int32_t width, int32_t height, int32_t pitch, const uint8_t* w1,
+                              const uint8_t* w2, const uint8_t* w3, int32_t weightPitch);
+/* The mean in 10 bits, as high and low bytes. */
+TOV_API void KME_DirectFusionBayer(PlatMemHandle, const uint8_t* i1, const uint8_t* i2, const uint8_t* i3,
+                                   uint8_t* outHigh, uint8_t* outLow, int32_t width, int32_t height,
+                                   int32_t pitch, const uint8_t* w1, const uint8_t* w2, const uint8_t* w3,
+                                   int32_t weightPitch);
+/* Through Laplacian pyramids, without seams. Mode 1 mixes pixel by pixel. With mode 0, `contrast` other than
+ * 0 raises dark levels and lowers bright ones a little. */
+TOV_API void KME_MultiResolutionFusion(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2,
+                                       const uint8_t* i3, uint8_t* out, int32_t width, int32_t height,
+                                       int32_t pitch, const uint8_t* w1, const uint8_t* w2, const uint8_t* w3,
+                                       int32_t, int32_t mode, int32_t contrast);
+/* The same with four more bits inside. `levelDrop` 1 mixes pixel by pixel, more leaves out that many of the
+ * coarsest levels. */
+TOV_API void MultiResolutionFusion_MInt16(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2,
+                                          const uint8_t* i3, uint8_t* out, int32_t width, int32_t height,
+                                          int32_t pitch, const uint8_t* w1, const uint8_t* w2,
+                                          const uint8_t* w3, int32_t, int32_t levelDrop);
+/* Stretched over 12 bits; `outPitch` is in bytes. Mode 0: all levels, 1: pixel by pixel, 2: down to some ten
+ * pixels. `params`, if given, has 11 numbers; 7 to 10 are shadows, midtones, highlights and contrast. Under
+ * `mask`, if given, the mean becomes that of the third exposure. */
+TOV_API void MultiResolutionFusion_MInt16_SHORT(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2,
+                                                const uint8_t* i3, uint16_t* out, int32_t outPitch,
+                                                int32_t width, int32_t height, int32_t inPitch,
+                                                const uint8_t* w1, const uint8_t* w2, const uint8_t* w3,
+                                                int32_t, int32_t mode, int32_t, int32_t,
+                                                const int32_t* params, int32_t, const uint8_t* mask);
+
+/* One step of those pyramids: to (width + 1) / 2 x (height + 1) / 2 pixels, and back. Expanding returns
+ * `dst`. */
+TOV_API void Reduce_2D(const uint8_t* src, int32_t srcPitch, int32_t srcWidth, int32_t srcHeight,
+                       uint8_t* dst, int32_t dstPitch);
+TOV_API void Reduce_2D_MInt16(const int16_t* src, int32_t srcPitch, int32_t srcWidth, int32_t srcHeight,
+                              int16_t* dst, int32_t dstPitch);
+TOV_API uint8_t* Expand_2D(uint8_t* dst, int32_t dstPitch, int32_t dstWidth, int32_t dstHeight,
+                           const uint8_t* src, int32_t srcPitch);
+TOV_API int16_t* Expand_2D_MInt16(int16_t* dst, int32_t dstPitch, int32_t dstWidth, int32_t dstHeight,
+                                  const int16_t* src, int32_t srcPitch);
+
+/* Scales chroma for a luma that has gone from `oldY` to `newY`. */
+TOV_API int32_t KME_AdjustUV(uint8_t* u, uint8_t* v, const uint8_t* oldY, const uint8_t* newY, int32_t width,
+                             int32_t height, int32_t pitch);
+/* Does nothing. */
+TOV_API void KME_ReduceUV(void);
+
+/* Weights where the exposures disagree: the one with the most votes dominates. Votes come as masks of the
+ * weights' size, or as grids with a cell for 4 x 4 pixels; mind their order. No votes leave the weights. */
+TOV_API int32_t KME_GhostPreMask8(PlatMemHandle memory, uint8_t* w1, uint8_t* w2, uint8_t* w3, int32_t width,
+                                  int32_t height, int32_t weightPitch, const uint8_t* m1, const uint8_t* m3,
+                                  const uint8_t* m2, int32_t maskPitch);
+TOV_API int32_t KME_GhostPreMask(PlatMemHandle memory, uint8_t* w1, uint8_t* w2, uint8_t* w3, int32_t width,
+                                 int32_t height, int32_t pitch, const uint8_t* q1, const uint8_t* q3,
+                                 const uint8_t* q2, int32_t gridWidth, int32_t gridHeight, int32_t gridPitch);
+/* Then gives faces, where plane 0 of `face` isn't 0, to the third exposure. Without `face` nothing happens.
+ */
+TOV_API int32_t KME_GhostPreMaskFace(PlatMemHandle memory, uint8_t* w1, uint8_t* w2, uint8_t* w3,
+                                     int32_t width, int32_t height, int32_t pitch, const uint8_t* q1,
+                                     const uint8_t* q3, const uint8_t* q2, const __tag_PXFR_OFFSCREEN* face,
+                                     int32_t gridWidth, int32_t gridHeight, int32_t gridPitch);
+/* Only spreads the grids over the pixels. */
+TOV_API int32_t KME_FinalFusionMask(PlatMemHandle memory, uint8_t* out1, uint8_t* out2, uint8_t* out3,
+                                    int32_t width, int32_t height, int32_t pitch, const uint8_t* q1,
+                                    const uint8_t* q2, const uint8_t* q3, int32_t gridWidth,
+                                    int32_t gridHeight, int32_t gridPitch);
+
+/* ---- sharpening in place ----
+ * By the difference to the mean over (2 radius + 1)^2 pixels. Pitches are in elements. */
+
+/* Raises clear details by `strength` times some 4 %; faint ones less, edges not at all. */
+TOV_API int32_t SharpnessImage8(PlatMemHandle memory, uint8_t* plane, int32_t width, int32_t height,
+                                int32_t pitch, int32_t radius, int32_t strength);
+/* Raises every difference alike; values may wrap around. */
+TOV_API int32_t SharpnessImage16(PlatMemHandle memory, int16_t* plane, int32_t width, int32_t height,
+                                 int32_t pitch, int32_t radius, int32_t strength);
+/* `guide` has a factor for each pixel, without gaps: 512 keeps it, more sharpens, less smooths. */
+TOV_API int32_t SharpnessImage8WithGuideMask(PlatMemHandle memory, uint8_t* plane, const int16_t* guide,
+                                             int32_t width, int32_t height, int32_t pitch, int32_t radius);
+/* Every second column of a half-wide chroma row, read from moved places; steps are in 1/2^(subShift + 4). */
+TOV_API void KMF_BlendingImage422_P_UV_Line_256_x(int32_t limitX, int32_t limitY, int32_t dispX,
+                                                  int32_t dispY, int32_t stepX, int32_t stepY, int32_t x0,
+                                                  int32_t y, int32_t x1, int32_t pitch, const uint8_t* src,
+                                                  uint8_t* out, int32_t subShift);
+
+/* ---- levels ---- */
+
+/* 2^bits entries, bits up to 16, of x^(1/gamma) and of x^gamma, with a gentle foot. */
+TOV_API void GammaEncode(uint16_t* table, uint32_t bits, float gamma);
+TOV_API void DegammaEncode(uint16_t* table, uint32_t bits, float gamma);
+/* 256 entries that bring the lower quartile of `hist` to that of `refHist`; `image` says how many pixels they
+ * count. Mode 0; 1: one and a half times the level instead of brightening by a curve; 3: brightens clearly or
+ * not at all; 256: leaves all levels. A `strength` below 1 exaggerates. */
+TOV_API void KME_CalGammaTable(uint16_t* table, const uint32_t* refHist, const uint32_t* hist,
+                               const __tag_PXFR_OFFSCREEN* image, int32_t mode, float strength);
+/* 256 entries that bring the levels of one frame to those of another, by the deciles of their histograms.
+ * `curveMode` 0 takes them as found, others limit the slope: 2 from the bright end, the rest from the dark
+ * one. `brightToIdentity` bends the highlights to where they were. */
+TOV_API int32_t KME_GetMatchTableY(uint8_t* table, const uint32_t* srcHist, const uint32_t* refHist,
+                                   int32_t pixelCount, int32_t curveMode, int32_t brightToIdentity);
+TOV_API int32_t KME_CorrectCurveY(int32_t* src, int32_t* ref, int32_t mode);
+
+/* ---- local gain ----
+ * Natural logarithms times 1024. Planes are packed. */
+
+/* How much brighter or darker each place should become so that details show equally well everywhere. `lum` is
+ * linear light, 0 to 16383, and holds its logarithm afterwards. `work` may be null. */
+TOV_API int32_t KME_GenerateRetinexLogGain(PlatMemHandle memory, void* work, int16_t* lum, int32_t width,
+                                           int32_t height, int16_t* gain);
+/* What a gain g multiplies light with, at entry (uint16_t)g of 65536; `unity` stands for 1. */
+TOV_API void KME_GenerateFillLighrGainLUT(uint16_t* table, int32_t strength, int32_t unity);
+TOV_API void KME_GenerateFillLighrGainLUTForBayer(uint16_t* table, int32_t strength, int32_t unity);
+TOV_API int32_t KME_TonemapGainLUT_test(PlatMemHandle memory, uint16_t* table, int32_t strength);
+
+/* Its steps. `stats`: mean, minimum and maximum of a small copy. `scratch` may be null. */
+TOV_API void KME_PyramidFilter(PlatMemHandle memory, int32_t* stats, const int16_t* src, int32_t width,
+                               int32_t height, int16_t* dst, int32_t dstWidth, int32_t dstHeight,
+                               int16_t* scratch, int32_t scratchCount);
+TOV_API void KME_Downscale2x2(const int16_t* src, int32_t width, int32_t height, int16_t* dst,
+                              int32_t dstWidth, int32_t dstHeight, double* mean);
+TOV_API void KME_SmoothDoubleBlend(const int16_t* coarse, int32_t coarseWidth, int32_t coarseHeight,
+                                   const int16_t* fineIn, int16_t* fineOut, int32_t fineWidth,
+                                   int32_t fineHeight, int16_t* scratch, double coarseWeight,
+                                   double fineWeight);
+TOV_API int32_t KME_ImageMean(const int16_t* data, int32_t width, int32_t height, int32_t* low,
+                              int32_t* high);
+TOV_API int32_t KME_ImageMeanNoMax(const int16_t* data, int32_t width, int32_t height);
+TOV_API int32_t KME_LogTable_mageMean(const int16_t* src, int16_t* dst, const int32_t* table, int32_t width,
+                                      int32_t height);
+TOV_API int32_t KME_LogTable_mageMean2(int16_t* data, const int32_t* table, int32_t width, int32_t height);
+TOV_API void KME_Adjust_meanLogLum(int16_t* data, int32_t value, int32_t width, int32_t height);
+TOV_API void KME_Generate_Score(const int16_t* log, const int16_t* smooth, int16_t* gain,
+                                const int16_t* sigma, const int32_t* recip, int32_t width, int32_t height,
+                                int32_t k);
+TOV_API void KME_Downscale2x2_lines(const int16_t* row0, const int16_t* row1, int32_t count, int16_t* dst,
+                                    int32_t* sum);
+TOV_API void KME_Downscale2x2_lines_modified(const int16_t* row0, const int16_t* row1, int32_t count,
+                                             int16_t* dst, int32_t* sum, int32_t offset);
+
 TOV_C_END
 
 #endif

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/numeric.h"
+#include "tovalin/hdr_tools.h"
 
 namespace tov {
 namespace {
@@ -12,15 +13,15 @@ namespace {
 /// The level at which each of `parts` equal parts of the pixels ends, after a 0. No two parts share a level
 /// until both end at 255.
 template <size_t parts>
-std::array<int, parts + 1> quantiles(const HdrHistogram& histogram, int pixels) {
-    std::array<int, parts + 1> levels{};
+std::array<int32_t, parts + 1> quantiles(const uint32_t* histogram, int pixels) {
+    std::array<int32_t, parts + 1> levels{};
     int64_t sum = 0;
     int next = 0;
     for (size_t k = 1; k <= parts; ++k) {
         const int64_t wanted = static_cast<int64_t>(k) * pixels / static_cast<int64_t>(parts);
         int level = 255;
         while (next < 256) {
-            sum += histogram[static_cast<size_t>(next++)];
+            sum += histogram[next++];
             if (sum >= wanted) {
                 level = next - 1;
                 break;
@@ -31,11 +32,11 @@ std::array<int, parts + 1> quantiles(const HdrHistogram& histogram, int pixels) 
     return levels;
 }
 
-using Deciles = std::array<int, 11>;
+using Deciles = std::array<int32_t, 11>;
 
 /// Goes on below the darkest decile as steeply as above it. The slope of a decile that ends within the four
 /// darkest levels isn't worth much; then the first higher one decides, with the mean of the slopes around it.
-void liftShadows(const Deciles& dark, const Deciles& bright, HdrLevelTable& table) {
+void liftShadows(const Deciles& dark, const Deciles& bright, uint8_t* table) {
     if (bright[1] <= dark[1] || dark[2] <= dark[1]) return;
     size_t at = 1;
     int rise = bright[2] - bright[1], run = dark[2] - dark[1];
@@ -48,20 +49,19 @@ void liftShadows(const Deciles& dark, const Deciles& bright, HdrLevelTable& tabl
         if (run == 0) return;  // both ended at 255
     }
     for (int x = 0; x < dark[at]; ++x) {
-        table[static_cast<size_t>(x)] = clampU8(bright[at] - (dark[at] - x) * rise / run);
+        table[x] = clampU8(bright[at] - (dark[at] - x) * rise / run);
     }
 }
 
 /// Where the "bright" frame is the darker one in the highlights, the last decile below 240 leads on.
-void bendHighlights(const Deciles& dark, const Deciles& bright, HdrLevelTable& table) {
+void bendHighlights(const Deciles& dark, const Deciles& bright, bool toIdentity, uint8_t* table) {
     if (dark[10] < 240) return;
     size_t at = 9;
     while (at >= 2 && dark[at] >= 240) --at;
     if (at < 2 || bright[at] >= dark[at] || dark[at] <= dark[at - 1]) return;
-    for (int x = dark[at]; x < dark[10]; ++x) {
-        table[static_cast<size_t>(x)] =
-            clampU8(bright[at] + (x - dark[at]) * (bright[at + 1] - bright[at]) / (dark[at + 1] - dark[at]));
-    }
+    const int end = toIdentity ? dark[at + 1] : bright[at + 1];
+    for (int x = dark[at]; x < dark[10]; ++x)
+        table[x] = clampU8(bright[at] + (x - dark[at]) * (end - bright[at]) / (dark[at + 1] - dark[at]));
 }
 
 constexpr size_t kTerms = 5;
@@ -101,24 +101,9 @@ bool solve(std::array<Terms, kTerms>& m, Terms& r, Terms& x) {
 
 }  // namespace
 
-HdrLevelTable KME_GetMatchTableY(const HdrHistogram& dark, const HdrHistogram& bright, int pixels) {
-    const Deciles from = quantiles<10>(dark, pixels), to = quantiles<10>(bright, pixels);
-    HdrLevelTable table;
-    table.fill(static_cast<uint8_t>(to[10]));
-    for (size_t k = 0; k < 10; ++k) {
-        for (int x = from[k]; x < from[k + 1]; ++x) {
-            table[static_cast<size_t>(x)] =
-                static_cast<uint8_t>(to[k] + (x - from[k]) * (to[k + 1] - to[k]) / (from[k + 1] - from[k]));
-        }
-    }
-    liftShadows(from, to, table);
-    bendHighlights(from, to, table);
-    return table;
-}
-
 bool KME_GetMatchTableByHist(const HdrHistogram& dark, const HdrHistogram& bright, int pixels,
                              HdrLevelTable& table) {
-    const auto from = quantiles<20>(dark, pixels), to = quantiles<20>(bright, pixels);
+    const auto from = quantiles<20>(dark.data(), pixels), to = quantiles<20>(bright.data(), pixels);
     std::array<Terms, kTerms> m{};
     Terms r{}, curve{};
     for (size_t k = 0; k < from.size(); ++k) {
@@ -140,7 +125,8 @@ bool KME_GetMatchTableByHist(const HdrHistogram& dark, const HdrHistogram& brigh
 }
 
 HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& bright, int pixels) {
-    HdrLevelTable table = KME_GetMatchTableY(dark, bright, pixels), curve;
+    HdrLevelTable table, curve;
+    KME_GetMatchTableY(table.data(), dark.data(), bright.data(), pixels, 0, 0);
     if (!KME_GetMatchTableByHist(dark, bright, pixels, curve) ||
         !std::is_sorted(curve.begin(), curve.end())) {
         return table;
@@ -153,3 +139,47 @@ HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& brig
 }
 
 }  // namespace tov
+
+using namespace tov;
+
+int32_t KME_CorrectCurveY(int32_t* src, int32_t* ref, int32_t mode) {
+    if (mode == 2) {
+        for (int k = 10; k >= 1; --k) {
+            const int run = src[k] - src[k - 1], rise = ref[k] - ref[k - 1];
+            if (rise > 4 * run) {
+                ref[k - 1] = run == 0 ? ref[k] - 1 : ref[k] - 4 * run;
+            } else if (run > 4 * rise) {
+                src[k - 1] = src[k] - 4 * rise;
+            }
+        }
+        return TOV_OK;
+    }
+    for (int k = 1; k <= 10; ++k) {
+        const int run = src[k] - src[k - 1], rise = ref[k] - ref[k - 1];
+        if (rise > 4 * run) {
+            ref[k] = ref[k - 1] + 4 * run;
+        } else if (run > 4 * rise) {
+            src[k] = src[k - 1] + 4 * rise;
+        }
+    }
+    return TOV_OK;
+}
+
+int32_t KME_GetMatchTableY(uint8_t* table, const uint32_t* srcHist, const uint32_t* refHist,
+                           int32_t pixelCount, int32_t curveMode, int32_t brightToIdentity) {
+    Deciles from = quantiles<10>(srcHist, pixelCount), to = quantiles<10>(refHist, pixelCount);
+    if (curveMode > 0) {
+        if (curveMode == 2 && from[9] >= 254 && to[10] >= 224) to[10] = std::min(to[9] + 1, 255);
+        KME_CorrectCurveY(from.data(), to.data(), curveMode);
+        for (Deciles* d : {&from, &to})
+            for (int32_t& level : *d) level = clampTo(level, 0, 255);
+    }
+    std::fill_n(table, 256, static_cast<uint8_t>(to[10]));
+    for (size_t k = 0; k < 10; ++k)
+        for (int x = from[k]; x < from[k + 1]; ++x)
+            table[x] =
+                static_cast<uint8_t>(to[k] + (x - from[k]) * (to[k + 1] - to[k]) / (from[k + 1] - from[k]));
+    liftShadows(from, to, table);
+    bendHighlights(from, to, brightToIdentity != 0, table);
+    return TOV_OK;
+}

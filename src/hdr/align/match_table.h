@@ -9,16 +9,12 @@ namespace tov {
 using HdrHistogram = std::array<uint32_t, 256>;
 using HdrLevelTable = std::array<uint8_t, 256>;
 
-/// Joins the levels below which both frames have 10 %, 20 % ... of their `pixels` by straight lines. Below
-/// the first and above the last trustworthy one, the line next to it goes on.
-HdrLevelTable KME_GetMatchTableY(const HdrHistogram& dark, const HdrHistogram& bright, int pixels);
-
 /// Fits a polynomial of fourth degree to every twentieth of the pixels instead. False, with a table of
 /// zeros, when the histograms hold too few levels for one.
 bool KME_GetMatchTableByHist(const HdrHistogram& dark, const HdrHistogram& bright, int pixels,
                              HdrLevelTable& table);
 
-/// The deciles' table in the shadows and the curve in the highlights, where deciles are coarse; in between,
+/// KME_GetMatchTableY in the shadows and the curve in the highlights, where deciles are coarse; in between,
 /// from 64 to 191, one fades into the other. The deciles alone when the curve decreases anywhere.
 HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& bright, int pixels);
 

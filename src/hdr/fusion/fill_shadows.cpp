@@ -20,7 +20,7 @@ Status findGain(const HdrFrames& run, const HdrFusion& fusion, ImageMat& gain) {
     const auto& linear = hdrLightTables().KME_Degamma_Table10;
     mapPixels(run.pool, light.plane<uint16_t>(), luma.plane<int16_t>(),
               [&](int16_t v) { return linear[static_cast<size_t>(v)]; });
-    return KME_GenerateRetinexLogGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
+    return hdrLogGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
 }
 
 /// Where white of the bright frame borders on black of the dark one: full gain would draw a halo there.

@@ -4,6 +4,7 @@
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
+#include "hdr/fusion/chroma_scale.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/fusion/pyramid_fusion.h"
 #include "imgproc/parallel/bands.h"
@@ -38,24 +39,10 @@ Status weighChroma(const HdrFrames& run, const HdrMasks& masks, ChromaWeights& w
     return KME_BoxBlur_Byte(run.pool, weights.wide.plane(), 16);
 }
 
-/// The luma that chroma is scaled for when its pixel goes from `from` to `to`: less than `to` between them,
-/// since full scaling makes lit shadows gaudy.
-int chromaLuma(int from, int to) {
-    to = std::min(to, 5 * from >> 1);
-    if (4 * to < from) to = from >> 2;
-    if (to < from) return to < 64 ? ((from + 64 - to) * to + 32) >> 6 : from;
-    if (to < 32) return from;
-    const int share = std::min(to - 32, 128);
-    return ((128 - share) * from + share * to + 64) >> 7;
-}
-
 /// A chroma difference for the mean of both lumas.
 int scaleChroma(int d, int from, int to) {
     return (d * ((from + to) & ~1) + (d >= 0 ? from : -from)) / (2 * from);
 }
-
-/// Nearly grey pixels stay so: there it is mostly noise that would grow.
-int calmChroma(int d, int scaled) { return ((8 - std::abs(d)) * d + std::abs(d) * scaled + 4) >> 3; }
 
 /// The dark frame's chroma as it would be at the fused luma.
 Status scaleDarkChroma(const HdrFrames& run, const HdrFusion& fusion, ImageMat& u, ImageMat& v) {

@@ -46,27 +46,17 @@ int missingLight(Plane<const int16_t> src) {
                                      : std::min(difference, floorDiv(rest, innerCount)));
 }
 
-Status KME_Downscale2x2(Plane<const int16_t> src, PyramidLevel& level) {
+Status makeLevel(Plane<const int16_t> src, PyramidLevel& level) {
     const int width = src.width / 2, height = src.height / 2;
     level.pixels = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!level.pixels) return Status::noMemory;
     level.plane = level.pixels.plane(width, height);
-    const int offset = missingLight(src);
-    for (int y = 0; y < height; ++y) {
-        const int16_t *const upper = src.row(2 * y), *const lower = src.row(2 * y + 1);
-        int16_t* const out = level.plane.row(y);
-        for (int x = 0; x < width; ++x) {
-            const int sum = upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1];
-            out[x] = static_cast<int16_t>((sum >> 2) + offset);
-        }
-    }
-    level.mean = static_cast<double>(sumOf(level.plane, width, height)) / (double{1} * width * height);
+    level.mean = halvePlane(src, level.plane);
     return Status::ok;
 }
 
-/// The factor that brings a level back to the source's mean, of which rounding has taken some. Next to a mean
-/// of 0 a ratio says nothing, and the loss is too small to see.
-double meanGain(double mean, double levelMean) { return std::abs(levelMean) < 64 ? 1 : mean / levelMean; }
+/// The factor that brings a level back to the source's mean, of which rounding has taken some.
+double meanGain(double mean, double levelMean) { return levelMean == 0 ? 1 : mean / levelMean; }
 
 /// The coarse plane, smoothed by 1 2 1 in both directions, with two more columns on either side. Row `height`
 /// stands for everything below.
@@ -99,9 +89,48 @@ int quarterStep(int behindSide, int side, int near, int behindNear) {
     return (-behindSide + 9 * side + 25 * near - behindNear) >> 5;
 }
 
-/// fineOut = coarseWeight (coarse, twice as large) + fineWeight fineIn.
-Status KME_SmoothDoubleBlend(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Plane<int16_t> fineOut,
-                             double coarseWeight, double fineWeight) {
+}  // namespace
+
+PlaneStats statsOf(Plane<const int16_t> plane) {
+    PlaneStats s;
+    if (plane.width < 1 || plane.height < 1) return s;
+    s.low = s.high = plane.at(0, 0);
+    int64_t sum = 0;
+    for (int y = 0; y < plane.height; ++y) {
+        const int16_t* const row = plane.row(y);
+        int rowSum = 0, low = s.low, high = s.high;
+        for (int x = 0; x < plane.width; ++x) {
+            rowSum += row[x];
+            low = std::min<int>(low, row[x]);
+            high = std::max<int>(high, row[x]);
+        }
+        sum += rowSum / plane.width;
+        s.low = low;
+        s.high = high;
+    }
+    s.mean = static_cast<int>(sum / plane.height);
+    return s;
+}
+
+double halvePlane(Plane<const int16_t> src, Plane<int16_t> half) {
+    const int width = std::min(half.width, src.width / 2), height = half.height, offset = missingLight(src);
+    int64_t total = 0;
+    for (int y = 0; y < height; ++y) {
+        const int16_t *const upper = src.row(2 * y), *const lower = src.row(2 * y + 1);
+        int16_t* const out = half.row(y);
+        int rowSum = 0;
+        for (int x = 0; x < width; ++x) {
+            const int sum = upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1];
+            rowSum += (sum >> 2) + offset;
+            out[x] = static_cast<int16_t>((sum >> 2) + offset);
+        }
+        total += rowSum;
+    }
+    return static_cast<double>(total) / (double{1} * width * height);
+}
+
+Status blendDoubled(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Plane<int16_t> fineOut,
+                    double coarseWeight, double fineWeight) {
     const int coarseShare = truncSat<int>(coarseWeight * 256 + 0.5);
     const int fineShare = truncSat<int>(fineWeight * 256 + 0.5);
     const int64_t padded = int64_t{coarse.width} + 4;
@@ -132,9 +161,7 @@ Status KME_SmoothDoubleBlend(Plane<const int16_t> coarse, Plane<const int16_t> f
     return Status::ok;
 }
 
-}  // namespace
-
-Status KME_PyramidFilter(Plane<const int16_t> src, Plane<int16_t> dst) {
+Status lowPass(Plane<const int16_t> src, Plane<int16_t> dst, PlaneStats* stats) {
     if (std::min(src.width, src.height) < 2) {
         for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
         return Status::ok;
@@ -144,7 +171,9 @@ Status KME_PyramidFilter(Plane<const int16_t> src, Plane<int16_t> dst) {
     std::array<PyramidLevel, 32> levels;
     int count = 0;
     for (Plane<const int16_t> finest = src; std::min(finest.width, finest.height) >= 2; ++count) {
-        TOV_TRY(KME_Downscale2x2(finest, levels[count]));
+        TOV_TRY(makeLevel(finest, levels[count]));
+        if (stats && src.width >> count <= 401 && (count == 0 || src.width >> (count - 1) > 401))
+            *stats = statsOf(levels[count].plane);
         finest = levels[count].plane;
     }
 
@@ -155,9 +184,9 @@ Status KME_PyramidFilter(Plane<const int16_t> src, Plane<int16_t> dst) {
     for (int l = count - 1; l > 0; --l, share *= 0.65) {
         const PyramidLevel& fine = levels[l - 1];
         const double fineShare = share * meanGain(mean, fine.mean);
-        TOV_TRY(KME_SmoothDoubleBlend(levels[l].plane, fine.plane, fine.plane, 1 - share, fineShare));
+        TOV_TRY(blendDoubled(levels[l].plane, fine.plane, fine.plane, 1 - share, fineShare));
     }
-    return KME_SmoothDoubleBlend(levels[0].plane, src, dst, 1 - share, share);
+    return blendDoubled(levels[0].plane, src, dst, 1 - share, share);
 }
 
 }  // namespace tov

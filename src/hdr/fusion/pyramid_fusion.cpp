@@ -7,21 +7,14 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
+#include "hdr/fusion/pyramid.h"
 
 namespace tov {
 namespace {
 
 using Values = Plane<int16_t>;
 
-constexpr int kMostLevels = 32;
 constexpr int kSmall = 16;  ///< below this, halves of sides are rounded up, and resampling has to be exact
-
-struct Level {
-    int width, height;
-    std::array<Values, 2> image, weight;
-
-    bool small() const { return std::min(width, height) < kSmall; }
-};
 
 int levelsToSinglePixels(int side) {
     int levels = 1;
@@ -93,117 +86,40 @@ void enlargeRow(Values src, int y, int width, int height, int16_t* out) {
     }
 }
 
-struct Pyramid {
-    std::array<Level, kMostLevels> levels;
-    int count = 0;
-    Buf<int16_t> memory;
-    int16_t* spareRows = nullptr;  ///< one for each band
-    QcvParallelPool* pool = nullptr;
+struct TwoFrameRules {
+    static constexpr size_t kPictures = 2;
 
-    Status create(int width, int height, int wanted);
-    void open(const std::array<WeightedPlane, 2>& sources);
-    void split(int l);
-    void join(int l);
-
-    template <class Row>
-    void forRows(int rows, const Row& row) const {
-        forBands(pool, rows, bands(8), [&](int first, int end, int band) {
-            for (int y = first; y < end; ++y) row(y, spareRows + int64_t{band} * levels[0].width);
-        });
+    static bool small(int width, int height) { return std::min(width, height) < kSmall; }
+    static int halved(int side, int width, int height) { return (side + (small(width, height) ? 1 : 0)) / 2; }
+    static void halveRow(Values fine, int y, int16_t* spare, Values coarse) {
+        tov::halveRow(fine, y, spare, coarse);
     }
-    void upsampleRow(Values coarse, int y, const Level& fine, int16_t* out) const {
-        if (fine.small()) {
-            enlargeRow(coarse, y, fine.width, fine.height, out);
-        } else {
-            doubleRow(coarse, y, fine.width, out);
-        }
+    static void doubleRow(Values coarse, int y, int width, int height, int16_t* out) {
+        small(width, height) ? enlargeRow(coarse, y, width, height, out)
+                             : tov::doubleRow(coarse, y, width, out);
+    }
+    static int detail(int difference) { return difference; }
+    static int rebuilt(int value) { return value; }
+    static int mixed(int sum, int weights, int last) {
+        // Doubles divide integers exactly, and in vectors.
+        const double top = weights ? sum + (weights >> 1) : last, bottom = weights ? weights : 1;
+        return static_cast<int>(top / bottom);
     }
 };
-
-Status Pyramid::create(int width, int height, int wanted) {
-    count = std::min(wanted > 0 ? wanted : levelsToSinglePixels(std::min(width, height)), kMostLevels);
-    int64_t size = 8 * int64_t{width};
-    for (int l = 0; l < count; ++l) {
-        levels[l].width = width;
-        levels[l].height = height;
-        size += 4 * int64_t{width} * height;
-        const int up = levels[l].small() ? 1 : 0;
-        width = (width + up) / 2;
-        height = (height + up) / 2;
-    }
-    memory = Buf<int16_t>::alloc(size);
-    if (!memory) return Status::noMemory;
-    int16_t* next = memory.data();
-    for (int l = 0; l < count; ++l) {
-        Level& level = levels[l];
-        for (Values* p : {&level.image[0], &level.image[1], &level.weight[0], &level.weight[1]}) {
-            *p = {next, level.width, level.height, ptrdiff_t{level.width} * ptrdiff_t{sizeof(int16_t)}};
-            next += int64_t{level.width} * level.height;
-        }
-    }
-    spareRows = next;
-    return Status::ok;
-}
-
-void Pyramid::open(const std::array<WeightedPlane, 2>& sources) {
-    for (size_t i = 0; i < 2; ++i) {
-        mapPixels(pool, levels[0].image[i], sources[i].pixels, [](int v) { return 16 * v; });
-        mapPixels(pool, levels[0].weight[i], sources[i].weight, [](int v) { return 16 * v; });
-    }
-}
-
-/// Leaves in level `l` what level l + 1 doesn't show.
-void Pyramid::split(int l) {
-    const Level &fine = levels[l], &coarse = levels[l + 1];
-    forRows(coarse.height, [&](int y, int16_t* spare) {
-        for (size_t i = 0; i < 2; ++i) {
-            halveRow(fine.image[i], y, spare, coarse.image[i]);
-            halveRow(fine.weight[i], y, spare, coarse.weight[i]);
-        }
-    });
-    forRows(fine.height, [&](int y, int16_t* spare) {
-        for (size_t i = 0; i < 2; ++i) {
-            upsampleRow(coarse.image[i], y, fine, spare);
-            int16_t* const row = fine.image[i].row(y);
-            for (int x = 0; x < fine.width; ++x) row[x] = static_cast<int16_t>(row[x] - spare[x]);
-        }
-    });
-}
-
-/// Mixes level `l` on top of the mixture below it, into the place of its first image.
-void Pyramid::join(int l) {
-    const Level& level = levels[l];
-    forRows(level.height, [&](int y, int16_t* base) {
-        if (l + 1 < count) {
-            upsampleRow(levels[l + 1].image[0], y, level, base);
-        } else {
-            std::fill_n(base, level.width, int16_t{0});
-        }
-        int16_t* const a = level.image[0].row(y);
-        const int16_t *const b = level.image[1].row(y), *const weightA = level.weight[0].row(y),
-                             *const weightB = level.weight[1].row(y);
-#pragma GCC ivdep
-        for (int x = 0; x < level.width; ++x) {
-            const int fromA = a[x] + base[x], fromB = b[x] + base[x];
-            const int both = weightA[x] + weightB[x];
-            const int sum = fromA * weightA[x] + fromB * weightB[x] + (both >> 1);
-            // Doubles divide integers exactly, and in vectors.
-            const double top = both ? sum : fromB, bottom = both ? both : 1;
-            a[x] = static_cast<int16_t>(static_cast<int>(top / bottom));
-        }
-    });
-}
 
 template <class T, class Finish>
 Status fuse(QcvParallelPool* pool, const WeightedPlane& a, const WeightedPlane& b, Plane<T> mixture,
             int levels, Finish finish) {
-    Pyramid pyramid;
-    pyramid.pool = pool;
-    TOV_TRY(pyramid.create(mixture.width, mixture.height, levels));
-    pyramid.open({a, b});
-    for (int l = 0; l + 1 < pyramid.count; ++l) pyramid.split(l);
-    for (int l = pyramid.count - 1; l >= 0; --l) pyramid.join(l);
-    mapPixels(pool, mixture, pyramid.levels[0].image[0], finish);
+    const int count = levels > 0 ? levels : levelsToSinglePixels(std::min(mixture.width, mixture.height));
+    FusionPyramid<TwoFrameRules> pyramid;
+    TOV_TRY(pyramid.create(pool, mixture.width, mixture.height, count));
+    const std::array<WeightedPlane, 2> sources = {a, b};
+    for (size_t i = 0; i < 2; ++i) {
+        mapPixels(pool, pyramid.finest().image[i], sources[i].pixels, [](int v) { return 16 * v; });
+        mapPixels(pool, pyramid.finest().weight[i], sources[i].weight, [](int v) { return 16 * v; });
+    }
+    pyramid.fuse();
+    mapPixels(pool, mixture, pyramid.finest().image[0], finish);
     return Status::ok;
 }
 

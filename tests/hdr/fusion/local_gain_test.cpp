@@ -38,7 +38,7 @@ TEST(LocalGain, BringsEvenLightHalfWayToMiddleBrightness) {
         GuardedPlane<uint16_t> light(64, 48);
         GuardedPlane<int16_t> gain(64, 48);
         light.fill(c.light);
-        ASSERT_EQ(KME_GenerateRetinexLogGain(nullptr, light, gain), Status::ok);
+        ASSERT_EQ(hdrLogGain(nullptr, light, gain), Status::ok);
         const std::vector<int16_t> all = gain.pixels();
         EXPECT_TRUE(std::all_of(all.begin(), all.end(), [&](int g) { return g == c.gain; }))
             << c.light << " got " << all[0];
@@ -62,7 +62,7 @@ TEST(LocalGain, ShowsFaintDetailsAsWellAsStrongOnes) {
             light.plane().at(x, y) = static_cast<uint16_t>(600 + (y % 2 ? strength : -strength));
         }
     }
-    ASSERT_EQ(KME_GenerateRetinexLogGain(pool, light, gain), Status::ok);
+    ASSERT_EQ(hdrLogGain(pool, light, gain), Status::ok);
     for (int y = 0; y < 80; ++y) {
         for (int x = 0; x < 200; ++x) {
             result.plane().at(x, y) =
@@ -88,7 +88,7 @@ TEST(LowPass, KeepsLargeFormsAndTheMeanAlone) {
                 src.plane().at(x, y) = static_cast<int16_t>(form + detail);
             }
         }
-        ASSERT_EQ(KME_PyramidFilter(src, dst), Status::ok);
+        ASSERT_EQ(lowPass(src, dst), Status::ok);
         double sum = 0;
         for (const int16_t v : dst.pixels()) sum += v;
         EXPECT_NEAR(sum / (c.width * c.height), -2000, 60);
@@ -100,10 +100,10 @@ TEST(LowPass, KeepsLargeFormsAndTheMeanAlone) {
     GuardedPlane<int16_t> balanced(66, 34), line(9, 1);
     for (int y = 0; y < 34; ++y)
         for (int x = 0; x < 66; ++x) balanced.plane().at(x, y) = static_cast<int16_t>(x < 33 ? 900 : -900);
-    ASSERT_EQ(KME_PyramidFilter(balanced, balanced), Status::ok);
+    ASSERT_EQ(lowPass(balanced, balanced), Status::ok);
     for (const int16_t v : balanced.pixels()) ASSERT_LE(std::abs(v), 950);
     const std::vector<int16_t> before = line.pixels();
-    ASSERT_EQ(KME_PyramidFilter(line, line), Status::ok);
+    ASSERT_EQ(lowPass(line, line), Status::ok);
     EXPECT_EQ(line.pixels(), before);
 }
 
