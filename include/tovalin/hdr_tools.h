@@ -140,7 +140,66 @@ TOV_API void KMF_BlendingImage422_P_UV_Line_256_x(int32_t limitX, int32_t limitY
                                                   int32_t y, int32_t x1, int32_t pitch, const uint8_t* src,
                                                   uint8_t* out, int32_t subShift);
 
+/* ---- planes ----
+ * In place. Pitches are in elements; functions without one take packed planes. */
+
+/* Means over (2 radius + 1)^2 pixels, edge pixels repeated outside. Mode 0 and 1: the mean, where 0 leaves
+ * negative values as they are; 2: twice the mean, at most 255, or 256 with 16 bits; 3, for bytes only: the
+ * larger of pixel and mean. Other modes change nothing, except that with 32 bits all but 0 are 1. */
+TOV_API int32_t KME_BoxBlur_Byte(PlatMemHandle memory, uint8_t* plane, int32_t width, int32_t height,
+                                 int32_t pitch, int32_t radius, uint32_t mode);
+TOV_API int32_t KME_BoxBlur_Int8(PlatMemHandle memory, int8_t* plane, int32_t width, int32_t height,
+                                 int32_t pitch, int32_t radius, uint32_t mode);
+TOV_API int32_t KME_BoxBlur_Int16(PlatMemHandle memory, int16_t* plane, int32_t width, int32_t height,
+                                  int32_t pitch, int32_t radius, uint32_t mode);
+TOV_API int32_t KME_BoxBlur_Int32(PlatMemHandle memory, int32_t* plane, int32_t width, int32_t height,
+                                  int32_t pitch, int32_t radius, uint32_t mode);
+
+/* Shrinks and grows what isn't 0 by `n` steps along rows and columns, 1 to 253; the result is 0 or 255. */
+TOV_API void KME_Erode_N(uint8_t* mask, int32_t pitch, int32_t width, int32_t height, int32_t n);
+TOV_API void KME_Dilate_N(uint8_t* mask, int32_t pitch, int32_t width, int32_t height, int32_t n);
+
+/* Copies into a plane with one more pixel on every side, which repeats the nearest one. */
+TOV_API int32_t KME_ExtendSize_Int16(const int16_t* src, int16_t* dst, int32_t width, int32_t height);
+TOV_API int32_t KME_ExtendSize_Int32(const int32_t* src, int32_t* dst, int32_t width, int32_t height);
+/* Overwrite the border with the nearest pixels inside, or with white: 1 or `border` pixels on the left and at
+ * the top, one more on the right and at the bottom; or all outside a rectangle. */
+TOV_API int32_t SetExtendEdge_16(int16_t* plane, int32_t width, int32_t height);
+TOV_API int32_t KME_SetExtendEdge_UInt8(uint8_t* plane, int32_t width, int32_t height);
+TOV_API int32_t KME_SetExtendEdge_UInt8_size(uint8_t* plane, int32_t width, int32_t height, int32_t border);
+TOV_API int32_t SetExtendEdgeWhite_UInt8(uint8_t* plane, int32_t width, int32_t height);
+TOV_API int32_t KME_SetExtendEdgeByRect_UInt8(uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
+                                              int32_t left, int32_t right, int32_t top, int32_t bottom);
+/* Values from 255 on become 255. */
+TOV_API void KME_Convert16To8(const int16_t* src, uint8_t* dst, int32_t width, int32_t height,
+                              int32_t srcPitch, int32_t dstPitch);
+
+/* ---- threads and events ----
+ * As in parallel.h. Events answer with 0, -1 for a failed system call, -2 for null. */
+
+typedef struct KmeEvent KmeEvent;
+TOV_API KmeEvent* KME_MEventCreate(void);
+TOV_API int64_t KME_MEventDestroy(PlatMemHandle memory, KmeEvent* event);
+TOV_API int64_t KME_MEventSignal(KmeEvent* event);
+TOV_API int64_t KME_MEventWait(KmeEvent* event, int32_t timeout);
+/* 0 when no thread can be had. Each is waited for exactly once, by either function; then forgotten. */
+TOV_API uint64_t KME_MThreadCreate(void* (*start)(void*), void* argument);
+TOV_API int64_t MWaitForSingleThread(uint64_t thread, uint32_t timeout);
+TOV_API int64_t KME_MThreadExit(uint64_t thread);
+TOV_API int64_t KME_MThreadDestory(uint64_t thread);
+
 /* ---- levels ---- */
+
+/* Linear light, 0 to 4095, of 8, 10 and 12-bit levels, which are encoded as in sRGB, and back to 8 bits. */
+TOV_API extern const uint16_t KME_Degamma_Table[256];
+TOV_API extern const uint16_t Test_Degamma_Table[256];
+TOV_API extern const uint16_t KME_Degamma_Table10[1024];
+TOV_API extern const uint16_t KME_Degamma_Table12[4096];
+TOV_API extern const uint8_t KME_Gamma_Table8[4096];
+/* 65536 / (i - 15); 256 up to i = 128, then falling to 35; the number of bits set in i. */
+TOV_API extern const int32_t KME_1Y_16[255];
+TOV_API extern const uint16_t KME_Ratio_Table[256];
+TOV_API extern const uint8_t KME_Bit_Table[256];
 
 /* 2^bits entries, bits up to 16, of x^(1/gamma) and of x^gamma, with a gentle foot. */
 TOV_API void GammaEncode(uint16_t* table, uint32_t bits, float gamma);

@@ -63,9 +63,8 @@ void measureBlocks(const Yuv444& work, ImageMat& blocks) {
 }
 
 double meanLight(const HdrFrame& frame) {
-    const auto& linear = hdrLightTables().KME_Degamma_Table;
     double sum = 0;
-    for (size_t i = 0; i < 256; ++i) sum += static_cast<double>(frame.histogram[i]) * linear[i];
+    for (size_t i = 0; i < 256; ++i) sum += static_cast<double>(frame.histogram[i]) * KME_Degamma_Table[i];
     return sum / static_cast<double>(frame.work.y.total());
 }
 

@@ -3,20 +3,32 @@
 #include <algorithm>
 
 #include "engine/mat/box_sums.h"
+#include "tovalin/hdr_tools.h"
 
 namespace tov {
 namespace {
 
-template <class T, class Divide>
-Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Divide& divide) {
+/// Gives every pixel rule(own, sum, scaled), where `sum` is that of the window around it and `scaled` its
+/// mean in 1/2^16, by a rounded reciprocal.
+template <class T, class Rule>
+Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Rule& rule) {
     const Buf<T> copy = Buf<T>::alloc(int64_t{plane.width} * plane.height);
     if (!copy) return Status::noMemory;
     const Plane<T> src = copy.plane(plane.width, plane.height);
     for (int y = 0; y < plane.height; ++y) std::copy_n(plane.row(y), plane.width, src.row(y));
+    const int64_t area = (2 * int64_t{radius} + 1) * (2 * int64_t{radius} + 1);
+    const auto reciprocal = static_cast<int32_t>((area + 131072) / (2 * area));
     return forBoxSums<1>(pool, Plane<const T>(src), radius,
                          [&](int y, const uint32_t* low, const uint32_t* high) {
                              T* const out = plane.row(y);
-                             for (int x = 0; x < plane.width; ++x) out[x] = divide(high[x] - low[x]);
+                             for (int x = 0; x < plane.width; ++x) {
+                                 const auto sum = static_cast<int32_t>(high[x] - low[x]);
+                                 if constexpr (sizeof(T) == 4) {
+                                     out[x] = static_cast<T>(rule(out[x], sum, int64_t{sum} * reciprocal));
+                                 } else {
+                                     out[x] = static_cast<T>(rule(out[x], sum, sum * reciprocal));
+                                 }
+                             }
                          });
 }
 
@@ -55,18 +67,30 @@ void binarize(Plane<uint8_t> plane, const Keep& keep) {
 }  // namespace
 
 Status KME_BoxBlur_Byte(QcvParallelPool* pool, Plane<uint8_t> plane, int radius, BoxGain gain) {
-    const uint32_t area = (2 * static_cast<uint32_t>(radius) + 1) * (2 * static_cast<uint32_t>(radius) + 1);
-    const uint32_t reciprocal = (area + 131072) / (2 * area);
-    const int shift = gain == BoxGain::twice ? 15 : 16;
-    return boxBlur(pool, plane, radius, [=](uint32_t sum) {
-        return static_cast<uint8_t>(std::min((sum * reciprocal + (1u << (shift - 1))) >> shift, 255u));
-    });
+    const auto mean = [](int scaled) { return std::min((scaled + 32768) >> 16, 255); };
+    switch (gain) {
+        case BoxGain::mean:
+            return boxBlur(pool, plane, radius, [=](int, int, int scaled) { return mean(scaled); });
+        case BoxGain::twice:
+            return boxBlur(pool, plane, radius,
+                           [](int, int, int scaled) { return std::min((scaled + 16384) >> 15, 255); });
+        case BoxGain::raise:
+            return boxBlur(pool, plane, radius,
+                           [=](int own, int, int scaled) { return std::max(own, mean(scaled)); });
+    }
+    return Status::invalid;
 }
 
 Status KME_BoxBlur_Int8(QcvParallelPool* pool, Plane<int8_t> plane, int radius) {
     const int area = (2 * radius + 1) * (2 * radius + 1);
-    return boxBlur(pool, plane, radius,
-                   [=](uint32_t sum) { return static_cast<int8_t>(static_cast<int>(sum) / area); });
+    return boxBlur(pool, plane, radius, [=](int, int sum, int) { return sum / area; });
+}
+
+Status KME_BoxBlur_Int16(QcvParallelPool* pool, Plane<int16_t> plane, int radius, BoxGain gain) {
+    if (gain == BoxGain::twice)
+        return boxBlur(pool, plane, radius,
+                       [](int, int, int scaled) { return std::min((scaled + 16384) >> 15, 256); });
+    return boxBlur(pool, plane, radius, [](int, int, int scaled) { return (scaled + 32768) >> 16; });
 }
 
 void KME_Dilate_N(Plane<uint8_t> plane, int n) {
@@ -95,3 +119,59 @@ void hdrFillOutsideRect(Plane<uint8_t> plane, const __tag_rect& inside) {
 }
 
 }  // namespace tov
+
+using namespace tov;
+
+namespace {
+
+template <class T>
+Plane<T> planeOf(T* data, int width, int height, int pitch) {
+    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
+}
+
+/// Negative values are marks: they stay, but count in their neighbours' means.
+constexpr auto kMeanUnlessMarked = [](auto own, int, auto scaled) {
+    return own < 0 ? own : static_cast<decltype(own)>((scaled + 32768) >> 16);
+};
+
+}  // namespace
+
+int32_t KME_BoxBlur_Byte(PlatMemHandle, uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
+                         int32_t radius, uint32_t mode) {
+    if (mode > 3) return TOV_OK;
+    const BoxGain gain = mode == 2 ? BoxGain::twice : mode == 3 ? BoxGain::raise : BoxGain::mean;
+    return code(tov::KME_BoxBlur_Byte(nullptr, planeOf(plane, width, height, pitch), radius, gain));
+}
+
+int32_t KME_BoxBlur_Int8(PlatMemHandle, int8_t* data, int32_t width, int32_t height, int32_t pitch,
+                         int32_t radius, uint32_t mode) {
+    const Plane<int8_t> plane = planeOf(data, width, height, pitch);
+    if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
+    if (mode == 1) return code(tov::KME_BoxBlur_Int8(nullptr, plane, radius));
+    if (mode > 2) return TOV_OK;
+    return code(boxBlur(nullptr, plane, radius,
+                        [](int, int, int scaled) { return std::min((scaled + 32768) >> 15, 255); }));
+}
+
+int32_t KME_BoxBlur_Int16(PlatMemHandle, int16_t* data, int32_t width, int32_t height, int32_t pitch,
+                          int32_t radius, uint32_t mode) {
+    const Plane<int16_t> plane = planeOf(data, width, height, pitch);
+    if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
+    if (mode > 2) return TOV_OK;
+    return code(tov::KME_BoxBlur_Int16(nullptr, plane, radius, mode == 2 ? BoxGain::twice : BoxGain::mean));
+}
+
+int32_t KME_BoxBlur_Int32(PlatMemHandle, int32_t* data, int32_t width, int32_t height, int32_t pitch,
+                          int32_t radius, uint32_t mode) {
+    const Plane<int32_t> plane = planeOf(data, width, height, pitch);
+    if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
+    return code(
+        boxBlur(nullptr, plane, radius, [](int, int, int64_t scaled) { return (scaled + 32768) >> 16; }));
+}
+
+void KME_Erode_N(uint8_t* mask, int32_t pitch, int32_t width, int32_t height, int32_t n) {
+    tov::KME_Erode_N({mask, width, height, pitch}, n);
+}
+void KME_Dilate_N(uint8_t* mask, int32_t pitch, int32_t width, int32_t height, int32_t n) {
+    tov::KME_Dilate_N({mask, width, height, pitch}, n);
+}

@@ -10,7 +10,8 @@ namespace tov {
 
 enum class BoxGain {
     mean,
-    twice,  ///< twice the mean, at most 255
+    twice,  ///< twice the mean, at most 255; of 16 bits, at most 256
+    raise,  ///< the larger of the pixel and the mean; 8 bits only
 };
 
 /// Means over (2 radius + 1)^2 pixels, edge pixels repeated outside: (S K + 2^15) >> 16 with K = 2^16 /
@@ -18,6 +19,8 @@ enum class BoxGain {
 Status KME_BoxBlur_Byte(QcvParallelPool* pool, Plane<uint8_t> plane, int radius,
                         BoxGain gain = BoxGain::mean);
 Status KME_BoxBlur_Int8(QcvParallelPool* pool, Plane<int8_t> plane, int radius);
+Status KME_BoxBlur_Int16(QcvParallelPool* pool, Plane<int16_t> plane, int radius,
+                         BoxGain gain = BoxGain::mean);
 
 /// 255 where a set pixel lies at most `n` steps along rows and columns away, else 0. Nothing is set outside.
 /// An `n` outside 1 to 253 changes nothing; so for KME_Erode_N.

@@ -17,9 +17,8 @@ Status findGain(const HdrFrames& run, const HdrFusion& fusion, ImageMat& gain) {
     if (!matTryCreate(light, luma.rows, luma.cols, kU16) || !matTryCreate(gain, luma.rows, luma.cols, kS16)) {
         return Status::noMemory;
     }
-    const auto& linear = hdrLightTables().KME_Degamma_Table10;
     mapPixels(run.pool, light.plane<uint16_t>(), luma.plane<int16_t>(),
-              [&](int16_t v) { return linear[static_cast<size_t>(v)]; });
+              [](int16_t v) { return KME_Degamma_Table10[v]; });
     return hdrLogGain(run.pool, light.plane<const uint16_t>(), gain.plane<int16_t>());
 }
 
@@ -49,14 +48,14 @@ int weaken(int gain, int harsh) {
 }
 
 /// `level` has 10 bits, `factor` is in 1/1024; the result has 8 bits.
-int light(const HdrLightTables& tables, int level, int factor) {
-    const int lit = tables.KME_Degamma_Table10[static_cast<size_t>(level)] * factor >> 10;
-    return tables.KME_Gamma_Table8[static_cast<size_t>(std::min(lit, 4095))];
+int light(int level, int factor) {
+    const int lit = KME_Degamma_Table10[level] * factor >> 10;
+    return KME_Gamma_Table8[std::min(lit, 4095)];
 }
 
 /// The same, but highlights that would get darker stay as they are.
-int lightButKeepHighlights(const HdrLightTables& tables, int level, int factor) {
-    const int lit = light(tables, level, factor);
+int lightButKeepHighlights(int level, int factor) {
+    const int lit = light(level, factor);
     if (factor >= 1024 || level < 4 * 193) return lit;
     const int own = level >> 2;
     return ((256 - own) * lit + (own - 192) * own + 32) >> 6;
@@ -75,14 +74,13 @@ Status hdrFillShadows(const HdrFrames& run, HdrFusion& fusion) {
     const Buf<uint16_t> full = hdrFillLight(run.param.lToneLength);
     const Buf<uint16_t> less = hdrFillLight(std::max<int64_t>(run.param.lToneLength, 15) - 15);
     if (!full || !less) return Status::noMemory;
-    const HdrLightTables& tables = hdrLightTables();
     forEachRow(run.pool, run.workHeight, [&](int y) {
         const auto *const levels = fusion.fusedLuma16.row<int16_t>(y), *const gains = gain.row<int16_t>(y);
         for (int x = 0; x < run.workWidth; ++x) {
             const auto g = static_cast<uint16_t>(weaken(gains[x], harsh.row(y)[x]));
             const int share = careful.row(y)[x];
-            const int usual = lightButKeepHighlights(tables, levels[x], full[g]);
-            const int protectedLight = light(tables, levels[x], less[g]);
+            const int usual = lightButKeepHighlights(levels[x], full[g]);
+            const int protectedLight = light(levels[x], less[g]);
             fusion.fused.y.row(y)[x] = clampU8(((256 - share) * usual + share * protectedLight + 128) >> 8);
         }
     });

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 #include "support/guarded_plane.h"
 #include "support/pools.h"
+#include "tovalin/hdr_tools.h"
 
 namespace tov {
 namespace {
@@ -31,6 +33,70 @@ TEST(HdrPlanes, BoxMeansRoundAsEver) {
     for (int y = 0; y < 5; ++y) std::fill_n(differences.plane().row(y), 5, -7);
     ASSERT_EQ(KME_BoxBlur_Int8(pool, differences.plane(), 2), Status::ok);
     EXPECT_EQ(differences.plane().at(2, 2), -7);
+}
+
+TEST(HdrPlanes, BlursByMode) {
+    // One window of 3 x 3 around the middle, with a sum of 9 v.
+    const auto blurred = [](auto blur, auto value, uint32_t mode) {
+        std::vector<decltype(value)> plane(25, value);
+        EXPECT_EQ(blur(nullptr, plane.data(), 5, 5, 5, 1, mode), TOV_OK);
+        return plane[12];
+    };
+    EXPECT_EQ(blurred(::KME_BoxBlur_Byte, uint8_t{100}, 2), 200);
+    EXPECT_EQ(blurred(::KME_BoxBlur_Byte, uint8_t{100}, 4), 100);
+    EXPECT_EQ(blurred(::KME_BoxBlur_Int8, int8_t{-7}, 1), -7);
+    EXPECT_EQ(blurred(::KME_BoxBlur_Int16, int16_t{200}, 2), 256);
+    EXPECT_EQ(blurred(::KME_BoxBlur_Int16, int16_t{30000}, 1), 30001);
+    EXPECT_EQ(blurred(::KME_BoxBlur_Int32, int32_t{3000000}, 1), 3000092);
+
+    int16_t marked[] = {-1, 90, 90, 90, 90};
+    EXPECT_EQ(::KME_BoxBlur_Int16(nullptr, marked, 5, 1, 5, 1, 0), TOV_OK);
+    EXPECT_EQ(marked[0], -1);
+    EXPECT_EQ(marked[1], 60);
+    uint8_t peak[] = {0, 0, 90, 0, 0};
+    EXPECT_EQ(::KME_BoxBlur_Byte(nullptr, peak, 5, 1, 5, 1, 3), TOV_OK);
+    EXPECT_EQ(peak[1], 30);
+    EXPECT_EQ(peak[2], 90);
+}
+
+TEST(HdrPlanes, BordersRepeatTheNearestPixel) {
+    const int16_t six[] = {1, 2, 3, 4, 5, 6};
+    int16_t extended[20];
+    KME_ExtendSize_Int16(six, extended, 3, 2);
+    const int16_t wanted[] = {1, 1, 2, 3, 3, 1, 1, 2, 3, 3, 4, 4, 5, 6, 6, 4, 4, 5, 6, 6};
+    EXPECT_TRUE(std::equal(wanted, wanted + 20, extended));
+
+    uint8_t a[25], b[25];
+    for (uint8_t i = 0; i < 25; ++i) a[i] = b[i] = i;
+    KME_SetExtendEdge_UInt8(a, 5, 5);
+    KME_SetExtendEdge_UInt8_size(b, 5, 5, 1);
+    EXPECT_TRUE(std::equal(a, a + 25, b));
+    EXPECT_EQ(a[0], 6);
+    EXPECT_EQ(a[24], 12);
+    SetExtendEdgeWhite_UInt8(a, 5, 5);
+    EXPECT_EQ(a[6], 6);
+    EXPECT_EQ(a[13], 255);
+    const int16_t wide[] = {300, 255, 254, 0};
+    KME_Convert16To8(wide, a, 4, 1, 4, 4);
+    EXPECT_EQ(a[0], 255);
+    EXPECT_EQ(a[2], 254);
+}
+
+TEST(HdrThreads, HandSignalsOver) {
+    KmeEvent* const event = KME_MEventCreate();
+    const uint64_t thread = KME_MThreadCreate(
+        [](void* e) -> void* {
+            KME_MEventSignal(static_cast<KmeEvent*>(e));
+            return nullptr;
+        },
+        event);
+    EXPECT_EQ(KME_MEventWait(event, -1), 0);
+    EXPECT_EQ(MWaitForSingleThread(thread, 0), 0);
+    EXPECT_EQ(KME_MThreadDestory(thread), 0);
+    EXPECT_EQ(KME_MEventDestroy(nullptr, event), 0);
+    EXPECT_EQ(KME_MEventSignal(nullptr), -2);
+    EXPECT_EQ(KME_MThreadCreate(nullptr, nullptr), 0u);
+    EXPECT_EQ(KME_MThreadExit(0), 0);
 }
 
 /// The rule itself: looks at every pixel within `n` steps.
