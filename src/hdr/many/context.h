@@ -19,7 +19,7 @@ namespace tov {
 struct KhdrHandle;
 
 /// The order of everything that is kept by role.
-enum HdrRole { kDarkest = 0, kBrightest = 1, kReference = 2 };
+enum HdrRole { kReference = 0, kDarkest = 1, kBrightest = 2 };
 
 inline constexpr int kHdrBands = 8;
 
@@ -115,22 +115,26 @@ struct HdrRunState {
     Buf<uint16_t> mergeTable, mergeTableTone;
     static constexpr int kMergeTableSize = 6016;
 
-    // ---- masks at reduced size, packed rows of `maskPitch` ----
-    int32_t maskPitch = 0;
+    // ---- masks at reduced size, rows without gaps ----
     Buf<uint8_t> premaskBright, premaskDark, premaskMid, premaskTexture;
     std::array<Buf<uint8_t>, 5> deghostPlanes;  ///< ghosts, use of dark, ghosts of bright, use of bright, all
     std::array<Buf<uint8_t>, 3> ghostMasks;     ///< use of dark, use of bright, all ghosts, softened
-    std::array<Buf<int16_t>, 3> deghostWeights;  ///< reference, darkest, brightest
-    Buf<uint8_t> deghostExtraPlane, deghostSoftMask, deghostRegionMask;
+    std::array<Buf<int16_t>, 3> deghostWeights;  ///< by role, 0 to 256
+    Buf<uint8_t> deghostExtraPlane;              ///< how far the fused luma returns to the reference's
+    std::array<Buf<uint8_t>, 2> deghostSoftMasks;
+    Buf<uint8_t> deghostRegionMask;  ///< ghosts in highlights
+    int32_t deghostRegionCount = 0;
     int32_t deghostLumaLevel = 0, deghostFlag = 0;
-    std::array<int32_t, 4> deghostStats{};
+    std::array<int32_t, 3> deghostStats{};
     OwnedImage skinMask, faceMask;
     int32_t faceLuma = 0;
 
     // ---- fusion ----
     int32_t brightShadowLevel = 0, darkHighlightLevel = 0;
     int32_t gridWidth = 0, gridHeight = 0, gridPitch = 0;  ///< of the fusion grids: one cell for 8 x 8 pixels
-    std::array<Buf<int16_t>, 9> fusionGrids;  ///< luma, u, v; each for reference, darkest, brightest
+    std::array<Buf<int16_t>, 9> fusionGrids;  ///< luma, u and v by role, with room for a border of one cell
+    Buf<int16_t> guideSlope;  ///< luma of the darkest frame to its fusion grid, in 1/1024, with a border
+    Buf<int32_t> guideOffset;
     std::array<uint16_t, 256> refGammaTable{}, darkGammaTable{};
     int32_t blendMode = 0;  ///< 1: the tone stage weighs each pixel by the fusion grids
     int32_t blendPitch = 0;
@@ -148,6 +152,25 @@ struct HdrRunState {
     int32_t toneGainMapWidth = 0, toneGainMapHeight = 0;
 
     int32_t progress = 0;
+
+    // ---- views ----
+    int frameOf(HdrRole role) const {
+        return role == kReference ? evMiddleIndex : role == kDarkest ? evLargestIndex : evSmallestIndex;
+    }
+    int reducedWidth() const { return frameWidth / 16 * 2; }
+    int reducedHeight() const { return frameHeight / 16 * 2; }
+    /// Plane 0 to 2 of the moved reduced frame.
+    Plane<uint8_t> reduced(HdrRole role, int plane = 0) const {
+        return reducedFrames[static_cast<size_t>(frameOf(role))].plane(plane);
+    }
+    Plane<uint8_t> matched(HdrRole role, int plane = 0) const {
+        return workImages[static_cast<size_t>(frameOf(role))].plane(plane);
+    }
+    /// A mask, weight or fusion grid.
+    template <class T>
+    Plane<T> atReducedSize(const Buf<T>& buffer) const {
+        return buffer.plane(reducedWidth(), reducedHeight());
+    }
 };
 
 /// Tables that outlive a run. A key says what the table was made for.
@@ -155,10 +178,9 @@ struct HdrToneTables {
     static constexpr int32_t kNone = INT32_MIN;
     int32_t contrastKey = kNone, saturationKey = kNone;
     std::array<uint16_t, 4096> toneCurve{};
-    std::array<uint8_t, 8448> toneTable{};
-    /// A and directly behind it B: kernels index across both.
-    std::array<uint16_t, 2 * 4096> saturationTables{};
-    std::array<uint16_t, 65536> toneGainTable{};
+    std::array<uint8_t, 4096> toneTable{};                             ///< 12-bit luma to 8 bits
+    std::array<uint8_t, 4096> saturationTableA{}, saturationTableB{};  ///< 12-bit chroma to 8 bits
+    std::array<uint16_t, 65536> toneGainTable{};                       ///< hdrFillLight
 };
 
 }  // namespace tov
