@@ -18,13 +18,22 @@
 TOV_C_BEGIN
 
 enum {
+    MSKD_NONE = -1,  /* no region, or more than there is room for */
+    MSKD_EMPTY = -2, /* nothing to work on */
     MSKD_NO_MEMORY = -201,
+    MSKD_OTHER_SIZE = -202,
+    MSKD_NO_SKIN = -1001,
     MSKD_BAD_BLOCK = -4000, /* a rectangle outside the image, or of the wrong size */
+    MSKD_NO_SCALE = -4001,  /* something is 0 that the result is divided by */
     MSKD_INVALID = -4002,   /* sizes, pitches or formats that don't fit together */
     MSKD_NULL = -4003,
     MSKD_UNSUPPORTED = -4004, /* a format that isn't known here */
     MSKD_NO_FACE = -4005,
-    MSKD_NO_RECTANGLES = -4010
+    MSKD_TOO_LARGE = -4007,
+    MSKD_MANY_FACES = -4008,
+    MSKD_BAD_MASK = -4009, /* a mask that doesn't fit the image */
+    MSKD_NO_RECTANGLES = -4010,
+    MSKD_TOO_SMALL = -4012
 };
 
 /* Pixel formats. Rows begin at multiples of 4 bytes; 4:2:0 chroma has height / 2 rows. */

@@ -1,0 +1,100 @@
+#include "skin/face_region.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "skin/toolkit/chroma_layout.h"
+#include "tovalin/skin_geometry.h"
+#include "tovalin/skin_images.h"
+#include "tovalin/skin_math.h"
+
+namespace tov::skin {
+namespace {
+
+/// By fixed shares of the rectangle: more towards the chin than towards the hair.
+__tag_rect growStraight(__tag_rect r, Chin chin) {
+    const double w = r.right - r.left, h = r.bottom - r.top;
+    const auto part = [](double share, double size) { return static_cast<int>(share * size); };
+    const int sideX = part(0.25, w), sideY = part(0.25, h), hairX = part(0.6, w), hairY = part(0.6, h);
+    const int neckX = static_cast<int>(w), neckY = static_cast<int>(h);
+    switch (chin) {
+        case Chin::down:
+            return {r.left - sideX, r.top - hairY, r.right + sideX, r.bottom + neckY};
+        case Chin::up:
+            return {r.left - sideX, r.top - neckY, r.right + sideX, r.bottom + hairY};
+        case Chin::right:
+            return {r.left - hairX, r.top - sideY, r.right + neckX, r.bottom + sideY};
+        case Chin::left:
+            break;
+    }
+    return {r.left - neckX, r.top - sideY, r.right + hairX, r.bottom + sideY};
+}
+
+/// By the length of the face towards the chin and a third of it towards the hair.
+__tag_rect growAslant(__tag_rect r, int64_t angle) {
+    const auto w = static_cast<float>(r.right - r.left), h = static_cast<float>(r.bottom - r.top);
+    const auto turn = static_cast<float>(static_cast<double>(angle) * M_PI / 180);
+    const float sine = FSIN(turn), cosine = FCOS(turn), corner = FATAN(w / h);
+    const auto pi = static_cast<float>(M_PI);
+    const bool flat = (turn > corner && turn < pi - corner) || (turn > pi + corner && turn < 2 * pi - corner);
+    const float length = flat ? w / std::fabs(sine) : h / std::fabs(cosine);
+    const double back = length * (-1.0 / 3);
+    const auto shifts = [=](float direction) {
+        return std::minmax({truncSat<int>(back * direction), truncSat<int>(length * direction)});
+    };
+    const auto x = shifts(sine), y = shifts(cosine);
+    const auto add = [](int a, int b) { return clampTo<int64_t>(int64_t{a} + b, INT32_MIN, INT32_MAX); };
+    const auto sum = [=](int a, int b) { return static_cast<int>(add(a, b)); };
+    return {sum(r.left, x.first), sum(r.top, y.first), sum(r.right, x.second), sum(r.bottom, y.second)};
+}
+
+}  // namespace
+
+__tag_rect KSE_GetFaceRegionRect(const __tag_rect& face, int64_t angle, int width, int height,
+                                 int tolerance) {
+    bool straight = false;
+    for (int right = 0; right <= 360; right += 90) straight |= std::llabs(angle - right) < tolerance;
+    const __tag_rect r = straight ? growStraight(face, chinOf(angle)) : growAslant(face, angle);
+    return {std::max(r.left, 0), std::max(r.top, 0), std::min(r.right, width - 1),
+            std::min(r.bottom, height - 1)};
+}
+
+float KSE_GetFaceZoomFactor(const __tag_rect& region, int64_t size, int64_t angle, int weight, float least) {
+    const float slow = std::max(static_cast<float>(size / 300), 1.0f);
+    const auto over = [=](double pixels) { return static_cast<float>(static_cast<double>(size) / pixels); };
+    const auto share = static_cast<float>(weight);
+    const float byFace = (slow * share + over(65) * (100 - share)) / 100;
+    int64_t width = region.right - region.left, height = region.bottom - region.top;
+    if (angle >= 20 && angle <= 340) kfvideomskd_GetRolledSize(width, height, angle, &width, &height);
+    const float byArea = FSQRT(static_cast<float>(width * height) / 20000);
+    return std::max(std::min(std::max({byArea, byFace, least}), over(45)), 1.0f);
+}
+
+int32_t KSE_ZoomFaceRegion(PlatMemHandle memory, const MskdImg& image, const __tag_rect& region, MskdImg* out,
+                           float scale) {
+    if (chromaOf(image.format).planes == 0)
+        return kfvideomskd_ImgLocZoom(memory, &image, &region, out, scale);
+    OwnPicture part(memory);
+    MSKD_TRY(kfvideomskd_ImgLocZoom(memory, &image, &region, &part, scale));
+    MSKD_TRY(kfvideomskd_ImgCreate(memory, out, MSKD_YUYV, part.width, part.height));
+    return kfvideomskd_ImgTrans(&part, out);
+}
+
+void KSE_PasteFaceMask(const MskdMyImg& face, const __tag_rect& rect, Plane<uint8_t> mask, int bits) {
+    if (rect.right <= rect.left || face.width < 1) return;
+    const int one = 1 << bits;
+    const int64_t step = truncSat<int>(static_cast<float>(one) / (static_cast<float>(rect.right - rect.left) /
+                                                                  static_cast<float>(face.width)));
+    const __tag_rect r{within(rect.left, mask.width), within(rect.top, mask.height),
+                       std::clamp(rect.right, 0, mask.width), std::clamp(rect.bottom, 0, mask.height)};
+    const auto from = bytesOf(face);
+    forPlaces(r, [&](int x, int y) {
+        const int64_t fx = (one / 2 + (x - r.left) * step) >> bits,
+                      fy = (one / 2 + (y - r.top) * step) >> bits;
+        if (fx >= from.width || fy >= from.height) return;
+        uint8_t& pixel = mask.at(x, y);
+        pixel = std::max(pixel, from.at(static_cast<int>(fx), static_cast<int>(fy)));
+    });
+}
+
+}  // namespace tov::skin

@@ -1,0 +1,205 @@
+#include "tovalin/skin_matting.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+
+#include "skin/people.h"
+#include "tovalin/skin_priors.h"
+
+namespace tov::test {
+namespace {
+
+/// The 95-point layout of the head in `people.h`; only points with a meaning differ from the middle of the
+/// face.
+std::array<__tag_point, 95> pointsOf(const Head& head) {
+    std::array<__tag_point, 95> p;
+    p.fill({120, 125});
+    for (int i = 0; i <= 18; ++i) {  // the contour, from the left over the chin
+        const double turn = M_PI * (1 - i / 18.0);
+        p[static_cast<size_t>(i)] = {static_cast<int>(120 + 33 * std::cos(turn)),
+                                     static_cast<int>(118 + 46 * std::sin(turn))};
+    }
+    const std::pair<size_t, __tag_point> features[] = {
+        {39, {100, 115}}, {45, {112, 115}}, {51, {128, 115}}, {57, {140, 115}}, {19, {98, 106}},
+        {20, {96, 106}},  {21, {104, 104}}, {24, {112, 105}}, {29, {128, 105}}, {33, {142, 106}},
+        {34, {142, 107}}, {64, {120, 118}}, {67, {117, 132}}, {70, {123, 132}}, {75, {110, 145}},
+        {78, {130, 145}}, {81, {120, 142}}, {84, {120, 149}}};
+    for (const auto& [i, at] : features) p[i] = at;
+    kfvideomskd_RotatePts(360 - 90 * head.quarter, Head::kSide, Head::kSide, p.data(), 95);
+    return p;
+}
+
+double foundShare(const Head& head, const OwnImage& mask) {
+    return overlap(
+        Head::kSide, Head::kSide, [&](int x, int y) { return mask->rows[y][x] > 128; },
+        [&](int x, int y) { return head.isSkin(x, y); });
+}
+
+TEST(Matting, FollowsPointsOfEveryLayout) {
+    for (int quarter = 0; quarter < 4; ++quarter) {
+        const Head head{quarter};
+        OwnPicture image(nullptr);
+        fillPicture(image, MSKD_YUYV, Head::kSide, Head::kSide, head);
+        const auto all = pointsOf(head);
+        std::array<__tag_point, 16> some;
+        ASSERT_EQ(kfvideomskd_Trans95ptsTo16pts(all.data(), some.data(), Head::kSide, Head::kSide), 0);
+        std::array<__tag_point, 4> few{all[39], all[57], all[75], all[78]};
+        for (MskdFaceFeat face :
+             {MskdFaceFeat{head.face(), head.angle(), 95, const_cast<__tag_point*>(all.data())},
+              MskdFaceFeat{head.face(), head.angle(), 16, some.data()},
+              MskdFaceFeat{head.face(), head.angle(), 4, few.data()}}) {
+            const OwnImage mask(nullptr, Head::kSide, Head::kSide);
+            ASSERT_EQ(kfvideomskd_Facematting_Img(nullptr, &image, &face, mask.get(), 0), 0);
+            EXPECT_GT(foundShare(head, mask), 0.8) << face.count << " points, " << quarter;
+        }
+    }
+}
+
+TEST(Matting, AFilmGoesOnFromTheMaskBefore) {
+    const Head head;
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_YUYV, Head::kSide, Head::kSide, head);
+    const MskdFaceFeat face{head.face(), 0, 0, nullptr};
+    const OwnImage first(nullptr, Head::kSide, Head::kSide), next(nullptr, Head::kSide, Head::kSide);
+    ASSERT_EQ(kfvideomskd_FaceMatting_video(nullptr, &image, &face, nullptr, nullptr, first.get()), 0);
+    ASSERT_EQ(kfvideomskd_Facematting_Img(nullptr, &image, &face, first.get(), 1), 0);
+    MskdHistPair colours{32, 0, 0, nullptr, nullptr};
+    ASSERT_EQ(kfvideomskd_GetHistgram(nullptr, &image, first.get(), 255, 0, &colours), 0);
+    ASSERT_EQ(kfvideomskd_FaceMatting_video(nullptr, &image, &face, first.get(), &colours, next.get()), 0);
+    EXPECT_GT(foundShare(head, next), 0.85);
+    PlatMemFree(nullptr, colours.fg);
+    PlatMemFree(nullptr, colours.bg);
+    EXPECT_EQ(kfvideomskd_FaceMatting_video(nullptr, &image, &face, first.get(), nullptr, next.get()),
+              MSKD_NULL);
+}
+
+TEST(Matting, AnOutlineIsFilledWithSkin) {
+    const Head head;
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_YUV444, Head::kSide, Head::kSide, head);
+    const auto all = pointsOf(head);
+    __tag_point points[] = {all[0],  all[3],  all[6],  all[9],  all[12], all[15],
+                            all[18], all[34], all[29], all[24], all[19]};
+    const MskdFaceFeat face{head.face(), 0, 11, points}, flat{{90, 90, 90, 160}, 0, 11, points};
+    const OwnImage pixels(nullptr, Head::kSide, Head::kSide);
+    const MskdMask mask = kfvideomskd_MyImgToMask(pixels.get());
+    ASSERT_EQ(FaceMaskFromFaceRect(nullptr, &image, &face, &mask), 0);
+    EXPECT_GT(foundShare(head, pixels), 0.7);
+    EXPECT_EQ(pixels->rows[60][120], 0);
+    EXPECT_EQ(FaceMaskFromFaceRect(nullptr, &image, &flat, &mask), MSKD_TOO_SMALL);
+    fillPicture(image, MSKD_YUV444, Head::kSide, Head::kSide, [](int, int) { return Yuv{120, 170, 100}; });
+    EXPECT_EQ(FaceMaskFromFaceRect(nullptr, &image, &face, &mask), MSKD_NO_SKIN);
+}
+
+TEST(Matting, MasksOpenAlongTheirEdge) {
+    const OwnImage mask(nullptr, 20, 20);
+    const auto draw = [&] {
+        fill(mask, [](int x, int y) { return x >= 3 && x < 17 && y >= 3 && y < 17 ? 255 : 0; });
+    };
+    for (const auto open : {kfvideomskd__BandWidth, kfvideomskd__BandWidth2}) {
+        draw();
+        ASSERT_EQ(open(nullptr, mask.get(), 2), 0);
+        for (const auto& [x, value] :
+             {std::pair{0, 0}, {1, 128}, {4, 128}, {6, 255}, {10, 255}, {18, 128}, {19, 0}})
+            EXPECT_EQ(mask->rows[10][x], value) << x;
+    }
+    EXPECT_EQ(kfvideomskd__BandWidth2(nullptr, mask.get(), 20), MSKD_INVALID);
+    const OwnImage narrow(nullptr, 4, 20);
+    EXPECT_EQ(kfvideomskd__BandWidth3(nullptr, narrow.get()), MSKD_INVALID);
+}
+
+TEST(Priors, AHeadGivesAFaceShape) {
+    const OwnImage head(nullptr, 80, 100), prior(nullptr, 80, 100);
+    fill(head, [](int, int) { return 255; });
+    const __tag_point origin{0, 0};
+    __tag_rect used;
+    ASSERT_EQ(kfvideomskd_Generate_Prior_Map4(&origin, head.get(), prior.get(), &used), 0);
+    EXPECT_EQ(used.top, 30);
+    EXPECT_EQ(used.bottom, 90);
+    EXPECT_EQ(prior->rows[32][used.left], 255);
+    EXPECT_EQ(prior->rows[80][used.left], 0);
+    EXPECT_EQ(prior->rows[80][40], 255);
+    EXPECT_EQ(prior->rows[90][40], 0);
+}
+
+TEST(Priors, RegionsGrowFromPointsAndFromTheImageBefore) {
+    const Head head;
+    const OwnImage image(nullptr, Head::kSide, Head::kSide, 8, 3), region(nullptr, Head::kSide, Head::kSide),
+        before(nullptr, Head::kSide, Head::kSide);
+    fillColour(image, [&](int x, int y) {
+        const Yuv p = head(x, y);
+        return head.isSkin(x, y) ? Bgr{static_cast<uint8_t>(p.y - 40), p.y, 210} : Bgr{200, p.y, 30};
+    });
+    auto all = pointsOf(head);
+    std::array<__tag_point, 16> some;
+    kfvideomskd_Trans95ptsTo16pts(all.data(), some.data(), Head::kSide, Head::kSide);
+    const __tag_rect face = head.face();
+    __tag_rect used;
+    const auto expectSkin = [&](int least) {
+        int skin = 0, other = 0;
+        for (int y = 0; y < Head::kSide; ++y)
+            for (int x = 0; x < Head::kSide; ++x) {
+                const bool set = region->rows[y][x] == 255;
+                skin += set && head.isSkin(x, y);
+                other += set && !head.isSkin(x, y);
+            }
+        EXPECT_GT(skin, least);
+        EXPECT_LT(other, skin / 20);
+    };
+    ASSERT_EQ(kfvideomskd_InitRegion_By16pts(image.get(), region.get(), &face, some.data(), &used), 0);
+    expectSkin(800);
+    fill(region, [](int, int) { return 0; });
+    ASSERT_EQ(kfvideomskd_InitRegion_By95pts(nullptr, image.get(), region.get(), &face, all.data(), &used),
+              0);
+    expectSkin(1500);
+    ASSERT_EQ(kfvideomskd_Extend_InitRegion(image.get(), region.get(), &face, &used, 0, nullptr), 0);
+    expectSkin(2000);
+    fill(before, [&](int x, int y) { return head.isSkin(x, y) || (x > 200 && y < 20) ? 255 : 0; });
+    ASSERT_EQ(kfvideomskd_GetInitRegionByPre(nullptr, image.get(), before.get(), region.get()), 0);
+    expectSkin(2500);
+
+    // A small hole that the mask before didn't have is closed.
+    fill(before, [&](int x, int y) { return head.isSkin(x, y) ? 255 : 0; });
+    fill(region, [&](int x, int y) {
+        return head.isSkin(x, y) && !(x > 110 && x < 120 && y > 120 && y < 130) ? 255 : 0;
+    });
+    ASSERT_EQ(kfvideomskd_ModifyMaskByPreMask(nullptr, before.get(), region.get()), 0);
+    EXPECT_EQ(region->rows[125][115], 255);
+    EXPECT_EQ(region->rows[60][60], 0);
+}
+
+TEST(Priors, AnyPointsStayInside) {
+    Random random(47);
+    for (int i = 0; i < 800; ++i) {
+        const int w = random(1, 50), h = random(1, 50);
+        const OwnImage image(nullptr, w, h, 8, 3), mask(nullptr, w, h), now(nullptr, w, h);
+        for (const OwnImage* m : {&mask, &now}) fill(*m, [&](int, int) { return random(0, 3) ? 255 : 0; });
+        fillColour(image, [&](int, int) { return Bgr{static_cast<uint8_t>(random(0, 255)), 90, 90}; });
+        __tag_point points[95];
+        for (__tag_point& p : points) p = random.point(70);
+        const __tag_rect rect = random.rect(60), box = random.rect(60);
+        __tag_rect used;
+        kfvideomskd_InitRegion_By16pts(image.get(), mask.get(), &rect, points, &used);
+        kfvideomskd_InitRegion_By95pts(nullptr, image.get(), mask.get(), &rect, points, &used);
+        constexpr int kCounts[] = {0, 16, 95, 7};
+        kfvideomskd_Extend_InitRegion(image.get(), mask.get(), &rect, &box, kCounts[i % 4], points);
+        kfvideomskd_Generate_Prior_Map4(points, mask.get(), now.get(), &used);
+        kfvideomskd_Generate_Prior_Map5(&rect, now.get(), &used);
+        MskdMyImg* probable = kfvideomskd__GetProbalMask_byPre(nullptr, &rect, mask.get(), now.get());
+        EXPECT_TRUE(probable);
+        kfvideomskd_ReleaseImg(nullptr, &probable);
+        kfvideomskd_ModifyMaskByPreMask(nullptr, mask.get(), now.get());
+        const MskdMsk from = kfvideomskd_TranToMyMask(mask.get()), to = kfvideomskd_TranToMyMask(now.get());
+        kfvideomskd_MskBandRegion_loc(&from, &to, &rect, random(0, 9), 255, 128);
+        OwnPicture yuv(nullptr);
+        fillPicture(yuv, MSKD_YUV444, w, h, [&](int, int) { return Yuv{120, 110, 150}; });
+        const MskdFaceFeat face{rect, 0, random(7, 20), points};
+        const MskdMask all = kfvideomskd_MyImgToMask(now.get());
+        FaceMaskFromFaceRect(nullptr, &yuv, &face, &all);
+    }
+}
+
+}  // namespace
+}  // namespace tov::test
