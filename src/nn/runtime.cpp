@@ -55,6 +55,19 @@ bool fits(const TovN_Blob_Stru& blob) {
     return bytes >= 0 && (blob.location == 0 || bytes <= blob.planned_size);
 }
 
+/// Whether an Input fills as many elements as the caller's buffer has: an operator that works in place gives
+/// the tensor its own size.
+bool readsWhatIsThere(TovN_Net_Stru* net, uint32_t offset) {
+    const auto& op = *at<InputOp>(net, offset);
+    const TovN_Blob_Stru* const blob = top(net, op);
+    if (!blob) return true;
+    TovN_Blob_Stru given{};
+    std::copy_n(op.dims, 5, given.dims);
+    TovN_Blob_Stru taken{};
+    std::copy_n(blob->dims, 5, taken.dims);
+    return storedBytes(given) == storedBytes(taken);
+}
+
 /// The part of a run that a cursor stands for.
 class Runner {
   public:
@@ -102,14 +115,18 @@ class Runner {
 }  // namespace
 
 NetStatus TovN_InferShapes(TovN_Net_Stru* net) {
-    return forOps(net, [&](uint32_t offset) {
+    NN_TRY(forOps(net, [&](uint32_t offset) {
         NN_TRY(classOf<TovN_Op_Stru_VTable>(net, offset)->compute_dims(net, offset));
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         for (uint32_t i = 0; i < op.tops.count; ++i) {
             if (!fits(*top(net, op, i))) return NetStatus::badShape;
         }
         return NetStatus::ok;
-    });
+    }));
+    const uint32_t* const inputs = entries(net, net->inputs);
+    const bool sound = std::all_of(inputs, inputs + net->inputs.count,
+                                   [&](uint32_t op) { return readsWhatIsThere(net, op); });
+    return sound ? NetStatus::ok : NetStatus::badShape;
 }
 
 NetStatus TovN_PrepareNet(TovN_Net_Stru* net) {

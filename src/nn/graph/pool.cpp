@@ -78,9 +78,10 @@ void bindBlob(TovN_Net_Stru* net, uint32_t offset, uint32_t blobOffset) {
                     reinterpret_cast<void*>(data));
         return;
     }
-    // A position outside the block belongs to others.
+    // A position outside the block belongs to others, and elements have to be aligned.
     const uint32_t first = biasOf(net);
-    if (slot >= first && slot - first + blob.planned_size <= pool.high_water) blob.data = data;
+    const bool inside = slot >= first && slot - first + blob.planned_size <= pool.high_water;
+    if (inside && slot % 4 == 0) blob.data = data;
 }
 
 void unbindBlob(TovN_Net_Stru* net, uint32_t, uint32_t blob) { at<TovN_Blob_Stru>(net, blob)->data = 0; }

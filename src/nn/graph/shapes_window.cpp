@@ -11,6 +11,13 @@ enum PadType : uint32_t { kStoredPads = 0, kSameSize = 1, kNoPads = 2, kStoredPa
 struct Way {
     int64_t in, kernel, stride, dilation, begin, end;
 
+    /// No real window has numbers this large. Operators count on it: products of two of them fit an int.
+    bool plausible() const {
+        constexpr int64_t kMost = 1 << 15;
+        const auto small = [&](int64_t v) { return v >= -kMost && v <= kMost; };
+        return (kernel == in || small(kernel)) && small(stride) && small(dilation) && small(begin) &&
+               small(end);
+    }
     int64_t reach() const { return (kernel - 1) * dilation + 1; }
     int64_t steps() const { return div0(in + begin + end - reach(), stride) + 1; }
 
@@ -54,6 +61,7 @@ NetStatus poolingSize(const Op& op, PoolingWay* ways, int count) {
     for (int i = 0; i < count; ++i) {
         PoolingWay& w = ways[i];
         Way way = w.way();
+        if (!way.plausible()) return NetStatus::badShape;
         const int64_t room = way.in + way.begin + way.end - way.kernel;
         if (op.size_rule == 0) {
             // The last window has to start inside the input or its first pad.
@@ -80,6 +88,7 @@ void shapeSecond(TovN_Net_Stru* net, const Op& op) {
 /// Resolves the pads of the rows and columns in the record.
 template <class Op>
 NetStatus resolvePads(Op& op, Way& y, Way& x) {
+    if (!y.plausible() || !x.plausible()) return NetStatus::badShape;
     if (!y.resolve(op.pad_type) || !x.resolve(op.pad_type)) {
         return refuse("Invalid pad type!", NetStatus::invalid);
     }
@@ -123,6 +132,7 @@ NetStatus conv3dShape(TovN_Net_Stru* net, Conv3dOp& op) {
     const int32_t* const in = bottom(net, op)->dims;
     Way y = rows(op, in[2]), x = columns(op, in[3]);
     Way z{in[4], number(op.kernel_d), number(op.stride_d), number(op.dilation_d), op.pad_front, op.pad_back};
+    if (!z.plausible()) return NetStatus::badShape;
     NN_TRY(resolvePads(op, y, x));
     (void)z.resolve(op.pad_type);  // the type is known by now
     op.pad_front = size(z.begin);
