@@ -70,7 +70,8 @@ Model modelOf(uint32_t device, uint32_t type, uint32_t dataType) {
     for (const uint32_t blob : inputs) std::copy(kSide.begin(), kSide.end(), w.tensor(blob).dims);
     std::copy(kSide.begin(), kSide.end(), w.tensor(w.top(op)).dims);
     w.output(w.top(op));
-    return w.finishAsSized(4096);
+    // Without working memory behind the tensors the sanitizer sees who writes beyond them.
+    return w.finishAsSized();
 }
 
 /// Writes numbers over the graph, most of them small and near each other.
@@ -87,7 +88,7 @@ void damage(Input& in, std::vector<uint8_t>& graph, size_t stored) {
 }
 
 void run(TovN_NetHandle* net, uint32_t inputs) {
-    std::vector<float> from(kSideCount, 0.5f), to;
+    const std::vector<float> from(kSideCount, 0.5f);
     const int32_t align[] = {1, 1, 1, 1};
     for (uint32_t i = 0; i < inputs; ++i) {
         TovN_SetInputDataType(net, i, kFloat32);
@@ -96,16 +97,19 @@ void run(TovN_NetHandle* net, uint32_t inputs) {
         TovN_SetInputShape(net, i, kSide.data());
         TovN_SetInputData(net, i, from.data());
     }
-    int32_t dims[5] = {1, 1, 1, 1, 1};
-    const int32_t rank = TovN_GetOutputShape(net, 0, dims, 5);
-    int64_t count = 1;
-    for (int32_t i = 0; i < rank && count <= 1 << 20; ++i) count *= std::max(dims[i], 1);
-    if (count > 1 << 20) return;
-    to.resize(static_cast<size_t>(count));
+    // Some operators work out another size each time they are asked, so the buffer comes first.
+    static std::vector<float> to(1 << 18);
     TovN_SetOutputDataType(net, 0, kFloat32);
     TovN_SetOutputLayout(net, 0, kNCHW);
     TovN_SetOutputParam4(net, 0, align);
     TovN_SetOutputData(net, 0, to.data());
+    int32_t dims[5] = {1, 1, 1, 1, 1};
+    const int32_t rank = TovN_GetOutputShape(net, 0, dims, 5);
+    size_t count = 1;
+    for (int32_t i = 0; i < rank && count <= to.size(); ++i) {
+        count *= static_cast<size_t>(std::max(dims[i], 1));
+    }
+    if (count > to.size()) return;
     for (int i = 0; i < 2; ++i) TovN_Forward(net, nullptr);
 }
 

@@ -87,6 +87,8 @@ NetStatus make(TovN_NetHandle** handle, const NetBuffers& buffers, Create NetMet
     topBlock[1] = net->working_size - 8 - net->used_end;
     net->net_methods = net->env = 0;
     net->flags &= ~uint32_t{kOwnsWorkspace | kHasMemory | kHasScratch | kReady};
+    // Sizes aren't trusted before the shape rules have seen them.
+    net->flags |= kInputsChanged | kOutputsChanged | kShapesStale;
     net->weight_base = reinterpret_cast<uint64_t>(weights) - 8;
     NN_TRY(takeWorkspace(buffers));
 

@@ -6,6 +6,7 @@
 #include "base/buf.h"
 #include "nn/env.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/op_classes.h"
 #include "nn/graph/ops.h"
 #include "nn/graph/pool.h"
 #include "nn/registry.h"
@@ -86,8 +87,8 @@ class Validator {
             auto& blob = *at<TovN_Blob_Stru>(net_, offset);
             const int64_t bytes = storedBytes(blob);
             if (bytes < 0) return false;
-            // A net made once more from the same buffer keeps its first plan.
-            if (blob.planned_size == 0) blob.planned_size = static_cast<uint32_t>(bytes);
+            // A net made once more from the same buffer may have smaller tensors than planned.
+            blob.planned_size = std::max(blob.planned_size, static_cast<uint32_t>(bytes));
             blob.data = 0;
         }
         return true;
@@ -103,10 +104,11 @@ class Validator {
             auto& blob = *at<TovN_Blob_Stru>(net_, offset);
             std::fill(std::begin(blob.device_dims), std::end(blob.device_dims), 1u);
             const int64_t bytes = storedBytes(blob);
+            const uint32_t alignment =
+                blob.data_type == kNone ? 4 : std::max(elementBytes(blob.data_type), 1u);
             // Places count from 8 bytes before the weights.
             const bool inside = blob.location >= 8 && blob.location - int64_t{8} + bytes <= weightSize_;
-            if (bytes < 0 || !inside || blob.location % std::max(elementBytes(blob.data_type), 1u))
-                return false;
+            if (bytes < 0 || !inside || blob.location % alignment) return false;
         }
         return true;
     }
@@ -136,8 +138,8 @@ class Validator {
             if (kindOf(op.class_ref) != Kind::op) return false;
             const auto& c = *classOf<TovN_Op_Stru_VTable>(net_, offset);
             if (!c.compute_dims || !typeFits(c.op_type) || !parameters(offset, c.object_size)) return false;
-            if (!this->list(op.tops, Use::tensor) || !this->list(op.bottoms, Use::tensor) ||
-                !constants(op.consts) || !state(op, c.op_type)) {
+            if (!hasItsTensors(c.op_type, op) || !this->list(op.tops, Use::tensor) ||
+                !this->list(op.bottoms, Use::tensor) || !constants(op.consts) || !state(op, c.op_type)) {
                 return false;
             }
             if (c.op_type == kInput) at<InputOp>(net_, offset)->user_data = 0;

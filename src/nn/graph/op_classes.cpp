@@ -97,6 +97,18 @@ constexpr auto kClasses = [] {
 
 }  // namespace
 
+bool hasItsTensors(uint32_t type, const TovN_Op_Stru& op) {
+    switch (type) {
+#define OP(number, id, name, record, place, inputs, outputs, refusal, shape) \
+    case number:                                                             \
+        return inputs.hold(op.bottoms) && outputs.hold(op.tops);
+#include "nn/graph/op_classes.def"
+#undef OP
+        default:
+            return false;
+    }
+}
+
 ClassList opClasses() { return {kClasses.data(), static_cast<int>(kClasses.size())}; }
 
 }  // namespace tov::nn

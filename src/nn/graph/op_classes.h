@@ -10,6 +10,10 @@ namespace tov::nn {
 /// All operator classes, by ascending id.
 ClassList opClasses();
 
+/// Whether an operator has as many inputs and outputs as its shape rule works on. Some rules only leave sizes
+/// alone otherwise, and nobody would have looked at the record before the operator runs.
+bool hasItsTensors(uint32_t type, const TovN_Op_Stru& op);
+
 }  // namespace tov::nn
 
 TOV_C_BEGIN

@@ -59,7 +59,9 @@ NetStatus begin(TovN_Net_Stru* net, uint32_t offset) {
     auto& pool = *at<TovN_Pool_Stru>(net, offset);
     uint32_t position = TovN_ParamHeapAlloc(net, kWorkspaceHeap, pool.high_water);
     // The heap may count more than there is.
-    if (position && uint64_t{position} - kBias + pool.high_water > net->workspace_size) {
+    const bool there = position >= kBias && position % 4 == 0 &&
+                       uint64_t{position} - kBias + pool.high_water <= net->workspace_size;
+    if (position && !there) {
         TovN_ParamHeapFree(net, kWorkspaceHeap, position, pool.high_water);
         position = 0;
     }

@@ -14,9 +14,9 @@ struct Way {
     /// No real window has numbers this large. Operators count on it: products of two of them fit an int.
     bool plausible() const {
         constexpr int64_t kMost = 1 << 15;
-        const auto small = [&](int64_t v) { return v >= -kMost && v <= kMost; };
-        return (kernel == in || small(kernel)) && small(stride) && small(dilation) && small(begin) &&
-               small(end);
+        const auto between = [](int64_t least, int64_t v) { return v >= least && v <= kMost; };
+        return (kernel == in || between(0, kernel)) && between(0, stride) && between(0, dilation) &&
+               between(0, begin) && between(0, end);
     }
     int64_t reach() const { return (kernel - 1) * dilation + 1; }
     int64_t steps() const { return div0(in + begin + end - reach(), stride) + 1; }

@@ -62,7 +62,7 @@ class Convolution {
         taps_ = shape_.mapsIn * shape_.window.taps();
         weights_ = {constantData<uint8_t>(net, op_), taps_, zeroOf<uint8_t>(weights)};
         bias_ = op_.bias_term ? constantData<int32_t>(net, op_, 1) : nullptr;
-        if (op_.bias_term && !bias_) return NetStatus::invalid;
+        if (!weights_.data || (op_.bias_term && !bias_)) return NetStatus::invalid;
         pixels_ = Buf<T>::zeroed(int64_t{taps_} * kPixels, scratch(net));
         if (!pixels_) return NetStatus::noMemory;
         T outside;

@@ -118,7 +118,7 @@ NetStatus groupNorm(TovN_Net_Stru* net, GroupNormOp& op) {
     if (!holds<float>(bottom(net, op))) return kSkipped;
     const Blobs<float> b(net, op);
     if (!sameSize(b.in, b.out)) return NetStatus::badShape;
-    if (op.num_groups < 1) return NetStatus::invalid;
+    if (op.num_groups < 1 || op.num_groups > static_cast<uint32_t>(b.in.c)) return NetStatus::invalid;
     const ptrdiff_t size = b.in.item / op.num_groups;
     for (int n = 0; n < b.in.n; ++n) {
         for (uint32_t g = 0; g < op.num_groups; ++g) {

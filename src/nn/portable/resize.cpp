@@ -45,15 +45,17 @@ class Tables {
     NetStatus readStored(const TovN_Net_Stru* net, uint32_t offset, int inH, int inW, int outH, int outW) {
         constexpr uint32_t kBeforeWeights = 8;
         const uint64_t end = offset + (uint64_t(outW) + uint64_t(outH)) * sizeof(Entry);
-        if (end > uint64_t{net->weight_size} + kBeforeWeights) return NetStatus::invalid;
+        const bool inside = offset >= kBeforeWeights && offset % sizeof(float) == 0 &&
+                            end <= uint64_t{net->weight_size} + kBeforeWeights;
+        if (!inside) return NetStatus::invalid;
         columns = reinterpret_cast<const Entry*>(net->weight_base + offset);
         rows = columns + outW;
-        const auto inside = [](const Entry* table, int count, int size) {
+        const auto valid = [](const Entry* table, int count, int size) {
             return std::all_of(table, table + count, [size](const Entry& e) {
                 return e.lo >= 0 && e.lo < size && e.hi >= 0 && e.hi < size;
             });
         };
-        return inside(columns, outW, inW) && inside(rows, outH, inH) ? NetStatus::ok : NetStatus::invalid;
+        return valid(columns, outW, inW) && valid(rows, outH, inH) ? NetStatus::ok : NetStatus::invalid;
     }
 
     Buf<Entry> memory_;

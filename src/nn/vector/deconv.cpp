@@ -169,6 +169,7 @@ NetStatus deconvolveImage(const Deconvolution<T>& d, const Tensor<const T>& in, 
 /// What the record says for floats and bytes alike.
 template <class T>
 Deconvolution<T> read(TovN_Net_Stru* net, const DeConvOp& op) {
+    const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
     Deconvolution<T> d{};
     d.spread = {static_cast<int>(op.kernel_h),   static_cast<int>(op.kernel_w),
                 static_cast<int>(op.stride_h),   static_cast<int>(op.stride_w),
@@ -177,7 +178,8 @@ Deconvolution<T> read(TovN_Net_Stru* net, const DeConvOp& op) {
     d.pads = {op.pad_top, op.pad_left, op.pad_bottom, op.pad_right};
     d.extra = {op.output_pad[0] + op.output_pad[2], op.output_pad[1] + op.output_pad[3]};
     d.hasBias = op.bias_term != 0;
-    d.weights = constantData<T>(net, op);
+    const int64_t mapPairs = int64_t{in->dims[1]} * out->dims[1] / std::max(d.groups, 1);
+    d.weights = constantData<T>(net, op, 0, mapPairs * d.spread.taps());
     d.bias = constantData<float>(net, op, 1);
     return d;
 }

@@ -82,11 +82,14 @@ NetStatus mf_TovN_InnerProduct_Float_OpEnv_Neon(TovN_Net_Stru* net, uint32_t, ui
     const auto& op = *at<InnerProductOp>(net, offset);
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     if (!fits(net, op, in, out)) return NetStatus::invalid;
-    const float* const bias = op.bias_term != 0 ? constantData<float>(net, op, 1) : nullptr;
+    const int64_t outputs = int64_t{out.c} * out.h * out.w;
+    const float* const weights = constantData<float>(net, op, 0, outputs * in.c * in.h * in.w);
+    const float* const bias = op.bias_term != 0 ? constantData<float>(net, op, 1, outputs) : nullptr;
+    if (!weights || (op.bias_term != 0 && !bias)) return NetStatus::invalid;
     for (int n = 0; n < out.n; ++n) {
         const auto status = static_cast<NetStatus>(mf_TovN_InnerProduct_Neon_FL(
-            in.planeAt(n, 0), in.c, in.h * in.w, static_cast<int32_t>(in.plane), constantData<float>(net, op),
-            bias, out.planeAt(n, 0), out.c, out.h * out.w, static_cast<int32_t>(out.plane)));
+            in.planeAt(n, 0), in.c, in.h * in.w, static_cast<int32_t>(in.plane), weights, bias,
+            out.planeAt(n, 0), out.c, out.h * out.w, static_cast<int32_t>(out.plane)));
         NN_TRY(trace(status, {kName, 766}, "[ERROR] mf_TovN_InnerProduct_Neon_FL."));
     }
     return activate(net, op, op.activation, out, {kName, "Error", "InnerProduct", 799, 827, 833});
@@ -101,10 +104,14 @@ NetStatus mf_TovN_InnerProduct_Quant_OpEnv_Neon(TovN_Net_Stru* net, uint32_t, ui
     const auto packed = tov::Buf<uint8_t>::alloc(int64_t{in.c} * in.h * in.w, scratch(net));
     if (!packed) return fail({kName, 375}, NetStatus::noMemory, "[ERROR] Failed to Malloc.");
     const bool hasBias = op.bias_term != 0;
+    const int64_t outputs = int64_t{out.c} * out.h * out.w;
+    const uint8_t* const weights = constantData<uint8_t>(net, op, 0, outputs * packed.size());
+    const int32_t* const bias = hasBias ? constantData<int32_t>(net, op, 1, outputs) : nullptr;
+    if (!weights || (hasBias && !bias)) return NetStatus::invalid;
     for (int n = 0; n < out.n; ++n) {
         const TovN_InnerProductQuantParam_Stru p{denseImage(in, n, packed.data()),
                                                  out.planeAt(n, 0),
-                                                 constantData<uint8_t>(net, op),
+                                                 weights,
                                                  static_cast<uint8_t>(inBlob->zero_point),
                                                  static_cast<uint8_t>(outBlob->zero_point),
                                                  static_cast<uint8_t>(constant(net, op)->zero_point),
@@ -117,7 +124,7 @@ NetStatus mf_TovN_InnerProduct_Quant_OpEnv_Neon(TovN_Net_Stru* net, uint32_t, ui
                                                  out.w,
                                                  static_cast<int32_t>(out.row),
                                                  hasBias,
-                                                 hasBias ? constantData<int32_t>(net, op, 1) : nullptr,
+                                                 bias,
                                                  op.multiplier,
                                                  static_cast<int32_t>(op.shift)};
         NN_TRY(mf_TovN_InnerProduct_Neon_Quant(&p));

@@ -62,7 +62,7 @@ NetStatus mf_TovN_InstanceNorm_FLOAT_Neon_OpEnv_KnlSlide(TovN_Net_Stru* net, uin
     const bool affine = op.affine == kAffine;
     const float* const factors = affine ? constantData<float>(net, op) : nullptr;
     const float* const offsets = affine ? constantData<float>(net, op, op.consts.count > 1 ? 1 : 0) : nullptr;
-    if (!in || !out || !sameStorage(in, out) || (affine && !factors)) return NetStatus::invalid;
+    if (!in || !out || !sameStorage(in, out) || (affine && !(factors && offsets))) return NetStatus::invalid;
     const auto means = tov::Buf<float>::alloc(2 * int64_t{in.c}, scratch(net));
     if (!means) return NetStatus::noMemory;
     float* const variances = means.data() + in.c;

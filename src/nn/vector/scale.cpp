@@ -20,7 +20,8 @@ const T* offsetsOf(TovN_Net_Stru* net, const ScaleOp& op) {
 NetStatus scaleBytes(TovN_Net_Stru* net, const ScaleOp& op) {
     const auto in = tensor<uint8_t>(bottom(net, op)), out = tensor<uint8_t>(top(net, op));
     const TovN_Blob_Stru* const factors = constant(net, op);
-    if (!in || !out || !factors || !sameStorage(in, out)) return NetStatus::invalid;
+    if (!in || !out || !sameStorage(in, out)) return NetStatus::invalid;
+    if (!constantData<uint8_t>(net, op) || !offsetsOf<int32_t>(net, op)) return NetStatus::invalid;
     for (int n = 0; n < in.n; ++n) {
         const TovN_ScaleQuantParam_Stru p{in.planeAt(n, 0),
                                           in.c,
@@ -75,6 +76,7 @@ NetStatus mf_TovN_Scale_Float_OpEnv_Neon_KnlSlide(TovN_Net_Stru* net, uint32_t, 
         return fail({kName, 483}, NetStatus::invalid, "[ERROR] The layout of parameter data (%d).\n",
                     static_cast<int>(factors->layout));
     }
+    if (!constantData<float>(net, op) || !offsetsOf<float>(net, op)) return NetStatus::invalid;
     for (int n = 0; n < out.n; ++n) {
         const TovN_ScaleParam_Stru p{in.planeAt(n, 0),
                                      in.c,
