@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 #include <map>
+#include <tuple>
 #include <vector>
 
 #include "nn/env.h"
@@ -118,15 +118,13 @@ void run(TovN_NetHandle* net, uint32_t inputs) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Input in(data, size);
     const uint32_t device = in.ConsumeBool() ? kNeon : kHost, dataType = in.ConsumeBool() ? kU8 : kFloat32;
-    static std::map<std::pair<uint32_t, uint32_t>, std::vector<Model>> models;
-    static std::map<std::pair<uint32_t, uint32_t>, std::vector<uint32_t>> types;
-    const std::pair key{device, dataType};
-    if (models[key].empty()) {
-        types[key] = typesOf(device, dataType);
-        for (const uint32_t type : types[key]) models[key].push_back(modelOf(device, type, dataType));
-    }
-    const size_t which = in.ConsumeIntegralInRange<size_t>(0, types[key].size() - 1);
-    const Model& model = models[key][which];
+    static std::map<std::pair<uint32_t, uint32_t>, std::vector<uint32_t>> typesOfKind;
+    std::vector<uint32_t>& types = typesOfKind[{device, dataType}];
+    if (types.empty()) types = typesOf(device, dataType);
+    const uint32_t type = types[in.ConsumeIntegralInRange<size_t>(0, types.size() - 1)];
+    static std::map<std::tuple<uint32_t, uint32_t, uint32_t>, Model> models;
+    Model& model = models[{device, dataType, type}];
+    if (model.graph.empty()) model = modelOf(device, type, dataType);
 
     std::vector<uint8_t> graph = model.graph;
     const size_t stored = graph.size();
@@ -138,7 +136,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto weightSize = static_cast<int64_t>(model.weights.size());
     if (TovN_CreateNetNoWorkspace(&net, graph.data(), static_cast<int64_t>(graph.size()),
                                   model.weights.data(), weightSize, nullptr) == 0) {
-        run(net, inputsOf(types[key][which]));
+        run(net, inputsOf(type));
     }
     TovN_ReleaseNet(net);
     return 0;

@@ -115,14 +115,15 @@ class Runner {
 }  // namespace
 
 NetStatus TovN_InferShapes(TovN_Net_Stru* net) {
-    NN_TRY(forOps(net, [&](uint32_t offset) {
+    const NetStatus status = forOps(net, [&](uint32_t offset) {
         NN_TRY(classOf<TovN_Op_Stru_VTable>(net, offset)->compute_dims(net, offset));
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         for (uint32_t i = 0; i < op.tops.count; ++i) {
             if (!fits(*top(net, op, i))) return NetStatus::badShape;
         }
         return NetStatus::ok;
-    }));
+    });
+    if (status != NetStatus::ok) return status;
     const uint32_t* const inputs = entries(net, net->inputs);
     const bool sound = std::all_of(inputs, inputs + net->inputs.count,
                                    [&](uint32_t op) { return readsWhatIsThere(net, op); });

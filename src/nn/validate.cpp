@@ -24,6 +24,29 @@ uint32_t headerSize(const TovN_Net_Stru* graph) {
 /// and they mustn't end up in another record's offsets.
 enum class Use : uint8_t { none, taken, parameters, tensor, constant };
 
+/// Operators that read one type and write another. All others take it that elements of all their tensors have
+/// one size.
+bool converts(uint32_t type) {
+    switch (type) {
+        case 12:  // Merge
+        case 13:  // Dequant
+        case 37:  // Normalize
+        case 38:  // NV21ToRGB
+        case 41:  // Unnormalize
+        case 42:  // RGBToNV21
+        case 66:  // FixPoint
+        case 67:  // UnfixPoint
+        case 70:  // DataTypeConvert
+        case 72:  // Quantize
+            return true;
+        default:
+            return false;
+    }
+}
+
+/// Their second input is a window, of which only the sizes count.
+bool takesWindow(uint32_t type) { return type == 69 || type == 73 || type == 74 || type == 83; }
+
 class Validator {
   public:
     Validator(TovN_Net_Stru* net, int64_t weightSize, Buf<Use> uses)
@@ -113,6 +136,22 @@ class Validator {
         return true;
     }
 
+    bool sameElements(const TovN_Op_Stru& op, uint32_t type) const {
+        const auto bytes = [&](const TovN_List& l, uint32_t i) {
+            const uint32_t t = at<TovN_Blob_Stru>(net_, listAt(net_, l, i))->data_type;
+            return t == kNone ? 4 : elementBytes(t);
+        };
+        if (converts(type) || op.tops.count == 0) return true;
+        const uint32_t inputs = takesWindow(type) ? 1 : op.bottoms.count;
+        for (uint32_t i = 0; i < inputs; ++i) {
+            if (bytes(op.bottoms, i) != bytes(op.tops, 0)) return false;
+        }
+        for (uint32_t i = 1; i < op.tops.count; ++i) {
+            if (bytes(op.tops, i) != bytes(op.tops, 0)) return false;
+        }
+        return true;
+    }
+
     /// The state must be of the class that runs this operator here.
     bool state(TovN_Op_Stru& op, uint32_t type) {
         if (!op.openv) return !backEnd_;
@@ -139,7 +178,8 @@ class Validator {
             const auto& c = *classOf<TovN_Op_Stru_VTable>(net_, offset);
             if (!c.compute_dims || !typeFits(c.op_type) || !parameters(offset, c.object_size)) return false;
             if (!hasItsTensors(c.op_type, op) || !this->list(op.tops, Use::tensor) ||
-                !this->list(op.bottoms, Use::tensor) || !constants(op.consts) || !state(op, c.op_type)) {
+                !this->list(op.bottoms, Use::tensor) || !sameElements(op, c.op_type) ||
+                !constants(op.consts) || !state(op, c.op_type)) {
                 return false;
             }
             if (c.op_type == kInput) at<InputOp>(net_, offset)->user_data = 0;

@@ -18,7 +18,7 @@ namespace tov::nn {
 namespace {
 
 constexpr uint32_t kVersion[] = {1, 2, 0, 38};
-constexpr uint32_t kCapacity = 8u << 20;
+constexpr uint32_t kCapacity = 1u << 19;
 constexpr uint32_t kFirstConstant = 128, kAlign = 64;
 /// Free bytes that a net has for objects it makes while it runs.
 constexpr uint32_t kRoom = 1024;
