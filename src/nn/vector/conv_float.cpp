@@ -112,7 +112,8 @@ Status convolvePoints(const FloatLayer& l, int stride) {
     flat.window = {};
     flat.out = {l.out.data, l.out.count, 1, n, l.out.planePitch, n};
     flat.in = {l.in.data, l.in.count, 1, n, l.in.planePitch, n};
-    const bool asItIs = stride == 1 && l.window.top == 0 && l.window.left == 0 && l.in.width == l.out.width;
+    const bool asItIs = stride == 1 && l.window.top == 0 && l.window.left == 0 && l.in.width == l.out.width &&
+                        l.in.height == l.out.height;
     if (asItIs) return convolvePoints(flat);
 
     const auto seen = Buf<float>::alloc(int64_t{wide} * l.in.count, l.memory);
