@@ -1,11 +1,11 @@
 #include "hdr/masks/portrait.h"
 
 #include <algorithm>
+#include <cmath>
 
-#include "engine/mat/colour.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/resize.h"
+#include "base/numeric.h"
 #include "engine/mat/rotate.h"
+#include "hdr/masks/frame_people.h"
 #include "hdr/masks/stages.h"
 #include "segmentation/model.h"
 #include "tovalin/segmentation.h"
@@ -15,25 +15,27 @@ namespace {
 
 constexpr int kPortraitModel = 35;
 
-Status uprightImage(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageMat& network) {
-    ImageMat bgr, upright;
-    if (!matTryCreate(bgr, frame.y.rows, frame.y.cols, kU8C3)) return Status::noMemory;
-    mapPixels(pool, bgr.plane<Bgr>(), frame.y.plane<const uint8_t>(), frame.u.plane<const uint8_t>(),
-              frame.v.plane<const uint8_t>(), yuvPixelToBgr);
-    TOV_TRY(rotateMat(pool, turn, bgr, upright));
-    return resizeBilinear(pool, upright.plane<const Bgr>(), network.plane<Bgr>());
-}
+/// Where people are in a frame that has to be turned clockwise by `turn` degrees for them to stand upright.
+Status detectPotraitInImg(QcvParallelPool* pool, const Yuv444& frame, int turn, ImageMat& mask) {
+    struct Engine {
+        SegEngine* engine = nullptr;
+        ~Engine() { KSEG_Uninit(&engine); }
+    } people;
+    TOV_TRY(statusOf(KSEG_Init(nullptr, kPortraitModel, &people.engine)));
+    int32_t width = 0, height = 0, classes = 0;
+    TOV_TRY(statusOf(KSEG_GetSegWHC(people.engine, &width, &height, &classes)));
+    if (classes < 2) return Status::unsupported;
 
-Status askSegmentation(const HdrFrames& run, SegEngine* engine, int turn, ImageMat& mask) {
-    int32_t width = 0, height = 0, channels = 0;
-    TOV_TRY(statusOf(KSEG_GetSegWHC(engine, &width, &height, &channels)));
-    ImageMat network, answer;
-    if (!matTryCreate(network, height, width, kU8C3) || !matTryCreate(answer, height, width, kU8)) {
-        return Status::noMemory;
-    }
-    TOV_TRY(uprightImage(run.pool, run.frames[run.bright].work, turn, network));
-    TOV_TRY(statusOf(KSEG_DoSegment(engine, network.data, answer.data)));
-    return hdrPlacePortrait(run.pool, answer, turn, mask);
+    HdrNv21 image;
+    TOV_TRY(image.make(frame));
+    const int64_t pixels = int64_t{width} * height;
+    const auto input = Buf<uint8_t>::alloc(3 * pixels);
+    const auto scores = Buf<float>::alloc(classes * pixels);
+    if (!input || !scores) return Status::noMemory;
+    const __tag_PXFR_OFFSCREEN record = image.record();
+    TOV_TRY(statusOf(KSEG_PreProcess(people.engine, &record, nullptr, turn, input.data())));
+    TOV_TRY(statusOf(KSEG_DoSegment_Floatout(people.engine, input.data(), scores.data())));
+    return hdrPlacePortrait(pool, scores.data(), {width, height}, turn, mask);
 }
 
 }  // namespace
@@ -52,32 +54,74 @@ int hdrPortraitTurn(const HdrFrames& run, const HdrPeople& people) {
     return balance > 0 ? 270 : 90;
 }
 
-Status hdrPlacePortrait(QcvParallelPool* pool, ImageMat& answer, int turn, ImageMat& mask) {
-    const Plane<uint8_t> people = answer.plane();
-    int low = 255, high = 0;
-    for (int y = 0; y < people.height; ++y) {
-        const auto [least, most] = std::minmax_element(people.row(y), people.row(y) + people.width);
-        low = std::min<int>(low, *least);
-        high = std::max<int>(high, *most);
+Status hdrPlacePortrait(QcvParallelPool* pool, const float* scores, MatSize size, int turn, ImageMat& mask) {
+    ImageMat answer, turned;
+    if (!matTryCreate(answer, size.height, size.width, kU8)) return Status::noMemory;
+    const int64_t pixels = answer.total();
+    const auto share = Buf<float>::alloc(pixels);
+    if (!share) return Status::noMemory;
+    for (int64_t i = 0; i < pixels; ++i) {
+        const float person = std::exp(scores[pixels + i]);
+        share[i] = person / (person + std::exp(scores[i]));
     }
-    const int range = high - low;
-    mapPixels(pool, people, answer.plane<const uint8_t>(),
-              [=](int p) { return range > 0 ? 255 * (p - low) / range : 0; });
-    ImageMat turned;
+    const auto [low, high] = std::minmax_element(share.begin(), share.end());
+    const float least = *low, range = *high - least;
+    for (int64_t i = 0; i < pixels; ++i)
+        answer.data[i] = range > 0 ? truncSat<uint8_t>(255 / range * (share[i] - least)) : 0;
     TOV_TRY(rotateMat(pool, (360 - turn) % 360, answer, turned));
-    return resizeBilinear(pool, turned.plane<const uint8_t>(), mask.plane());
+    return hdrResizeMaskBilinear(turned.plane<const uint8_t>(), mask.plane());
+}
+
+Status hdrResizeMaskBilinear(Plane<const uint8_t> source, Plane<uint8_t> mask) {
+    struct Tap {
+        int32_t at;
+        float weight;  // of the next one
+    };
+    const auto taps = Buf<Tap>::alloc(mask.width);
+    if (!taps) return Status::noMemory;
+    // The first and last pixels of both lie on each other.
+    const auto tap = [](int i, int from, int to) -> Tap {
+        const float at =
+            to > 1 ? static_cast<float>(i) * static_cast<float>(from - 1) / static_cast<float>(to - 1)
+                   : static_cast<float>(from - 1);
+        const int whole = std::min(static_cast<int>(at), std::max(from - 2, 0));
+        return {whole, from > 1 ? at - static_cast<float>(whole) : 0};
+    };
+    for (int x = 0; x < mask.width; ++x) taps[x] = tap(x, source.width, mask.width);
+    for (int y = 0; y < mask.height; ++y) {
+        const Tap ty = tap(y, source.height, mask.height);
+        const uint8_t* const upper = source.row(ty.at);
+        const uint8_t* const lower = source.row(std::min(ty.at + 1, source.height - 1));
+        for (int x = 0; x < mask.width; ++x) {
+            const auto [at, weight] = taps[x];
+            const int next = std::min(at + 1, source.width - 1);
+            // Rows are rounded down before they are mixed.
+            const auto mix = [&](const uint8_t* row) {
+                return std::trunc(weight * row[next] + (1 - weight) * row[at]);
+            };
+            mask.at(x, y) = static_cast<uint8_t>(ty.weight * mix(lower) + (1 - ty.weight) * mix(upper));
+        }
+    }
+    return Status::ok;
+}
+
+void cutImgLumRange(Plane<int16_t> luma, int high, int low, int scale) {
+    for (int y = 0; y < luma.height; ++y)
+        for (int x = 0; x < luma.width; ++x) {
+            int16_t& v = luma.at(x, y);
+            const int64_t above = std::max(std::min<int>(v, high), low) - int64_t{low};
+            v = static_cast<int16_t>(div0(above * scale, int64_t{high} - low));
+        }
 }
 
 Status hdrFindPortrait(const HdrFrames& run, HdrPeople& people) {
-    if (!clearedMask(people.portraitMask, run.brightFrame().work.y)) return Status::noMemory;
+    const Yuv444& frame = run.brightFrame().work;
+    if (!clearedMask(people.portraitMask, frame.y)) return Status::noMemory;
     if (people.faceCount == 0) return Status::ok;
-    SegEngine* engine = nullptr;
-    const int32_t made = KSEG_Init(nullptr, kPortraitModel, &engine);
+    // Without an outline the picture is still good.
     const Status status =
-        made != 0 ? statusOf(made)
-                  : askSegmentation(run, engine, hdrPortraitTurn(run, people), people.portraitMask);
-    KSEG_Uninit(&engine);
-    return status;
+        detectPotraitInImg(run.pool, frame, hdrPortraitTurn(run, people), people.portraitMask);
+    return status == Status::noMemory ? status : Status::ok;
 }
 
 }  // namespace tov

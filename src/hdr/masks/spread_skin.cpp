@@ -50,21 +50,18 @@ void addShadows(QcvParallelPool* pool, const ImageMat& luma, ImageMat& skin) {
 Status hdrSpreadSkin(const HdrFrames& run, HdrPeople& people, ImageMat& bright, ImageMat& dark) {
     maskAboveThreshold(run.pool, bright.plane(), bright.plane(), 128);
     maskAboveThreshold(run.pool, dark.plane(), dark.plane(), 128);
-    const auto set = [](uint8_t m) { return m != 0; };
-    bool any = false;
-    for (int y = 0; y < bright.rows && !any; ++y) {
-        any = std::any_of(bright.row(y), bright.row(y) + bright.cols, set);
-    }
-    if (!any) return Status::ok;
-
     ImageMat sure;
     TOV_TRY(matCopyTo(bright, sure));
     maskAnd(run.pool, bright.plane(), dark.plane(), sure.plane());
-    KME_Dilate_N(dark.plane(), 16);
-    const Yuv444& darkFrame = run.darkFrame().work;
-    TOV_TRY(lazy_snapping_uvmask(darkFrame.u.plane(), darkFrame.v.plane(), sure.plane(), dark.plane(),
-                                 dark.plane()));
-    hdrFillOutsideRect(dark.plane(), {2, 2, dark.cols - 2, dark.rows - 2});
+    if (std::any_of(sure.data, sure.data + sure.total(), [](uint8_t m) { return m != 0; })) {
+        KME_Dilate_N(dark.plane(), 16);
+        const Yuv444& darkFrame = run.darkFrame().work;
+        TOV_TRY(lazy_snapping_uvmask(darkFrame.u.plane(), darkFrame.v.plane(), sure.plane(), dark.plane(),
+                                     dark.plane()));
+        hdrFillOutsideRect(dark.plane(), {2, 2, dark.cols - 2, dark.rows - 2});
+    } else {
+        matSetTo(dark, {});  // nothing to spread from
+    }
     TOV_TRY(KME_BoxBlur_Byte(run.pool, bright.plane(), 16, BoxGain::twice));
     mapPixels(run.pool, people.skinMask.plane(), bright.plane<const uint8_t>(), dark.plane<const uint8_t>(),
               [](int near, int snapped) { return near && snapped ? 255 : 0; });

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+#include <vector>
 
 #include "hdr/masks/masks.h"
 #include "hdr/masks/portrait.h"
@@ -31,7 +33,14 @@ int count(const ImageMat& mask) {
 TEST(HdrSkin, TakesTheCallersFaces) {
     const __tag_rect faces[] = {{800, 400, 1200, 900}, {1400, 0, 4000, 80}};
     const int32_t directions[] = {7, 1};  // a tilted head, in the detectors' words
-    TwoFrameRun run = evenRun(100);
+    TwoFrameRun run = evenRun(200);
+    for (HdrFrame& frame : run.frames)
+        for (int y = 58; y < 104; ++y) {
+            const int half = static_cast<int>(std::sqrt(23 * 23 - (y - 81) * (y - 81)));
+            std::fill_n(frame.work.u.row(y) + 125 - half, 2 * half, uint8_t{108});
+            std::fill_n(frame.work.v.row(y) + 125 - half, 2 * half, uint8_t{152});
+            std::fill_n(frame.work.y.row(y) + 125 - half, 2 * half, uint8_t{150});
+        }
     run.callerFaces = {2, faces, directions};
     ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
     EXPECT_EQ(run.people.faceCount, 2);
@@ -39,8 +48,11 @@ TEST(HdrSkin, TakesTheCallersFaces) {
     const __tag_rect& first = run.people.firstFace.rect;
     EXPECT_EQ((std::array{first.left, first.top, first.right, first.bottom}),
               (std::array{100, 57, 150, 105}));
-    EXPECT_EQ(count(run.people.skinMask), 51 * 49 + 25 * 11);
-    EXPECT_EQ(count(run.people.softSkin), 0);
+    EXPECT_EQ(run.people.skinMask.row(81)[125], 255);
+    EXPECT_EQ(run.people.skinMask.row(81)[60], 0);
+    EXPECT_EQ(run.people.skinMask.row(140)[125], 0);
+    // The body beside the head is protected too.
+    EXPECT_GT(run.people.softSkin.row(81)[170], 200);
 
     run.callerFaces = {};
     ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
@@ -120,19 +132,39 @@ TEST(HdrPortrait, ComesBackAsTheFrameLies) {
     // Somebody in the upper right of the upright picture.
     const struct { int turn, x, y; } cases[] = {{0, 15, 4}, {90, 4, 4}, {180, 4, 15}, {270, 15, 15}};
     for (const auto& c : cases) {
-        ImageMat answer, mask;
-        matCreate(answer, 20, 20, kU8);
+        std::vector<float> scores(2 * 400);
+        float* const person = scores.data() + 400;
+        for (int y = 2; y < 7; ++y) std::fill_n(person + 20 * y + 13, 5, 3.0f);
+        ImageMat mask;
         matCreate(mask, 20, 20, kU8);
-        matSetTo(answer, {{40}});
-        for (int y = 2; y < 7; ++y) std::fill_n(answer.row(y) + 13, 5, uint8_t{90});
-        ASSERT_EQ(hdrPlacePortrait(nullptr, answer, c.turn, mask), Status::ok);
+        ASSERT_EQ(hdrPlacePortrait(nullptr, scores.data(), {20, 20}, c.turn, mask), Status::ok);
         EXPECT_EQ(mask.row(c.y)[c.x], 255) << c.turn;
         EXPECT_EQ(count(mask), 25) << c.turn;
 
-        matSetTo(answer, {{90}});
-        ASSERT_EQ(hdrPlacePortrait(nullptr, answer, c.turn, mask), Status::ok);
+        std::fill(scores.begin(), scores.end(), 0.5f);
+        ASSERT_EQ(hdrPlacePortrait(nullptr, scores.data(), {20, 20}, c.turn, mask), Status::ok);
         EXPECT_EQ(count(mask), 0);
     }
+}
+
+TEST(HdrPortrait, MasksResizeFromCornerToCorner) {
+    const uint8_t small[] = {0, 100, 200, 50, 150, 250};
+    uint8_t large[5 * 3], column[2];
+    ASSERT_EQ(hdrResizeMaskBilinear({small, 3, 2, 3}, {large, 5, 3, 5}), Status::ok);
+    EXPECT_EQ(large[0], 0);
+    EXPECT_EQ(large[1], 50);
+    EXPECT_EQ(large[4], 200);
+    EXPECT_EQ(large[7], 125);
+    EXPECT_EQ(large[14], 250);
+    ASSERT_EQ(hdrResizeMaskBilinear({small, 3, 2, 3}, {column, 1, 2, 1}), Status::ok);
+    EXPECT_EQ(column[0], 200);
+    int16_t luma[] = {2000, -7, 5000};
+    cutImgLumRange({luma, 3, 1, 6}, 4000, 0, 1000);
+    EXPECT_EQ(luma[0], 500);
+    EXPECT_EQ(luma[1], 0);
+    EXPECT_EQ(luma[2], 1000);
+    cutImgLumRange({luma, 3, 1, 6}, 9, 9, 1000);
+    EXPECT_EQ(luma[0], 0);
 }
 
 }  // namespace

@@ -1,0 +1,100 @@
+#include "hdr/masks/frame_people.h"
+
+#include <algorithm>
+
+#include "tovalin/faces.h"
+#include "tovalin/skin.h"
+
+namespace tov {
+namespace {
+
+constexpr int kMostDetected = 5;
+
+/// The skin extractor counts angles by where the chin points: at 90 degrees to the right.
+constexpr int64_t degreesOf(Head head) {
+    switch (head) {
+        case Head::left:
+            return 90;
+        case Head::down:
+            return 180;
+        case Head::right:
+            return 270;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+void FaceList::take(const __tag_rect* rects, const int32_t* heads, int n, int scale) {
+    count = std::clamp(n, 0, capacity);
+    for (int i = 0; i < count; ++i) {
+        const __tag_rect& r = rects[i];
+        faces[i] = {{r.left / scale, r.top / scale, r.right / scale, r.bottom / scale},
+                    heads ? headFrom(heads[i]) : Head::up};
+    }
+}
+
+void hdrPlanarToSemiPlanar420(Plane<const uint8_t> u, Plane<const uint8_t> v, Plane<ChromaPair> vu) {
+    const auto mean = [](Plane<const uint8_t> plane, int x, int y) {
+        const uint8_t* const upper = plane.row(2 * y) + 2 * x;
+        const uint8_t* const lower = plane.row(2 * y + 1) + 2 * x;
+        return static_cast<uint8_t>((upper[0] + upper[1] + lower[0] + lower[1] + 2) >> 2);
+    };
+    for (int y = 0; y < vu.height; ++y) {
+        ChromaPair* const out = vu.row(y);
+        for (int x = 0; x < vu.width; ++x) out[x] = {mean(v, x, y), mean(u, x, y)};
+    }
+}
+
+Status HdrNv21::make(const Yuv444& frame) {
+    luma = frame.y;  // records can't say that it is only read
+    if (!matTryCreate(vu, frame.y.rows / 2, frame.y.cols / 2, kU8C2)) return Status::noMemory;
+    hdrPlanarToSemiPlanar420(frame.u.plane<const uint8_t>(), frame.v.plane<const uint8_t>(),
+                             vu.plane<ChromaPair>());
+    return Status::ok;
+}
+
+Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& faces, PlatMemHandle memory) {
+    KfdFaceHandle* detector = nullptr;
+    // Only a lack of memory keeps it from being made.
+    if (KFD_InitialFaceEngine(memory, &detector, KFD_UP_LEFT_RIGHT, scale, kMostDetected) != TOV_OK)
+        return Status::noMemory;
+    __tag_rect rects[kMostDetected];
+    int32_t heads[kMostDetected];
+    KfdFaceResult result{rects, 0, heads};
+    const int32_t status = KFD_StillImageFaceDetection(memory, detector, &image, &result, nullptr, nullptr);
+    KFD_UninitialFaceEngine(memory, detector);
+    if (status == TOV_OK) faces.take(rects, heads, result.count, 1);
+    return static_cast<Status>(status);
+}
+
+Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin,
+                      PlatMemHandle memory) {
+    for (int y = 0; y < skin.height; ++y) std::fill_n(skin.row(y), skin.width, uint8_t{0});
+    std::array<__tag_rect, FaceList::capacity> rects;
+    std::array<int64_t, FaceList::capacity> angles;
+    int64_t count = 0;
+    for (int i = 0; i < faces.count; ++i) {
+        const auto& [rect, head] = faces.faces[i];
+        if (rect.left >= rect.right || rect.top >= rect.bottom) continue;  // cut away by the frame's edge
+        rects[count] = rect;
+        angles[count++] = degreesOf(head);
+    }
+    if (count == 0) return Status::ok;
+    const MskdImg frame{MSKD_NV21,
+                        image.width,
+                        image.height,
+                        {image.planes[0], image.planes[1]},
+                        {image.pitches[0], image.pitches[1]}};
+    const MskdFaceInfo list{rects.data(), angles.data(), nullptr, count};
+    MskdMsk mask{skin.data, static_cast<int32_t>(skin.pitch), skin.width, skin.height};
+    KseEngine* engine = nullptr;
+    int64_t status = KSE_Create(memory, &engine);
+    if (status == 0) status = KSE_Image_SkinExtract(engine, &frame, &list, &mask);
+    KSE_Release(engine);
+    // Faces that nothing can be made of leave the mask as it is.
+    return status == MSKD_NO_MEMORY ? Status::noMemory : Status::ok;
+}
+
+}  // namespace tov
