@@ -127,6 +127,8 @@ struct HdrRunState {
     int32_t deghostLumaLevel = 0, deghostFlag = 0;
     std::array<int32_t, 3> deghostStats{};
     OwnedImage skinMask, faceMask;
+    int32_t skinFaceCount = 0;  ///< faces behind `skinMask`, which is there when it isn't 0
+    int32_t detectFaces = 0;    ///< 1: of the faces in the reference frame instead of `faceList`
     int32_t faceLuma = 0;
 
     // ---- fusion ----

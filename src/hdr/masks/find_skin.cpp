@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "hdr/masks/frame_people.h"
 #include "hdr/masks/masks.h"
 #include "hdr/masks/skin.h"
@@ -8,18 +6,13 @@
 namespace tov {
 namespace {
 
-/// Inclusive bounds inside the frame. A face that lies on its side fills four fifths of its rectangle's
-/// height.
-__tag_rect fitFace(const Face& face, const ImageMat& frame) {
-    __tag_rect r = face.rect;
-    if (face.head == Head::left || face.head == Head::right) {
-        const int half = (r.bottom - r.top) / 2, centre = r.top + half, reach = 4 * half / 5;
-        r.top = centre - reach;
-        r.bottom = centre + reach;
-    }
-    const int right = frame.cols - 1, bottom = frame.rows - 1;
-    return {std::clamp(r.left, 0, right), std::clamp(r.top, 0, bottom), std::clamp(r.right, 0, right),
-            std::clamp(r.bottom, 0, bottom)};
+/// A face that lies on its side fills four fifths of its rectangle's height.
+void narrow(Face& face) {
+    __tag_rect& r = face.rect;
+    if (face.head != Head::left && face.head != Head::right) return;
+    const int half = (r.bottom - r.top) / 2, centre = r.top + half, reach = 4 * half / 5;
+    r.top = centre - reach;
+    r.bottom = centre + reach;
 }
 
 }  // namespace
@@ -38,8 +31,9 @@ Status hdrFindSkin(const HdrFrames& run, HdrPeople& people) {
     const _tag_TOV_HDR_FACEINFO& given = run.callerFaces;
     if (faces.count == 0 && given.rects && given.orientations)
         faces.take(given.rects, given.orientations, given.count, kHdrScale);
+    for (int i = 0; i < faces.count; ++i) narrow(faces.faces[i]);
+    faces.keepInside(frame.y.cols, frame.y.rows);
     if (faces.count == 0) return Status::ok;
-    for (int i = 0; i < faces.count; ++i) faces.faces[i].rect = fitFace(faces.faces[i], frame.y);
     people.faceCount = faces.count;
     people.firstFace = faces.faces[0];
 

@@ -1,7 +1,9 @@
 #include "hdr/masks/frame_people.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "engine/mat/map_pixels.h"
 #include "tovalin/faces.h"
 #include "tovalin/skin.h"
 
@@ -24,6 +26,16 @@ constexpr int64_t degreesOf(Head head) {
     }
 }
 
+/// The widened side of a face, as a band over its body: pixels from `begin` to `end` around `middle`.
+struct Band {
+    int begin, end, middle;
+
+    Band(int low, int high, int size)
+        : begin(std::max((3 * low - high + 1) / 2, 0)),
+          end(std::min((3 * high - low + 1) / 2, size)),
+          middle((begin + end) / 2) {}
+};
+
 }  // namespace
 
 void FaceList::take(const __tag_rect* rects, const int32_t* heads, int n, int scale) {
@@ -33,6 +45,17 @@ void FaceList::take(const __tag_rect* rects, const int32_t* heads, int n, int sc
         faces[i] = {{r.left / scale, r.top / scale, r.right / scale, r.bottom / scale},
                     heads ? headFrom(heads[i]) : Head::up};
     }
+}
+
+void FaceList::keepInside(int width, int height) {
+    int kept = 0;
+    for (int i = 0; i < count; ++i) {
+        const __tag_rect& r = faces[i].rect;
+        const __tag_rect cut{std::clamp(r.left, 0, width - 1), std::clamp(r.top, 0, height - 1),
+                             std::clamp(r.right, 0, width - 1), std::clamp(r.bottom, 0, height - 1)};
+        if (cut.left < cut.right && cut.top < cut.bottom) faces[kept++] = {cut, faces[i].head};
+    }
+    count = kept;
 }
 
 void hdrPlanarToSemiPlanar420(Plane<const uint8_t> u, Plane<const uint8_t> v, Plane<ChromaPair> vu) {
@@ -74,20 +97,16 @@ Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, 
     for (int y = 0; y < skin.height; ++y) std::fill_n(skin.row(y), skin.width, uint8_t{0});
     std::array<__tag_rect, FaceList::capacity> rects;
     std::array<int64_t, FaceList::capacity> angles;
-    int64_t count = 0;
     for (int i = 0; i < faces.count; ++i) {
-        const auto& [rect, head] = faces.faces[i];
-        if (rect.left >= rect.right || rect.top >= rect.bottom) continue;  // cut away by the frame's edge
-        rects[count] = rect;
-        angles[count++] = degreesOf(head);
+        rects[i] = faces.faces[i].rect;
+        angles[i] = degreesOf(faces.faces[i].head);
     }
-    if (count == 0) return Status::ok;
     const MskdImg frame{MSKD_NV21,
                         image.width,
                         image.height,
                         {image.planes[0], image.planes[1]},
                         {image.pitches[0], image.pitches[1]}};
-    const MskdFaceInfo list{rects.data(), angles.data(), nullptr, count};
+    const MskdFaceInfo list{rects.data(), angles.data(), nullptr, faces.count};
     MskdMsk mask{skin.data, static_cast<int32_t>(skin.pitch), skin.width, skin.height};
     KseEngine* engine = nullptr;
     int64_t status = KSE_Create(memory, &engine);
@@ -95,6 +114,28 @@ Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, 
     KSE_Release(engine);
     // Faces that nothing can be made of leave the mask as it is.
     return status == MSKD_NO_MEMORY ? Status::noMemory : Status::ok;
+}
+
+void hdrPaintBody(const Face& first, Plane<uint8_t> skin) {
+    const auto& [face, head] = first;
+    const auto paint = [&](Band across, int begin, int end, int nearest, bool columns) {
+        for (int i = std::max(begin, 0); i < end; ++i) {
+            for (int j = across.begin; j < across.end; ++j) {
+                const int value = 255 - std::abs(i - nearest) - 2 * std::abs(j - across.middle);
+                (columns ? skin.row(i)[j] : skin.row(j)[i]) = static_cast<uint8_t>(std::max(value, 0));
+            }
+        }
+    };
+    const Band columns(face.left, face.right, skin.width), rows(face.top, face.bottom, skin.height);
+    if (head == Head::up) paint(columns, face.bottom, skin.height, face.bottom, true);
+    if (head == Head::down) paint(columns, 0, face.top, face.top, true);
+    if (head == Head::left) paint(rows, face.right, skin.width, face.right, false);
+    if (head == Head::right) paint(rows, 0, face.left, face.left, false);
+}
+
+void hdrAddShadows(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> skin) {
+    mapPixels(pool, skin, luma, Plane<const uint8_t>(skin),
+              [](int y, int s) { return y < 64 ? 255 : std::max(383 - 2 * y, s); });
 }
 
 }  // namespace tov

@@ -15,6 +15,8 @@ struct FaceList {
 
     /// Rectangles are `scale` times as large as in the frame; without directions, every head is upright.
     void take(const __tag_rect* rects, const int32_t* heads, int n, int scale);
+    /// Cuts the rectangles to the last column and row, and drops what lies outside.
+    void keepInside(int width, int height);
 };
 
 /// Chroma of a quarter of the size, as detectors take it, from planes of full size.
@@ -35,5 +37,11 @@ Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& fa
 /// 255 on the skin of the faces, fading at its edges, 0 elsewhere; as large as the TOV_NV21 image.
 Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin,
                       PlatMemHandle memory = nullptr);
+
+/// Paints a ramp over the body below a face, or beside it; it fades with the distance from the face and from
+/// the body's axis.
+void hdrPaintBody(const Face& face, Plane<uint8_t> skin);
+/// Shadows count as skin: everything below luma 64, less and less up to 192.
+void hdrAddShadows(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> skin);
 
 }  // namespace tov

@@ -69,6 +69,7 @@ TEST(HdrSkin, SurvivesRectanglesOutsideThePicture) {
             TwoFrameRun run = evenRun(100);
             run.callerFaces = {1, &face, &direction};
             ASSERT_EQ(hdrFindSkin(run, run.people), Status::ok);
+            EXPECT_EQ(run.people.faceCount, &face == faces ? 1 : 0);
             ImageMat bright, dark;
             EXPECT_EQ(matCopyTo(run.frames[0].work.u, bright), Status::ok);
             EXPECT_EQ(matCopyTo(bright, dark), Status::ok);

@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "hdr/many/context.h"
+#include "support/fail.h"
+#include "tovalin/hdr_skin.h"
+
+namespace tov {
+namespace {
+
+constexpr int kWidth = 200, kHeight = 150;
+
+/// Three equal frames with a round face before a blue wall.
+struct Portrait {
+    std::unique_ptr<KmeExpContext> context = std::make_unique<KmeExpContext>();
+    __tag_rect face{75, 40, 125, 100};
+    int32_t upright = 1;
+    _tag_TOV_HDR_FACEINFO faces{1, &face, &upright};
+
+    Portrait() {
+        KmeExpContext& c = *context;
+        c.frameWidth = 8 * kWidth;
+        c.frameHeight = 8 * kHeight;
+        c.evMiddleIndex = 0;
+        c.evLargestIndex = 1;
+        c.evSmallestIndex = 2;
+        c.faceList = &faces;
+        for (OwnedImage& frame : c.reducedFrames) {
+            EXPECT_EQ(frame.create(kWidth, kHeight, TOV_I444), Status::ok);
+            for (int y = 0; y < kHeight; ++y)
+                for (int x = 0; x < kWidth; ++x) {
+                    const bool skin = isFace(x, y);
+                    frame.plane(0).at(x, y) = static_cast<uint8_t>((skin ? 160 : 210) + (x * 7 + y * 3) % 5);
+                    frame.plane(1).at(x, y) = skin ? 108 : 150;
+                    frame.plane(2).at(x, y) = skin ? 152 : 110;
+                }
+        }
+    }
+    static bool isFace(int x, int y) { return std::hypot((x - 100) / 26.0, (y - 70) / 32.0) < 1; }
+};
+
+TEST(SkinMask, CoversTheFacesOfTheReference) {
+    Portrait run;
+    KmeExpContext& c = *run.context;
+    ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
+    EXPECT_EQ(c.skinFaceCount, 1);
+    int wrong = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            wrong += (c.skinMask.plane().at(x, y) > 128) != Portrait::isFace(x, y);
+    EXPECT_LT(wrong, 400);
+
+    run.faces.count = 0;
+    ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
+    EXPECT_EQ(c.skinFaceCount, 0);
+    EXPECT_FALSE(c.skinMask);
+}
+
+TEST(SkinMask, SaysWhenMemoryIsShort) {
+    Portrait run;
+    for (const auto make : {KME_GetSkinMaskRearCamera, KME_FusionWithSkinMask})
+        EXPECT_GT(test::failEachAllocation([&] { return make(nullptr, run.context.get()); }), 20);
+}
+
+TEST(SkinMask, TakesBodyAndShadowsAlong) {
+    Portrait run;
+    KmeExpContext& c = *run.context;
+    for (int y = 0; y < kHeight; ++y) std::fill_n(c.reduced(kReference).row(y), 30, uint8_t{40});
+    ASSERT_EQ(KME_FusionWithSkinMask(nullptr, &c), 0);
+    EXPECT_EQ(c.skinFaceCount, 1);
+    EXPECT_GT(c.skinMask.plane().at(100, 70), 240);
+    EXPECT_GT(c.skinMask.plane().at(100, 120), 200);  // the body
+    EXPECT_GT(c.skinMask.plane().at(10, 20), 240);    // in the shade
+    EXPECT_LT(c.skinMask.plane().at(170, 20), 20);
+
+    c.fallbackCode = 5;
+    c.skinMask.reset();
+    ASSERT_EQ(KME_FusionWithSkinMask(nullptr, &c), 0);
+    EXPECT_FALSE(c.skinMask);
+}
+
+TEST(SkinMask, BlocksOfSkinComeFromTheReference) {
+    Portrait run;
+    KmeExpContext& c = *run.context;
+    c.frameGridCols = kWidth / 4 + 2;
+    c.frameGridRows = kHeight / 4 + 2;
+    c.blockGrids = Buf<uint16_t>::zeroed(12 * int64_t{c.gridCells()});
+    for (auto& grid : c.weightGrids) {
+        grid = Buf<int16_t>::alloc(c.gridCells());
+        std::fill(grid.begin(), grid.end(), int16_t{85});
+    }
+    const auto at = [&](int x, int y) { return int64_t{y} * c.frameGridCols + x; };
+    ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
+    c.blockGrid(0)[at(26, 18)] = 192;
+    ASSERT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, &c), 0);
+    const struct {
+        int x, y, reference, darkest, brightest;
+    } cases[] = {{25, 18, 255, 0, 0}, {26, 18, 255, 0, 0}, {3, 3, 85, 85, 85}};
+    for (const auto& e : cases) {
+        EXPECT_EQ(c.weightGrids[kReference][at(e.x, e.y)], e.reference);
+        EXPECT_EQ(c.weightGrids[kDarkest][at(e.x, e.y)], e.darkest);
+        EXPECT_EQ(c.weightGrids[kBrightest][at(e.x, e.y)], e.brightest);
+    }
+}
+
+}  // namespace
+}  // namespace tov
