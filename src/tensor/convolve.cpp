@@ -12,10 +12,10 @@ namespace {
 /// or, where rows join up, of the whole output.
 class Columns {
   public:
-    Columns(Maps<const float> in, const Window& window, int outWidth, int y)
+    Columns(Maps<const float> in, const Window& window, int outWidth, int outHeight, int y)
         : in_(in), window_(window), outWidth_(outWidth), y_(y) {
         asItIs_ = window.taps() == 1 && window.strideY == 1 && window.strideX == 1 && window.top == 0 &&
-                  window.left == 0 && outWidth == in.width && in.packed();
+                  window.left == 0 && outWidth == in.width && outHeight <= in.height && in.packed();
     }
 
     Rows operator()(int k, int depth, int n, int width, float* buffer) const {
@@ -69,7 +69,7 @@ void convolveJoined(Maps<const float> in, const Window& window, const float* wei
     const int run = out.packed() ? out.height : 1;
     for (int y = 0; y < out.height; y += run) {
         multiplyColumns<R>(out.count, depth, run * out.width, {weights, depth}, bias,
-                           Columns(in, window, out.width, y), out.row(0, y), out.planePitch);
+                           Columns(in, window, out.width, out.height, y), out.row(0, y), out.planePitch);
     }
 }
 

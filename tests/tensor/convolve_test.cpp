@@ -108,6 +108,14 @@ TEST(Convolve, EqualsThePlainSumAtEveryWidth) {
     }
 }
 
+TEST(Convolve, SeesWhatIsOutsideBelowTheLastRow) {
+    const Window window{.height = 1, .width = 1, .outside = 2};
+    TestMaps in(3, 4, 5, 0, 1), out(6, 7, 5, 0, 2), expected(6, 7, 5, 0, 2), weights(1, 1, 18, 0, 3);
+    ASSERT_EQ(convolve(in.maps(), window, 1, weights.floats().data(), nullptr, out.maps()), Status::ok);
+    plainConvolve(in.maps(), window, 1, weights.floats().data(), nullptr, expected.maps(), Rounding::fused);
+    EXPECT_EQ(out.floats(), expected.floats());
+}
+
 TEST(Convolve, EqualsThePlainSumForAllWindowsAndGroups) {
     const Window cases[] = {
         {.height = 5, .width = 5, .strideY = 2, .strideX = 2, .top = 2, .left = 2},
