@@ -9,6 +9,7 @@
 # The object files only carry what is const: the data is mapped, not copied, and shared between processes.
 function(tov_embed name)
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "../tests/" "" folder ${folder})
   set(out ${CMAKE_CURRENT_BINARY_DIR}/embedded)
   set(declarations "")
   foreach(file ${ARGN})

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <utility>
 
+#include "support/embedded.h"
 #include "support/scene/row_pairs.h"
 
 namespace tov::scene {
@@ -114,7 +116,15 @@ struct Surface {
         depth = static_cast<float>(h);
     }
 
+    /// Whether there is anything at this place.
+    bool solid(float u, float v) const {
+        if (!panel->photo) return true;
+        const auto [x, y] = pixelAt(u, v);
+        return panel->photo->solid[(y * panel->photo->size + x) / 8] >> (x % 8) & 1;
+    }
+
     Rgb colour(float u, float v) const {
+        if (panel->photo) return photoColour(u, v);
         // Every octave shows detail at another distance or picture size.
         float x = u / panel->grain, y = v / panel->grain, sum = 0;
         for (uint32_t octave = 0; octave < 5; ++octave) {
@@ -126,6 +136,34 @@ struct Surface {
         const float tint = noise(x * 3, y * 3, seed * 8 + 7) - 0.5f;
         return {panel->colour[0] * light * (1 + 0.4f * tint), panel->colour[1] * light,
                 panel->colour[2] * light * (1 - 0.4f * tint)};
+    }
+
+    std::pair<int, int> pixelAt(float u, float v) const {
+        const int size = panel->photo->size;
+        const auto at = [size](float place, float length) {
+            return std::clamp(static_cast<int>(place / length * static_cast<float>(size)), 0, size - 1);
+        };
+        return {at(u, width), at(v, depth)};
+    }
+
+    /// Luma between the pixels, chroma of the nearest.
+    Rgb photoColour(float u, float v) const {
+        const Photo& p = *panel->photo;
+        const auto [px, py] = pixelAt(u, v);
+        const float x = std::clamp(u / width * static_cast<float>(p.size) - 0.5f, 0.0f,
+                                   static_cast<float>(p.size - 2)),
+                    y = std::clamp(v / depth * static_cast<float>(p.size) - 0.5f, 0.0f,
+                                   static_cast<float>(p.size - 2));
+        const int ix = static_cast<int>(x), iy = static_cast<int>(y);
+        const float fx = x - static_cast<float>(ix), fy = y - static_cast<float>(iy);
+        const uint8_t* const l = p.luma + iy * p.size + ix;
+        const float luma =
+            ((l[0] * (1 - fx) + l[1] * fx) * (1 - fy) + (l[p.size] * (1 - fx) + l[p.size + 1] * fx) * fy) /
+            255;
+        const uint8_t* const pair = p.vu + (py / 2 * (p.size / 2) + px / 2) * 2;
+        const float cv = static_cast<float>(pair[0] - 128) / 255,
+                    cu = static_cast<float>(pair[1] - 128) / 255;
+        return {luma + 1.402f * cv, luma - 0.344f * cu - 0.714f * cv, luma + 1.772f * cu};
     }
 };
 
@@ -167,7 +205,7 @@ class View {
             if (!(t > 1 && t < hit.distance)) continue;
             const float su = t * (s.right[0] * d[0] + s.right[1] * d[1] + s.right[2] * d[2]) - s.rightAt;
             const float sv = t * (s.down[0] * d[0] + s.down[1] * d[1] + s.down[2] * d[2]) - s.downAt;
-            if (su < 0 || su > s.width || sv < 0 || sv > s.depth) continue;
+            if (su < 0 || su > s.width || sv < 0 || sv > s.depth || !s.solid(su, sv)) continue;
             hit.distance = t;
             nearest = &s;
             u = su;
@@ -194,7 +232,7 @@ class View {
             if (!(t > 1 && t < local[2] * 0.995)) continue;
             const float su = t * (s.right[0] * d[0] + s.right[1] * d[1] + s.right[2] * d[2]) - s.rightAt;
             const float sv = t * (s.down[0] * d[0] + s.down[1] * d[1] + s.down[2] * d[2]) - s.downAt;
-            if (su >= 0 && su <= s.width && sv >= 0 && sv <= s.depth) return false;
+            if (su >= 0 && su <= s.width && sv >= 0 && sv <= s.depth && s.solid(su, sv)) return false;
         }
         return true;
     }
@@ -270,6 +308,44 @@ void World::addBox(Vec3 front, Vec3 size, double degrees, std::array<float, 3> c
     panels.push_back({corner + right, back, down, shade(0.75f), grain});
     panels.push_back({corner, right, back, shade(0.95f), grain});
     panels.push_back({corner + down, right, back, shade(0.6f), grain});
+}
+
+void World::addPhoto(const Photo& photo, Vec3 centre, double size) {
+    panels.push_back({centre - Vec3{size / 2, size / 2, 0}, {size, 0, 0}, {0, size, 0}, {}, 1, &photo});
+}
+
+void World::turn(int quarters) {
+    const auto turned = [](Vec3& v) { v = {-v[1], v[0], v[2]}; };
+    for (; quarters > 0; --quarters) {
+        for (Panel& p : panels)
+            for (Vec3* const v : {&p.corner, &p.right, &p.down}) turned(*v);
+        for (Light& l : lights) turned(l.centre);
+    }
+}
+
+const Photo& astronaut() {
+    static const Photo photo = [] {
+        constexpr int kSize = 448;
+        const uint8_t* const data = embedded::person.data();
+        return Photo{kSize, data, data + kSize * kSize, data + kSize * kSize * 3 / 2};
+    }();
+    return photo;
+}
+
+World portraitRoom(int people) {
+    World w;
+    w.panels.push_back({{-8000, -6000, 5500}, {16000, 0, 0}, {0, 12000, 0}, {0.62f, 0.7f, 0.8f}, 8});
+    w.panels.push_back({{-8000, 900, 500}, {16000, 0, 0}, {0, 0, 6000}, {0.8f, 0.66f, 0.5f}, 5});
+    w.addBox({-1300, 0, 3600}, {700, 1800, 400}, 20, {0.45f, 0.75f, 0.5f});
+    w.addBox({1500, -200, 4200}, {800, 2200, 500}, -15, {0.85f, 0.6f, 0.35f});
+    w.addBox({-200, 500, 4600}, {1500, 800, 500}, 5, {0.55f, 0.5f, 0.75f});
+    for (int i = 0; i < 14; ++i)
+        w.lights.push_back({{-2600 + 400.0 * i, -2300 + 260.0 * (i * 5 % 7), 5300},
+                            26.0 + 8 * (i % 3),
+                            {1.0f, 0.94f, 0.8f}});
+    if (people > 1) w.addPhoto(astronaut(), {850, 130, 2200}, 900);
+    w.addPhoto(astronaut(), {people > 1 ? -170.0 : 0.0, 120, 1100}, 620);
+    return w;
 }
 
 World livingRoom() {

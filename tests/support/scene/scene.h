@@ -35,11 +35,23 @@ struct Rig {
 /// Two cameras 20 mm apart, as in a phone: unlike focal lengths and distortions, slightly turned.
 Rig phoneRig(int width = 4000, int height = 3000);
 
+/// A photograph of something cut out of its surroundings.
+struct Photo {
+    int size = 0;                    ///< of its sides
+    const uint8_t* luma = nullptr;   ///< a byte a pixel
+    const uint8_t* vu = nullptr;     ///< a pair for 2 x 2 pixels
+    const uint8_t* solid = nullptr;  ///< a bit a pixel; the rest is transparent
+};
+
+/// A woman in a space suit, from the waist up. See NOTICE.txt.
+const Photo& astronaut();
+
 /// A rectangle at `corner` between two edges at right angles to each other.
 struct Panel {
     Vec3 corner, right, down;
-    std::array<float, 3> colour;  ///< R, G, B from 0 to 1
-    float grain;                  ///< wavelength of the finest texture, mm
+    std::array<float, 3> colour;   ///< R, G, B from 0 to 1
+    float grain;                   ///< wavelength of the finest texture, mm
+    const Photo* photo = nullptr;  ///< in place of colour and grain
 };
 
 /// A disc of light that faces the main camera.
@@ -55,10 +67,17 @@ struct World {
 
     /// The five visible sides of a box, turned about the vertical by `degrees`.
     void addBox(Vec3 frontCentre, Vec3 size, double degrees, std::array<float, 3> colour);
+    /// A square cut-out that faces the camera.
+    void addPhoto(const Photo& photo, Vec3 centre, double size);
+    /// Turns everything clockwise before the camera, as one that is held the other way sees it.
+    void turn(int quarters);
 };
 
 /// A near subject left of the middle, boxes at growing distances, a floor, a wall and small lights before it.
 World livingRoom();
+
+/// A person 1.1 m away before a room with shelves and lights, and a second one 2.2 m away if wanted.
+World portraitRoom(int people = 1);
 
 struct Frame {
     std::vector<uint8_t> pixels;
