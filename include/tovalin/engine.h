@@ -197,11 +197,11 @@ TOV_API int32_t TOVZVK_ImageResizeCubic2X(TovZvkContext* context, const __tag_PX
 /* ---- settings of the depth computation ----
  * A refused call (TOV_INVALID) changes nothing. Flags are on when they aren't 0.
  *
- * Checked, but without any effect yet: TOVZVK_SetbAntiHighAngleShot, SetbKeepPorDepthConsistentBySeg,
- * SetPortraitSegmentationParallelMode, SetDynamicTolerance and SetDepthCamDynamicCalibData. */
+ * Checked, but without any effect yet: TOVZVK_SetDynamicTolerance and SetDepthCamDynamicCalibData. */
 
 TOV_API int32_t TOVZVK_SetAntiCornerDistortionParam(TovZvkContext* context, int64_t wholeImage,
                                                     int64_t byFace);
+/* For people seen from high above, whose floor rises to their heads. */
 TOV_API int32_t TOVZVK_SetbAntiHighAngleShot(TovZvkContext* context, int64_t on);
 /* 0 to 3: the longer side of the depth map is at most 1080, 1008, 800 or 640. */
 TOV_API int32_t TOVZVK_SetPerformanceLevel(TovZvkContext* context, uint32_t level);
@@ -212,6 +212,7 @@ TOV_API int32_t TOVZVK_SetDispResolution(TovZvkContext* context, int32_t sourceW
 TOV_API int32_t TOVZVK_SetStereoMatchingMethod(TovZvkContext* context, int32_t method);
 /* 0 to 3, where 3 leaves pictures at any angle unsmoothed. */
 TOV_API int32_t TOVZVK_SetRecPreBlurSize(TovZvkContext* context, int32_t mainSize, int32_t auxSize);
+/* Whether people's depth is smoothed along their mask (on at first) or along the picture's brightness. */
 TOV_API int32_t TOVZVK_SetbKeepPorDepthConsistentBySeg(TovZvkContext* context, int64_t on);
 /* Segmentation 0 inline, 1 as a task, 2 in the background with the passes that need it. */
 TOV_API int32_t TOVZVK_SetPortraitSegmentationParallelMode(TovZvkContext* context, uint32_t mode);
@@ -219,8 +220,12 @@ TOV_API int32_t TOVZVK_SetIsHDRInput(TovZvkContext* context, uint32_t on);
 TOV_API int32_t TOVZVK_SetNLXMode(TovZvkContext* context, int64_t lowLight);
 TOV_API int32_t TOVZVK_SetDynamicTolerance(TovZvkContext* context, float tolerance);
 
-/* ---- segmentation engines ---- */
+/* ---- segmentation engines ----
+ *
+ * Requests with faces look for the people around them and need a model; without one they fail. Models that
+ * are linked in: 35 and 60. */
 
+/* Every request then makes an engine of its own. */
 TOV_API int32_t TOVZVK_SetDeepPortraitSegmentationModel(TovZvkContext* context, uint32_t model);
 /* Makes the engine that requests will use; one with the same model stays. */
 TOV_API int32_t TOVZVK_InitDeepPortraitSegmentationEngine(TovZvkContext* context, uint32_t model);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "api/portrait_light/filter.h"
@@ -7,7 +8,8 @@
 namespace tov {
 namespace {
 
-/// The people that the blob outlines, as a mask of the depth map's size. Without any it stays empty.
+/// The people that the blob outlines, as a mask of the depth map's size. Without any it stays empty, and the
+/// look goes over the whole picture.
 Status outlinePeople(const StoredDepth& depth, Buf<uint8_t>& pixels, Plane<uint8_t>& mask) {
     const auto blob = DisparityBlob::parse(depth.data(), depth.size());
     const auto empty = [](const auto& plane) { return plane.width < 1 || plane.height < 1; };
@@ -17,7 +19,10 @@ Status outlinePeople(const StoredDepth& depth, Buf<uint8_t>& pixels, Plane<uint8
     mask = pixels.plane(blob->depth.width, blob->depth.height);
     __tag_rect place;
     std::memcpy(&place, blob->maskRect, sizeof place);
-    return resizeIntoRect(nullptr, blob->mask, place, mask);
+    TOV_TRY(resizeIntoRect(nullptr, blob->mask, place, mask));
+    const auto sure = [](uint8_t person) { return person >= 128; };
+    if (std::none_of(pixels.data(), pixels.data() + pixels.size(), sure)) mask = {};
+    return Status::ok;
 }
 
 Status useFilter(_tag_TOV_ZVKP_Handle& h, int32_t look) {
@@ -39,7 +44,7 @@ Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& h, const PictureRequest
     if (look < 1) return Status::ok;
     Buf<uint8_t> pixels;
     Plane<uint8_t> people;
-    if (request.metadata.faces.count > 0) TOV_TRY(outlinePeople(request.depth, pixels, people));
+    TOV_TRY(outlinePeople(request.depth, pixels, people));
     if (people) {
         const __tag_PXFR_OFFSCREEN mask = {
             TOV_GRAY8, people.width, people.height, {people.data}, {static_cast<int32_t>(people.pitch)}};

@@ -1,45 +1,18 @@
 // From a camera pair to the depth map of its main picture.
 #include <algorithm>
-#include <memory>
 #include <utility>
 
 #include "engine/calibration.h"
 #include "engine/context/log.h"
+#include "engine/correct_match.h"
 #include "engine/disparity_refine.h"
 #include "engine/mat/rotate.h"
-#include "engine/mat/tone.h"
 #include "engine/match_stage.h"
 #include "engine/refocus.h"
-#include "engine/solver/bilateral_solver.h"
-#include "engine/subject/corner_weights.h"
-#include "engine/subject/depth_gate.h"
-#include "engine/subject/face_list.h"
-#include "engine/subject/highlight_depth.h"
-#include "engine/subject/region_analysis.h"
-#include "engine/subject/sparse_levels.h"
 #include "engine/work_images.h"
-#include "imgproc/parallel/stage_task.h"
 
 namespace tov {
 namespace {
-
-struct DestroySolver {
-    void operator()(BilateralSolver* solver) const { destroyBilateralSolver(solver); }
-};
-using SolverPtr = std::unique_ptr<BilateralSolver, DestroySolver>;
-
-/// The "ICF" stage: a solver for the request's picture.
-Status runGuideToneAndSolverStage(const TovZvkContext& c, SolverPtr& solver) {
-    // Dark regions matter as much as bright ones: their steps are smaller.
-    ImageMat guide;
-    TOV_TRY(matCopyTo(c.mainLumaPlane, guide));
-    applyTone(c.auxPoolA, toneGammaLut(1.6, 224.0), guide.plane());
-    solver.reset(createBilateralSolver(c.auxPoolA, guide.plane(), c.mainChromaPlane.plane<ChromaPair>(),
-                                       {24, 6, 4}, 16.0f));
-    if (!solver) return Status::noMemory;
-    logStage(c, "ICF end \n");
-    return Status::ok;
-}
 
 Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
     const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
@@ -65,75 +38,52 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }
 
-/// Lets a depth camera say where the background shows through near things.
-Status openGaps(const TovZvkContext& c, const SubjectLists& people, int degree,
-                MatchingStageOutput& matched) {
-    ImageMat& map = matched.disparity;
-    ImageMat measured;
-    TOV_TRY(depthCameraLevels(c.bandPool, c.depthCam, degree, {map.cols, map.rows}, matched.minD,
-                              matched.numD, measured));
-    return subjectMaskDepthGate(c.bandPool, nullptr, people.faces, measured.plane(), c.mainLumaPlane.plane(),
-                                matched.texture.plane(), map.plane(), matched.confidence.plane<uint32_t>());
-}
-
-/// The "SDRF" stage: corrects levels and weights where matching is known to err.
-Status correctMatch(const TovZvkContext& c, const SubjectLists& people, int degree,
-                    MatchingStageOutput& matched, RegionFlags& found) {
-    constexpr int kBlownOut = 250;
-    const auto weights = matched.confidence.plane<uint32_t>();
-    const SubjectScene scene{people.faces, people.bodies, {}, matched.numD, degree, c.nlxMode};
-    TOV_TRY(subjectMaskFromDisparity(c.bandPool, nullptr, matched.disparity.plane(), scene, found));
-    if (found.largeRegionFlag || found.faceRegionFlag) {
-        removeSparseLevels(matched.disparity.plane(), weights, matched.numD);
-        if (c.depthCam.priorUsable) TOV_TRY(openGaps(c, people, degree, matched));
-    }
-    if (c.hdrInputFlag)
-        TOV_TRY(highlightRegionMask(c.bandPool, nullptr, c.mainLumaPlane.plane(), matched.disparity.plane(),
-                                    weights, kBlownOut));
-    if (c.antiCornerWhole && !c.requestAtAnyAngle)
-        cornerDistortionSuppress(people.faces, c.antiCornerByFace, weights);
-    replaceZeroLabels(weights);
-    return Status::ok;
-}
-
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
 Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, Depth& depth) {
     const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
     TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
+    PersonStages person(c);
+    TOV_TRY(person.begin());
     TOV_TRY(c.timeBudget.check());
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
     logStage(c, "RSR end \n");
     const SubjectLists people = rotateFaceList(c, degree);
+    TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
     TOV_TRY(c.timeBudget.check());
 
-    SolverPtr solver;
-    StageTask making(c.stagePool, [&] { return runGuideToneAndSolverStage(c, solver); });
     MatchingStageOutput matched;
     TOV_TRY(zvkCorrectAndMatch(c, info, degree, matched));
     logStage(c, "CSD end \n");
-    TOV_TRY(making.join());
     TOV_TRY(c.timeBudget.check());
 
-    RegionFlags found;
-    TOV_TRY(correctMatch(c, people, degree, matched, found));
+    MatchCorrections corrections;
+    TOV_TRY(correctMatch(c, people, person, degree, matched, corrections));
     logStage(c, "SDRF end \n");
     TOV_TRY(c.timeBudget.check());
+    TOV_TRY(person.finishSolver());
 
     DisparityRefineInput in;
-    in.solver = solver.get();
+    in.solver = person.solver();
     in.weights = matched.confidence.plane<uint32_t>();
     in.texture = matched.texture.plane();
     in.numDisparities = matched.numD;
     in.faces = people.faces;
     in.bodies = people.bodies;
+    in.extras = people.extras;
     in.degree = degree;
-    in.largeRegionFlag = depth.largeRegionFlag = found.largeRegionFlag;
-    in.faceRegionFlag = depth.faceRegionFlag = found.faceRegionFlag;
+    in.rawSegMask = person.masks().plain;
+    in.segMask = person.masks().refined;
+    in.subjectLabels = corrections.subjectLabels;
+    in.largeRegionFlag = depth.largeRegionFlag = corrections.found.largeRegionFlag;
+    in.faceRegionFlag = depth.faceRegionFlag = corrections.found.faceRegionFlag;
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, matched.disparity));
     logStage(c, "DBF end \n");
     TOV_TRY(c.timeBudget.check());
 
     depth.disparityMap8 = matched.disparity;
+    depth.auxResultMap = person.masks().plain;
+    depth.segNetMask = person.masks().network;
+    depth.segMaskRect = person.masks().networkRect;
     depth.disparityOffset = -matched.minD;
     depth.disparityRange = matched.numD;
     depth.measureLevels();
@@ -143,14 +93,21 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
 
 /// Turns the results back into the caller's orientation.
 Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
+    const MatSize turnedSize{depth.disparityMap8.cols, depth.disparityMap8.rows};
     depth.faces = c.faces;
-    zvkRotateFaceListBack(depth.faces, {depth.disparityMap8.cols, depth.disparityMap8.rows}, degree);
-    ImageMat turned;
-    TOV_TRY(rotateMat(c.bandPool, (360 - degree) % 360, depth.disparityMap8, turned));
-    depth.disparityMap8 = turned;
-    // Nobody outlines people yet.
-    if (!matTryCreate(depth.auxResultMap, turned.rows, turned.cols, kU8)) return Status::noMemory;
-    matSetTo(depth.auxResultMap, {});
+    zvkRotateFaceListBack(depth.faces, turnedSize, degree);
+    if (depth.auxResultMap.empty()) {  // nobody
+        if (!matTryCreate(depth.auxResultMap, turnedSize.height, turnedSize.width, kU8))
+            return Status::noMemory;
+        matSetTo(depth.auxResultMap, {});
+    } else {
+        TOV_TRY(rotateResultBack(c.bandPool, degree, turnedSize, depth.segNetMask, depth.segMaskRect));
+    }
+    for (ImageMat* map : {&depth.disparityMap8, &depth.auxResultMap}) {
+        ImageMat back;
+        TOV_TRY(rotateMat(c.bandPool, (360 - degree) % 360, *map, back));
+        *map = std::move(back);
+    }
     return Status::ok;
 }
 

@@ -9,6 +9,7 @@
 #include "engine/mat/percentiles.h"
 #include "engine/mat/regions.h"
 #include "engine/subject/face_list.h"
+#include "engine/subject/skin_depth.h"
 #include "engine/subject/thin_parts.h"
 #include "imgproc/parallel/bands.h"
 
@@ -135,11 +136,12 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
         const SubjectScene scene{in.faces, in.bodies, in.segMask, in.numDisparities, in.degree};
-        TOV_TRY(subjectMaskDbf(pool, memory, scene, map.plane()));
+        TOV_TRY(subjectMaskDbf(pool, memory, scene, in.subjectLabels.plane(), map.plane()));
         (void)removeFarSpeckles(pool, map);
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
+    TOV_TRY(regionThinDetailRestore(pool, in.extras, std::as_const(map).plane(), smooth.plane()));
     TOV_TRY(matCopyTo(smooth, map));
     if (!in.largeRegionFlag) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
     return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);

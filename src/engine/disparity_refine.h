@@ -18,6 +18,8 @@ struct DisparityRefineInput {
     int degree = 0;       ///< by which the images are turned clockwise
     ImageMat rawSegMask;  ///< the subject as the network found it, and along the picture's edges; or empty
     ImageMat segMask;
+    ImageMat subjectLabels;        ///< SubjectLabel of each pixel
+    RectListView extras;           ///< regions whose thin far parts survive smoothing
     bool largeRegionFlag = false;  ///< what the region analysis found
     bool faceRegionFlag = false;
 };

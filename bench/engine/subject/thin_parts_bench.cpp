@@ -21,7 +21,7 @@ void BM_ThinParts(benchmark::State& state) {
         for (int i = 0; i < 7; ++i) std::fill_n(map.row(y) + 340 + 50 * i - half, 2 * half, 40);
     }
     for (auto _ : state)
-        benchmark::DoNotOptimize(subjectMaskDbf(workers, nullptr, SubjectScene{}, map.plane()));
+        benchmark::DoNotOptimize(subjectMaskDbf(workers, nullptr, SubjectScene{}, {}, map.plane()));
 }
 BENCHMARK(BM_ThinParts)->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
 

@@ -299,6 +299,10 @@ void resizeNearest8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
     nearest(pool, src, dst);
 }
 
+void resizeNearest32(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst) {
+    nearest(pool, src, dst);
+}
+
 Status resizeArea8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     return area(pool, src, dst);
 }

@@ -18,6 +18,7 @@ Status resizeBilinear(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> ds
 
 /// Takes the nearest pixel, the right or lower one of two that are equally near: for masks and labels.
 void resizeNearest8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+void resizeNearest32(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);
 
 /// The mean of everything that a destination pixel covers. Where either side grows, resizeBilinear.
 Status resizeArea8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);

@@ -130,8 +130,19 @@ void dropExtrasOnFaces(WorkFaceList& f) {
     f.extraCount = f.faceCount > 0 ? kept : 0;
 }
 
-/// Turns a rectangle clockwise with an image of this size.
-__tag_rect turned(const __tag_rect& r, MatSize image, int degree) {
+Head turned(Head head, int degree) {
+    constexpr Head kQuarter[] = {Head::right, Head::up, Head::down, Head::left};
+    for (int turn = 0; turn < degree; turn += 90) head = kQuarter[static_cast<int>(head) - 1];
+    return head;
+}
+
+RectListView view(__tag_rect* rects, int32_t* values, int32_t count) {
+    return count > 0 ? RectListView{rects, values, count} : RectListView{};
+}
+
+}  // namespace
+
+__tag_rect turnedRect(const __tag_rect& r, MatSize image, int degree) {
     const int32_t w = image.width, h = image.height;
     switch (degree) {
         case 90:
@@ -144,18 +155,6 @@ __tag_rect turned(const __tag_rect& r, MatSize image, int degree) {
             return r;
     }
 }
-
-Head turned(Head head, int degree) {
-    constexpr Head kQuarter[] = {Head::right, Head::up, Head::down, Head::left};
-    for (int turn = 0; turn < degree; turn += 90) head = kQuarter[static_cast<int>(head) - 1];
-    return head;
-}
-
-RectListView view(__tag_rect* rects, int32_t* values, int32_t count) {
-    return count > 0 ? RectListView{rects, values, count} : RectListView{};
-}
-
-}  // namespace
 
 Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainImage,
                        const DisparityInputInfo& info, float scale) {
@@ -191,10 +190,10 @@ SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
     const MatSize image{context.workWidth, context.workHeight};
     const auto turn = [&](__tag_rect* rects, int count) {
         std::transform(rects, rects + count, rects,
-                       [&](const __tag_rect& r) { return turned(r, image, degree); });
+                       [&](const __tag_rect& r) { return turnedRect(r, image, degree); });
     };
     for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
-        face = {turned(face.rect, image, degree), turned(face.head, degree)};
+        face = {turnedRect(face.rect, image, degree), turned(face.head, degree)};
     turn(f.extraRect, f.extraCount);
     turn(f.bodyRect, f.bodyCount);
     return {f.faces(), view(f.extraRect, f.extraValue, f.extraCount),
@@ -204,7 +203,7 @@ SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
 void zvkRotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
     if (degree != 90 && degree != 180 && degree != 270) return;
     for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
-        face = {turned(face.rect, map, 360 - degree), turned(face.head, 360 - degree)};
+        face = {turnedRect(face.rect, map, 360 - degree), turned(face.head, 360 - degree)};
 }
 
 void expandFaceRect(const Face& whole, FaceGrowth g, int margin, MatSize image, __tag_rect& inner,

@@ -17,6 +17,9 @@ struct SubjectLists {
 Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainImage,
                        const DisparityInputInfo& info, float scale);
 
+/// Turns a rectangle clockwise with an image of this size, by 90, 180 or 270 degrees.
+__tag_rect turnedRect(const __tag_rect& rect, MatSize image, int degree);
+
 /// Turns the lists clockwise by `degree`, as the working images are.
 SubjectLists rotateFaceList(TovZvkContext& context, int degree);
 

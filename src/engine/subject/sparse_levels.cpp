@@ -2,7 +2,8 @@
 
 namespace tov {
 
-void removeSparseLevels(Plane<uint8_t> map, Plane<uint32_t> weights, int disparityRange) {
+void removeSparseLevels(Plane<uint8_t> map, Plane<uint8_t> second, Plane<uint32_t> weights,
+                        int disparityRange) {
     int64_t histogram[256] = {}, total = 0;
     for (int y = 0; y < map.height; ++y)
         for (int x = 0; x < map.width; ++x) ++histogram[map.row(y)[x]];
@@ -22,7 +23,7 @@ void removeSparseLevels(Plane<uint8_t> map, Plane<uint32_t> weights, int dispari
     for (int y = 0; y < map.height; ++y)
         for (int x = 0; x < map.width; ++x)
             if (map.row(y)[x] != 0 && map.row(y)[x] < cutoff) {
-                map.row(y)[x] = 0;
+                map.row(y)[x] = second.row(y)[x] = 0;
                 weights.row(y)[x] = 1;
             }
 }

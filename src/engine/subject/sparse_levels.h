@@ -6,8 +6,9 @@
 namespace tov {
 
 /// Clears levels that lie more than one of `disparityRange` matching levels nearer than the map's nearest
-/// group of adjoining levels with at least 1 % of its pixels, and their weights. A map without such a group
-/// stays.
-void removeSparseLevels(Plane<uint8_t> map, Plane<uint32_t> weights, int disparityRange);
+/// group of adjoining levels with at least 1 % of its pixels, and their weights; in `second`, another
+/// estimate, too. A map without such a group stays.
+void removeSparseLevels(Plane<uint8_t> map, Plane<uint8_t> second, Plane<uint32_t> weights,
+                        int disparityRange);
 
 }  // namespace tov

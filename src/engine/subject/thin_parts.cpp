@@ -9,7 +9,9 @@
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
 #include "engine/mat/regions.h"
+#include "engine/subject/layer.h"
 #include "engine/subject/line_fit.h"
+#include "engine/subject/subject_mask.h"
 #include "engine/subject/subject_windows.h"
 
 namespace tov {
@@ -39,8 +41,9 @@ struct SizeRange {
 
 class ThinParts {
   public:
-    ThinParts(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene, Plane<uint8_t> map)
-        : pool_(pool), memory_(memory), scene_(scene), map_(map) {}
+    ThinParts(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
+              Plane<const uint8_t> known, Plane<uint8_t> map)
+        : pool_(pool), memory_(memory), scene_(scene), known_(known), map_(map) {}
 
     Status run() {
         const int64_t mostParts = int64_t{map_.width} * map_.height / kSmallestPart + 1;
@@ -52,6 +55,7 @@ class ThinParts {
         const Percentiles range = imagePercentileRange(map_, 50);
         split_ = range.low + (range.high - range.low) / 3;
         maskBelowThreshold(pool_, map_, near_.plane(), split_);
+        if (scene_.bodies.count == 0) TOV_TRY(smoothRedRegions());
         apply(pool_, near_, scratch, dilate5x5);
         apply(pool_, near_, scratch, erode5x5);
         matSetTo(label_, {});
@@ -64,6 +68,8 @@ class ThinParts {
   private:
     static constexpr int kSmallestPart = 400;
 
+    uint8_t known(int x, int y) const { return known_ ? known_.at(x, y) : uint8_t{kUndecided}; }
+    Status smoothRedRegions();
     Status findAlongTop();
     Status findAroundSubject();
     /// Keeps the parts of a suitable size that begin inside `search`, a window of `found`, which lies at
@@ -76,12 +82,25 @@ class ThinParts {
     QcvParallelPool* pool_;
     PlatMemHandle memory_;
     const SubjectScene& scene_;
+    Plane<const uint8_t> known_;  ///< SubjectLabel
     Plane<uint8_t> map_;
     ImageMat near_, label_;
     int split_ = 0;
     Buf<MatRect> parts_;
     int partCount_ = 0;
 };
+
+/// Far specks in red clothes are mismatches.
+Status ThinParts::smoothRedRegions() {
+    Layer smooth;
+    TOV_TRY(smooth.makeFrom(map_));
+    smooth.apply(pool_, erode7x7);
+    smooth.apply(pool_, dilate5x5);
+    for (int y = 0; y < map_.height; ++y)
+        for (int x = 0; x < map_.width; ++x)
+            if (known(x, y) == kRedRegion && near_.row(y)[x] == 0) map_.at(x, y) = smooth.at(x, y);
+    return Status::ok;
+}
 
 Status ThinParts::keepParts(Plane<uint8_t> found, __tag_point origin, MatRect search, const SizeRange& size) {
     FloodFill fill(found, memory_);
@@ -140,8 +159,14 @@ Status ThinParts::findAroundSubject() {
     const MatRect r = faceSearchRect({map_.width, map_.height}, scene_.faces);
     ImageMat view, body, opened, scratch;
     matWrapRoi(view, near_, r);
-    if (view.empty() || view.row(r.height / 2)[r.width / 2] != kNear) return Status::ok;
+    if (view.empty()) return Status::ok;
     TOV_TRY(matCopyTo(view, body));
+    for (int y = 0; y < r.height; ++y)
+        for (int x = 0; x < r.width; ++x) {
+            const uint8_t label = known(r.x + x, r.y + y);
+            if (label == kRedRegion || label == kUprightEdge) body.row(y)[x] = 0;
+        }
+    if (body.row(r.height / 2)[r.width / 2] != kNear) return Status::ok;
     if (!sameSize(body, scratch)) return Status::noMemory;
     FloodFill fill(body.plane(), memory_);
     fill({r.width / 2, r.height / 2}, kBody, 8);
@@ -306,8 +331,8 @@ Status ThinParts::paint(const MatRect& part, const Line (&edges)[2], const MatRe
 }  // namespace
 
 Status subjectMaskDbf(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
-                      Plane<uint8_t> map) {
-    return ThinParts(pool, memory, scene, map).run();
+                      Plane<const uint8_t> labels, Plane<uint8_t> map) {
+    return ThinParts(pool, memory, scene, labels, map).run();
 }
 
 }  // namespace tov

@@ -7,8 +7,9 @@ namespace tov {
 
 /// Looks for tapering parts of near things, along the scene's top and, unless a body was found, around the
 /// only face or the middle. The edges of such a part, carried on beyond it, enclose a wedge; what is missing
-/// of the part in there takes its level.
+/// of the part in there takes its level. `labels` is what
+/// subjectMaskWithSegmentation found, or empty.
 Status subjectMaskDbf(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
-                      Plane<uint8_t> map);
+                      Plane<const uint8_t> labels, Plane<uint8_t> map);
 
 }  // namespace tov

@@ -11,8 +11,10 @@ namespace {
 std::vector<uint8_t> clean(std::vector<uint8_t> levels, std::vector<uint32_t>& weights) {
     weights.assign(levels.size(), 4096);
     const int width = static_cast<int>(levels.size());
-    removeSparseLevels({levels.data(), width, 1, width}, {weights.data(), width, 1, width * ptrdiff_t{4}},
-                       64);
+    std::vector<uint8_t> second(levels.size(), 7);
+    removeSparseLevels({levels.data(), width, 1, width}, {second.data(), width, 1, width},
+                       {weights.data(), width, 1, width * ptrdiff_t{4}}, 64);
+    for (size_t i = 0; i < levels.size(); ++i) EXPECT_EQ(second[i] == 0, weights[i] == 1);
     return levels;
 }
 

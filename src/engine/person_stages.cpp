@@ -1,0 +1,145 @@
+#include "engine/person_stages.h"
+
+#include <thread>
+#include <utility>
+
+#include "engine/context/log.h"
+#include "engine/mat/tone.h"
+#include "engine/subject/face_list.h"
+#include "engine/subject/skin_depth.h"
+
+namespace tov {
+namespace {
+
+constexpr int32_t kForever = -1;
+
+}  // namespace
+
+PersonStages::~PersonStages() {
+    // A task in the background may still wait for images that will never come.
+    if (imagesReady_ && !imagesAnnounced_) qcvEventSignal(imagesReady_.get());
+}
+
+Status PersonStages::join(std::optional<Task>& task) {
+    const Status status = task ? task->join() : Status::ok;
+    task.reset();
+    return status;
+}
+
+Status PersonStages::begin() {
+    constexpr Mode kModes[] = {Mode::atOnce, Mode::asTask, Mode::inBackground};
+    if (c_.faces.faceCount < 1 || c_.segParallelMode < 0 || c_.segParallelMode > 2) return Status::ok;
+    TOV_TRY(preparePortraitSegInput(c_, c_.bandPool, run_));
+    masks_.networkRect = run_.rect;
+    mode_ = kModes[c_.segParallelMode];
+    budget_ = c_.timeBudget;
+    switch (mode_) {
+        case Mode::atOnce:
+            return runSegmentationTask(run_);
+        case Mode::asTask:
+            logStage(c_, "PSPP end \n");
+            segmenting_.emplace(c_.stagePool, [this] { return segment(); });
+            return Status::ok;
+        default:
+            logStage(c_, "PSP end \n");
+            imagesReady_.reset(qcvEventCreate());
+            masksReady_.reset(qcvEventCreate());
+            if (!imagesReady_ || !masksReady_) return Status::noMemory;
+            segmenting_.emplace(c_.stagePool, [this, caller = std::this_thread::get_id()] {
+                if (std::this_thread::get_id() != caller) return inBackground();
+                mode_ = Mode::atOnce;  // no worker is free, and this thread can't wait for itself
+                return runSegmentationTask(run_);
+            });
+            return mode_ == Mode::atOnce ? join(segmenting_) : Status::ok;
+    }
+}
+
+Status PersonStages::segment() {
+    TOV_TRY(runSegmentationTask(run_));
+    logStage(c_, "ADS end \n");
+    return Status::ok;
+}
+
+/// Tells that the masks are ready, whatever became of them.
+Status PersonStages::inBackground() {
+    const auto masks = [this] {
+        TOV_TRY(runSegmentationTask(run_));
+        TOV_TRY(budget_.check());
+        logStage(c_, "ADS end \n");
+        qcvEventWait(imagesReady_.get(), kForever);
+        if (c_.mainLumaPlane.empty() || faces_.empty()) return Status::invalid;  // the request has failed
+        TOV_TRY(budget_.check());
+        TOV_TRY(refineMask(c_.auxPoolA));
+        logStage(c_, "SRE end \n");
+        return Status::ok;
+    };
+    const Status status = masks();
+    qcvEventSignal(masksReady_.get());
+    TOV_TRY(status);
+    TOV_TRY(budget_.check());
+    return makeSolver(c_.auxPoolA);
+}
+
+Status PersonStages::imagesAreReady(Faces faces, const RectListView& extras, int degree) {
+    faces_ = faces;
+    extras_ = extras;
+    masks_.networkRect = turnedRect(masks_.networkRect, {c_.workWidth, c_.workHeight}, degree);
+    if (mode_ == Mode::inBackground) {
+        imagesAnnounced_ = true;
+        return qcvEventSignal(imagesReady_.get()) == 0 ? Status::ok : Status::failed;
+    }
+    if (mode_ == Mode::atOnce) TOV_TRY(refineMask(c_.bandPool));
+    if (mode_ != Mode::asTask) solving_.emplace(c_.stagePool, [this] { return makeSolver(c_.auxPoolA); });
+    return Status::ok;
+}
+
+Status PersonStages::finishMasks() {
+    if (mode_ == Mode::asTask) {
+        TOV_TRY(join(segmenting_));
+        TOV_TRY(refineMask(c_.bandPool));
+        solving_.emplace(c_.stagePool, [this] { return makeSolver(c_.auxPoolA); });
+    }
+    if (mode_ == Mode::inBackground && masksReady_) {
+        qcvEventWait(masksReady_.get(), kForever);
+        masksReady_.reset();
+    }
+    return Status::ok;
+}
+
+Status PersonStages::finishSolver() {
+    const Status segmented = join(segmenting_), solved = join(solving_);
+    return segmented != Status::ok ? segmented : solved;
+}
+
+/// The "SRE" stage.
+Status PersonStages::refineMask(QcvParallelPool* pool) {
+    ImageMat mask;
+    if (!matTryCreate(mask, c_.mainLumaPlane.rows, c_.mainLumaPlane.cols, kU8)) return Status::noMemory;
+    TOV_TRY(segMaskToDisparityFrame(pool, run_.mask, faces_[0].head, masks_.networkRect, mask.plane(),
+                                    masks_.network));
+    TOV_TRY(matCopyTo(mask, masks_.plain));
+    const TovZvkContext& c = c_;
+    skinWeightSegMask(c.mainLumaPlane.plane(), c.mainChromaPlane.plane<ChromaPair>(), faces_, extras_,
+                      mask.plane());
+    TOV_TRY(refineSegMaskGuided(pool, nullptr, c.mainColorImage.plane<Bgr>(), mask.plane()));
+    masks_.refined = std::move(mask);
+    return Status::ok;
+}
+
+/// The "ICF" stage: a solver for the request's picture.
+Status PersonStages::makeSolver(QcvParallelPool* pool) {
+    const TovZvkContext& c = c_;
+    // Dark regions matter as much as bright ones: their steps are smaller.
+    ImageMat guide;
+    TOV_TRY(matCopyTo(c.mainLumaPlane, guide));
+    applyTone(pool, toneGammaLut(1.6, 224.0), guide.plane());
+    if (!masks_.refined.empty())
+        TOV_TRY(faceGuidedPass(std::as_const(masks_.refined).plane(), faces_, guide.plane()));
+    solver_.reset(createBilateralSolver(pool, std::as_const(guide).plane(),
+                                        c.mainChromaPlane.plane<ChromaPair>(), {24, 6, 4}, 16.0f));
+    if (!solver_) return Status::noMemory;
+    logStage(c_, "ICF end \n");
+    return Status::ok;
+}
+
+}  // namespace tov

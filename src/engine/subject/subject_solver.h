@@ -1,0 +1,65 @@
+// Smooths the depth of people with a solver of their own, at a reduced size, so that its edges fall onto
+// their outline.
+#pragma once
+
+#include "base/plane.h"
+#include "base/status.h"
+#include "engine/mat/image_mat.h"
+#include "tovalin/memory.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// The picture that the solver follows, and how much each pixel belongs to a person.
+struct SolverPictures {
+    Plane<const uint8_t> luma;
+    Plane<const ChromaPair> chroma;  ///< of the luma's size or half of it
+    Plane<const uint8_t> person;
+};
+
+/// The same at the solver's size, with the depth and its weights.
+struct SolverInputs {
+    ImageMat person, luma, chroma, disparity, weights;
+
+    /// Planes whose shorter side is 240 pixels, chroma half of that.
+    Status make(MatSize image);
+};
+
+/// Depths and weights are picked, never mixed.
+Status resampleSolverInputs(QcvParallelPool* pool, const SolverPictures& pictures, Plane<const uint8_t> map,
+                            Plane<const uint32_t> weights, SolverInputs& out);
+
+/// Makes people bright and pale and the rest dark, as far as `strength` says, so that their outline is the
+/// strongest edge.
+void guideByPerson(Plane<const uint8_t> strength, SolverInputs& in);
+
+enum class GuideBy {
+    luma,    ///< the person's brightness; the result is smoothed once more
+    person,  ///< the person's outline
+    strong   ///< the same, for shots from high above, whose floor rises to the head
+};
+
+/// Solves inputs.disparity in place.
+Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, GuideBy guide);
+
+/// Levels that may be written, both included.
+struct LevelBand {
+    int low, high;
+};
+
+/// Mixes the solved map into `map` by how much a pixel belongs to a person, and fills holes in people.
+Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Plane<const uint8_t> person,
+                         LevelBand band, Plane<uint8_t> map);
+
+struct SubjectRefinement {
+    LevelBand band;
+    int disparityRange;
+    GuideBy guide;
+    bool offset;  ///< puts people a little nearer than solved: for those that stand close before a wall
+};
+
+/// All of it. Without memory the map stays as it is, and the status says so.
+Status subjectSolverRefine(QcvParallelPool* pool, const SolverPictures& pictures,
+                           Plane<const uint32_t> weights, const SubjectRefinement& how, Plane<uint8_t> map);
+
+}  // namespace tov
