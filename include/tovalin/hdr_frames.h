@@ -61,6 +61,34 @@ typedef struct KmeExpSettings {
 /* Called as (progress, 0, userData), progress from 0 to 100. The answer 6 ends the run. */
 typedef int32_t (*KmeProgressCallback)(int32_t progress, int32_t zero, void* userData);
 
+/* `mode` is 0, or 1024 for scenes at night. */
+TOV_API int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context);
+TOV_API int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context);
+/* Gives back all that a run keeps. RunHDR does so itself unless the callback ended it. */
+TOV_API int32_t KME_EXP_FreeBuffer(PlatMemHandle memory, KmeExpContext* context);
+
+/* ---- before the frames are registered ---- */
+
+/* How eagerly the two-frame engine (KME_RunAlignHighDynamicRangeImage) removes ghosts; 6 as delivered. */
+TOV_API int32_t KME_SetGhostSuppressionLevel(PlatMemHandle memory, KmeExpContext* context, int32_t level);
+/* The value of black in Bayer frames. */
+TOV_API int32_t KME_SetRawBlack(KmeExpContext* context, int32_t level);
+/* 4 keeps pale colours of people as they are. */
+TOV_API int32_t KME_SetSceneMode(PlatMemHandle memory, KmeExpContext* context, uint16_t mode);
+/* Kept, but nothing depends on it yet. */
+TOV_API int32_t KME_SetBacklightPortrait(PlatMemHandle memory, KmeExpContext* context, int32_t value);
+/* Do nothing. */
+TOV_API int32_t KME_GetCropRect(void);
+TOV_API int32_t KME_ProcessFrames(void);
+
+/* ---- a shot ---- */
+
+/* Measures two or three frames, finds out which is the reference and aligns the others to it. `frames` stays
+ * in use until the run has ended. `flow` isn't read. Frames that can't be aligned are no failure here: RunHDR
+ * answers with 5. */
+TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* context,
+                                      const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount, void* flow);
+
 TOV_C_END
 
 #endif

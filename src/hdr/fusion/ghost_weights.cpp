@@ -6,6 +6,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "hdr/fusion/exposure_fusion.h"
+#include "hdr/fusion/ghost_grid.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {
@@ -13,18 +14,6 @@ namespace {
 
 using Bytes = Plane<uint8_t>;
 using ConstBytes = Plane<const uint8_t>;
-
-/// Between the cells of a grid with one for 4 x 4 pixels.
-int between(ConstBytes grid, int x, int y) {
-    const int column = x >> 2, fx = x & 3, fy = y & 3, next = std::min(column + 1, grid.width - 1);
-    const uint8_t *const upper = grid.row(std::min(y >> 2, grid.height - 1)), *const lower = grid.row(
-                                                                                  std::min((y >> 2) + 1,
-                                                                                           grid.height - 1));
-    const int at = std::min(column, grid.width - 1);
-    return (((4 - fx) * lower[at] + fx * lower[next]) * fy +
-            ((4 - fx) * upper[at] + fx * upper[next]) * (4 - fy) + 4) >>
-           4;
-}
 
 using Triple = std::array<int, 3>;
 
@@ -53,7 +42,7 @@ std::array<Bytes, 3> planes(uint8_t* w1, uint8_t* w2, uint8_t* w3, int width, in
 
 void decideByGrids(std::array<Bytes, 3> weights, const std::array<ConstBytes, 3>& grids) {
     const auto votes = [&](int x, int y) -> Triple {
-        return {between(grids[0], x, y), between(grids[1], x, y), between(grids[2], x, y)};
+        return {betweenCells(grids[0], x, y), betweenCells(grids[1], x, y), betweenCells(grids[2], x, y)};
     };
     decide(weights, votes, [](int) { return 0; });
 }
@@ -115,7 +104,7 @@ int32_t KME_FinalFusionMask(PlatMemHandle, uint8_t* out1, uint8_t* out2, uint8_t
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
                 out[i].row(y)[x] =
-                    static_cast<uint8_t>(between({grids[i], gridWidth, gridHeight, gridPitch}, x, y));
+                    static_cast<uint8_t>(betweenCells({grids[i], gridWidth, gridHeight, gridPitch}, x, y));
     return TOV_OK;
 }
 

@@ -1,5 +1,7 @@
 #include "hdr/fusion/guided_lines.h"
 
+#include <algorithm>
+
 #include "base/numeric.h"
 #include "engine/mat/box_sums.h"
 #include "imgproc/parallel/bands.h"
@@ -43,8 +45,8 @@ struct Line {
     int a, b;
 };
 
-Line fitLine(int p, int i, int ip, int ii, int count, double eps) {
-    if (p <= 0 || p >= 255 * count) return {0, 16 * p / count};  // flat windows keep their value exactly
+Line fitLine(int p, int i, int ip, int ii, int count, double eps, int top = 255) {
+    if (p <= 0 || p >= top * count) return {0, 16 * p / count};  // flat windows keep their value exactly
     const double share = 1.0 / count;
     const double meanI = i * share, meanP = p * share;
     const double a = (ip * share - meanI * meanP) / (eps + (ii * share - meanI * meanI));
@@ -84,7 +86,77 @@ Status forMeanLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat
     });
 }
 
+/// The same with edge pixels repeated.
+template <class T, class Use>
+Status forMeanLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const T> input, int top,
+                    GuidedWindow window, const Use& use) {
+    const int radius = window.radius, count = (2 * radius + 1) * (2 * radius + 1);
+    const int width = guide.width, height = guide.height;
+    const int64_t pixels = int64_t{width} * height;
+    const auto samples = Buf<int32_t>::alloc(4 * pixels);
+    const auto lines = Buf<Line>::alloc(pixels);
+    if (!samples || !lines) return Status::noMemory;
+    forEachRow(pool, height, [&](int y) {
+        int32_t* out = samples.data() + 4 * int64_t{y} * width;
+        for (int x = 0; x < width; ++x, out += 4) {
+            const int i = guide.row(y)[x], p = input.row(y)[x];
+            out[0] = p;
+            out[1] = i;
+            out[2] = i * p;
+            out[3] = i * i;
+        }
+    });
+    const auto sum = [](const uint32_t* low, const uint32_t* high, int i) {
+        return static_cast<int>(high[i] - low[i]);
+    };
+    TOV_TRY((forBoxSums<4>(pool, Plane<const int32_t>(samples.plane(4 * width, height)), radius,
+                           [&](int y, const uint32_t* low, const uint32_t* high) {
+                               Line* const out = lines.data() + int64_t{y} * width;
+                               for (int x = 0; x < width; ++x) {
+                                   const auto s = [&](int c) { return sum(low, high, 4 * x + c); };
+                                   out[x] = fitLine(s(0), s(1), s(2), s(3), count, window.eps, top);
+                               }
+                           })));
+    const Plane<const int32_t> numbers = lines.plane(width, height).template as<int32_t>();
+    return forBoxSums<2>(pool, numbers, radius, [&](int y, const uint32_t* low, const uint32_t* high) {
+        use(y, [&](int x) { return Line{sum(low, high, 2 * x) / count, sum(low, high, 2 * x + 1) / count}; });
+    });
+}
+
+constexpr int kTop8 = 255, kTop16 = 510;
+
 }  // namespace
+
+Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const int16_t> input,
+                   GuidedWindow window, Plane<int16_t> output) {
+    return forMeanLines(pool, guide, input, kTop16, window, [&](int y, const auto& at) {
+        for (int x = 0; x < guide.width; ++x) {
+            const Line line = at(x);
+            output.row(y)[x] = static_cast<int16_t>((line.a * guide.row(y)[x] + line.b * 64) >> 10);
+        }
+    });
+}
+
+Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const uint8_t> input,
+                   GuidedWindow window, Plane<uint8_t> output) {
+    return forMeanLines(pool, guide, input, kTop8, window, [&](int y, const auto& at) {
+        for (int x = 0; x < guide.width; ++x) {
+            const Line line = at(x);
+            output.row(y)[x] = clampU8((line.a * guide.row(y)[x] + line.b * 64) >> 10);
+        }
+    });
+}
+
+Status guideLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const int16_t> input,
+                  GuidedWindow window, Plane<int16_t> slope, Plane<int32_t> offset) {
+    return forMeanLines(pool, guide, input, kTop16, window, [&](int y, const auto& at) {
+        for (int x = 0; x < guide.width; ++x) {
+            const Line line = at(x);
+            slope.row(y)[x] = static_cast<int16_t>(std::min(line.a, 32767));
+            offset.row(y)[x] = line.b * 64;
+        }
+    });
+}
 
 Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
                          GuidedWindow window, ImageMat& output) {

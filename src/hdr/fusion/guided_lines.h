@@ -25,4 +25,15 @@ Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const Ima
 Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
                             GuidedWindow window, ImageMat& slope, ImageMat& offset);
 
+/// The same with edge pixels repeated instead of mirrored, for what may have more than 8 bits: 0 to 510.
+/// Output and input may be one.
+Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const int16_t> input,
+                   GuidedWindow window, Plane<int16_t> output);
+Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const uint8_t> input,
+                   GuidedWindow window, Plane<uint8_t> output);
+
+/// mean(a) and mean(b), both in 1/1024.
+Status guideLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const int16_t> input,
+                  GuidedWindow window, Plane<int16_t> slope, Plane<int32_t> offset);
+
 }  // namespace tov

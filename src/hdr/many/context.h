@@ -45,7 +45,7 @@ struct HdrBandBuffers {
     Buf<int16_t> w0, w1, w2, b;  ///< weights of reference, darkest, brightest; of the bright end
     Buf<uint16_t> toneLine, toneWork;
     Buf<int16_t> blendLines;  ///< nine lines of `blendPitch`, of the fusion grids; with `blendMode` only
-    Buf<uint16_t> rings[3];   ///< rows that wait until the frames below them have been read
+    std::array<Buf<uint16_t>, 3> rings;  ///< rows that wait until the frames below them have been read
 };
 
 /// What a run makes. Grids are packed rows without gaps.
@@ -53,9 +53,7 @@ struct HdrRunState {
     int32_t frameCount = 0;
     int32_t frameWidth = 0, frameHeight = 0, framePitch = 0;
     uint32_t frameFormat = 0;
-    const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;  ///< the caller's, or `nv21Frames`
-    std::array<__tag_PXFR_OFFSCREEN, 3> nv21Frames{};   ///< of packed 4:2:2 frames
-    std::array<OwnedImage, 3> nv21Owner;
+    const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;  ///< the caller's
     int32_t bayerInput = 0;
 
     // ---- exposures ----
@@ -95,7 +93,9 @@ struct HdrRunState {
     // ---- alignment ----
     std::array<HdrShift, 3> alignOffsets{};  ///< by role
     int32_t localGridCols = 0, localGridRows = 0;
-    std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;  ///< by role; each node 256 pixels from the next
+    /// By role: a pixel less its place in that frame. Node (i, j) stands at pixel ((i - 0.5) * 256, (j - 0.5)
+    /// * 256). Absent: the frame hasn't moved.
+    std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;
     std::array<std::array<Buf<int32_t>, 3>, 2> offsetDiffGrids;  ///< [dx, dy][role]: growth to the next node
     std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};  ///< cell, half, mask, log2, shifts
     std::array<__tag_rect, 3> flowRanges{};  ///< by frame: where the moved reduced frame has content
@@ -195,6 +195,8 @@ struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
     int32_t backlightPortrait = 0;
     int32_t rawBlackLevel = 0;
     uint16_t chromaMode = 0;                          ///< 4: pale colours stay as they are
+    uint16_t sceneSubMode = 0;                        ///< which frame is shown when they cannot be merged
+    int64_t ghostLevel = 6;                           ///< of the two-frame engine
     const _tag_TOV_HDR_FACEINFO* faceList = nullptr;  ///< in pixels of the reduced frames
     int32_t faceCount = 0;
     tov::HdrToneTables tone;

@@ -1,0 +1,13 @@
+// Which frame plays which role, and how far exposures lie apart.
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// Sets the three frame indices from the exposure values of two or three frames. Of three, frames that tie
+/// are told apart by their number; `lastIsReference` says what becomes of frame 2 when it ties with frame 0
+/// below frame 1: the reference, or the brightest.
+void orderByExposure(HdrRunState& run, const double* values, int count, bool lastIsReference);
+
+}  // namespace tov

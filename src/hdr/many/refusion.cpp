@@ -1,0 +1,265 @@
+// The reduced frames before and after their fusion: first the darkest one is brought to the brightness around
+// each place of the reference, later all are put together again from what the grids add to them.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+
+#include "base/numeric.h"
+#include "engine/mat/map_pixels.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/fusion/chroma_scale.h"
+#include "hdr/many/context.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+using Bytes = Plane<uint8_t>;
+using Signed = Plane<int8_t>;
+
+constexpr HdrRole kRoles[] = {kReference, kDarkest, kBrightest};
+
+// ---- before ----
+
+int8_t toInt8(int v) { return static_cast<int8_t>(clampTo(v, -128, 127)); }
+
+/// A running mean along one line that ends where the guide changes too much. `at` gives the place of a
+/// sample.
+struct LineSmoother {
+    Buf<int32_t> way, sums;  ///< of the guide and of the values, before each sample
+
+    template <class Guide, class Value>
+    void run(int count, int reachBack, int reachOn, const Guide& guide, const Value& value) {
+        way[0] = sums[0] = 0;
+        for (int x = 0; x < count; ++x) {
+            sums[x + 1] = sums[x] + value(x);
+            if (x + 1 < count) way[x + 1] = way[x] + std::abs(guide(x + 1) - guide(x));
+        }
+        for (int x = 0, left = 0, right = 0; x < count; ++x) {
+            while (way[left] < way[x] - reachBack) ++left;
+            while (right + 1 < count && way[right + 1] <= way[x] + reachOn) ++right;
+            const int n = right + 1 - left;
+            value(x) = toInt8((sums[right + 1] - sums[left] + n / 2) / n);
+        }
+    }
+};
+
+Status smoothAlongEdges(Signed d, Bytes guide) {
+    const int64_t longest = std::max(d.width, d.height) + 1;
+    LineSmoother line = {Buf<int32_t>::alloc(longest), Buf<int32_t>::alloc(longest)};
+    if (!line.way || !line.sums) return Status::noMemory;
+    const auto alongRows = [&](int back, int on) {
+        for (int y = 0; y < d.height; ++y)
+            line.run(
+                d.width, back, on, [&](int x) { return int{guide.row(y)[x]}; },
+                [&](int x) -> int8_t& { return d.row(y)[x]; });
+    };
+    alongRows(64, 63);
+    for (int x = 0; x < d.width; ++x)
+        line.run(
+            d.height, 64, 63, [&](int y) { return int{guide.row(y)[x]}; },
+            [&](int y) -> int8_t& { return d.row(y)[x]; });
+    alongRows(4, 3);
+    return Status::ok;
+}
+
+/// With faces the difference must not flow across their outlines.
+Status matchDarkest(KmeExpContext& c, bool faces) {
+    const Bytes darkest = c.matched(kDarkest), reference = c.matched(kReference);
+    const auto buffer = Buf<int8_t>::alloc(int64_t{darkest.width} * darkest.height);
+    if (!buffer) return Status::noMemory;
+    const Signed d = buffer.plane(darkest.width, darkest.height);
+    if (!faces) {
+        mapPixels(c.pool, d, reference, darkest, [](int r, int own) { return toInt8(r - own); });
+        TOV_TRY(KME_BoxBlur_Int8(c.pool, d, 64));
+        mapPixels(c.pool, darkest, darkest, d, [](int own, int more) { return clampU8(own + more); });
+        return Status::ok;
+    }
+    const auto around = [](Bytes p, int x, int y) {
+        int sum = 0;
+        for (int j = y - 1; j <= y + 1; ++j)
+            for (int i = x - 1; i <= x + 1; ++i)
+                sum += p.row(std::clamp(j, 0, p.height - 1))[std::clamp(i, 0, p.width - 1)];
+        return sum;
+    };
+    forEachRow(c.pool, d.height, [&](int y) {
+        for (int x = 0; x < d.width; ++x)
+            d.row(y)[x] = toInt8((around(darkest, x, y) - around(reference, x, y)) * 7282 >> 16);
+    });
+    TOV_TRY(smoothAlongEdges(d, darkest));
+    mapPixels(c.pool, darkest, darkest, d, [](int own, int less) { return clampU8(own - less); });
+    return Status::ok;
+}
+
+// ---- after ----
+
+/// sum / weights, by the reciprocal.
+int mean(const KmeExpContext& c, int64_t sum, int weights) {
+    return static_cast<int>(
+        std::min<int64_t>(sum * c.weightRecipTable[clampTo(weights, 0, 1023)] >> 15, 255));
+}
+
+/// Calls each(x, y, own, grid) with the luma and the grids of all frames, and makes the result the fused
+/// luma.
+template <class Each>
+void refuse(KmeExpContext& c, const Each& each) {
+    const Bytes out = c.reducedFrame.plane();
+    std::array<Bytes, 3> frames;
+    std::array<Plane<const int16_t>, 3> grids;
+    for (HdrRole role : kRoles) {
+        frames[role] = c.reduced(role);
+        grids[role] = c.atReducedSize(c.fusionGrids[role]);
+    }
+    forEachRow(c.pool, out.height, [&](int y) {
+        for (int x = 0; x < out.width; ++x) {
+            std::array<int, 3> own, grid;
+            for (size_t r = 0; r < 3; ++r) {
+                own[r] = frames[r].row(y)[x];
+                grid[r] = grids[r].row(y)[x];
+            }
+            out.row(y)[x] = static_cast<uint8_t>(each(x, y, own, grid));
+        }
+    });
+}
+
+/// The weights of the blocks, at a reduced pixel.
+std::array<int, 3> blockWeights(const KmeExpContext& c, int x, int y) {
+    const int64_t cell = int64_t{(y + 2) >> 2} * c.frameGridCols + ((x + 2) >> 2);
+    return {c.deghostGrids[0][cell], c.deghostGrids[1][cell], c.deghostGrids[2][cell]};
+}
+
+/// Colours of a frame that is near its limits at this place don't count, if the reference isn't as well.
+std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3>& luma,
+                                 std::array<int, 3> w) {
+    if (c.twoFrameMarker == 1) w[kDarkest] = 0;
+    if (c.twoFrameMarker == 2) w[kBrightest] = 0;
+    const int y = luma[kReference], dark = luma[kDarkest], bright = luma[kBrightest];
+    if (y < 32 || y > 224) return w;
+    std::array<int, 3> adjusted = w;
+    adjusted[kBrightest] = clampTo(128 - bright, 0, 64) * w[kBrightest] >> 6;
+    adjusted[kDarkest] = clampTo(dark - 64, 0, 64) * w[kDarkest] >> 6;
+    const int share = y <= 63 ? y - 32 : y >= 193 ? 224 - y : 32;
+    for (size_t r = 0; r < 3; ++r) w[r] = (adjusted[r] * share + w[r] * (32 - share) + 16) >> 5;
+    return w;
+}
+
+void refuseChroma(KmeExpContext& c, int plane) {
+    const Bytes out = c.reducedFrame.plane(plane);
+    forEachRow(c.pool, out.height, [&](int y) {
+        for (int x = 0; x < out.width; ++x) {
+            std::array<int, 3> luma, w;
+            for (HdrRole r : kRoles) {
+                luma[r] = c.reduced(r).row(y)[x];
+                w[r] = c.atReducedSize(c.deghostWeights[r]).row(y)[x];
+            }
+            w = chromaWeights(c, luma, w);
+            int64_t sum = 0;
+            for (HdrRole r : kRoles) sum += w[r] * c.reduced(r, plane).row(y)[x];
+            const int weights = clampTo(w[0] + w[1] + w[2], 0, 1023);
+            out.row(y)[x] =
+                sum > 0 ? clampU8(static_cast<int>((sum * c.weightRecipTable[weights] + 16384) >> 15)) : 128;
+        }
+    });
+}
+
+double informationOf(const KmeImageAOD& image, int width) {
+    std::array<int, 256> histogram{};
+    for (int y = 0; y < image.height; y += 8)
+        for (int x = 0; x < image.width; x += 8)
+            ++histogram[image.planes[0][int64_t{y} * image.pitches[0] + x]];
+    const double samples = std::max(int64_t{width} * width >> 6, int64_t{1});
+    double score = 0;
+    for (int n : histogram) score -= n / samples * std::log(n / samples + 0.00001);
+    return score;
+}
+
+bool canRefuse(const KmeExpContext* c) {
+    return c && c->reducedFrame && c->fusionGrids[0] && c->deghostWeights[0];
+}
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
+    if (!context || !context->workImages[0]) return TOV_OK;
+    // Without memory the frame keeps its brightness; the fusion copes.
+    (void)matchDarkest(*context, context->faceList && context->faceList->count > 0);
+    if (!context->bayerInput)
+        adjustChroma(context->pool, context->matched(kBrightest, 1), context->matched(kBrightest, 2),
+                     context->reduced(kBrightest), context->matched(kBrightest));
+    return TOV_OK;
+}
+
+int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
+    if (!canRefuse(context)) return TOV_OK;
+    KmeExpContext& c = *context;
+    const int width = c.reducedWidth();
+    refuse(c, [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
+        if (!c.bayerInput) {
+            own[kReference] = c.refGammaTable[static_cast<size_t>(own[kReference])];
+            own[kDarkest] = c.darkGammaTable[static_cast<size_t>(own[kDarkest])];
+        }
+        int64_t sum = 0;
+        int weights = 0;
+        for (size_t r = 0; r < 3; ++r) {
+            const int w = c.deghostWeights[r][int64_t{y} * width + x];
+            sum += clampU8(own[r] + grid[r] - 256) * w;
+            weights += w;
+        }
+        return mean(c, sum, weights);
+    });
+    return TOV_OK;
+}
+
+int32_t Fusion3SmallImage_Scale(PlatMemHandle, KmeExpContext* context) {
+    if (!canRefuse(context) || !context->deghostGrids[0]) return TOV_OK;
+    KmeExpContext& c = *context;
+    refuse(c, [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
+        const auto w = blockWeights(c, x, y);
+        int64_t sum = 0;
+        for (size_t r = 0; r < 3; ++r)
+            sum += w[r] *
+                   (c.bayerInput ? std::min(grid[r] * own[r] >> 7, 255) : clampU8(own[r] + grid[r] - 256));
+        return mean(c, sum, w[0] + w[1] + w[2]);
+    });
+    if (c.bayerInput)
+        for (int p : {1, 2}) refuseChroma(c, p);
+    return TOV_OK;
+}
+
+int32_t CheckDeltaFusion(PlatMemHandle, KmeExpContext* context) {
+    if (!canRefuse(context)) return TOV_OK;
+    for (HdrRole role : kRoles)
+        mapPixels(context->pool, context->matched(role), context->reduced(role),
+                  context->atReducedSize(context->fusionGrids[role]),
+                  [](int own, int grid) { return clampU8(own + grid - 256); });
+    return TOV_OK;
+}
+
+int32_t CheckDeltaFusion_Scale(PlatMemHandle, KmeExpContext* context) {
+    if (!canRefuse(context)) return TOV_OK;
+    for (HdrRole role : kRoles) {
+        const int black = role == kBrightest ? context->brightShadowLevel : 0,
+                  round = role == kBrightest ? 64 : 0;
+        mapPixels(context->pool, context->matched(role), context->reduced(role),
+                  context->atReducedSize(context->fusionGrids[role]),
+                  [=](int own, int grid) { return clampU8(((own - black) * grid + round) >> 7); });
+    }
+    return TOV_OK;
+}
+
+int32_t BestImg(PlatMemHandle, const KmeImageAOD* const* images, int32_t count) {
+    int best = 0;
+    double most = 0;
+    for (int i = 0; images && i < count; ++i) {
+        const double score = informationOf(*images[i], images[0]->width);
+        if (score > most) {
+            most = score;
+            best = i;
+        }
+    }
+    return best;
+}

@@ -1,0 +1,96 @@
+#include "hdr/many/registration.h"
+
+#include <numeric>
+
+#include "hdr/images/reduce.h"
+#include "hdr/many/exposure.h"
+#include "imgproc/image/layout.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+constexpr int kSmallestSide = 64;  ///< for features to be found at an eighth of it
+constexpr int kCantMerge = 5;
+
+/// All alike, with pixels, and in a layout that can be merged.
+Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
+    if (!frames || count < 1 || count > 3) return Status::invalid;
+    for (int k = 0; k < count; ++k) {
+        Plane<uint8_t> planes[4];
+        TOV_TRY(planesOf(frames[k], planes));
+        if (frames[k].format != frames[0].format || frames[k].width != frames[0].width ||
+            frames[k].height != frames[0].height || frames[k].width < kSmallestSide ||
+            frames[k].height < kSmallestSide)
+            return Status::invalid;
+        for (int p = 0; p < 4; ++p)
+            if (planes[p].data && frames[k].pitches[p] != frames[0].pitches[p]) return Status::invalid;
+    }
+    return Status::ok;
+}
+
+void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
+    c.frameWidth = c.validRect.width = frame.width;
+    c.frameHeight = c.validRect.height = frame.height;
+    c.framePitch = frame.pitches[0];
+    c.frameFormat = frame.format;
+    c.bayerInput = frame.format >= TOV_BAYER_RGGB && frame.format <= TOV_BAYER_BGGR;
+    c.blockCols = (frame.width + 31) / 32;
+    c.blockRows = (frame.height + 31) / 32;
+    c.frameGridCols = c.blockCols + 2;
+    c.frameGridRows = c.blockRows + 2;
+}
+
+Status openBuffers(KmeExpContext& c) {
+    const int width = c.reducedWidth(), height = c.reducedHeight();
+    c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells(), c.memory);
+    if (!c.blockGrids) return Status::noMemory;
+    for (size_t k = 0; k < 3; ++k) {
+        TOV_TRY(c.reducedFrames[k].create(width, height, TOV_I444, c.memory));
+        TOV_TRY(c.workImages[k].create(width, height, TOV_I444, c.memory));
+        c.flowRanges[k] = {0, 0, width, height};
+        std::iota(c.frameTables[k].begin(), c.frameTables[k].end(), uint16_t{0});
+    }
+    TOV_TRY(c.reducedFrame.create(width, height, TOV_I444, c.memory));
+    return c.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
+}
+
+double measure(KmeExpContext& c, size_t frame) {
+    return KME_CalEVAndYAverageSmall(&c, c.reducedFrames[frame].get(), c.frameHistograms[0][frame].data(),
+                                     static_cast<int32_t>(frame), c.lumWeightTable);
+}
+
+}  // namespace
+
+Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    KME_EXP_FreeBuffer(c.memory, &c);
+    TOV_TRY(check(frames, count));
+    c.inputFrames = frames;
+    c.frameCount = count;
+    setSizes(c, frames[0]);
+    TOV_TRY(openBuffers(c));
+    for (size_t k = 0; k < static_cast<size_t>(count); ++k) {
+        TOV_TRY(reduceFrame(c.pool, frames[k], *c.reducedFrames[k]));
+        c.frameEvs[k] = measure(c, k);
+        c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
+    }
+    KME_CalEvIndexByExposure(&c, c.frameEvs.data(), count);
+    const auto reference = static_cast<size_t>(c.evMiddleIndex);
+    TOV_TRY(static_cast<Status>(
+        KME_CopyImage_AOD(c.workImages[reference].get(), c.reducedFrames[reference].get())));
+    for (HdrRole role : {kDarkest, kBrightest}) {
+        if (c.frameOf(role) == c.evMiddleIndex) continue;
+        TOV_TRY(alignReduced(c, role));
+        measure(c, static_cast<size_t>(c.frameOf(role)));
+        if (c.misaligned[static_cast<size_t>(c.frameOf(role))]) c.fallbackCode = kCantMerge;
+    }
+    return Status::ok;
+}
+
+}  // namespace tov
+
+int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                              int64_t frameCount, void*) {
+    if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
+    return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount)));
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// In bright and colourful areas single pixels that stand out would each get a block of their own: there the
+/// frame's fusion grid becomes smooth.
+Status smoothSpeckles(KmeExpContext& context, HdrRole role);
+
+}  // namespace tov

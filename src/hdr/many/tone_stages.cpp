@@ -1,0 +1,289 @@
+// The tone mapping of a picture that was merged as a whole: rows of 14-bit samples become the finished image,
+// the upper half and the lower one side by side.
+#include <algorithm>
+
+#include "hdr/many/merged_rows.h"
+#include "hdr/many/tone_gain.h"
+#include "hdr/many/tone_lines.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+constexpr int kStrongTone = 50;  ///< from this tone level on, colours take the strong tables
+
+/// How a stage reports its rows. `base` is what was reported before it.
+enum class Reports {
+    none,
+    half,      ///< up to 50 more over the whole picture
+    rest,      ///< up to twice what is missing to 99, then 100
+    tail,      ///< 51 to 100 over the stage
+    halfTail,  ///< up to 50 more over the stage
+    whole,     ///< up to 100 over the whole picture
+};
+
+class Progress {
+  public:
+    Progress(KmeExpContext& context, Reports kind, int first, int height, KmeProgressCallback callback,
+             void* userData)
+        : context_(context),
+          kind_(callback ? kind : Reports::none),
+          base_(context.progress),
+          first_(first),
+          height_(height),
+          callback_(callback),
+          userData_(userData) {}
+
+    /// False when the caller wants to stop.
+    bool start() { return !slow() || report(base_ + 1); }
+    bool row(int y) {
+        if (kind_ == Reports::none || y % (slow() ? 128 : 32) != 0) return true;
+        const int done = y - first_, rows = std::max(height_ - first_, 1);
+        switch (kind_) {
+            case Reports::none:
+                return true;
+            case Reports::half:
+                return report(y * 50 / height_ + base_);
+            case Reports::rest:
+                return report(done * (198 - 2 * base_) / height_ + base_);
+            case Reports::tail:
+                return report(51 + done * 49 / rows);
+            case Reports::halfTail:
+                return report(done * 50 / rows + base_);
+            case Reports::whole:
+                return report(y * (100 - base_) / height_ + base_);
+        }
+        return true;
+    }
+    bool end() {
+        if (kind_ == Reports::whole) context_.progress = 100;
+        return kind_ != Reports::rest || report(100);
+    }
+
+  private:
+    bool slow() const { return kind_ == Reports::tail || kind_ == Reports::halfTail; }
+    bool report(int value) { return callback_(value, 0, userData_) != 6; }
+
+    KmeExpContext& context_;
+    Reports kind_;
+    int base_, first_, height_;
+    KmeProgressCallback callback_;
+    void* userData_;
+};
+
+/// The tone table expects levels as eyes see them, the merged rows hold linear light.
+std::array<uint8_t, 4096> tableForLight(const KmeExpContext& context) {
+    std::array<uint8_t, 4096> table;
+    for (size_t i = 0; i < table.size(); ++i)
+        table[i] = context.tone.toneTable[size_t{16} * context.gammaTable8[i]];
+    return table;
+}
+
+/// By the order in which the layout stores its chroma; planar 4:2:0 has the second kind changed.
+ToneTables tablesFor(const KmeExpContext& context, const uint8_t* luma, uint32_t format) {
+    const uint8_t *const a = context.tone.saturationTableA.data(), *const b =
+                                                                       context.tone.saturationTableB.data();
+    if (context.toneParams.toneLevel < kStrongTone) return {luma, {a, a}};
+    return format == TOV_I420 || format == TOV_YV12 ? ToneTables{luma, {a, b}} : ToneTables{luma, {b, a}};
+}
+
+void toneRow(const MergedRow& src, const __tag_PXFR_OFFSCREEN& out, const Layout& layout, int y,
+             const uint16_t* gain, const ToneTables& tables) {
+    const auto row = [&](int plane, int r) { return out.planes[plane] + int64_t{r} * out.pitches[plane]; };
+    const int pairs = out.width / 2;
+    toneLuma(src.luma, row(0, y), layout.y.step, out.width, gain, tables.luma);
+    if (layout.planes == 1) {
+        toneChroma(src.luma + 1, row(0, y) + 1, 4, pairs, tables.chroma[0]);
+        toneChroma(src.luma + 3, row(0, y) + 3, 4, pairs, tables.chroma[1]);
+        return;
+    }
+    const int chromaRow = layout.u.row(y);
+    if ((layout.u.shiftY && y % 2) || chromaRow >= layout.u.row(out.height)) return;
+    if (layout.planes == 2) {
+        toneChroma(src.chroma[0], row(1, chromaRow), 2, pairs, tables.chroma[0]);
+        toneChroma(src.chroma[0] + 1, row(1, chromaRow) + 1, 2, pairs, tables.chroma[1]);
+        return;
+    }
+    toneChroma(src.chroma[0], row(1, chromaRow), 1, pairs, tables.chroma[0]);
+    toneChroma(src.chroma[1], row(2, chromaRow), 1, pairs, tables.chroma[1]);
+}
+
+struct Stage {
+    KmeProgressCallback callback;
+    void* userData;
+};
+
+int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int first, int end, Reports kind,
+                 Stage stage) {
+    const Layout* const layout = layoutOf(out.format);
+    if (!context || !layout || !context->mergedEvenRows || !out.planes[0]) return TOV_NO_MEMORY;
+    const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
+    if (!gain) return TOV_NO_MEMORY;
+    const auto light = tableForLight(*context);
+    const ToneTables tables = tablesFor(*context, light.data(), out.format);
+    Progress progress(*context, kind, first, out.height, stage.callback, stage.userData);
+    if (!progress.start()) return TOV_OVER_TIME;
+    for (int y = first; y < end; ++y) {
+        if (!progress.row(y)) return TOV_OVER_TIME;
+        toneGainLine(*context, y, out.width, gain.data());
+        toneRow(mergedRow(*context, *layout, y), out, *layout, y, gain.data(), tables);
+    }
+    return progress.end() ? TOV_OK : TOV_OVER_TIME;
+}
+
+int32_t upperRows(KmeExpContext* c, const __tag_PXFR_OFFSCREEN& out, Reports kind, Stage stage) {
+    return c && c->toneSplitRow < 1 ? TOV_OK : toneRows(c, out, 0, c ? c->toneSplitRow : 0, kind, stage);
+}
+int32_t lowerRows(KmeExpContext* c, const __tag_PXFR_OFFSCREEN& out, Reports kind, Stage stage) {
+    return toneRows(c, out, c ? c->toneSplitRow : 0, out.height, kind, stage);
+}
+
+int32_t prepare(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength) {
+    if (!context || !context->mergedEvenRows) return TOV_NO_MEMORY;
+    const int32_t status =
+        KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format);
+    if (status != TOV_OK) return status;
+    return KME_TonemapGainLUT(memory, context, strength);
+}
+
+int32_t toneAll(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength,
+                Reports kind, Stage stage) {
+    const int32_t status = prepare(memory, context, out, strength);
+    return status != TOV_OK ? status : toneRows(context, out, 0, out.height, kind, stage);
+}
+
+__tag_PXFR_OFFSCREEN packed(int width, int height, int pitch, uint8_t* luma) {
+    return {TOV_YUYV, width, height, {luma}, {pitch}};
+}
+__tag_PXFR_OFFSCREEN pairs(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1,
+                           uint8_t* chroma) {
+    return {format, width, height, {luma, chroma}, {pitch, pitch1}};
+}
+__tag_PXFR_OFFSCREEN planar(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1,
+                            uint8_t* chroma1, int pitch2, uint8_t* chroma2) {
+    return {format, width, height, {luma, chroma1, chroma2}, {pitch, pitch1, pitch2}};
+}
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t KME_TonemapYUYV422_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
+                                 int32_t strength, KmeProgressCallback, void*) {
+    return prepare(memory, context, packed(width, height, pitch, luma), strength);
+}
+int32_t KME_TonemapYUYV422_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
+                                  KmeProgressCallback callback, void* userData) {
+    return upperRows(context, packed(width, height, pitch, luma), Reports::none, {callback, userData});
+}
+int32_t KME_TonemapYUYV422_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
+                                  KmeProgressCallback callback, void* userData) {
+    return lowerRows(context, packed(width, height, pitch, luma), Reports::rest, {callback, userData});
+}
+
+int32_t KME_TonemapNV21NV12_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                  uint8_t* chroma, int32_t strength, KmeProgressCallback, void*, int32_t) {
+    return prepare(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength);
+}
+int32_t KME_TonemapNV21NV12_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
+                                   int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
+                                   void* userData, int32_t) {
+    return upperRows(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), Reports::half,
+                     {callback, userData});
+}
+int32_t KME_TonemapNV21NV12_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
+                                   int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
+                                   void* userData, int32_t) {
+    return lowerRows(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), Reports::tail,
+                     {callback, userData});
+}
+
+int32_t KME_TonemapLPI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                 uint8_t* chroma, int32_t strength, KmeProgressCallback, void*) {
+    return prepare(memory, context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), strength);
+}
+int32_t KME_TonemapLPI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                  uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
+    return upperRows(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), Reports::half,
+                     {callback, userData});
+}
+int32_t KME_TonemapLPI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                  uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
+    return lowerRows(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), Reports::half,
+                     {callback, userData});
+}
+
+int32_t KME_TonemapI420_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                              int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                              uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
+                              KmeProgressCallback, void*) {
+    return prepare(memory, context,
+                   planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength);
+}
+int32_t KME_TonemapI420_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                               int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                               uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
+                               KmeProgressCallback callback, void* userData) {
+    return upperRows(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                     Reports::half, {callback, userData});
+}
+int32_t KME_TonemapI420_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                               int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                               uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
+                               KmeProgressCallback callback, void* userData) {
+    return lowerRows(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                     Reports::halfTail, {callback, userData});
+}
+
+int32_t KME_TonemapI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                               int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                               uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
+                               KmeProgressCallback, void*) {
+    return prepare(memory, context,
+                   planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength);
+}
+int32_t KME_TonemapI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
+                                KmeProgressCallback callback, void* userData) {
+    return upperRows(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                     Reports::none, {callback, userData});
+}
+int32_t KME_TonemapI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
+                                KmeProgressCallback callback, void* userData) {
+    return lowerRows(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                     Reports::rest, {callback, userData});
+}
+
+int32_t KME_TonemapYUYV422(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                           int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t strength,
+                           KmeProgressCallback callback, void* userData) {
+    return toneAll(memory, context, packed(width, height, pitch, luma), strength, Reports::whole,
+                   {callback, userData});
+}
+int32_t KME_TonemapNV21NV12(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                            int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                            uint8_t* chroma, int32_t strength, KmeProgressCallback callback, void* userData) {
+    return toneAll(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength,
+                   Reports::half, {callback, userData});
+}
+int32_t KME_TonemapI420(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+                        int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
+                        uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
+                        KmeProgressCallback callback, void* userData) {
+    return toneAll(memory, context,
+                   planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength,
+                   Reports::half, {callback, userData});
+}

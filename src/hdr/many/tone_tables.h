@@ -1,0 +1,16 @@
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// An S over 12 bits that lowers shadows and raises midtones by up to 1679 `amount`.
+int contrastCurve(int level, double amount);
+
+/// 4095 less the power curve at i / count, with a straight toe.
+int brightnessCurve(int i, int count, double gamma);
+
+/// Makes `toneTable` of the contrast alone, unless it is that already.
+void setContrast(HdrToneTables& tone, int contrast);
+
+}  // namespace tov
