@@ -35,6 +35,55 @@ TOV_API int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, c
  * a multiple of 4. */
 TOV_API int64_t KSE_Image_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask);
 
+/* ---- films: one engine for all of their images, in order ---- */
+
+/*
+ * The skin of up to 20 faces, each of which starts from its mask in the image before. Faces that hardly move
+ * keep their mask. The first call decides who provides the masks: without one of your own, the engine's lasts
+ * until the next call. An image without faces (MSKD_NO_FACE) begins anew.
+ */
+TOV_API int64_t KSE_Video_SkinExtract(KseEngine* engine, const MskdImg* image, const MskdFaceInfo* faces,
+                                      MskdMsk* mask);
+/* One face a call instead, whose number goes before each call: 0, 1 and so on up to the last one. -1: all. */
+TOV_API int64_t KSE_SetCurrentFaceNo(KseEngine* engine, int32_t faceNo);
+/* KSE_Image_AllSkinExtract; what appears grows slowly, what vanishes goes fast. */
+TOV_API int64_t KSE_Video_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask);
+
+/* ---- steps for hosts that spread a film's faces or rows over threads of their own ---- */
+
+/* Faces `first` to `last` of an image. The list and the masks hold these faces alone; the masks are cleared,
+ * have one size and receive the skin. */
+typedef struct KseDealFaceParam {
+    PlatMemHandle memory;
+    KseEngine* engine;
+    const MskdFaceInfo* faces;
+    const MskdMask* const* masks;
+    const MskdImg* image;
+    int64_t first;
+    int64_t last;
+    int64_t status;
+} KseDealFaceParam;
+TOV_API int64_t _DealFace_Thread(KseDealFaceParam* param);
+
+/* Takes the nearest pixel, `scale` apart, for the columns and rows from `start` to before `end`. Pixels that
+ * would come from the source's last column or row stay. */
+typedef struct KseResizeParam {
+    uint8_t* destination;
+    int64_t destinationPitch;
+    __tag_point start;
+    __tag_point end;
+    const uint8_t* source;
+    int64_t sourceWidth;
+    int64_t sourceHeight;
+    int64_t sourcePitch;
+    float scale;
+    int64_t status;
+} KseResizeParam;
+TOV_API int64_t _ResizeGraySimple_Thread(KseResizeParam* param);
+TOV_API int64_t _ResizeGraySimple(uint8_t* destination, int64_t destinationPitch, __tag_point start,
+                                  __tag_point end, const uint8_t* source, int64_t sourceWidth,
+                                  int64_t sourceHeight, int64_t sourcePitch, float scale);
+
 TOV_C_END
 
 #endif

@@ -25,6 +25,39 @@ int32_t KseEngine::give(MskdMsk& mask, int64_t width, int64_t height) {
 
 namespace tov::skin {
 
+bool FrameMask::copy(PlatMemHandle memory, Plane<const uint8_t> from) {
+    if (!create(memory, from.width, from.height)) return false;
+    const auto to = plane();
+    for (int y = 0; y < to.height; ++y) std::copy_n(from.row(y), to.width, to.row(y));
+    return true;
+}
+
+void KSE_ReleaseFaceSlot(FaceSlot& slot) {
+    slot.history = FaceHistory();
+    slot.smooth.reset();
+}
+
+void KSE_ReleaseVideoState(FilmState& film) {
+    film.anyValid = false;
+    for (FaceSlot& slot : film.slots) {
+        KSE_ReleaseFaceSlot(slot);
+        slot.mask.reset();
+    }
+    film.previous.reset();
+    film.smooth.reset();
+}
+
+void KSE_BlendWithPrevMask(Plane<uint8_t> before, Plane<uint8_t> now) {
+    forPlacesOf(now, [&](int x, int y) {
+        uint8_t &a = before.at(x, y), &b = now.at(x, y);
+        a = b = static_cast<uint8_t>((3 * std::min(a, b) + std::max(a, b)) >> 2);
+    });
+}
+
+void KSE_MergeMaskMax(Plane<const uint8_t> from, Plane<uint8_t> to) {
+    forPlacesOf(to, [&](int x, int y) { to.at(x, y) = std::max(to.at(x, y), from.at(x, y)); });
+}
+
 bool isAccepted(const MskdImg& image) {
     return image.format == MSKD_YUYV || chromaOf(image.format).planes != 0;
 }
