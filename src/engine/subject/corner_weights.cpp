@@ -15,6 +15,27 @@ bool allSmall(Faces faces, int longSide) {
     });
 }
 
+/// Weights fall with the squared distance from the middle: all of them at `circle`, 1 from `ramp` more on.
+struct Falloff {
+    int64_t circle, ramp;
+
+    void lower(Plane<uint32_t> weights, int firstX, int endX, int firstY, int endY) const {
+        for (int y = firstY; y < endY; ++y)
+            for (int x = firstX; x < endX; ++x) {
+                const int64_t dx = x - weights.width / 2, dy = y - weights.height / 2;
+                const int64_t beyond = dx * dx + dy * dy - circle;
+                if (beyond <= 0) continue;
+                uint32_t& weight = weights.at(x, y);
+                const int64_t left = beyond < ramp ? weight * (ramp - beyond) / ramp : 0;
+                weight = static_cast<uint32_t>(std::max<int64_t>(left, 1));
+            }
+    }
+};
+
+int64_t squaredCorner(Plane<const uint32_t> weights) {
+    return (int64_t{weights.width} * weights.width + int64_t{weights.height} * weights.height) / 4;
+}
+
 }  // namespace
 
 void cornerDistortionSuppress(Faces faces, bool onlySmallFaces, Plane<uint32_t> weights) {
@@ -22,27 +43,24 @@ void cornerDistortionSuppress(Faces faces, bool onlySmallFaces, Plane<uint32_t> 
     if (onlySmallFaces && (faces.size() == 0 || !allSmall(faces, longSide))) return;
 
     const int64_t circle = int64_t{longSide} * longSide / 4;
-    const int64_t corner = (int64_t{width} * width + int64_t{height} * height) / 4;
-    const int64_t ramp = (corner - circle) / 4;  // the weights are down a quarter of the way to the corner
-    const auto lower = [&](int firstX, int endX, int firstY, int endY) {
-        for (int y = firstY; y < endY; ++y)
-            for (int x = firstX; x < endX; ++x) {
-                const int64_t dx = x - width / 2, dy = y - height / 2;
-                const int64_t beyond = dx * dx + dy * dy - circle;
-                if (beyond <= 0) continue;
-                uint32_t& weight = weights.at(x, y);
-                const int64_t left = beyond < ramp ? weight * (ramp - beyond) / ramp : 0;
-                weight = static_cast<uint32_t>(std::max<int64_t>(left, 1));
-            }
-    };
+    // The weights are down a quarter of the way to the corner.
+    const Falloff falloff{circle, (squaredCorner(weights) - circle) / 4};
     const int strip = std::abs(width - height) / 2;
     if (width > height) {
-        lower(0, strip, 0, height);
-        lower(width - strip, width, 0, height);
+        falloff.lower(weights, 0, strip, 0, height);
+        falloff.lower(weights, width - strip, width, 0, height);
     } else {
-        lower(0, width, 0, strip);
-        lower(0, width, height - strip, height);
+        falloff.lower(weights, 0, width, 0, strip);
+        falloff.lower(weights, 0, width, height - strip, height);
     }
+}
+
+void cornerDistortionSuppressWide(Faces faces, Plane<uint32_t> weights) {
+    const int longSide = std::max(weights.width, weights.height);
+    if (faces.empty() || !allSmall(faces, longSide)) return;
+    const auto circle = static_cast<int64_t>(static_cast<float>(int64_t{longSide} * longSide) / 6);
+    const auto ramp = static_cast<int64_t>(static_cast<float>(squaredCorner(weights) - circle) * 0.333f);
+    Falloff{circle, ramp}.lower(weights, 0, weights.width, 0, weights.height);
 }
 
 }  // namespace tov

@@ -13,4 +13,8 @@ namespace tov {
 /// picture's long side.
 void cornerDistortionSuppress(Faces faces, bool onlySmallFaces, Plane<uint32_t> weights);
 
+/// The same for small faces only, from a smaller circle on, a third of the way down to the corner, and
+/// all around it.
+void cornerDistortionSuppressWide(Faces faces, Plane<uint32_t> weights);
+
 }  // namespace tov

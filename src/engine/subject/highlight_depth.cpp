@@ -24,6 +24,9 @@ struct LightLevels {
     }
 };
 
+/// What is below counts as near.
+int nearerPart(Percentiles range) { return range.low + ((range.high - range.low) * 3 >> 3); }
+
 }  // namespace
 
 Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> luma,
@@ -39,8 +42,7 @@ Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<co
     maskAboveThreshold(pool, luma, lights, threshold);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) around.row(y)[x] = lights.row(y)[x] ? 0 : map.row(y)[x];
-    const Percentiles range = mapPercentileRange(around, 20);
-    const int cut = range.low + ((range.high - range.low) * 3 >> 3);
+    const int cut = nearerPart(mapPercentileRange(around, 20));
     dilate7x7(pool, around, wider);
     dilate7x7(pool, wider, around);
 
@@ -67,6 +69,26 @@ Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<co
                 fill(seed, kCorrected, 4, [&](int x, int y) { correct(x, y, light.farthestAround); });
         },
         memory);
+}
+
+Status highlightRegionMaskSimple(PlatMemHandle memory, Plane<const uint8_t> luma, Plane<uint8_t> map,
+                                 Plane<uint32_t> weights, int threshold) {
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height, memory);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> rest = scratch.plane(map.width, map.height);
+    for (int y = 0; y < map.height; ++y)
+        for (int x = 0; x < map.width; ++x) rest.at(x, y) = luma.at(x, y) > threshold ? 0 : map.at(x, y);
+    const Percentiles range = mapPercentileRange(rest, 20);
+    if (range.low > range.high) return Status::ok;  // nothing to go by
+    const int cut = nearerPart(range);
+    for (int y = 0; y < map.height; ++y) {
+        for (int x = 0; x < map.width; ++x) {
+            if (luma.at(x, y) <= threshold || map.at(x, y) >= cut) continue;
+            map.at(x, y) = static_cast<uint8_t>(range.high);
+            weights.at(x, y) = 1;
+        }
+    }
+    return Status::ok;
 }
 
 }  // namespace tov

@@ -16,4 +16,9 @@ namespace tov {
 Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> luma,
                            Plane<uint8_t> map, Plane<uint32_t> weights, int threshold);
 
+/// Doesn't ask which light a pixel belongs to: every bright one that is near or has no level goes to the far
+/// end of the rest's range, and hardly counts.
+Status highlightRegionMaskSimple(PlatMemHandle memory, Plane<const uint8_t> luma, Plane<uint8_t> map,
+                                 Plane<uint32_t> weights, int threshold);
+
 }  // namespace tov

@@ -49,5 +49,24 @@ TEST(CornerWeights, MayDependOnSmallFaces) {
     EXPECT_FALSE(changes({{{100, 100, 200, 200}, Head::up}, {{300, 100, 400, 281}, Head::up}}));
 }
 
+TEST(CornerWeights, TheWideFormReachesAllAround) {
+    const Face small{{100, 100, 200, 279}, Head::up};
+    Weights w(1000, 750, 4096);
+    cornerDistortionSuppressWide(Faces(&small, 1), w.plane);
+    const struct {
+        int x, y;
+        uint32_t weight;
+    } cases[] = {{500, 375, 4096}, {500, 0, 4096},   {300, 0, 3329},
+                 {50, 375, 2127},  {950, 375, 2127}, {0, 0, 1}};
+    for (const auto& c : cases) EXPECT_EQ(w.plane.at(c.x, c.y), c.weight) << c.x << ", " << c.y;
+
+    const Face large{{100, 100, 200, 281}, Head::up};
+    for (const Faces faces : {Faces{}, Faces(&large, 1)}) {
+        Weights kept(1000, 750, 4096);
+        cornerDistortionSuppressWide(faces, kept.plane);
+        EXPECT_TRUE(kept.untouched());
+    }
+}
+
 }  // namespace
 }  // namespace tov

@@ -70,6 +70,29 @@ TEST(HighlightDepth, LeavesTheRestAlone) {
     steady.expect(112, 45, kFull);
 }
 
+TEST(HighlightDepth, TheSimpleFormPushesEveryNearLightAway) {
+    Room room(110, 251);
+    Room::paint(room.map, 112, 50, 9, 45);
+    Room::paint(room.map, 125, 50, 2, 0);
+    Room::paint(room.luma, 20, 50, 10, 251);
+    const auto correct = [&] {
+        return highlightRegionMaskSimple(nullptr, room.luma.plane(), room.map.plane(),
+                                         room.weights.plane<uint32_t>(), 250);
+    };
+    ASSERT_EQ(correct(), Status::ok);
+    room.expect(115, 200, 1);
+    room.expect(125, 200, 1);
+    room.expect(128, 200, kFull);
+    room.expect(25, 200, 1);
+    room.expect(35, 40, kFull);
+    test::failEachAllocation(correct);
+
+    matSetTo(room.luma, {{255}});
+    room.map.row(60)[5] = 40;
+    ASSERT_EQ(correct(), Status::ok);
+    EXPECT_EQ(room.map.row(60)[5], 40) << "nothing but light, nothing to go by";
+}
+
 TEST(HighlightDepth, ReportsMissingMemory) {
     test::failEachAllocation([&](auto fromHere) {
         Room room(110, 251);
