@@ -96,13 +96,13 @@ void correctPixel(const FaceEvidence& e, const uint8_t* skin, const Bounds& b, i
         depth.weights.at(x, y) = weight;
     };
     const int person = e.person.at(x, y), second = depth.second.at(x, y);
-    const bool edge = e.softEdge.at(x, y) != 0, unreliable = e.texture.at(x, y) < kUnreliable;
+    const bool edge = e.softEdge && e.softEdge.at(x, y) != 0, unreliable = e.texture.at(x, y) < kUnreliable;
     largest = std::clamp(largest, b.near, b.far);
     smallest = std::clamp(smallest, b.near, b.far);
     if (level != 0) {
         if (edge) return;
         if (largest - level > b.half && person < kMaybe && unreliable) {
-            const ChromaPair c = e.chroma.at(x, y);
+            const ChromaPair c = e.chroma.at(x >> e.chromaShift, y >> e.chromaShift);
             set(largest, skinAt(skin, e.luma.at(x, y), c.u, c.v) >= 128 ? kSure / 2 : kSure);
         } else if (level - smallest > b.half && person >= kPerson) {
             set(smallest, kSure);
@@ -126,32 +126,43 @@ void correctPixel(const FaceEvidence& e, const uint8_t* skin, const Bounds& b, i
 
 }  // namespace
 
+void correctFacePixels(const FaceEvidence& evidence, const __tag_rect& area, Percentiles levels,
+                       Plane<const uint8_t> largest, Plane<const uint8_t> smallest,
+                       const MatchedDepth& depth) {
+    const Bounds bounds{levels.low, levels.high, (levels.high - levels.low) / 2};
+    const uint8_t* const skin = kseSkinLikelihoodTable();
+    for (int y = 0; y < largest.height; ++y)
+        for (int x = 0; x < largest.width; ++x)
+            correctPixel(evidence, skin, bounds, area.left + x, area.top + y, largest.at(x, y),
+                         smallest.at(x, y), depth);
+}
+
+Status correctFaceLevels(QcvParallelPool* pool, const FaceEvidence& evidence, const __tag_rect& area,
+                         Percentiles levels, const MatchedDepth& depth) {
+    const Plane<uint8_t> map =
+        depth.map.window(area.left, area.top, area.right - area.left, area.bottom - area.top);
+    Layer largest, smallest;
+    TOV_TRY(largest.makeFrom(map));
+    TOV_TRY(smallest.makeFrom(map));
+    smallest.each([&](int x, int y) { return map.at(x, y) ? map.at(x, y) : 255; });
+    TOV_TRY(halfResDilateErode7(pool, largest.plane(), smallest.plane()));
+    correctFacePixels(evidence, area, levels, largest.plane(), smallest.plane(), depth);
+    return Status::ok;
+}
+
 Status correctFaceRectDisparity(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
                                 const __tag_rect& area, const MatchedDepth& depth) {
     const int w = area.right - area.left, h = area.bottom - area.top;
     if (w < 2 || h < 2) return Status::ok;
     const Plane<uint8_t> map = depth.map.window(area.left, area.top, w, h);
-    Layer largest, smallest;
-    TOV_TRY(largest.makeFrom(map));
-    TOV_TRY(smallest.makeFrom(map));
-    smallest.each([&](int x, int y) { return map.at(x, y) ? map.at(x, y) : 255; });
     const int near =
-        mapPercentileRangeMasked(largest.plane(), evidence.person.window(area.left, area.top, w, h), 300, 196)
-            .low;
-    const int far = mapPercentileRange(largest.plane(), 20).high;
+        mapPercentileRangeMasked(map, evidence.person.window(area.left, area.top, w, h), 300, 196).low;
+    const int far = mapPercentileRange(map, 20).high;
     bool good = false;
     TOV_TRY(checkFaceRectLabels(memory, evidence.labels, area, 0.1f, good));
     // Without a sure person in the area there is nothing to correct by.
     if (!good || near > far) return Status::ok;
-    TOV_TRY(halfResDilateErode7(pool, largest.plane(), smallest.plane()));
-
-    const Bounds bounds{near, far, (far - near) / 2};
-    const uint8_t* const skin = kseSkinLikelihoodTable();
-    for (int y = 0; y < h; ++y)
-        for (int x = 0; x < w; ++x)
-            correctPixel(evidence, skin, bounds, area.left + x, area.top + y, largest.at(x, y),
-                         smallest.at(x, y), depth);
-    return Status::ok;
+    return correctFaceLevels(pool, evidence, area, {near, far}, depth);
 }
 
 }  // namespace tov

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/context/context.h"
+#include "engine/mat/percentiles.h"
 #include "engine/subject/subject_mask.h"
 
 namespace tov {
@@ -35,7 +36,8 @@ struct FaceEvidence {
     Plane<const uint8_t> refined;   ///< the person's mask, drawn along edges
     Plane<const uint8_t> texture;   ///< below 12 there was little to match
     Plane<const uint8_t> labels;    ///< CandidateLabel
-    Plane<const uint8_t> softEdge;  ///< not 0 along the mask's edge
+    Plane<const uint8_t> softEdge;  ///< not 0 along the mask's edge; may be missing
+    int chromaShift = 0;            ///< 1: the chroma has half the luma's size
 };
 
 /// Brings pixels in `area` that stand out from their surroundings back into them: outside the person from too
@@ -43,6 +45,16 @@ struct FaceEvidence {
 /// the mask may be wrong.
 Status correctFaceRectDisparity(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
                                 const __tag_rect& area, const MatchedDepth& depth);
+
+/// Its corrections alone. They bring nothing out of `levels`, those of the face's surroundings.
+Status correctFaceLevels(QcvParallelPool* pool, const FaceEvidence& evidence, const __tag_rect& area,
+                         Percentiles levels, const MatchedDepth& depth);
+
+/// The decision about each pixel. `largest` and `smallest` are the levels around it, planes of the area's
+/// size.
+void correctFacePixels(const FaceEvidence& evidence, const __tag_rect& area, Percentiles levels,
+                       Plane<const uint8_t> largest, Plane<const uint8_t> smallest,
+                       const MatchedDepth& depth);
 
 /// Whether little enough in `area` has a label for corrections there.
 Status checkFaceRectLabels(PlatMemHandle memory, Plane<const uint8_t> labels, const __tag_rect& area,

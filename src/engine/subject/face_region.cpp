@@ -55,23 +55,6 @@ void keepExtras(const RectListView& extras, Plane<uint8_t> kept) {
     }
 }
 
-/// Matches without structure count less near the face.
-void doubtCandidates(const PeopleEvidence& e, Plane<const uint8_t> labels, Plane<const uint8_t> edge,
-                     Plane<uint32_t> weights) {
-    for (int y = 0; y < labels.height; ++y) {
-        for (int x = 0; x < labels.width; ++x) {
-            if (edge.at(x, y) != 0) continue;
-            const int texture = e.texture.at(x, y);
-            uint32_t& weight = weights.at(x, y);
-            if (texture <= 15 && labels.at(x, y) == kFaceThin) {
-                weight = weight * e.pictures.person.at(x, y) >> 7;
-            } else if (texture <= 11 && labels.at(x, y) == kFaceSolid) {
-                weight = weight * static_cast<uint32_t>(std::max(texture - 4, 0)) >> 3;
-            }
-        }
-    }
-}
-
 Status correctAroundFaces(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e, int reference,
                           const MatchedDepth& depth) {
     const Plane<uint8_t> map = depth.map;

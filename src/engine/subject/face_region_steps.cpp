@@ -29,15 +29,18 @@ int subjectLevel(Plane<const uint8_t> map, Plane<const uint8_t> person, Percenti
 }
 
 Status labelCandidates(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                       Plane<const uint8_t> person, int subjectLevel, const Face& face,
-                       Plane<uint8_t> labels) {
+                       Plane<const uint8_t> person, int subjectLevel, const Face& face, Plane<uint8_t> labels,
+                       const CandidateRule& rule) {
     constexpr uint8_t kCandidate = 255, kPerson = 254, kReached = 128;
     Layer near, solid, reach;
     TOV_TRY(near.make(map.width, map.height));
     TOV_TRY(reach.make(map.width, map.height));
     const auto isNear = [&](int x, int y) { return map.at(x, y) != 0 && map.at(x, y) <= subjectLevel; };
-    near.each([&](int x, int y) { return !isNear(x, y) ? 0 : person.at(x, y) < 128 ? kCandidate : kPerson; });
-    reach.each([&](int x, int y) { return isNear(x, y) || person.at(x, y) >= 32 ? 255 : 0; });
+    const uint8_t inPerson = rule.personIsSolid ? kPerson : 0;
+    near.each([&](int x, int y) {
+        return !isNear(x, y) ? 0 : person.at(x, y) < rule.outside ? kCandidate : inPerson;
+    });
+    reach.each([&](int x, int y) { return isNear(x, y) || person.at(x, y) >= rule.connects ? 255 : 0; });
 
     TOV_TRY(solid.makeFrom(near.plane()));
     solid.apply(pool, dilate3x3);
@@ -59,6 +62,22 @@ Status labelCandidates(QcvParallelPool* pool, PlatMemHandle memory, Plane<const 
         }
     }
     return Status::ok;
+}
+
+void doubtCandidates(const PeopleEvidence& e, Plane<const uint8_t> labels, Plane<const uint8_t> edge,
+                     Plane<uint32_t> weights) {
+    for (int y = 0; y < labels.height; ++y) {
+        for (int x = 0; x < labels.width; ++x) {
+            if (edge.at(x, y) != 0) continue;
+            const int texture = e.texture.at(x, y);
+            uint32_t& weight = weights.at(x, y);
+            if (texture <= 15 && labels.at(x, y) == kFaceThin) {
+                weight = weight * e.pictures.person.at(x, y) >> 7;
+            } else if (texture <= 11 && labels.at(x, y) == kFaceSolid) {
+                weight = weight * static_cast<uint32_t>(std::max(texture - 4, 0)) >> 3;
+            }
+        }
+    }
 }
 
 void fadeSide(Plane<const uint8_t> person, Plane<const uint8_t> before, Head head, int reference,

@@ -44,6 +44,8 @@ Status fillFromRims(PlatMemHandle memory, Plane<uint8_t> map) {
     return filled;
 }
 
+}  // namespace
+
 void fillAlongRows(Plane<uint8_t> map) {
     for (int y = 0; y < map.height; ++y) {
         uint8_t* const row = map.row(y);
@@ -53,8 +55,6 @@ void fillAlongRows(Plane<uint8_t> map) {
             if (row[x] == 0) row[x] = row[x + 1];
     }
 }
-
-}  // namespace
 
 Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff) {
     constexpr int kLargest = 64;

@@ -18,6 +18,9 @@ enum class HoleFill { farthest, alongRows };
 Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int disparityRange,
                     HoleFill how);
 
+/// The second way alone.
+void fillAlongRows(Plane<uint8_t> map);
+
 /// Makes holes of islands of at most 64 pixels: sets connected by their sides whose neighbours differ by at
 /// most maxDiff levels.
 Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff);

@@ -18,6 +18,7 @@ struct Line {
 struct GapFiller {
     Plane<const uint8_t> person, gaps, kept, edge;
     int subjectLevel, behind;
+    bool keepEdge;
     const MatchedDepth& depth;
 
     /// Nearest level beside a run that is surely background; 0 without one.
@@ -40,6 +41,7 @@ struct GapFiller {
             const bool guess = beside == 0 && subjectLevel >= farthest;
             const int level = guess ? behind : std::max(beside, farthest);
             for (int k = start; k < i; ++k) {
+                if (keepEdge && line.at(edge, k) == 255) continue;
                 const int m = line.at(person, k);
                 line.at(depth.map, k) = static_cast<uint8_t>(level);
                 line.at(depth.weights, k) = guess    ? 512
@@ -53,14 +55,16 @@ struct GapFiller {
 }  // namespace
 
 Status fillMaskGaps(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t> kept,
-                    Plane<const uint8_t> edge, int subjectLevel, int farthest, const MatchedDepth& depth) {
+                    Plane<const uint8_t> edge, int subjectLevel, int farthest, const MatchedDepth& depth,
+                    GapArea area) {
     const Plane<const uint8_t> person = e.pictures.person;
     const int w = person.width, h = person.height;
     Layer closed;
     TOV_TRY(closed.makeFrom(person));
     closed.apply(pool, dilate7x7, 3);
     closed.apply(pool, erode7x7, 3);
-    const auto margin = [](int side) { return side < 800 ? side / 50 : 15; };
+    const bool whole = area == GapArea::wholeImage;
+    const auto margin = [whole](int side) { return whole ? 0 : side < 800 ? side / 50 : 15; };
     const int mx = margin(w), my = margin(h);
     closed.each([&](int x, int y) {
         const bool inside = x >= mx && x < w - mx && y >= my && y < h - my;
@@ -70,7 +74,7 @@ Status fillMaskGaps(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const 
     const int behind = static_cast<int>(static_cast<float>(subjectLevel) +
                                         static_cast<float>(farthest - subjectLevel) / 3 + 0.5f);
     const GapFiller filler{person, closed.plane(), kept, edge, subjectLevel, std::clamp(behind, 1, 255),
-                           depth};
+                           whole,  depth};
     const Head head = e.faces[0].head;
     const bool alongRows = head == Head::up || head == Head::down;
     for (int i = 0; i < (alongRows ? h : w); ++i)

@@ -168,16 +168,6 @@ Status SubjectMask::pushUprightEdgeAway() {
     return Status::ok;
 }
 
-/// How red a subject's clothes and skin are. Hue counts in steps of two degrees and passes red at 180.
-struct RedLimits {
-    int hueFrom, hueTo, saturation, value;
-    bool holds(Bgr hsv) const {
-        return (hsv.b < hueTo || (hsv.b >= hueFrom && hsv.b < 180)) && hsv.g >= saturation && hsv.g < 255 &&
-               hsv.r >= value && hsv.r < 255;
-    }
-};
-constexpr RedLimits kRed{170, 2, 110, 100}, kRedInLowLight{170, 6, 110, 110};
-
 /// Small, or drawn out like a sleeve or a strap.
 bool looksLikeRedPart(const FloodStats& s) {
     const auto width = static_cast<float>(s.maxX - s.minX), height = static_cast<float>(s.maxY - s.minY);
@@ -193,48 +183,10 @@ bool looksLikeRedPart(const FloodStats& s) {
 Status SubjectMask::pullRedRegions(const MatRect& window) {
     if (window.width < 1) return Status::ok;
     const MatchedDepth depth = part(depth_, window);
-    ImageMat hsv;
-    Layer red, near, nearest;
-    if (!matTryCreate(hsv, window.height, window.width, kU8C3)) return Status::noMemory;
-    TOV_TRY(red.make(window.width, window.height));
-    TOV_TRY(near.make(window.width, window.height));
-    TOV_TRY(nearest.make(window.width, window.height));
-    hsvFixedPoint(pool_, part(pictures_.colour, window), hsv.plane<Bgr>());
-    const RedLimits& limits = scene_.lowLight ? kRedInLowLight : kRed;
-    red.each([&](int x, int y) { return limits.holds(hsv.row<Bgr>(y)[x]) ? kSet : 0; });
-    red.apply(pool_, dilate5x5);
-    red.apply(pool_, erode3x3);
-
-    // Red things that belong to something near and solid are matched well enough.
-    near.each([&](int x, int y) {
-        const int level = depth.second.at(x, y);
-        return (level != 0 && level < levels_.middle) || red.at(x, y) == kSet ? kSet : 0;
-    });
-    near.apply(pool_, erode7x7, 2);
-    near.apply(pool_, dilate7x7, 2);
-    FloodFill fill(red.plane(), memory_);
-    everywhere(red.plane(), [&](int x, int y) {
-        if (red.at(x, y) != kSet || near.at(x, y) != 0) return;
-        if (!looksLikeRedPart(fill({x, y}, kRedRegion, 8))) fill({x, y}, 0, 8);
-    });
-    if (!fill) return Status::noMemory;
-
-    nearest.each([&](int x, int y) { return depth.second.at(x, y) == 0 ? 255 : depth.second.at(x, y); });
-    nearest.apply(pool_, scene_.faces.size() == 0 ? erode5x5 : erode7x7);
-    const Plane<uint8_t> label = part(labels_, window);
-    everywhere(label, [&](int x, int y) {
-        if (red.at(x, y) != kRedRegion) return;
-        label.at(x, y) = kRedRegion;
-        uint8_t& level = depth.map.at(x, y);
-        const bool isNear = level != 0 && level < levels_.middle, hasNear = nearest.at(x, y) < levels_.middle;
-        if (!isNear && hasNear) level = nearest.at(x, y);
-        if (isNear || hasNear) {
-            depth.weights.at(x, y) = kSurest;
-        } else if (level != 0) {
-            depth.weights.at(x, y) = kDistrust;
-        }
-    });
-    return Status::ok;
+    return tov::pullRedRegions(pool_, memory_, part(pictures_.colour, window),
+                               {scene_.lowLight ? kRedInLowLight : kRed, levels_.middle, depth.second,
+                                !scene_.faces.empty(), kRedRegion},
+                               depth, part(labels_, window));
 }
 
 Status SubjectMask::withoutHoles(const MatRect& window, Layer& map) {
@@ -310,15 +262,7 @@ void SubjectMask::applyGapPlane(Plane<const uint8_t> gaps, const MatRect& window
     everywhere(gaps, [&](int x, int y) {
         if (gaps.at(x, y) != kThinPart) return;
         label.at(x, y) = kThinPart;
-        if (texture.at(x, y) < kStructure) return;
-        uint8_t& level = depth.map.at(x, y);
-        const int second = depth.second.at(x, y);
-        if (level != 0) {
-            depth.weights.at(x, y) = level < levels_.middle ? kSurest : kDistrust;
-        } else if (second != 0 && second < levels_.middle) {
-            level = static_cast<uint8_t>(second);
-            depth.weights.at(x, y) = kSurest;
-        }
+        if (texture.at(x, y) >= kStructure) keepNearLevel(depth, x, y, levels_.middle);
     });
 }
 
@@ -330,6 +274,63 @@ Status subjectMaskWithSegmentation(QcvParallelPool* pool, PlatMemHandle memory,
     everywhere(labels, [&](int x, int y) { labels.at(x, y) = kUndecided; });
     removeSparseLevels(depth.map, depth.second, depth.weights, scene.disparityRange);
     return SubjectMask(pool, memory, pictures, scene, depth, labels).run();
+}
+
+Status pullRedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
+                      const RedSearch& how, const MatchedDepth& depth, Plane<uint8_t> labels) {
+    constexpr uint8_t kPart = 1;
+    const int width = colour.width, height = colour.height;
+    ImageMat hsv;
+    Layer red, near, nearest;
+    if (!matTryCreate(hsv, height, width, kU8C3)) return Status::noMemory;
+    TOV_TRY(red.make(width, height));
+    TOV_TRY(near.make(width, height));
+    TOV_TRY(nearest.make(width, height));
+    hsvFixedPoint(pool, colour, hsv.plane<Bgr>());
+    red.each([&](int x, int y) { return how.limits.holds(hsv.row<Bgr>(y)[x]) ? kSet : 0; });
+    red.apply(pool, dilate5x5);
+    red.apply(pool, erode3x3);
+
+    // Red things that belong to something near and solid are matched well enough.
+    near.each([&](int x, int y) {
+        const int level = how.solid.at(x, y);
+        return (level != 0 && level < how.middle) || red.at(x, y) == kSet ? kSet : 0;
+    });
+    near.apply(pool, erode7x7, 2);
+    near.apply(pool, dilate7x7, 2);
+    FloodFill fill(red.plane(), memory);
+    everywhere(red.plane(), [&](int x, int y) {
+        if (red.at(x, y) != kSet || near.at(x, y) != 0) return;
+        if (!looksLikeRedPart(fill({x, y}, kPart, 8))) fill({x, y}, 0, 8);
+    });
+    if (!fill) return Status::noMemory;
+
+    nearest.each([&](int x, int y) { return depth.second.at(x, y) == 0 ? 255 : depth.second.at(x, y); });
+    nearest.apply(pool, how.face ? erode7x7 : erode5x5);
+    everywhere(labels, [&](int x, int y) {
+        if (red.at(x, y) != kPart) return;
+        labels.at(x, y) = how.label;
+        uint8_t& level = depth.map.at(x, y);
+        const bool isNear = level != 0 && level < how.middle, hasNear = nearest.at(x, y) < how.middle;
+        if (!isNear && hasNear) level = nearest.at(x, y);
+        if (isNear || hasNear) {
+            depth.weights.at(x, y) = kSurest;
+        } else if (level != 0) {
+            depth.weights.at(x, y) = kDistrust;
+        }
+    });
+    return Status::ok;
+}
+
+void keepNearLevel(const MatchedDepth& depth, int x, int y, int middle) {
+    uint8_t& level = depth.map.at(x, y);
+    const int second = depth.second.at(x, y);
+    if (level != 0) {
+        depth.weights.at(x, y) = level < middle ? kSurest : kDistrust;
+    } else if (second != 0 && second < middle) {
+        level = static_cast<uint8_t>(second);
+        depth.weights.at(x, y) = kSurest;
+    }
 }
 
 }  // namespace tov

@@ -28,6 +28,33 @@ struct MatchedDepth {
     Plane<uint32_t> weights;
 };
 
+/// How red a subject's clothes and skin are. Hue counts in steps of two degrees and passes red at 180.
+struct RedLimits {
+    int hueFrom, hueTo, saturation, value;
+    bool holds(Bgr hsv) const {
+        return (hsv.b < hueTo || (hsv.b >= hueFrom && hsv.b < 180)) && hsv.g >= saturation && hsv.g < 255 &&
+               hsv.r >= value && hsv.r < 255;
+    }
+};
+inline constexpr RedLimits kRed{170, 2, 110, 100}, kRedInLowLight{170, 6, 110, 110};
+
+/// A search for small or drawn-out red parts: levels below `middle` are near, and parts of what is near and
+/// wide in `solid` don't count.
+struct RedSearch {
+    RedLimits limits;
+    int middle;
+    Plane<const uint8_t> solid;
+    bool face;  ///< there is one in the picture
+    uint8_t label;
+};
+/// Labels them, and takes the nearest level around them that the second estimate has. Planes of one size.
+Status pullRedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
+                      const RedSearch& how, const MatchedDepth& depth, Plane<uint8_t> labels);
+
+/// Makes a pixel of a near thing sure of its near level, or of the second estimate's when it has none; a far
+/// one hardly counts from then on.
+void keepNearLevel(const MatchedDepth& depth, int x, int y, int middle);
+
 /// Writes a label for each pixel and corrects levels and weights by it. For scenes in which
 /// subjectMaskFromDisparity has found thin near things; in others it does harm.
 Status subjectMaskWithSegmentation(QcvParallelPool* pool, PlatMemHandle memory,

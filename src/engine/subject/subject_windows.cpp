@@ -39,14 +39,28 @@ MatRect around(MatSize image, Faces faces, FaceGrowth growth, Middle middle) {
     return face ? aroundFace(image, faces, growth) : middleOf(image, middle);
 }
 
+MatRect aroundAnyFace(MatSize image, Faces faces, FaceGrowth growth, Middle middle, __tag_point* centre) {
+    const bool face = faces.size() == 1;
+    const MatRect window = face ? aroundFace(image, faces, growth) : around(image, faces, growth, middle);
+    if (centre) {
+        const __tag_rect all = face ? faces[0].rect : __tag_rect{0, 0, image.width, image.height};
+        *centre = {(all.left + all.right) / 2 - window.x, (all.top + all.bottom) / 2 - window.y};
+    }
+    return window;
+}
+
 constexpr FaceGrowth kWindow = {0.65f, 0.65f, 1.05f, 0};
 
 }  // namespace
 
 MatRect subjectWindowRect(MatSize image, Faces faces) { return around(image, faces, kWindow, {0.25f, 0.2f}); }
 
-MatRect faceWindowRect(MatSize image, Faces faces) {
-    return faces.size() == 1 ? aroundFace(image, faces, kWindow) : subjectWindowRect(image, faces);
+MatRect faceWindowRect(MatSize image, Faces faces, __tag_point* centre) {
+    return aroundAnyFace(image, faces, kWindow, {0.25f, 0.2f}, centre);
+}
+
+MatRect wideFaceWindowRect(MatSize image, Faces faces, __tag_point* centre) {
+    return aroundAnyFace(image, faces, {1.1f, 1.1f, 1.25f, 0}, {0.2f, 0.15f}, centre);
 }
 
 MatRect faceSearchRect(MatSize image, Faces faces) {

@@ -8,8 +8,11 @@ namespace tov {
 /// The surroundings of the only face, when its head points across the picture's shorter side, or else the
 /// middle half of the picture. Empty with several faces and with a face outside.
 MatRect subjectWindowRect(MatSize image, Faces faces);
-/// The same whichever way the head points.
-MatRect faceWindowRect(MatSize image, Faces faces);
+/// The same whichever way the head points. `centre` is the middle of the face, or of the picture, counted
+/// from the window's corner.
+MatRect faceWindowRect(MatSize image, Faces faces, __tag_point* centre = nullptr);
+/// With more around it.
+MatRect wideFaceWindowRect(MatSize image, Faces faces, __tag_point* centre = nullptr);
 /// As the first, with more around it.
 MatRect faceSearchRect(MatSize image, Faces faces);
 
