@@ -45,6 +45,28 @@ TEST(FaceBlend, TakesNearLevelsAcrossAJump) {
             EXPECT_EQ(maps.corrected(), c.corrected) << c.headLevel;
         }
     }
+    TwoMaps maps(130);
+    ASSERT_EQ(maps.blend(), Status::ok);
+    EXPECT_NEAR(maps.target.row(150)[281], (130 + Portrait::kNear) / 2, 10) << "half of it at the outline";
+}
+
+TEST(FaceBlend, LooksTowardsTheTopOfTheHead) {
+    constexpr struct {
+        Head head;
+        int x, y;
+    } kSpots[] = {
+        {Head::up, 320, 40}, {Head::left, 232, 150}, {Head::right, 408, 150}, {Head::down, 320, 255}};
+    for (const auto& head : kSpots) {
+        TwoMaps maps(130);
+        maps.face.head = head.head;
+        for (const auto& s : kSpots) {
+            paint(maps.map, {s.x - 10, s.y - 10, 20, 20}, Portrait::kNear);
+            paint(maps.target, {s.x - 10, s.y - 10, 20, 20}, 130);
+        }
+        ASSERT_EQ(maps.blend(), Status::ok);
+        for (const auto& s : kSpots)
+            EXPECT_EQ(maps.blended.row(s.y)[s.x] == 255, s.head == head.head) << s.x << ", " << s.y;
+    }
 }
 
 TEST(FaceBlend, NeedsSupportAndAFaceOfGoodSize) {

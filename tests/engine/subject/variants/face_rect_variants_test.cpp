@@ -58,19 +58,21 @@ TEST(FaceRectVariants, BringSpotsBackInDifferentCases) {
 }
 
 TEST(FaceRectVariants, TheOldOneLeavesFacesBesideNearThings) {
+    constexpr MatRect kMedium[] = {
+        {205, 30, 14, 14}, {235, 30, 14, 14}, {265, 30, 14, 14}, {295, 30, 14, 14}};
     const struct {
         const char* what;
         std::vector<MatRect> things;
+        int level;
         bool corrects;
-    } cases[] = {{"a large one", {{205, 30, 30, 30}}, false},
-                 {"four of medium size",
-                  {{205, 30, 14, 14}, {235, 30, 14, 14}, {265, 30, 14, 14}, {295, 30, 14, 14}},
-                  false},
-                 {"three", {{205, 30, 14, 14}, {235, 30, 14, 14}, {265, 30, 14, 14}}, true},
-                 {"its own hair, outside the mask", {{210, 60, 230, 40}}, false}};
+    } cases[] = {{"a large one", {{205, 30, 30, 30}}, 60, false},
+                 {"a large one farther away", {{205, 30, 30, 30}}, 130, true},
+                 {"four of medium size", {kMedium, kMedium + 4}, 60, false},
+                 {"three", {kMedium, kMedium + 3}, 60, true},
+                 {"its own hair, outside the mask", {{210, 60, 230, 40}}, 60, false}};
     for (const auto& c : cases) {
         Spotted s;
-        for (const MatRect& r : c.things) paint(s.map, r, Portrait::kNear);
+        for (const MatRect& r : c.things) paint(s.map, r, c.level);
         EXPECT_EQ(s.corrected(correctFaceRectDisparityOld).first, c.corrects) << c.what;
     }
 }

@@ -61,6 +61,32 @@ TEST(FaceRefine, PutsSpecksOntoTheWall) {
     ASSERT_EQ(skin.refine(), Status::ok);
     EXPECT_TRUE(skin.isNear(kPatch));
     EXPECT_TRUE(skin.isNear(kSpeck));
+
+    Person shadow;  // of that colour, but less than half as bright as the face
+    paint(shadow.chroma, {230, 100, 20, 80}, kSkinColour.v, kSkinColour.u);
+    paint(shadow.luma, {230, 100, 20, 80}, 74);
+    ASSERT_EQ(shadow.refine(), Status::ok);
+    EXPECT_FALSE(shadow.isNear(kPatch));
+}
+
+TEST(FaceRefine, MeasuresOnlySkin) {
+    for (const bool half : {false, true}) {
+        Person p;
+        paint(p.chroma, {280, 100, 80, 60}, 128, 128);  // hair
+        paint(p.luma, {280, 100, 80, 60}, 40);
+        ImageMat chroma;
+        matCreate(chroma, 240, 320, kU8C2);
+        for (int y = 0; y < 240; ++y)
+            for (int x = 0; x < 320; ++x)
+                chroma.row<ChromaPair>(y)[x] = p.chroma.row<ChromaPair>(2 * y)[2 * x];
+        const SkinPicture picture{std::as_const(p.luma).plane(),
+                                  std::as_const(half ? chroma : p.chroma).plane<ChromaPair>()};
+        const SkinMedians m = faceSkinMedians(picture, p.face.rect);
+        EXPECT_EQ(m.luma, 150);
+        EXPECT_EQ(m.u, kSkinColour.u);
+        EXPECT_EQ(m.v, kSkinColour.v);
+        EXPECT_EQ(faceSkinMedians(picture, {10, 10, 90, 90}).luma, 255) << "no skin";
+    }
 }
 
 TEST(FaceRefine, MasksDecideAboutLargeParts) {

@@ -15,8 +15,9 @@ using test::Portrait;
 /// Something beside the person's hip, below the face's surroundings, where there was little to match. The
 /// other map has half the size and counts 64 matching levels from 3 on.
 struct Hip : Portrait {
+    static constexpr MatRect kThing{400, 340, 60, 140};
+
     explicit Hip(bool agreed) {
-        constexpr MatRect kThing{400, 340, 60, 140};
         paint(map, kThing, kNear);
         paint(texture, kThing, 8);
         matCreate(levels, 240, 320, kU8);
@@ -35,9 +36,10 @@ struct Hip : Portrait {
                                .extras = {},
                                .portraits = {},
                                .disparityRange = 64};
-        return faceRegionMaskCorrectionAlt(pool, nullptr, e, {levels.plane(), 3}, depth());
+        return faceRegionMaskCorrectionAlt(pool, nullptr, e, {levels.plane(), offset}, depth());
     }
     ImageMat levels;
+    int offset = 3;
 };
 
 TEST(FaceRegionAlt, DoubtsWhatOneMapShows) {
@@ -50,6 +52,16 @@ TEST(FaceRegionAlt, DoubtsWhatOneMapShows) {
         EXPECT_EQ(hip.weight(100, 100), 4096u);
         EXPECT_NEAR(hip.level(320, 152), Portrait::kNear, 3) << "a spot in the face";
         EXPECT_EQ(hip.level(100, 100), Portrait::kFar);
+    }
+}
+
+TEST(FaceRegionAlt, DoubtsWhatLiesOutsideOfEitherRange) {
+    Hip beyondRange(true), halfPerson(false);
+    beyondRange.offset = -12;  // nothing is left of the near levels
+    paint(halfPerson.person, Hip::kThing, 150);
+    for (Hip* hip : {&beyondRange, &halfPerson}) {
+        ASSERT_EQ(hip->correct({hip->face}), Status::ok);
+        EXPECT_EQ(hip->weight(430, 400), 2048u);
     }
 }
 

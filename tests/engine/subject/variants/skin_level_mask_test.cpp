@@ -93,7 +93,10 @@ TEST(SkinLevelMask, FindsThinPartsOnTheFacesLevel) {
         EXPECT_EQ(rod.weight(394, 114), c.found ? 16384u : Portrait::kFull);
         EXPECT_EQ(rod.label(320, 150), 0) << "the face is no thin part";
     }
-    Rod unmatched(60);
+    Rod skin(60), unmatched(60);
+    paint(skin.labels, {388, 100, 12, 2}, kSkinPart);
+    ASSERT_EQ(skin.run({skin.face}), Status::ok);
+    EXPECT_EQ(skin.label(394, 114), 0) << "belongs to a part that was found before";
     matSetTo(unmatched.texture, {{12}});
     ASSERT_EQ(unmatched.run({unmatched.face}), Status::ok);
     EXPECT_EQ(unmatched.label(394, 114), kThinFacePart);
