@@ -1,6 +1,8 @@
 // A person in front of a wall, drawn as every plane that the face passes read.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "engine/mat/image_mat.h"
 #include "engine/subject/face_candidates.h"
 
