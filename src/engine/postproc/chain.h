@@ -13,8 +13,9 @@ namespace tov {
 struct PointMatch {
     float x1, y1;
     float x2, y2;
+    float score = 0;  ///< of the search that found it, which says what it means
 };
-static_assert(sizeof(PointMatch) == 16);
+static_assert(sizeof(PointMatch) == 20);
 
 /// The full-size gray image that the points refer to. The disparity of its pixel (x, y) is the map's at
 /// (columns[x], rows[y]).

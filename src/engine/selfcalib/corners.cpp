@@ -5,25 +5,38 @@
 #include <cstring>
 #include <functional>
 #include <span>
-#include <tuple>
 
 #include "base/buf.h"
+#include "base/numeric.h"
 #include "engine/mat/edges.h"
-#include "engine/mat/image_mat.h"
+#include "engine/selfcalib/grid_points.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
 
-constexpr double qualityLevel = 0.004;
-constexpr int minDistance = 15;
-constexpr float harrisK = 0.04f;
-constexpr float kResponseScale = 0x1p-18f;  ///< brings the largest response into 32 bits
-
 constexpr int kQuarter = 250;  ///< corners from each quarter of an image
 constexpr int kCells = 6, kPerCell = 20;
-constexpr int kMargin = 10;
 static_assert(kCells * kCells * kPerCell == kMostGridCorners);
+
+/// Turns a window's sums into a response.
+struct ResponseRule {
+    bool harris;
+    float k;
+    float scale;  ///< brings the largest response into 32 bits
+
+    explicit ResponseRule(const CornerParams& p)
+        : harris(p.useHarris),
+          k(static_cast<float>(p.harrisK)),
+          scale(static_cast<float>(std::exp2(-2 * std::ceil(2 * std::log2(p.blockSize)) - 10))) {}
+
+    int32_t operator()(int32_t xx, int32_t xy, int32_t yy) const {
+        const auto a = static_cast<float>(xx), b = static_cast<float>(xy), c = static_cast<float>(yy);
+        if (harris) return static_cast<int32_t>(((a * c - b * b) - k * ((a + c) * (a + c))) * scale);
+        const float half = a / 2 - c / 2;
+        return static_cast<int32_t>((a / 2 + c / 2) - std::sqrt(b * b + half * half));
+    }
+};
 
 /// The sums of dx dx, dx dy and dy dy over three rows, with room for a neighbour on either side.
 class ColumnSums {
@@ -49,15 +62,11 @@ class ColumnSums {
         }
     }
 
-    void respond(int32_t* __restrict response) const {
+    void respond(ResponseRule rule, int32_t* __restrict response) const {
         const int32_t *const xx = sums_[0], *const xy = sums_[1], *const yy = sums_[2];
-        for (int x = 0; x < width_; ++x) {
-            const auto a = static_cast<float>(xx[x - 1] + xx[x] + xx[x + 1]);
-            const auto b = static_cast<float>(xy[x - 1] + xy[x] + xy[x + 1]);
-            const auto c = static_cast<float>(yy[x - 1] + yy[x] + yy[x + 1]);
-            response[x] =
-                static_cast<int32_t>(((a * c - b * b) - harrisK * ((a + c) * (a + c))) * kResponseScale);
-        }
+        for (int x = 0; x < width_; ++x)
+            response[x] = rule(xx[x - 1] + xx[x] + xx[x + 1], xy[x - 1] + xy[x] + xy[x + 1],
+                               yy[x - 1] + yy[x] + yy[x + 1]);
     }
 
   private:
@@ -65,21 +74,53 @@ class ColumnSums {
     int32_t* sums_[3];
 };
 
-Status cornerResponseMap(Plane<const uint8_t> image, Plane<int32_t> response) {
-    const int width = image.width, height = image.height;
-    const int64_t size = int64_t{width} * height;
-    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(2 * size);
-    const Buf<int32_t> scratch = Buf<int32_t>::alloc(ColumnSums::size(width));
-    if (!derivatives || !scratch) return Status::noMemory;
-    const Plane<int16_t> dx = derivatives.plane(width, height);
-    const Plane<int16_t> dy{dx.data + size, width, height, dx.pitch};
-    sobelDx(nullptr, image, dx);
-    sobelDy(nullptr, image, dy);
-    ColumnSums sums(scratch.data(), width);
-    for (int y = 0; y < height; ++y) {
-        const int above = y > 0 ? y - 1 : 1, below = y + 1 < height ? y + 1 : height - 2;
+/// The usual window; the derivatives go on mirrored outside.
+Status respondFrom3x3(Plane<const int16_t> dx, Plane<const int16_t> dy, ResponseRule rule,
+                      Plane<int32_t> response) {
+    const Buf<int32_t> scratch = Buf<int32_t>::alloc(ColumnSums::size(dx.width));
+    if (!scratch) return Status::noMemory;
+    ColumnSums sums(scratch.data(), dx.width);
+    for (int y = 0; y < dx.height; ++y) {
+        const int above = y > 0 ? y - 1 : 1, below = y + 1 < dx.height ? y + 1 : dx.height - 2;
         sums.add({dx.row(above), dx.row(y), dx.row(below)}, {dy.row(above), dy.row(y), dy.row(below)});
-        sums.respond(response.row(y));
+        sums.respond(rule, response.row(y));
+    }
+    return Status::ok;
+}
+
+/// A window of any radius; the outermost derivatives go on outside. Sums are modulo 2^32: their differences
+/// are right again.
+Status respondFromWindow(Plane<const int16_t> dx, Plane<const int16_t> dy, int radius, ResponseRule rule,
+                         Plane<int32_t> response) {
+    const int width = dx.width, side = 2 * radius + 1;
+    const Buf<uint32_t> columns = Buf<uint32_t>::zeroed(3 * int64_t{width});
+    const Buf<uint32_t> running = Buf<uint32_t>::zeroed(3 * (int64_t{width} + side));
+    if (!columns || !running) return Status::noMemory;
+    const auto add = [&](int y, int sign) {
+        y = clampTo(y, 0, dx.height - 1);
+        const int16_t *const u = dx.row(y), *const v = dy.row(y);
+        uint32_t *const xx = columns.data(), *const xy = xx + width, *const yy = xy + width;
+        for (int x = 0; x < width; ++x) {
+            xx[x] += static_cast<uint32_t>(sign * u[x] * u[x]);
+            xy[x] += static_cast<uint32_t>(sign * u[x] * v[x]);
+            yy[x] += static_cast<uint32_t>(sign * v[x] * v[x]);
+        }
+    };
+    const auto within = [&](int product, int x) {
+        const uint32_t* const sums = running.data() + int64_t{product} * (width + side);
+        return static_cast<int32_t>(sums[x + side] - sums[x]);
+    };
+    for (int y = -radius; y < radius; ++y) add(y, 1);
+    for (int y = 0; y < dx.height; ++y) {
+        add(y + radius, 1);
+        for (int product = 0; product < 3; ++product) {
+            const uint32_t* const column = columns.data() + int64_t{product} * width;
+            uint32_t* const sums = running.data() + int64_t{product} * (width + side);
+            for (int x = 0; x < width + side - 1; ++x)
+                sums[x + 1] = sums[x] + column[clampTo(x - radius, 0, width - 1)];
+        }
+        for (int x = 0; x < width; ++x) response.at(x, y) = rule(within(0, x), within(1, x), within(2, x));
+        add(y - radius, -1);
     }
     return Status::ok;
 }
@@ -107,24 +148,57 @@ int markPeaks(Plane<const int32_t> r, int32_t threshold, Plane<uint8_t> peaks) {
 /// The pixels that are too near to a corner that was taken.
 class Surroundings {
   public:
-    Surroundings(uint8_t* zeros, int width, int height) : near_{zeros, width, height, width} {
-        for (int dy = 0; dy < minDistance; ++dy)
-            reach_[dy] = static_cast<int>(std::ceil(std::sqrt(minDistance * minDistance - dy * dy))) - 1;
+    Status alloc(double minDistance, int width, int height) {
+        // Distances beyond the picture's own size are all the same.
+        radius_ = static_cast<int>(std::min(std::ceil(minDistance), static_cast<double>(width) + height)) - 1;
+        marks_ = Buf<uint8_t>::zeroed(int64_t{width} * height);
+        reach_ = Buf<int>::alloc(radius_ + 1);
+        if (!marks_ || !reach_) return Status::noMemory;
+        near_ = marks_.plane(width, height);
+        for (int dy = 0; dy <= radius_; ++dy) {
+            const double reach =
+                std::ceil(std::sqrt(minDistance * minDistance - static_cast<double>(dy) * dy)) - 1;
+            reach_[dy] = static_cast<int>(std::min(reach, static_cast<double>(width)));
+        }
+        return Status::ok;
     }
     bool contain(int x, int y) const { return near_.at(x, y) != 0; }
     void add(int x, int y) {
-        for (int dy = 1 - minDistance; dy < minDistance; ++dy) {
-            if (y + dy < 0 || y + dy >= near_.height) continue;
-            const int reach = reach_[std::abs(dy)];
-            uint8_t* const row = near_.row(y + dy);
-            std::fill(row + std::max(x - reach, 0), row + std::min(x + reach + 1, near_.width), uint8_t{1});
+        for (int row = std::max(y - radius_, 0); row <= std::min(y + radius_, near_.height - 1); ++row) {
+            const int reach = reach_[std::abs(row - y)];
+            uint8_t* const first = near_.row(row);
+            std::fill(first + std::max(x - reach, 0), first + std::min(x + reach + 1, near_.width),
+                      uint8_t{1});
         }
     }
 
   private:
+    Buf<uint8_t> marks_;
+    Buf<int> reach_;
     Plane<uint8_t> near_;
-    int reach_[minDistance];
+    int radius_ = 0;
 };
+
+int32_t strongestOf(Plane<const int32_t> response, Plane<const uint8_t> mask) {
+    int32_t strongest = 0;
+    for (int y = 0; y < response.height; ++y) {
+        const int32_t* const row = response.row(y);
+        if (!mask)
+            strongest = std::max(strongest, *std::max_element(row, row + response.width));
+        else
+            for (int x = 0; x < response.width; ++x)
+                if (mask.at(x, y) != 0) strongest = std::max(strongest, row[x]);
+    }
+    return strongest;
+}
+
+/// Drops the peaks where the mask is 0, and counts the others.
+int maskPeaks(Plane<const uint8_t> mask, Plane<uint8_t> peaks) {
+    int count = 0;
+    for (int y = 0; y < peaks.height; ++y)
+        for (int x = 0; x < peaks.width; ++x) count += peaks.at(x, y) &= mask.at(x, y) != 0;
+    return count;
+}
 
 /// One quarter of an image: its place in it, and what was found there.
 struct Quarter {
@@ -136,22 +210,39 @@ struct Quarter {
 
 }  // namespace
 
-Status detectCorners(Plane<const uint8_t> image, int maxCorners, FeaturePoint* corners, int& count) {
+Status cornerResponseMap(Plane<const uint8_t> image, const CornerParams& params, Plane<int32_t> response) {
+    const int64_t size = int64_t{image.width} * image.height;
+    const Buf<int16_t> derivatives = Buf<int16_t>::alloc(2 * size);
+    if (!derivatives) return Status::noMemory;
+    const Plane<int16_t> dx = derivatives.plane(image.width, image.height);
+    const Plane<int16_t> dy{dx.data + size, dx.width, dx.height, dx.pitch};
+    sobelDx(nullptr, image, dx);
+    sobelDy(nullptr, image, dy);
+    const ResponseRule rule(params);
+    return params.blockSize == 3 ? respondFrom3x3(dx, dy, rule, response)
+                                 : respondFromWindow(dx, dy, params.blockSize / 2, rule, response);
+}
+
+Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Plane<const uint8_t> mask,
+                     FeaturePoint* corners, int& count) {
     count = 0;
+    if (params.maxCorners < 1 || !(params.qualityLevel > 0) || !(params.minDistance >= 0) ||
+        params.blockSize < 1 || params.blockSize > 45)
+        return Status::invalid;
     const int width = image.width, height = image.height;
     if (width < 3 || height < 3) return Status::ok;
     const int64_t size = int64_t{width} * height;
     const Buf<int32_t> responses = Buf<int32_t>::alloc(size);
-    const Buf<uint8_t> peaks = Buf<uint8_t>::zeroed(size), near = Buf<uint8_t>::zeroed(size);
-    if (!responses || !peaks || !near) return Status::noMemory;
+    const Buf<uint8_t> peaks = Buf<uint8_t>::zeroed(size);
+    if (!responses || !peaks) return Status::noMemory;
     const Plane<int32_t> response = responses.plane(width, height);
-    TOV_TRY(cornerResponseMap(image, response));
+    TOV_TRY(cornerResponseMap(image, params, response));
 
-    const int32_t strongest = *std::max_element(responses.begin(), responses.end());
-    const auto threshold = static_cast<int32_t>(qualityLevel * std::max(strongest, 0));
+    const auto threshold = truncSat<int32_t>(params.qualityLevel * strongestOf(response, mask));
+    int candidates = markPeaks(response, threshold, peaks.plane(width, height));
+    if (mask) candidates = maskPeaks(mask, peaks.plane(width, height));
     // Sorted as numbers, the stronger comes first, and of equals the one further up and left.
-    const Buf<uint64_t> keys =
-        Buf<uint64_t>::alloc(markPeaks(response, threshold, peaks.plane(width, height)));
+    const Buf<uint64_t> keys = Buf<uint64_t>::alloc(candidates);
     if (!keys) return Status::noMemory;
     const uint8_t* peak = peaks.data();
     for (uint64_t& key : keys) {
@@ -161,23 +252,28 @@ Status detectCorners(Plane<const uint8_t> image, int maxCorners, FeaturePoint* c
     }
     std::sort(keys.begin(), keys.end(), std::greater<>());
 
-    Surroundings taken(near.data(), width, height);
+    const bool apart = params.minDistance >= 1;
+    Surroundings taken;
+    if (apart) TOV_TRY(taken.alloc(params.minDistance, width, height));
     for (const uint64_t key : keys) {
-        if (count == maxCorners) break;
+        if (count == params.maxCorners) break;
         const int at = static_cast<int>(UINT32_MAX - static_cast<uint32_t>(key));
         const int x = at % width, y = at / width;
-        if (taken.contain(x, y)) continue;
-        taken.add(x, y);
+        if (apart && taken.contain(x, y)) continue;
+        if (apart) taken.add(x, y);
         corners[count++] = {static_cast<float>(x), static_cast<float>(y), static_cast<float>(key >> 32)};
     }
     return Status::ok;
 }
 
-Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, FeaturePoint* corners,
-                         int& count) {
+Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, const CornerParams& params,
+                         FeaturePoint* corners, int& count) {
     count = 0;
     const Buf<Quarter> quarters = Buf<Quarter>::alloc(4);
-    if (!quarters) return Status::noMemory;
+    const Buf<FeaturePoint> found = Buf<FeaturePoint>::alloc(4 * kQuarter);
+    if (!quarters || !found) return Status::noMemory;
+    CornerParams each = params;
+    each.maxCorners = std::min(params.maxCorners / 4, kQuarter);
     const int halfWidth = image.width / 2, halfHeight = image.height / 2;
     forBands(pool, 4, bands(4), [&](int i, int, int) {
         Quarter& q = quarters[i];
@@ -185,32 +281,20 @@ Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, Feat
         q.y = i / 2 ? halfHeight : 0;
         q.width = i % 2 ? image.width - halfWidth : halfWidth;
         q.height = i / 2 ? image.height - halfHeight : halfHeight;
-        q.status = detectCorners(image.window(q.x, q.y, q.width, q.height), kQuarter, q.corners, q.count);
+        q.status = detectCorners(image.window(q.x, q.y, q.width, q.height), each, {}, q.corners, q.count);
         for (FeaturePoint& p : std::span(q.corners, static_cast<size_t>(q.count)))
             p.x += static_cast<float>(q.x), p.y += static_cast<float>(q.y);
     });
 
-    const Buf<FeaturePoint> found = Buf<FeaturePoint>::alloc(4 * kQuarter);
-    if (!found) return Status::noMemory;
-    FeaturePoint* end = found.data();
+    int all = 0;
     for (const Quarter& q : quarters) {
         TOV_TRY(q.status);
-        end = std::copy_n(q.corners, q.count, end);
+        std::copy_n(q.corners, q.count, found.data() + all);
+        all += q.count;
     }
-    std::sort(found.data(), end, [](const FeaturePoint& a, const FeaturePoint& b) {
-        return std::tie(b.response, a.y, a.x) < std::tie(a.response, b.y, b.x);
-    });
-
-    // Cells have even sides; the last of a row or column takes the rest.
-    const int cellWidth = std::max(image.width / kCells & ~1, 1);
-    const int cellHeight = std::max(image.height / kCells & ~1, 1);
-    int taken[kCells * kCells] = {};
-    for (const FeaturePoint* p = found.data(); p != end; ++p) {
-        const int x = static_cast<int>(p->x), y = static_cast<int>(p->y);
-        if (x < kMargin || x > image.width - kMargin || y < kMargin || y > image.height - kMargin) continue;
-        const int column = std::min(x / cellWidth, kCells - 1), row = std::min(y / cellHeight, kCells - 1);
-        if (taken[row * kCells + column]++ < kPerCell) corners[count++] = *p;
-    }
+    TOV_TRY(selectGridHessianPoints({image.width, image.height}, kCells, kPerCell, found.data(), all));
+    std::copy_n(found.data(), all, corners);
+    count = all;
     return Status::ok;
 }
 

@@ -7,25 +7,39 @@
 
 namespace tov {
 
-/// A corner at a whole pixel, and how pronounced it is.
+/// A place at a whole pixel, and how pronounced it is.
 struct FeaturePoint {
     float x, y;
     float response;
 };
 
-/// Up to `maxCorners` corners by Harris's measure, the most pronounced first and at least 15 pixels apart:
+struct CornerParams {
+    int maxCorners = 1000;
+    double qualityLevel = 0.004;  ///< least response, as a part of the strongest one
+    double minDistance = 15;      ///< pixels between two corners; below 1 they may touch
+    int blockSize = 3;            ///< side of the window, 1 to 45; even ones count as the next odd one
+    bool useHarris = true;        ///< else the smallest eigenvalue
+    double harrisK = 0.04;
+};
+
+/// How much each pixel is a corner: with the sum M of (dx, dy)^T (dx, dy) over the window around it,
 ///
-///     det M - 0.04 (trace M)^2,  M = the sum of (dx, dy)^T (dx, dy) over 3 x 3 pixels
+///     det M - harrisK (trace M)^2, scaled into 32 bits,  or the smallest eigenvalue of M.
 ///
-/// Corners below 0.4 % of the strongest don't count, nor do those on the image's edge. `corners` has room for
-/// `maxCorners`.
-Status detectCorners(Plane<const uint8_t> image, int maxCorners, FeaturePoint* corners, int& count);
+/// The planes have one size, of at least 2 x 2.
+Status cornerResponseMap(Plane<const uint8_t> image, const CornerParams& params, Plane<int32_t> response);
+
+/// The corners where `mask` isn't 0, or everywhere without one, but for the image's outermost pixels. The
+/// most pronounced come first. `corners` has room for maxCorners. Invalid for parameters outside their range.
+Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Plane<const uint8_t> mask,
+                     FeaturePoint* corners, int& count);
 
 constexpr int kMostGridCorners = 720;
 
-/// Corners from all over the image: up to 20 from each of 6 x 6 cells, and none within 10 pixels of the edge.
-/// Each quarter of the image is searched by itself. `corners` has room for kMostGridCorners.
-Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, FeaturePoint* corners,
-                         int& count);
+/// Corners from all over the image, cell by cell: up to 20 from each of 6 x 6, and none within 10 pixels of
+/// the edge. Each quarter of the image is searched by itself and gives up to a quarter of maxCorners, at most
+/// 250. `corners` has room for kMostGridCorners. outOfRange without any corner.
+Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, const CornerParams& params,
+                         FeaturePoint* corners, int& count);
 
 }  // namespace tov

@@ -5,6 +5,7 @@
 
 #include "base/buf.h"
 #include "calib/svd.h"
+#include "engine/selfcalib/sample.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -13,25 +14,6 @@ namespace {
 constexpr int kSample = 8;
 constexpr int kSamples = 300;
 using Sample = int[kSample];
-
-/// Draws distinct indices, in ascending order. Always the same ones: a picture's depth must not be a matter
-/// of luck.
-class SampleGenerator {
-  public:
-    void draw(int from, Sample& sample) {
-        for (int k = 0; k < kSample; ++k) {
-            state_ = (state_ & UINT32_MAX) * 4164903690u + (state_ >> 32);
-            int r = static_cast<int>((state_ & UINT32_MAX) >> 3) % (from - k);
-            int place = 0;
-            while (place < k && sample[place] <= r) ++place, ++r;
-            std::copy_backward(sample + place, sample + k, sample + k + 1);
-            sample[place] = r;
-        }
-    }
-
-  private:
-    uint64_t state_ = UINT64_MAX;
-};
 
 /// The matches, coordinate by coordinate, so that they are judged in whole vectors.
 class Judge {
@@ -111,8 +93,8 @@ Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, in
     const Buf<uint8_t> agrees = Buf<uint8_t>::alloc(rule.count * int64_t{count});
     const Buf<Sample> samples = Buf<Sample>::alloc(kSamples);
     if (!judge || !agrees || !samples) return Status::noMemory;
-    SampleGenerator generator;
-    for (Sample& sample : samples) generator.draw(count, sample);
+    uint64_t draws = kFirstDraw;
+    for (Sample& sample : samples) drawDistinctSorted(sample, kSample, count, draws);
 
     Best bests[rule.count];
     forBands(pool, kSamples, rule, [&](int first, int end, int band) {

@@ -15,9 +15,7 @@ namespace {
 constexpr int kMarginX = TrackingPyramid::kMostWindow.width, kMarginY = TrackingPyramid::kMostWindow.height;
 constexpr int kStride = 32;  ///< window rows are worked on in whole vectors, and read too far
 
-constexpr int kMostSteps = 30;
-constexpr float kSmallStep = 0.01f;
-constexpr float kLeastStructure = 1e-4f;  ///< smallest eigenvalue of the normal matrix, for each pixel
+constexpr float kToAndFro = 0.01f;  ///< two steps that cancel out but for this many pixels
 
 /// A plane inside a block that goes on by the margins on all sides.
 template <class T>
@@ -73,10 +71,11 @@ float toUnit(int64_t sum) { return static_cast<float>(sum) * 0x1p-20f; }
 /// The window around one point in the picture that it comes from.
 class Patch {
   public:
-    explicit Patch(MatSize window)
-        : window_(window),
-          halfX_(static_cast<float>(window.width - 1) / 2),
-          halfY_(static_cast<float>(window.height - 1) / 2) {}
+    explicit Patch(const TrackRule& rule)
+        : window_(rule.window),
+          halfX_(static_cast<float>(window_.width - 1) / 2),
+          halfY_(static_cast<float>(window_.height - 1) / 2),
+          leastStructure_(rule.leastStructure) {}
 
     /// False when the window has left the picture.
     bool covers(const Plane<const uint8_t>& image, Point p) const {
@@ -86,12 +85,15 @@ class Patch {
     }
     /// Reads the window around a point that it covers. False without structure to hold on to.
     bool take(const TrackingPyramid::Level& level, Point p);
+    float structure() const { return structure_; }
     /// How far the window at q in another picture is from the best place nearby.
     Point step(const Plane<const uint8_t>& image, Point q) const;
 
   private:
     MatSize window_;
     float halfX_, halfY_;
+    float leastStructure_;
+    float structure_ = 0;
     float xx_, xy_, yy_, determinant_;
     // Rows end with derivatives of 0, so that what is read too far doesn't count.
     alignas(32) int16_t values_[kMarginY][kStride];  ///< 32 for each step of brightness
@@ -117,9 +119,9 @@ bool Patch::take(const TrackingPyramid::Level& level, Point p) {
     yy_ = toUnit(yy);
     determinant_ = xx_ * yy_ - xy_ * xy_;
     const float difference = xx_ - yy_;
-    const float least = (xx_ + yy_ - std::sqrt(difference * difference + 4 * xy_ * xy_)) /
-                        static_cast<float>(2 * window_.width * window_.height);
-    return determinant_ >= FLT_EPSILON && least >= kLeastStructure;
+    structure_ = (xx_ + yy_ - std::sqrt(difference * difference + 4 * xy_ * xy_)) /
+                 static_cast<float>(2 * window_.width * window_.height);
+    return determinant_ >= FLT_EPSILON && structure_ >= leastStructure_;
 }
 
 Point Patch::step(const Plane<const uint8_t>& image, Point q) const {
@@ -137,16 +139,16 @@ Point Patch::step(const Plane<const uint8_t>& image, Point q) const {
 }
 
 /// Moves q on one level. False when the point is lost there.
-bool trackOnLevel(Patch& patch, const TrackingPyramid::Level& from, const Plane<const uint8_t>& to, Point p,
-                  Point& q) {
+bool trackOnLevel(const TrackRule& rule, Patch& patch, const TrackingPyramid::Level& from,
+                  const Plane<const uint8_t>& to, Point p, Point& q) {
     if (!patch.covers(from.image, p) || !patch.take(from, p)) return false;
     Point before{};
-    for (int i = 0; i < kMostSteps; ++i) {
+    for (int i = 0; i < rule.mostSteps; ++i) {
         if (!patch.covers(to, q)) return false;
         const Point d = patch.step(to, q);
         q = {q.x + d.x, q.y + d.y};
-        if (d.x * d.x + d.y * d.y <= kSmallStep * kSmallStep) break;
-        if (i > 0 && std::fabs(d.x + before.x) < kSmallStep && std::fabs(d.y + before.y) < kSmallStep) {
+        if (d.x * d.x + d.y * d.y <= rule.smallStep * rule.smallStep) break;
+        if (i > 0 && std::fabs(d.x + before.x) < kToAndFro && std::fabs(d.y + before.y) < kToAndFro) {
             // To and fro: the best place is in the middle.
             q = {q.x - d.x / 2, q.y - d.y / 2};
             break;
@@ -189,21 +191,23 @@ Status TrackingPyramid::build(QcvParallelPool* pool, Plane<const uint8_t> pictur
     return levels_ > 0 ? Status::ok : Status::invalid;
 }
 
-void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const TrackingPyramid& to, MatSize window,
-                const Point* start, int count, Point* end, uint8_t* found) {
+void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const TrackingPyramid& to,
+                const TrackRule& rule, const Point* start, int count, Point* end, uint8_t* found,
+                float* structure) {
     forBands(pool, count, bands(8), [&](int first, int behind, int) {
-        Patch patch(window);
+        Patch patch(rule);
         for (int i = first; i < behind; ++i) {
-            const int top = from.levels() - 1;
+            const int top = std::min(from.levels(), rule.mostLevels) - 1;
             float scale = 1 / static_cast<float>(1 << top);
             Point q{end[i].x * scale, end[i].y * scale};
             for (int level = top; level >= 0; --level) {
                 const Point p{start[i].x * scale, start[i].y * scale};
                 // Lost on a coarse level, a point may be found on the next one.
-                found[i] = trackOnLevel(patch, from[level], to[level].image, p, q);
+                found[i] = trackOnLevel(rule, patch, from[level], to[level].image, p, q);
                 if (level > 0) q = {2 * q.x, 2 * q.y}, scale *= 2;
             }
             end[i] = q;
+            if (structure) structure[i] = patch.covers(from[0].image, start[i]) ? patch.structure() : 0;
         }
     });
 }

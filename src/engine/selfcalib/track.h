@@ -41,10 +41,20 @@ class TrackingPyramid {
     int levels_ = 0;
 };
 
+struct TrackRule {
+    MatSize window = TrackingPyramid::kMostWindow;  ///< odd sides, 3 to kMostWindow
+    int mostLevels = TrackingPyramid::kMostLevels;  ///< 1: only the full size
+    int mostSteps = 30;                             ///< for a point, on each level
+    float smallStep = 0.01f;                        ///< pixels; a point that moves less has arrived
+    /// Smallest eigenvalue of the sum of (dx, dy)^T (dx, dy) over the window, for each pixel.
+    float leastStructure = 1e-4f;
+};
+
 /// Where points of `from` are in `to`, a picture of the same size. The search begins at the places that `end`
-/// holds. `found` is 1, or 0 for points without structure around them and those that left the picture. The
-/// sides of the window are odd, 3 to kMostWindow.
-void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const TrackingPyramid& to, MatSize window,
-                const Point* start, int count, Point* end, uint8_t* found);
+/// holds. `found` is 1, or 0 for points without structure around them and those that left the picture.
+/// `structure`, if wanted, is what leastStructure judges, at full size; 0 for points outside.
+void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const TrackingPyramid& to,
+                const TrackRule& rule, const Point* start, int count, Point* end, uint8_t* found,
+                float* structure = nullptr);
 
 }  // namespace tov

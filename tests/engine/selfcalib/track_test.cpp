@@ -23,8 +23,7 @@ Tracked track(QcvParallelPool* pool, const Picture& from, const Picture& to, con
     EXPECT_EQ(b.build(pool, to, false), Status::ok);
     Tracked t{start, std::vector<uint8_t>(start.size())};
     for (Point& p : t.end) p = {p.x + guess.x, p.y + guess.y};
-    pyrLKTrack(pool, a, b, TrackingPyramid::kMostWindow, start.data(), static_cast<int>(start.size()),
-               t.end.data(), t.found.data());
+    pyrLKTrack(pool, a, b, {}, start.data(), static_cast<int>(start.size()), t.end.data(), t.found.data());
     return t;
 }
 
@@ -67,6 +66,29 @@ TEST(Track, LosesWhatHasNoStructureOrLeft) {
     const Tracked t = track(nullptr, picture, picture, start);
     EXPECT_EQ(t.found, (std::vector<uint8_t>{0, 1, 0, 0, 0}));
     EXPECT_NEAR(t.end[1].x, 200, 0.01);
+}
+
+TEST(Track, TellsHowMuchStructureAPointHas) {
+    // The texture fades to the right.
+    const Picture picture(400, 200,
+                          [](int x, int y) { return 128 + (test::textureAt(x, y) - 128) * (400 - x) / 400; });
+    TrackingPyramid pyramid;
+    ASSERT_EQ(pyramid.build(nullptr, picture, true), Status::ok);
+    const Point start[] = {{50, 100}, {200, 100}, {350, 100}, {900, 100}};
+    const auto search = [&](const TrackRule& rule, float(&structure)[4]) {
+        Point end[4];
+        std::vector<uint8_t> found(4);
+        std::copy_n(start, 4, end);
+        pyrLKTrack(nullptr, pyramid, pyramid, rule, start, 4, end, found.data(), structure);
+        return found;
+    };
+    float structure[4];
+    EXPECT_EQ(search({}, structure), (std::vector<uint8_t>{1, 1, 1, 0}));
+    EXPECT_GT(structure[0], 2 * structure[1]);
+    EXPECT_GT(structure[1], 2 * structure[2]);
+    EXPECT_EQ(structure[3], 0);
+    const TrackRule strict{.window = {11, 9}, .mostLevels = 2, .leastStructure = structure[1]};
+    EXPECT_EQ(search(strict, structure)[2], 0);
 }
 
 TEST(Track, SmallPicturesHaveFewerLevels) {
