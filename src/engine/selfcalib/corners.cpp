@@ -295,7 +295,7 @@ Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, cons
     TOV_TRY(selectGridHessianPoints({image.width, image.height}, kCells, kPerCell, found.data(), all));
     std::copy_n(found.data(), all, corners);
     count = all;
-    return Status::ok;
+    return count > 0 ? Status::ok : Status::outOfRange;
 }
 
 }  // namespace tov
