@@ -103,7 +103,8 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     matWrapRoi(view, c.rectifiedAuxLuma,
                {main.left, main.top, main.right - main.left, main.bottom - main.top});
     if (view.empty()) return Status::invalid;
-    TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(), focal, calibration));
+    TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(),
+                               {focal, c.calibration.has_value()}, calibration));
     const int side = std::max(view.cols, view.rows);
     if (std::max(std::abs(calibration.minDisparity), std::abs(calibration.maxDisparity)) > side)
         return Status::outOfRange;

@@ -35,7 +35,7 @@ void calibrate(benchmark::State& state) {
     SelfCalibration result;
     for (auto _ : state)
         benchmark::DoNotOptimize(
-            runSelfCalibration(pool(), luma(shot().main), luma(shot().aux), focal, result));
+            runSelfCalibration(pool(), luma(shot().main), luma(shot().aux), {focal}, result));
 }
 BENCHMARK(calibrate)->UseRealTime()->Unit(benchmark::kMillisecond);
 

@@ -64,23 +64,30 @@ struct Best {
 
 }  // namespace
 
-Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]) {
-    double a[81] = {}, w[9], v[81], work[9];  // the ninth row stays 0
-    for (int i = 0; i < kSample; ++i) {
+void nullVectors(const PointMatch* matches, const int* sample, int count, Mat3& last, Mat3& lastButOne) {
+    double a[81] = {}, w[9], v[81], work[9];  // the rows that are left over stay 0
+    for (int i = 0; i < count; ++i) {
         const PointMatch& m = matches[sample[i]];
         const double x1 = m.x1, y1 = m.y1, x2 = m.x2, y2 = m.y2;
         const double row[] = {x2 * x1, x2 * y1, x2, y2 * x1, y2 * y1, y2, x1, y1, 1};
         std::copy_n(row, 9, a + 9 * i);
     }
     decompose(a, 9, 9, w, v, work);
-    double f[9], turn[9];
-    for (int i = 0; i < 9; ++i) f[i] = v[9 * i + 8];
+    for (size_t i = 0; i < 9; ++i) {
+        last.m[i] = v[9 * i + 8];
+        lastButOne.m[i] = v[9 * i + 7];
+    }
+}
 
-    decompose(f, 3, 3, w, turn, work);
+Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]) {
+    Mat3 f, unused;
+    nullVectors(matches, sample, kSample, f, unused);
+    double w[3], turn[9], work[3];
+    decompose(f.m.data(), 3, 3, w, turn, work);
     Mat3 result;
     for (int i = 0; i < 3; ++i)
         for (int j = 0; j < 3; ++j)
-            result(i, j) = f[3 * i] * w[0] * turn[3 * j] + f[3 * i + 1] * w[1] * turn[3 * j + 1];
+            result(i, j) = f(i, 0) * w[0] * turn[3 * j] + f(i, 1) * w[1] * turn[3 * j + 1];
     return result;
 }
 

@@ -9,6 +9,10 @@
 
 namespace tov {
 
+/// The two matrices F that come nearest to (x2, y2, 1) F (x1, y1, 1)^T = 0 for up to eight matches: exactly
+/// with seven, and with eight the last.
+void nullVectors(const PointMatch* matches, const int* sample, int count, Mat3& last, Mat3& lastButOne);
+
 /// The matrix F of rank 2 with (x2, y2, 1) F (x1, y1, 1)^T = 0 for the eight matches that `sample`
 /// lists. Coordinates should be of the order of 1.
 Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]);

@@ -1,157 +1,96 @@
 #include "engine/selfcalib/rectify_fit.h"
 
-#include <array>
+#include <algorithm>
 #include <cmath>
 
-#include "engine/selfcalib/stereo_model.h"
+#include "base/buf.h"
+#include "engine/selfcalib/fit_problem.h"
 
 namespace tov {
 namespace {
 
-constexpr size_t kCount = StereoModel::parameterCount;
-using Vector = StereoModel::Parameters;
-using Square = std::array<Vector, kCount>;
-
-/// What a parameter's squared distance from its start adds to the error: a hundredth costs as much as a match
-/// that is 1 pixel off. It keeps apart what matches hardly tell apart, such as turning both cameras.
-constexpr double kPrior = 1e4;
-constexpr double kGoodSquare = 0.01;  ///< mean squared error, in pixels, that needn't get better
-constexpr double kStandstill = 1e-4;  ///< relative
-constexpr int kMostSteps = 300;
 constexpr double kLargestResidual = 5;  ///< pixels
 
-/// Solves a x = b for a symmetric, positive definite `a`: such a matrix needs no pivots.
-Vector solve(Square a, Vector b) {
-    for (size_t j = 0; j < kCount; ++j)
-        for (size_t i = j + 1; i < kCount; ++i) {
-            const double factor = a[i][j] / a[j][j];
-            for (size_t k = j; k < kCount; ++k) a[i][k] -= factor * a[j][k];
-            b[i] -= factor * b[j];
+/// The main picture's size by the auxiliary one's, from pairs of matches 15 to 31 rows apart. How far apart
+/// they are in the other picture also depends on how it is turned, so both are fitted:
+///
+///     rows2 = rows1 / scale + turn columns1
+double startingScale(const PointMatch* matches, int count) {
+    double xx = 0, xy = 0, yy = 0, xv = 0, yv = 0;
+    for (int i = 0; i < count; ++i)
+        for (int j = 0; j < i; ++j) {
+            const double y = matches[i].y1 - matches[j].y1;
+            if (std::fabs(y) < 15 || std::fabs(y) > 31) continue;
+            const double x = matches[i].x1 - matches[j].x1, v = matches[i].y2 - matches[j].y2;
+            xx += x * x, xy += x * y, yy += y * y, xv += x * v, yv += y * v;
         }
-    for (size_t i = kCount; i-- > 0;) {
-        for (size_t j = i + 1; j < kCount; ++j) b[i] -= a[i][j] * b[j];
-        b[i] /= a[i][i];
-    }
-    return b;
-}
-
-/// How far a match is from the geometry F: to first order, the distance by which its points have to move.
-struct Sampson {
-    Vec3 line, lineOther;  ///< in the main and in the other picture
-    double value, slope;
-
-    /// `turned` is the transpose of F.
-    Sampson(const Mat3& f, const Mat3& turned, const PointMatch& m)
-        : line(f * Vec3{m.x2, m.y2, 1}),
-          lineOther(turned * Vec3{m.x1, m.y1, 1}),
-          value(dot(line, {m.x1, m.y1, 1})),
-          slope(std::sqrt(slopes(*this))) {}
-
-    double distance() const { return value / slope; }
-    double slopes(const Sampson& other) const {
-        return line[0] * other.line[0] + line[1] * other.line[1] + lineOther[0] * other.lineOther[0] +
-               lineOther[1] * other.lineOther[1];
-    }
-};
-
-/// Levenberg's and Marquardt's method.
-class Fit {
-  public:
-    Fit(const PointMatch* matches, int count, MatSize frame, double focal)
-        : matches_(matches), count_(count), model_(frame), start_(model_.aligned(focal)), now_(start_) {}
-
-    void run();
-    double residual() const { return std::sqrt(error_ / count_); }
-    RectifyingPair homographies() const {
-        return now_ == start_ ? RectifyingPair{} : model_.homographies(now_);
-    }
-
-  private:
-    double errorAt(const Vector& p) const;
-    /// Finds the normal equations normal_ x = down_ around the current parameters.
-    void linearise();
-    Vector next(double damping) const;
-
-    const PointMatch* matches_;
-    int count_;
-    StereoModel model_;
-    Vector start_, now_;
-    double error_ = 0;
-    Square normal_;
-    Vector down_;
-};
-
-double Fit::errorAt(const Vector& p) const {
-    const Mat3 f = model_.fundamental(p), turned = transposed(f);
-    double sum = 0;
-    for (int i = 0; i < count_; ++i) {
-        const double d = Sampson(f, turned, matches_[i]).distance();
-        sum += d * d;
-    }
-    for (size_t k = 0; k < kCount; ++k) sum += kPrior * (p[k] - start_[k]) * (p[k] - start_[k]);
-    return sum;
-}
-
-void Fit::linearise() {
-    const Mat3 f = model_.fundamental(now_), turned = transposed(f);
-    std::array<Mat3, kCount> by, byTurned;
-    normal_ = {};
-    for (size_t k = 0; k < kCount; ++k) {
-        by[k] = model_.derivative(now_, static_cast<int>(k));
-        byTurned[k] = transposed(by[k]);
-        normal_[k][k] = kPrior;
-        down_[k] = kPrior * (start_[k] - now_[k]);
-    }
-    for (int i = 0; i < count_; ++i) {
-        const Sampson s(f, turned, matches_[i]);
-        Vector row;
-        for (size_t k = 0; k < kCount; ++k) {
-            const Sampson d(by[k], byTurned[k], matches_[i]);
-            row[k] = (d.value - s.value * s.slopes(d) / (s.slope * s.slope)) / s.slope;
-        }
-        for (size_t k = 0; k < kCount; ++k) {
-            down_[k] -= row[k] * s.distance();
-            for (size_t j = 0; j < kCount; ++j) normal_[k][j] += row[k] * row[j];
-        }
-    }
-}
-
-Vector Fit::next(double damping) const {
-    Square damped = normal_;
-    for (size_t k = 0; k < kCount; ++k) damped[k][k] *= 1 + damping;
-    Vector p = solve(damped, down_);
-    for (size_t k = 0; k < kCount; ++k) p[k] += now_[k];
-    return p;
-}
-
-void Fit::run() {
-    error_ = errorAt(now_);
-    linearise();
-    double damping = 0.001;
-    for (int i = 0; i < kMostSteps && error_ > kGoodSquare * count_; ++i) {
-        const Vector p = next(damping);
-        const double error = errorAt(p);
-        if (std::fabs(error - error_) <= kStandstill * error_) return;
-        if (!(error < error_)) {
-            damping *= 10;
-            continue;
-        }
-        now_ = p;
-        error_ = error;
-        linearise();
-        damping /= 10;
-    }
+    const double determinant = xx * yy - xy * xy, product = xx * yv - xy * xv;
+    return product > 0 ? std::min(determinant / product, 1.08) : 1;
 }
 
 }  // namespace
 
 Status estimateRectifyingHomographies(const PointMatch* matches, int count, MatSize frame, double focal,
-                                      RectifyingPair& result) {
+                                      bool shared, RectifyingFit& result) {
     if (count < 1 || !(focal > 0)) return Status::invalid;
-    Fit fit(matches, count, frame, focal);
-    fit.run();
-    if (!(fit.residual() <= kLargestResidual)) return Status::outOfRange;
-    result = fit.homographies();
+    FitProblem problem(matches, count, frame, focal, shared);
+    const FitResidual residual = shared ? lmFitShared(problem) : lmFitFull(problem);
+    result = {{}, residual.before, residual.after};
+    if (problem.now != problem.start)
+        result.homographies = problem.model.homographies(problem.full(problem.now));
+    return Status::ok;
+}
+
+Status fitRectificationFull(const PointMatch* matches, int count, MatSize frame, double focal,
+                            RectifyingFit& result) {
+    RectifyingFit fit;
+    TOV_TRY(estimateRectifyingHomographies(matches, count, frame, focal, false, fit));
+    if (!(fit.rmsAfter <= kLargestResidual)) return Status::outOfRange;
+    result = fit;
+    return Status::ok;
+}
+
+Status fitRectificationScaled(const PointMatch* matches, int count, MatSize frame, double focal,
+                              RectifyingFit& result) {
+    if (count < 1) return Status::invalid;
+    const Buf<PointMatch> scaled = Buf<PointMatch>::alloc(count);
+    if (!scaled) return Status::noMemory;
+    double lower = 0;
+    for (int i = 0; i < count; ++i) lower += matches[i].y2 - matches[i].y1;
+    const int cx = frame.width / 2, cy = frame.height / 2;
+    // Half of the rows between the pictures are left to the fit.
+    const Mat3 raise = Mat3::translation(0, -lower / count / 2);
+    const auto change = [&](double scale) {
+        return Mat3{{scale, 0, (1 - scale) * cx, 0, scale, (1 - scale) * cy, 0, 0, 1}} * raise;
+    };
+    const auto fitWith = [&](double scale, RectifyingFit& fit) {
+        const Mat3 m = change(scale);
+        std::transform(matches, matches + count, scaled.data(), [&](PointMatch p) {
+            const Vec3 v = m * Vec3{p.x2, p.y2, 1};
+            p.x2 = static_cast<float>(v[0]);
+            p.y2 = static_cast<float>(v[1]);
+            return p;
+        });
+        return estimateRectifyingHomographies(scaled.data(), count, frame, focal, true, fit);
+    };
+
+    double scale = startingScale(matches, count), step = 0.01;
+    RectifyingFit best, next;
+    TOV_TRY(fitWith(scale, best));
+    for (int i = 0; i < 5; ++i) {
+        TOV_TRY(fitWith(scale + step, next));
+        if (next.rmsAfter <= best.rmsAfter) {
+            best = next;
+            scale += step;
+        } else if (i == 0) {
+            step = -step;
+        } else {
+            break;
+        }
+    }
+    if (!(best.rmsAfter <= kLargestResidual)) return Status::outOfRange;
+    best.homographies.aux = best.homographies.aux * change(scale);
+    result = best;
     return Status::ok;
 }
 

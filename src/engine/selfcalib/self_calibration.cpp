@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
+#include "base/numeric.h"
 #include "engine/selfcalib/correspond.h"
 #include "engine/selfcalib/fundamental.h"
+#include "engine/selfcalib/legacy.h"
 
 namespace tov {
 namespace {
@@ -27,8 +28,32 @@ PointMatch corrected(const RectifyingPair& correction, const PointMatch& m) {
 float disparity(const PointMatch& m) { return m.x1 - m.x2; }
 float rowsApart(const PointMatch& m) { return std::fabs(m.y1 - m.y2); }
 
-/// Corrects all matches, keeps the good ones, and takes the range of disparities from them. The two outermost
-/// at either end may be wrong.
+/// Of corrected matches; `good` are those that lie well. When those are fewer than 70 %, all that lie
+/// tolerably count, and at the near end then every one: the nearest things are often small.
+template <class Good>
+Status disparityRange(const PointMatch* matches, int count, Good good, int& minDisparity, int& maxDisparity) {
+    const Buf<float> disparities = Buf<float>::alloc(count);
+    if (!disparities) return Status::noMemory;
+    const auto collect = [&](auto wanted) {
+        int used = 0;
+        for (int i = 0; i < count; ++i)
+            if (wanted(matches[i])) disparities[used++] = disparity(matches[i]);
+        return used;
+    };
+    int used = collect(good), doubtful = 2;
+    if (used < 0.7 * count) {
+        doubtful = 0;
+        used = collect([](const PointMatch& m) { return rowsApart(m) <= kNearlySameRow; });
+    }
+    if (used < 3) return Status::outOfRange;
+    std::sort(disparities.data(), disparities.data() + used);
+    // Matches that lead behind the camera may be anywhere.
+    minDisparity = truncSat<int>(std::floor(disparities[2]));
+    maxDisparity = truncSat<int>(std::ceil(disparities[used - 1 - doubtful]));
+    return Status::ok;
+}
+
+/// Corrects all matches, keeps the good ones, and takes the range of disparities from them.
 Status rectifiedDisparityRange(MatSize frame, PointMatch* matches, int count, SelfCalibration& result) {
     const auto inside = [&](float x, float y) {
         return x >= 0 && y >= 0 && x <= static_cast<float>(frame.width - 1) &&
@@ -42,33 +67,28 @@ Status rectifiedDisparityRange(MatSize frame, PointMatch* matches, int count, Se
                    [&](const PointMatch& m) { return corrected(result.correction, m); });
     result.rectMatchCount = static_cast<int>(
         std::copy_if(matches, matches + count, result.rectMatches.data(), good) - result.rectMatches.data());
-
-    const Buf<float> disparities = Buf<float>::alloc(count);
-    if (!disparities) return Status::noMemory;
-    int used = 0, doubtful = 2;
-    if (result.rectMatchCount >= 0.7 * count) {
-        for (int i = 0; i < result.rectMatchCount; ++i)
-            disparities[used++] = disparity(result.rectMatches[i]);
-    } else {
-        doubtful = 0;
-        for (int i = 0; i < count; ++i)
-            if (rowsApart(matches[i]) <= kNearlySameRow) disparities[used++] = disparity(matches[i]);
-    }
-    if (used < 3) return Status::outOfRange;
-    std::sort(disparities.data(), disparities.data() + used);
-    result.minDisparity = static_cast<int>(std::floor(disparities[2]));
-    result.maxDisparity = static_cast<int>(std::ceil(disparities[used - 1 - doubtful]));
-    return Status::ok;
+    return disparityRange(matches, count, good, result.minDisparity, result.maxDisparity);
 }
 
 }  // namespace
 
+Status disparityRangeFromMatches(const PointMatch* matches, int count, const RectifyingPair& correction,
+                                 int& minDisparity, int& maxDisparity) {
+    const Buf<PointMatch> moved = Buf<PointMatch>::alloc(count);
+    if (!moved) return Status::noMemory;
+    std::transform(matches, matches + count, moved.data(),
+                   [&](const PointMatch& m) { return corrected(correction, m); });
+    return disparityRange(
+        moved.data(), count, [](const PointMatch& m) { return rowsApart(m) <= kSameRow; }, minDisparity,
+        maxDisparity);
+}
+
 Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plane<const uint8_t> aux,
-                          double focal, SelfCalibration& result) {
+                          const SelfCalibrationRule& rule, SelfCalibration& result) {
     result = {};
     const MatSize frame{main.width, main.height};
     const Buf<PointMatch> all = Buf<PointMatch>::alloc(kMostGridCorners);
-    const Buf<PointMatch> agreeing = Buf<PointMatch>::alloc(kMostGridCorners);
+    const Buf<PointMatch> agreeing = Buf<PointMatch>::alloc(kMostGridCorners + kMostGridPoints);
     result.rectMatches = Buf<PointMatch>::alloc(kMostGridCorners);
     if (!all || !agreeing || !result.rectMatches) return Status::noMemory;
     int allCount;
@@ -76,7 +96,12 @@ Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plan
     std::copy_n(all.data(), allCount, agreeing.data());
     int count = allCount;
     TOV_TRY(robustInlierFilter(pool, frame, kMostDisparity, agreeing.data(), count));
-    TOV_TRY(estimateRectifyingHomographies(agreeing.data(), count, frame, focal, result.correction));
+    const RefineRule refine{rule.focal, rule.calibrated, kMostDisparity};
+    if (rule.legacyPath)
+        TOV_TRY(legacyRefineCorrespondences(pool, main, aux, refine, nullptr, agreeing.data(), count));
+    RectifyingFit fit;
+    TOV_TRY(fitCorrection(agreeing.data(), count, frame, refine, fit));
+    result.correction = fit.homographies;
     // Also matches that the fit did without count here: the nearest things are often small.
     return rectifiedDisparityRange(frame, all.data(), allCount, result);
 }

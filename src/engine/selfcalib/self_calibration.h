@@ -21,10 +21,24 @@ struct SelfCalibration {
     int maxDisparity = 128;
 };
 
-/// Of two frames of one size that are already rectified as well as is known. `focal` is their focal length in
-/// pixels, which may be a guess. The same frames always give the same result. outOfRange when they don't show
-/// enough to tell how the cameras stand.
+struct SelfCalibrationRule {
+    /// Of the frames, in pixels. May be a guess.
+    double focal = 0;
+    /// Whether the cameras have been calibrated. If not, fewer of their properties are told apart, but the
+    /// auxiliary frame may also show things a little larger or smaller.
+    bool calibrated = true;
+    /// Look for more matches where there are few, and judge them by the directions of their neighbours.
+    bool legacyPath = false;
+};
+
+/// Of two frames of one size that are already rectified as well as is known. The same frames always give the
+/// same result. outOfRange when they don't show enough to tell how the cameras stand.
 Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plane<const uint8_t> aux,
-                          double focal, SelfCalibration& result);
+                          const SelfCalibrationRule& rule, SelfCalibration& result);
+
+/// The disparities that corrected matches suggest, in whole pixels, but for the two outermost at either end.
+/// outOfRange for fewer than 3 matches on equal rows.
+Status disparityRangeFromMatches(const PointMatch* matches, int count, const RectifyingPair& correction,
+                                 int& minDisparity, int& maxDisparity);
 
 }  // namespace tov

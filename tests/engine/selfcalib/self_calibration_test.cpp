@@ -27,7 +27,7 @@ TEST(SelfCalibration, FindsTheDriftOfAPhotographedPair) {
         rig.aux.focal *= zoom;
         const scene::Shot shot = photograph(scene::livingRoom(), rig);
         const auto calibrate = [&](QcvParallelPool* threads, SelfCalibration& result) {
-            return runSelfCalibration(threads, test::luma(shot.main), test::luma(shot.aux), rig.main.focal,
+            return runSelfCalibration(threads, test::luma(shot.main), test::luma(shot.aux), {rig.main.focal},
                                       result);
         };
         SelfCalibration result, again;
@@ -50,10 +50,52 @@ TEST(SelfCalibration, FindsTheDriftOfAPhotographedPair) {
     }
 }
 
+TEST(SelfCalibration, ManagesWithoutACalibrationAndWithFewMatches) {
+    scene::Rig rig = test::alignedRig(kWidth, kHeight);
+    rig.drift = {0.3, 0.2, 0.4};
+    rig.aux.focal *= 1.03;
+    const scene::Shot shot = photograph(scene::livingRoom(), rig);
+    const SelfCalibrationRule rules[] = {{rig.main.focal, false},
+                                         {0.8 * rig.main.focal, false},
+                                         {rig.main.focal, true, true},
+                                         {rig.main.focal, false, true}};
+    for (const SelfCalibrationRule& rule : rules) {
+        SCOPED_TRACE(testing::Message() << "rule " << &rule - rules);
+        SelfCalibration result;
+        ASSERT_EQ(runSelfCalibration(nullptr, test::luma(shot.main), test::luma(shot.aux), rule, result),
+                  Status::ok);
+        EXPECT_GT(result.rectMatchCount, 200);
+        double apart = 0;
+        for (int i = 0; i < result.rectMatchCount; ++i)
+            apart += std::fabs(result.rectMatches[i].y1 - result.rectMatches[i].y2);
+        EXPECT_LT(apart / result.rectMatchCount, 0.3);
+    }
+}
+
+TEST(SelfCalibration, TakesTheRangeFromMatches) {
+    std::vector<PointMatch> matches;
+    for (int i = 0; i < 20; ++i) matches.push_back({100.f + static_cast<float>(i), 50, 100.5f, 50});
+    int low = 7, high = 7;
+    const auto range = [&](int count) {
+        return disparityRangeFromMatches(matches.data(), count, {}, low, high);
+    };
+    ASSERT_EQ(range(20), Status::ok);
+    EXPECT_EQ(low, 1);
+    EXPECT_EQ(high, 17);
+    for (size_t i = 10; i < 20; ++i) matches[i].y2 = i < 19 ? 52.5f : 55;
+    ASSERT_EQ(range(20), Status::ok);
+    EXPECT_EQ(high, 18) << "few good ones: the largest of all that lie tolerably";
+    EXPECT_EQ(range(2), Status::outOfRange);
+    // Far behind the horizon, disparities have no bound.
+    for (PointMatch& m : matches) m.x1 = 1e30f, m.y2 = 52;
+    ASSERT_EQ(range(20), Status::ok);
+    EXPECT_EQ(high, INT32_MAX);
+}
+
 TEST(SelfCalibration, EqualPicturesAreAligned) {
     const test::Picture picture(400, 300, test::textureAt);
     SelfCalibration result;
-    ASSERT_EQ(runSelfCalibration(nullptr, picture, picture, 400, result), Status::ok);
+    ASSERT_EQ(runSelfCalibration(nullptr, picture, picture, {400}, result), Status::ok);
     EXPECT_FALSE(result.correction.corrects());
     EXPECT_GT(result.rectMatchCount, 50);
     EXPECT_LE(result.minDisparity, 0);
@@ -66,16 +108,16 @@ TEST(SelfCalibration, RefusesPairsThatShowNothing) {
     std::mt19937 random(9);
     const test::Picture noise(400, 300, [&](int, int) { return random() % 256; });
     SelfCalibration result;
-    EXPECT_EQ(runSelfCalibration(nullptr, flat, flat, 400, result), Status::outOfRange);
-    EXPECT_EQ(runSelfCalibration(nullptr, textured, flat, 400, result), Status::outOfRange);
-    EXPECT_NE(runSelfCalibration(nullptr, textured, noise, 400, result), Status::ok);
+    EXPECT_EQ(runSelfCalibration(nullptr, flat, flat, {400}, result), Status::outOfRange);
+    EXPECT_EQ(runSelfCalibration(nullptr, textured, flat, {400}, result), Status::outOfRange);
+    EXPECT_NE(runSelfCalibration(nullptr, textured, noise, {400}, result), Status::ok);
 }
 
 TEST(SelfCalibration, SurvivesWithoutMemory) {
     const test::Picture main(300, 200, test::textureAt);
     const test::Picture aux(300, 200, [](int x, int y) { return test::textureAt(x + 6, y + 0.01 * x); });
     SelfCalibration result;
-    test::failEachAllocation([&] { return runSelfCalibration(nullptr, main, aux, 300, result); });
+    test::failEachAllocation([&] { return runSelfCalibration(nullptr, main, aux, {300}, result); });
 }
 
 }  // namespace
