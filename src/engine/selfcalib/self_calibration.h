@@ -36,6 +36,9 @@ struct SelfCalibrationRule {
 Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plane<const uint8_t> aux,
                           const SelfCalibrationRule& rule, SelfCalibration& result);
 
+/// The same step under its second name.
+inline constexpr auto& runSelfCalibrationTwin = runSelfCalibration;
+
 /// The disparities that corrected matches suggest, in whole pixels, but for the two outermost at either end.
 /// outOfRange for fewer than 3 matches on equal rows.
 Status disparityRangeFromMatches(const PointMatch* matches, int count, const RectifyingPair& correction,

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/selfcalib/sample.h"
 #include "pictures.h"
 #include "support/pools.h"
 
@@ -9,6 +10,28 @@ namespace tov {
 namespace {
 
 constexpr MatSize kFrame{1000, 750};
+
+TEST(Fundamental, DrawsWhatIsLeft) {
+    uint64_t state = kFirstDraw, plain = kFirstDraw;
+    std::vector<int> seen(10);
+    for (int round = 0; round < 2000; ++round) {
+        const int count = round % 11;
+        int drawn[10];
+        drawDistinctSorted(drawn, count, 10, state);
+        // The r-th of the numbers that haven't been drawn.
+        std::vector<int> left = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, expected;
+        for (int k = 0; k < count; ++k) {
+            plain = (plain & UINT32_MAX) * 4164903690u + (plain >> 32);
+            const auto next = left.begin() + static_cast<int>((plain & UINT32_MAX) >> 3) % (10 - k);
+            expected.push_back(*next);
+            left.erase(next);
+        }
+        std::sort(expected.begin(), expected.end());
+        ASSERT_TRUE(std::equal(expected.begin(), expected.end(), drawn));
+        for (const int d : expected) ++seen[static_cast<size_t>(d)];
+    }
+    for (const int s : seen) EXPECT_NEAR(s, 1000, 100);
+}
 
 TEST(Fundamental, EightMatchesGiveTheGeometryOfAll) {
     std::vector<PointMatch> matches = test::pointsSeenBy(test::turned(1, -2, 3), 1.02, 40);

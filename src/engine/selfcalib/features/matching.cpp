@@ -80,7 +80,7 @@ Status gridMatch(QcvParallelPool* pool, const FeatureSet& set1, const FeatureSet
 
     const int minPerCell = mutual.count > 250 ? mutual.count / 5 : 12;
     const MatSize frame{set1.image.width, set1.image.height};
-    selectGridMatches(mutual.data, mutual.count, minPerCell, frame, kColumns, kRows, selected, &rejected);
+    selectGridMatchesSplit(mutual.data, mutual.count, minPerCell, frame, kColumns, kRows, selected, rejected);
     GridParams suppression = rule.suppression;
     suppression.size = static_cast<int>(int64_t{suppression.size} * rule.level / 800000);
     TOV_TRY(suppressMatchCandidates(suppression, selected.data, selected.count));

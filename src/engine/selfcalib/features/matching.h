@@ -49,6 +49,16 @@ void selectGridMatches(const MatchCandidate* candidates, int count, int minPerCe
 /// present one (a tenth of 100 or more), at most 0.23 lower; else 0.4.
 float adaptRatioThreshold(const MatchCandidate* candidates, int count, float threshold);
 
+/// With a place for the rejected ones.
+inline void selectCellMatchesSplit(const MatchCandidate* candidates, int count, int minPerCell,
+                                   const Cell& cell, CandidateList& selected, CandidateList& rejected) {
+    selectCellMatches(candidates, count, minPerCell, cell, selected, &rejected);
+}
+inline void selectGridMatchesSplit(const MatchCandidate* candidates, int count, int minPerCell, MatSize frame,
+                                   int columns, int rows, CandidateList& selected, CandidateList& rejected) {
+    selectGridMatches(candidates, count, minPerCell, frame, columns, rows, selected, &rejected);
+}
+
 struct GridMatchRule {
     int radius = 160;  ///< of the search, in pixels
     int level = 0;     ///< suppression squares grow with it: 800000 gives the size in `suppression`

@@ -39,4 +39,10 @@ inline int partitionIndicesByKeyDesc(int* indices, int low, int high, int pivot,
     return partitionDesc(indices, low, high, pivot, [keys](int i) { return keys[i]; });
 }
 
+/// Second names of the two sorts.
+inline void exchangeSortIntsDesc(int* numbers, int count) { quickSortIntsDesc(numbers, count); }
+inline void exchangeSortIndicesByKeyDesc(int count, const float* keys, int* indices) {
+    quickSortIndicesByKeyDesc(indices, count, keys);
+}
+
 }  // namespace tov

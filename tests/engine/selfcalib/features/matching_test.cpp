@@ -51,7 +51,7 @@ TEST(Matching, CellsLowerTheirStandards) {
     for (const auto& [minPerCell, selected] : {std::pair{12, 15}, {15, 15}, {20, 18}, {500, 35}}) {
         std::vector<MatchCandidate> room(2 * candidates.size());
         CandidateList good{room.data()}, rest{room.data() + count};
-        selectCellMatches(candidates.data(), count, minPerCell, {0, 20, 0, 20}, good, &rest);
+        selectCellMatchesSplit(candidates.data(), count, minPerCell, {0, 20, 0, 20}, good, rest);
         EXPECT_EQ(good.count, selected) << minPerCell;
         EXPECT_EQ(rest.count, 36 - selected);
         // Cells of 20 x 20 leave the last row and column of 41 x 41 pixels out.

@@ -110,7 +110,12 @@ TEST(SortDesc, SortsAndParts) {
             for (int i = 0; i < count; ++i) EXPECT_EQ(key(i) > key(by), i < by);
         }
         quickSortIntsDesc(numbers.data(), count);
+        std::vector<int> other = indices;
         quickSortIndicesByKeyDesc(indices.data(), count, keys.data());
+        exchangeSortIndicesByKeyDesc(count, keys.data(), other.data());
+        EXPECT_EQ(other, indices);
+        exchangeSortIntsDesc(other.data(), count);
+        EXPECT_EQ(other, numbers);
         for (int i = 0; i < count; ++i) EXPECT_EQ(numbers[static_cast<size_t>(i)], count - 1 - i);
         EXPECT_TRUE(std::is_sorted(indices.begin(), indices.end(), [&](int a, int b) {
             return keys[static_cast<size_t>(a)] > keys[static_cast<size_t>(b)];
