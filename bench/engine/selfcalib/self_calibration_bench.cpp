@@ -42,7 +42,8 @@ BENCHMARK(calibrate)->UseRealTime()->Unit(benchmark::kMillisecond);
 void corners(benchmark::State& state) {
     FeaturePoint found[kMostGridCorners];
     int count;
-    for (auto _ : state) benchmark::DoNotOptimize(detectGridCorners(pool(), luma(shot().main), found, count));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(detectGridCorners(pool(), luma(shot().main), {}, found, count));
     state.counters["found"] = count;
 }
 BENCHMARK(corners)->UseRealTime()->Unit(benchmark::kMillisecond);
@@ -50,7 +51,7 @@ BENCHMARK(corners)->UseRealTime()->Unit(benchmark::kMillisecond);
 void track(benchmark::State& state) {
     FeaturePoint from[kMostGridCorners];
     int count;
-    (void)detectGridCorners(pool(), luma(shot().main), from, count);
+    (void)detectGridCorners(pool(), luma(shot().main), {}, from, count);
     Point start[kMostGridCorners], end[kMostGridCorners];
     uint8_t found[kMostGridCorners];
     for (int i = 0; i < count; ++i) start[i] = {from[i].x, from[i].y};
@@ -59,7 +60,7 @@ void track(benchmark::State& state) {
         TrackingPyramid main, aux;
         (void)main.build(pool(), luma(shot().main), true);
         (void)aux.build(pool(), luma(shot().aux), false);
-        pyrLKTrack(pool(), main, aux, TrackingPyramid::kMostWindow, start, count, end, found);
+        pyrLKTrack(pool(), main, aux, {}, start, count, end, found);
         benchmark::ClobberMemory();
     }
     state.counters["found"] = static_cast<double>(std::count(found, found + count, 1));
@@ -83,7 +84,7 @@ BENCHMARK(cornersOpenCv)->UseRealTime()->Unit(benchmark::kMillisecond);
 void trackOpenCv(benchmark::State& state) {
     FeaturePoint from[kMostGridCorners];
     int count;
-    (void)detectGridCorners(pool(), luma(shot().main), from, count);
+    (void)detectGridCorners(pool(), luma(shot().main), {}, from, count);
     std::vector<cv::Point2f> start, end;
     for (int i = 0; i < count; ++i) start.emplace_back(from[i].x, from[i].y);
     std::vector<uint8_t> found;

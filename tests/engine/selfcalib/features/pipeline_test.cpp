@@ -16,22 +16,28 @@ constexpr int kWidth = 640, kHeight = 480;
 /// Soft spots of many sizes, on a slowly changing ground: what cameras see of a wall with pictures, leaves
 /// ...
 double spotsAt(double x, double y) {
-    static const std::vector<std::array<double, 4>> spots = [] {
+    struct Spot {
+        double x, y, radius, height;
+    };
+    static const std::vector<Spot> spots = [] {
         std::mt19937 random(5);
         const auto between = [&](double low, double high) {
             return low + (high - low) * (random() >> 8) / 0x1p24;
         };
-        std::vector<std::array<double, 4>> s;
+        std::vector<Spot> s;
         for (int i = 0; i < 900; ++i)
             s.push_back(
                 {between(-40, kWidth + 40), between(-40, kHeight + 40), between(2.5, 6), between(-70, 70)});
+        std::sort(s.begin(), s.end(), [](const Spot& a, const Spot& b) { return a.x < b.x; });
         return s;
     }();
     double v = 120 + 25 * std::sin(0.011 * x + 0.007 * y);
-    for (const auto& [cx, cy, r, height] : spots) {
-        if (std::fabs(x - cx) > 4 * r) continue;
-        const double square = ((x - cx) * (x - cx) + (y - cy) * (y - cy)) / (r * r);
-        if (square < 12) v += height * std::exp(-square / 2);
+    const double reach = 21;  // beyond, nothing is left of the largest spot
+    for (auto s = std::lower_bound(spots.begin(), spots.end(), x - reach,
+                                   [](const Spot&spot, double left) { return spot.x < left; });
+         s != spots.end() && s->x < x + reach; ++s) {
+        const double square = ((x - s->x) * (x - s->x) + (y - s->y) * (y - s->y)) / (s->radius * s->radius);
+        if (square < 12) v += s->height * std::exp(-square / 2);
     }
     return std::clamp(v, 1.0, 255.0);
 }
