@@ -32,7 +32,12 @@ struct ResponseRule {
 
     int32_t operator()(int32_t xx, int32_t xy, int32_t yy) const {
         const auto a = static_cast<float>(xx), b = static_cast<float>(xy), c = static_cast<float>(yy);
-        if (harris) return static_cast<int32_t>(((a * c - b * b) - k * ((a + c) * (a + c))) * scale);
+        if (harris) {
+            // Even windows are larger than the scale takes them for.
+            constexpr float kMost = 0x1p31f - 128;
+            const float r = ((a * c - b * b) - k * ((a + c) * (a + c))) * scale;
+            return static_cast<int32_t>(r > kMost ? kMost : r < -kMost ? -kMost : r);
+        }
         const float half = a / 2 - c / 2;
         return static_cast<int32_t>((a / 2 + c / 2) - std::sqrt(b * b + half * half));
     }

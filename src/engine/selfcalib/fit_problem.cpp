@@ -213,14 +213,15 @@ NormalEquations linearise(const FitProblem& problem) {
     }
     for (int i = 0; i < problem.count; ++i) {
         const Sampson s(f, turned, problem.matches[i]);
-        Vector row;
+        Vector row{};
         for (size_t k = 0; k < n; ++k) {
             const Sampson d(by[k], byTurned[k], problem.matches[i]);
             row[k] = (d.value - s.value * s.slopes(d) / (s.slope * s.slope)) / s.slope;
         }
-        for (size_t k = 0; k < n; ++k) {
+        // Over all nine: the compiler makes vectors of a fixed number.
+        for (size_t k = 0; k < row.size(); ++k) {
             e.down[k] -= row[k] * s.distance();
-            for (size_t j = 0; j < n; ++j) e.matrix[k][j] += row[k] * row[j];
+            for (size_t j = 0; j < row.size(); ++j) e.matrix[k][j] += row[k] * row[j];
         }
     }
     pruneWeakParameters(e);

@@ -14,7 +14,7 @@ struct Covered {
     float size;
 
     Covered() = default;
-    explicit Covered(const Box& b)
+    explicit Covered(const FeatureBox& b)
         : left(truncSat<int>(b.topLeft.x)),
           top(truncSat<int>(b.topLeft.y)),
           right(truncSat<int>(b.bottomRight.x)),
@@ -29,7 +29,7 @@ struct Covered {
     }
 };
 
-Box around(float x, float y, int halfSize) {
+FeatureBox around(float x, float y, int halfSize) {
     const auto r = static_cast<float>(halfSize);
     return {{x - r, y - r}, {x + r, y + r}};
 }

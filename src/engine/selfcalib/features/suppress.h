@@ -9,23 +9,23 @@
 
 namespace tov {
 
-struct Box {
+struct FeatureBox {
     Point topLeft, bottomRight;  ///< both inside
 };
 
 struct ScoredBox {
-    Box box;
+    FeatureBox box;
     float score;
 };
 
 /// A box for each end of a match. Only the first decides.
 struct BoxPair {
-    Box first, second;
+    FeatureBox first, second;
     float score;
 };
 
 struct MatchBox {
-    Box box;
+    FeatureBox box;
     MatchCandidate match;
 };
 

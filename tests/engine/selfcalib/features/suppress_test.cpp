@@ -21,7 +21,7 @@ std::vector<float> kept(std::vector<ScoredBox> boxes, float threshold) {
 }
 
 TEST(Suppress, TheHigherScoreStays) {
-    const Box a{{0, 0}, {9, 9}}, half{{5, 0}, {14, 9}}, beside{{9, 0}, {18, 9}}, inA{{2, 2}, {4, 4}};
+    const FeatureBox a{{0, 0}, {9, 9}}, half{{5, 0}, {14, 9}}, beside{{9, 0}, {18, 9}}, inA{{2, 2}, {4, 4}};
     const struct {
         std::vector<ScoredBox> boxes;
         float threshold;
