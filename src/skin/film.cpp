@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "skin/film_face.h"
-#include "tovalin/skin_math.h"
 
 namespace {
 
@@ -48,7 +47,7 @@ int nearestSlot(const FilmState& film, const __tag_rect& face, int begin, const 
     }
     const int dx = (face.left + face.right) / 2 - centreX, dy = (face.top + face.bottom) / 2 - centreY;
     const int reach = (face.right - face.left + face.bottom - face.top) / 3;
-    const bool near = static_cast<int>(LSQRT(static_cast<uint32_t>(dx * dx + dy * dy))) < reach;
+    const bool near = rootOf(dx * dx + dy * dy) < reach;
     return near ? best : -1;
 }
 

@@ -194,7 +194,7 @@ int32_t kfvideomskd_NeckCircle_16pts(const __tag_point* p, __tag_point* centre, 
     };
     const __tag_point eyes = middle(0, 3, 4, 7), mouth = middle(8, 9, 10, 11);
     const int64_t dx = mouth.x - eyes.x, dy = mouth.y - eyes.y;
-    const int64_t length = int64_t{LSQRT(static_cast<uint32_t>(dx * dx + dy * dy))} + 1;
+    const int64_t length = rootOf(dx * dx + dy * dy) + 1;
     *radius = 128;
     *centre = {static_cast<int32_t>(mouth.x + 128 * dx / length),
                static_cast<int32_t>(mouth.y + 128 * dy / length)};
@@ -204,7 +204,7 @@ int32_t kfvideomskd_NeckCircle_16pts(const __tag_point* p, __tag_point* centre, 
 int32_t kfvideomskd_FaceEllipse_16pts(const __tag_point* p, __tag_point* ellipse, float across, float along) {
     if (!p || !ellipse) return MSKD_NULL;
     const int64_t dx = p[13].x - p[12].x, dy = p[13].y - p[12].y;
-    const int64_t length = LSQRT(static_cast<uint32_t>(dx * dx + dy * dy));
+    const int64_t length = rootOf(dx * dx + dy * dy);
     if (length == 0) return MSKD_INVALID;
     // The middle of eyes and nose, moved along the face's width to the axis between both sides.
     const int64_t x = (p[3].x + p[4].x + p[15].x) / 3, y = (p[3].y + p[4].y + p[15].y) / 3;
@@ -216,7 +216,7 @@ int32_t kfvideomskd_FaceEllipse_16pts(const __tag_point* p, __tag_point* ellipse
     };
     const float wide = (1 + across) * 0.5f, high = 1 + along;
     const auto fx = static_cast<float>(dx), fy = static_cast<float>(dy);
-    const int64_t reach = LSQRT(static_cast<uint32_t>(squared(cx - p[14].x) + squared(cy - p[14].y)));
+    const int64_t reach = rootOf(squared(cx - p[14].x) + squared(cy - p[14].y));
     const auto toChin = [=](int64_t d) {
         return static_cast<float>(d * reach) * high / static_cast<float>(length);
     };

@@ -1,6 +1,5 @@
 #include "skin/toolkit/records.h"
 #include "tovalin/skin_geometry.h"
-#include "tovalin/skin_math.h"
 
 namespace {
 
@@ -31,8 +30,6 @@ bool centreOf(const MskdMyImg& image, uint8_t value, __tag_point& centre, int64_
     centre = {static_cast<int32_t>(s.x / count), static_cast<int32_t>(s.y / count)};
     return true;
 }
-
-uint32_t rootOf(int64_t x) { return LSQRT(static_cast<uint32_t>(std::min<int64_t>(x, UINT32_MAX))); }
 
 template <class Belongs>
 __tag_rect boundsOf(tov::Plane<uint8_t> mask, Belongs belongs) {

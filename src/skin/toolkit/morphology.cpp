@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "skin/toolkit/distance.h"
-#include "skin/toolkit/records.h"
+#include "skin/toolkit/windows.h"
 #include "tovalin/skin_regions.h"
 
 namespace {
@@ -23,33 +23,6 @@ int32_t filter(PlatMemHandle memory, const MskdMyImg* image, int64_t radius, Pix
     forPlaces({r, r, out.width - r, out.height - r},
               [&](int x, int y) { out.at(x, y) = static_cast<uint8_t>(pixel(x, y, old)); });
     return 0;
-}
-
-int darker(int a, int b) { return std::min(a, b); }
-int brighter(int a, int b) { return std::max(a, b); }
-
-/// The extreme along a cross with arms of length r.
-template <class Order>
-int alongCross(Plane<uint8_t> p, int x, int y, int r, Order order) {
-    int best = p.at(x, y);
-    for (int d = -r; d <= r; ++d) best = order(best, order(p.at(x, y + d), p.at(x + d, y)));
-    return best;
-}
-
-/// The extreme in a square, which is cut at the edges: first along rows, then along columns.
-template <class Order>
-void alongSquare(Plane<uint8_t> p, Plane<uint8_t> rows, int r, Order order) {
-    const auto pass = [&](Plane<uint8_t> from, Plane<uint8_t> to, bool columns) {
-        forPlacesOf(from, [&](int x, int y) {
-            const int at = columns ? y : x, last = (columns ? from.height : from.width) - 1;
-            int best = from.at(x, y);
-            for (int i = std::max(at - r, 0); i <= std::min(at + r, last); ++i)
-                best = order(best, columns ? from.at(x, i) : from.at(i, y));
-            to.at(x, y) = static_cast<uint8_t>(best);
-        });
-    };
-    pass(p, rows, false);
-    pass(rows, p, true);
 }
 
 /// Means where a whole window fits, of each channel by itself.
@@ -105,7 +78,7 @@ int32_t kfvideomskd_CloseOperation2(PlatMemHandle memory, const MskdMyImg* mask,
     if (!mask) return MSKD_INVALID;
     MSKD_TRY(kfvideomskd_Dilate_cross(memory, mask, radius));
     return filter(memory, mask, radius, [=](int x, int y, Plane<uint8_t> old) {
-        return alongCross(old, x, y, radius / 2, darker);
+        return extremeInCross<tov::lower>(old, x, y, radius / 2);
     });
 }
 
@@ -119,19 +92,21 @@ int32_t kfvideomskd_CloseOperation3(PlatMemHandle memory, const MskdMyImg* mask,
                inner = in.window(reach, reach, static_cast<int>(mask->width), static_cast<int>(mask->height));
     const auto out = bytesOf(*mask);
     forPlacesOf(out, [&](int x, int y) { inner.at(x, y) = out.at(x, y); });
-    alongSquare(in, bytesOf(*rows), reach, brighter);
-    alongSquare(in, bytesOf(*rows), reach, darker);
+    extremesInSquares<tov::higher>(in, bytesOf(*rows), in, reach);
+    extremesInSquares<tov::lower>(in, bytesOf(*rows), in, reach);
     forPlacesOf(out, [&](int x, int y) { out.at(x, y) = inner.at(x, y); });
     return 0;
 }
 
 int32_t kfvideomskd_Erosion_cross(PlatMemHandle memory, const MskdMyImg* mask, int32_t radius) {
-    return filter(memory, mask, radius,
-                  [=](int x, int y, Plane<uint8_t> old) { return alongCross(old, x, y, radius, darker); });
+    return filter(memory, mask, radius, [=](int x, int y, Plane<uint8_t> old) {
+        return extremeInCross<tov::lower>(old, x, y, radius);
+    });
 }
 int32_t kfvideomskd_Dilate_cross(PlatMemHandle memory, const MskdMyImg* mask, int32_t radius) {
-    return filter(memory, mask, radius,
-                  [=](int x, int y, Plane<uint8_t> old) { return alongCross(old, x, y, radius, brighter); });
+    return filter(memory, mask, radius, [=](int x, int y, Plane<uint8_t> old) {
+        return extremeInCross<tov::higher>(old, x, y, radius);
+    });
 }
 
 int32_t kfvideomskd_Dilate(PlatMemHandle memory, const MskdMyImg* mask, int32_t radius, int32_t iterations,

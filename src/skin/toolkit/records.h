@@ -7,6 +7,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/plane.h"
+#include "tovalin/skin_math.h"
 #include "tovalin/skin_objects.h"
 
 namespace tov::skin {
@@ -38,6 +39,9 @@ bool sameSize(const A& a, const B& b) {
 constexpr int within(int64_t at, int64_t size) {
     return static_cast<int>(at >= size ? std::max<int64_t>(size - 1, 0) : std::max<int64_t>(at, 0));
 }
+
+/// Rounded down. Numbers of more than 32 bits count as the largest one.
+inline int64_t rootOf(int64_t x) { return LSQRT(static_cast<uint32_t>(std::min<int64_t>(x, UINT32_MAX))); }
 
 /// The part inside an image, never inverted. `right` and `bottom` are exclusive.
 constexpr __tag_rect clipped(__tag_rect r, int64_t width, int64_t height) {

@@ -17,7 +17,6 @@ struct Place {
 };
 
 int64_t distance2(Place a, Place b) { return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y); }
-int64_t rootOf(int64_t x) { return LSQRT(static_cast<uint32_t>(std::min<int64_t>(x, UINT32_MAX))); }
 int64_t distance(Place a, Place b) { return rootOf(distance2(a, b)); }
 float fineDistance(Place a, Place b) { return FSQRT(static_cast<float>(distance2(a, b))); }
 

@@ -1,6 +1,8 @@
 // Images and masks of the toolkit that release themselves, filled by functions.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <random>
 
 #include "skin/toolkit/records.h"
