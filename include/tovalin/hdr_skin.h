@@ -1,6 +1,5 @@
 /*
  * People's skin in a run over many frames (tovalin/hdr_frames.h), whose reduced frames have to be there.
- * RunHDR calls the first function itself.
  *
  * Functions return 0, or 4 without memory.
  */
