@@ -89,6 +89,13 @@ TOV_API int32_t KME_ProcessFrames(void);
 TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* context,
                                       const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount, void* flow);
 
+/* Makes the picture from the frames that were registered last, into the reference among them; the others
+ * stay. After it the context keeps nothing of the shot, whatever the answer. Arguments without a name aren't
+ * read. */
+TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                       int64_t, int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
+                       KmeProgressCallback progress, void* userData);
+
 TOV_C_END
 
 #endif

@@ -7,57 +7,12 @@
 #include "base/vec.h"
 #include "engine/mat/image_desc.h"
 #include "hdr/fusion/fusion.h"
+#include "hdr/fusion/map_lines.h"
 #include "hdr/fusion/saturation.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
-
-constexpr int kHalf = kHdrScale / 2;
-constexpr int kCells = 32;                    ///< steps between working pixels that are handled at once
-constexpr int kSegment = kCells * kHdrScale;  ///< the output columns they cover
-
-/// A row of a map, between two of its rows, in 1/8. Node i is working pixel i - 1 and lies at output column
-/// 8 i - 4; edge pixels repeat outside. `stride` leaves room for another map's nodes.
-template <class T, int stride = 1, class Node>
-void mixRows(const ImageMat& map, int y, Node* __restrict nodes, int count) {
-    const int at = y + kHalf, below = at % kHdrScale;
-    const auto row = [&](int r) { return map.row<T>(std::clamp(r, 0, map.rows - 1)); };
-    const T *const upper = row(at / kHdrScale - 1), *const lower = row(at / kHdrScale);
-    const auto put = [&](int i, int x) {
-        nodes[i * stride] = static_cast<Node>((kHdrScale - below) * upper[x] + below * lower[x]);
-    };
-    put(0, 0);
-    for (int x = 0; x < map.cols; ++x) put(x + 1, x);
-    for (int i = map.cols + 1; i < count; ++i) put(i, map.cols - 1);
-}
-
-constexpr i16x8 kSteps = {0, 1, 2, 3, 4, 5, 6, 7};
-constexpr i16x8 kPairSteps = {0, 0, 2, 2, 4, 4, 6, 6};
-
-i16x8 spread(const int16_t* node) { return splat<i16x8>(*node); }
-i16x8 spreadPair(const int16_t* nodes) { return i16x8(splat<i32x4>(load<Vec<int32_t, 1>>(nodes)[0])); }
-
-/// The columns between one node and the next, for a segment of them.
-void fillBetween(const int16_t* nodes, i16x8 steps, int16_t* out) {
-    for (int c = 0; c < kCells; ++c) {
-        const i16x8 left = spread(nodes + c), right = spread(nodes + c + 1);
-        store(out + 8 * c, i16x8((left * 8 + (right - left) * steps) >> 6));
-    }
-}
-void fillBetweenPairs(const int16_t* nodes, i16x8 steps, int16_t* out) {
-    for (int c = 0; c < kCells; ++c) {
-        const i16x8 left = spreadPair(nodes + 2 * c), right = spreadPair(nodes + 2 * c + 2);
-        store(out + 8 * c, i16x8((left * 8 + (right - left) * steps) >> 6));
-    }
-}
-void fillBetween(const int32_t* nodes, int16_t* out) {
-    constexpr i32x8 steps = {0, 1, 2, 3, 4, 5, 6, 7};
-    for (int c = 0; c < kCells; ++c) {
-        const i32x8 left = splat<i32x8>(nodes[c]), right = splat<i32x8>(nodes[c + 1]);
-        store(out + 8 * c, convert<i16x8>((left * 8 + (right - left) * steps) >> 6));
-    }
-}
 
 /// Nodes of all maps for one output row.
 struct Nodes {
@@ -123,16 +78,16 @@ class Composer {
 };
 
 void Composer::readMaps(int y, Nodes& nodes) const {
-    mixRows<uint8_t>(dark_.selectionWeight, y, nodes.weight, nodes.count);
-    mixRows<uint8_t>(bright_.offset.y, y, nodes.luma, nodes.count);
-    mixRows<int16_t>(fusion_.slope, y, nodes.slope, nodes.count);
-    mixRows<int16_t>(fusion_.offset, y, nodes.offset, nodes.count);
+    mixRows(dark_.selectionWeight.plane<const uint8_t>(), y, nodes.weight, nodes.count);
+    mixRows(bright_.offset.y.plane<const uint8_t>(), y, nodes.luma, nodes.count);
+    mixRows(fusion_.slope.plane<const int16_t>(), y, nodes.slope, nodes.count);
+    mixRows(fusion_.offset.plane<const int16_t>(), y, nodes.offset, nodes.count);
     if (y % 4 != 0) return;  // two rows of chroma share their offsets
     const int u = uFirst_ ? 0 : 1, v = 1 - u;
-    mixRows<uint8_t, 2>(bright_.offset.u, y, nodes.brightChroma + u, nodes.count);
-    mixRows<uint8_t, 2>(bright_.offset.v, y, nodes.brightChroma + v, nodes.count);
-    mixRows<uint8_t, 2>(dark_.offset.u, y, nodes.darkChroma + u, nodes.count);
-    mixRows<uint8_t, 2>(dark_.offset.v, y, nodes.darkChroma + v, nodes.count);
+    mixRows<2>(bright_.offset.u.plane<const uint8_t>(), y, nodes.brightChroma + u, nodes.count);
+    mixRows<2>(bright_.offset.v.plane<const uint8_t>(), y, nodes.brightChroma + v, nodes.count);
+    mixRows<2>(dark_.offset.u.plane<const uint8_t>(), y, nodes.darkChroma + u, nodes.count);
+    mixRows<2>(dark_.offset.v.plane<const uint8_t>(), y, nodes.darkChroma + v, nodes.count);
 }
 
 void Composer::lumaSegment(int y, const Nodes& nodes, Segment s) const {

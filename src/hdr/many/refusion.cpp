@@ -185,8 +185,8 @@ using namespace tov;
 
 int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
     if (!context || !context->workImages[0]) return TOV_OK;
-    // Without memory the frame keeps its brightness; the fusion copes.
-    (void)matchDarkest(*context, context->faceList && context->faceList->count > 0);
+    const Status matched = matchDarkest(*context, context->faceList && context->faceList->count > 0);
+    if (matched != Status::ok) return code(matched);
     if (!context->bayerInput)
         adjustChroma(context->pool, context->matched(kBrightest, 1), context->matched(kBrightest, 2),
                      context->reduced(kBrightest), context->matched(kBrightest));

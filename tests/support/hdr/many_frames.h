@@ -1,6 +1,8 @@
 // Exposures of a made-up room in a context of the HDR run over many frames.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <memory>
 
 #include "hdr/many/context.h"

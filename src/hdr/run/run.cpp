@@ -1,0 +1,101 @@
+// A whole shot: from registered frames to the finished picture.
+#include <algorithm>
+
+#include "hdr/many/registration.h"
+#include "hdr/run/draw.h"
+#include "hdr/run/weigh.h"
+#include "tovalin/hdr_skin.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+/// Reports five more of a hundred after each stage.
+struct Progress {
+    KmeExpContext& context;
+    KmeProgressCallback callback;
+    void* userData;
+
+    bool goesOn() const { return !callback || callback(context.progress += 5, 0, userData) != 6; }
+};
+
+/// 255 in every face. Returns the mean light of the darkest one, in the darkest frame, or -1 without faces.
+int paintFaces(const KmeExpContext& c, Plane<uint8_t> mask) {
+    int least = -1;
+    const Plane<uint8_t> luma = c.reduced(kDarkest);
+    const int count = c.faceList && c.faceList->rects ? c.faceList->count : 0;
+    for (int i = 0; i < count; ++i) {
+        const __tag_rect& r = c.faceList->rects[i];
+        const int left = std::clamp(r.left, 0, mask.width), right = std::clamp(r.right, left, mask.width);
+        int64_t sum = 0, pixels = 0;
+        for (int y = std::max(r.top, 0); y < std::min(r.bottom, mask.height); ++y) {
+            std::fill(mask.row(y) + left, mask.row(y) + right, uint8_t{255});
+            for (int x = left; x < right; ++x) sum += luma.row(y)[x];
+            pixels += right - left;
+        }
+        const int mean = pixels ? static_cast<int>((sum + pixels / 2) / pixels) : 0;
+        least = least < 0 ? mean : std::min(least, mean);
+    }
+    return least;
+}
+
+Status markFaces(KmeExpContext& c) {
+    TOV_TRY(c.faceMask.create(c.reducedWidth(), c.reducedHeight(), TOV_GRAY8, c.memory));
+    const Plane<uint8_t> mask = c.faceMask.plane();
+    for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
+    if (const int light = paintFaces(c, mask); light >= 0) c.faceLuma = light;
+    return Status::ok;
+}
+
+int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+    KmeExpContext* const context = &c;
+    const auto failed = [](int32_t status) { return status != TOV_OK; };
+    int32_t s = code(markFaces(c));
+    if (failed(s)) return s;
+    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
+    if (failed(s = CalculatePremask(c.memory, context, nullptr))) return s;
+    if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
+    if (failed(s = code(weighFrames(c)))) return s;
+    if (failed(s = Cal_SmallImg(c.memory, context, nullptr, nullptr))) return s;
+    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (failed(s = KME_TonePreStage(c.memory, context, frames, frames))) return s;
+    if (failed(s = TonemapSmallAndDelta(c.memory, context, nullptr, nullptr))) return s;
+    if (failed(s = Cal_deletaY_Down(c.memory, context))) return s;
+    if (!progress.goesOn()) return TOV_OVER_TIME;
+    return KME_TonemapUVEnhance(c.memory, context);
+}
+
+int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+    if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
+    if (c.bayerInput) return TOV_UNSUPPORTED;
+    if (const int32_t status = decide(c, frames, progress)) return status;
+    if (!progress.goesOn()) return TOV_OVER_TIME;
+    const Status drawn = drawPicture(c, frames, frames[c.evMiddleIndex]);
+    if (drawn == Status::ok && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
+    return code(drawn);
+}
+
+/// The frames that were registered, as they were.
+bool belongs(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    if (!frames || count != c.frameCount || count < 2 || !c.reducedFrame) return false;
+    return std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
+        return f.format == c.frameFormat && f.width == c.frameWidth && f.height == c.frameHeight &&
+               f.planes[0];
+    });
+}
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int64_t,
+               int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
+               KmeProgressCallback progressCallback, void* userData) {
+    if (!context || !belongs(*context, frames, frameCount)) return TOV_INVALID;
+    context->progress = 0;
+    const int32_t status = run(*context, frames, {*context, progressCallback, userData});
+    KME_EXP_FreeBuffer(memory, context);
+    return status;
+}

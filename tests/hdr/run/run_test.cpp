@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "imgproc/image/layout.h"
+#include "support/fail.h"
+#include "support/hdr/sunlit_room.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+using test::Context;
+using test::ManyFrames;
+
+int32_t shoot(KmeExpContext* c, const std::vector<__tag_PXFR_OFFSCREEN>& frames,
+              KmeProgressCallback progress = nullptr, void* userData = nullptr) {
+    const auto count = static_cast<int32_t>(frames.size());
+    const int32_t status = KME_PostProcessFrames(nullptr, c, frames.data(), count, nullptr);
+    return status != TOV_OK
+               ? status
+               : RunHDR(nullptr, c, frames.data(), 0, count, nullptr, 0, 0, 0, progress, userData);
+}
+
+int lumaAt(const __tag_PXFR_OFFSCREEN& f, int x, int y) { return f.planes[0][y * f.pitches[0] + x]; }
+
+struct Part {
+    int left, top, right, bottom;
+};
+
+double meanOf(const __tag_PXFR_OFFSCREEN& f, Part p, int from = 0) {
+    double sum = 0;
+    for (int y = p.top; y < p.bottom; ++y)
+        for (int x = p.left; x < p.right; ++x) sum += from ? lumaAt(f, x, y) >= from : lumaAt(f, x, y);
+    return sum / ((p.right - p.left) * (p.bottom - p.top));
+}
+
+TEST(RunHdr, ShowsShadowAndSunInOnePicture) {
+    const ManyFrames f = test::sunlitRoom(1200, 900, test::handHeldExposures()),
+                     before = test::sunlitRoom(1200, 900, test::handHeldExposures());
+    const Context c = test::makeContext();
+    c->toneParams.toneLevel = 40;
+    ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    constexpr Part shadow = {100, 500, 500, 800}, sun = {900, 20, 1180, 300};
+    EXPECT_GT(meanOf(before.frames[0], sun, 250), 0.1) << "the reference has lost much there";
+    EXPECT_LT(meanOf(f.frames[0], sun, 250), 0.1 * meanOf(before.frames[0], sun, 250));
+    EXPECT_GT(meanOf(f.frames[0], shadow), 1.15 * meanOf(before.frames[0], shadow));
+    for (size_t k : {1u, 2u}) EXPECT_EQ(f.owners[k].pixels, before.owners[k].pixels) << "other frames stay";
+}
+
+TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
+    const test::Walker walker = {400, 300, 90, 450, 70};
+    const ManyFrames with = test::sunlitRoom(1200, 900, test::handHeldExposures(), walker),
+                     without = test::sunlitRoom(1200, 900, test::handHeldExposures());
+    const Context c = test::makeContext();
+    c->toneParams.toneLevel = 40;
+    ASSERT_EQ(shoot(c.get(), with.frames), TOV_OK);
+    ASSERT_EQ(shoot(c.get(), without.frames), TOV_OK);
+    // Where the walker stands in the other frames, the chequers would show as steps between rows of squares.
+    const auto rowOf = [&](const ManyFrames& f, int y) {
+        double sum = 0;
+        for (int x = 541; x < 553; ++x) sum += lumaAt(f.frames[0], x, y);
+        return sum / 12;
+    };
+    double worst = 0;
+    for (int y = 330; y < 720; y += 15)
+        worst = std::max(worst, std::abs((rowOf(with, y) - rowOf(with, y + 15)) -
+                                         (rowOf(without, y) - rowOf(without, y + 15))));
+    EXPECT_LT(worst, 14);
+}
+
+/// The frame in another layout. Rows of 4:2:2 chroma are there twice.
+struct Converted {
+    Converted(const __tag_PXFR_OFFSCREEN& from, uint32_t format) {
+        image.format = format;
+        image.width = from.width;
+        image.height = from.height;
+        pixels.resize(static_cast<size_t>(layOut(image, 16)));
+        placePlanes(image, pixels.data());
+        const Layout &a = *layoutOf(from.format), &b = *layoutOf(format);
+        const auto at = [](const __tag_PXFR_OFFSCREEN& i, const Samples& s, int x, int y) -> uint8_t& {
+            return i.planes[s.plane][s.row(y) * i.pitches[s.plane] + s.column(x)];
+        };
+        for (int y = 0; y < from.height; ++y)
+            for (int x = 0; x < from.width; ++x) {
+                at(image, b.y, x, y) = at(from, a.y, x, y);
+                at(image, b.u, x, y) = at(from, a.u, x, y);
+                at(image, b.v, x, y) = at(from, a.v, x, y);
+            }
+    }
+    __tag_PXFR_OFFSCREEN image{};
+    std::vector<uint8_t> pixels;
+};
+
+TEST(RunHdr, GivesOnePictureInEveryLayout) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    std::vector<Converted> first;
+    const Context c = test::makeContext();
+    for (uint32_t format : {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV}) {
+        std::vector<Converted> frames;
+        std::vector<__tag_PXFR_OFFSCREEN> images;
+        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+        for (const Converted& frame : frames) images.push_back(frame.image);
+        ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
+        const Converted back(images[0], TOV_NV21);
+        if (first.empty()) first.emplace_back(images[0], TOV_NV21);
+        double luma = 0, chroma = 0;
+        for (int y = 0; y < 480; ++y)
+            for (int x = 0; x < 640; ++x) {
+                luma += std::abs(lumaAt(back.image, x, y) - lumaAt(first[0].image, x, y));
+                const int i = y / 2 * back.image.pitches[1] + x;
+                chroma += std::abs(back.image.planes[1][i] - first[0].image.planes[1][i]);
+            }
+        EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
+        EXPECT_LT(chroma / (640 * 480), 1) << std::hex << format;
+    }
+}
+
+TEST(RunHdr, TakesTwoFramesToo) {
+    const ManyFrames f(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
+    const ManyFrames before(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
+    const Context c = test::makeContext();
+    ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    EXPECT_NE(f.owners[0].pixels, before.owners[0].pixels);
+    EXPECT_EQ(f.owners[1].pixels, before.owners[1].pixels);
+}
+
+TEST(RunHdr, SaysWhyThereIsNoPicture) {
+    const Context c = test::makeContext();
+    ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
+    const auto before = f.owners[0].pixels;
+    EXPECT_EQ(RunHDR(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0, nullptr, nullptr),
+              TOV_INVALID);
+
+    int calls = 0;
+    const auto stop = [](int32_t, int32_t, void* count) { return ++*static_cast<int*>(count) == 2 ? 6 : 0; };
+    EXPECT_EQ(shoot(c.get(), f.frames, stop, &calls), 6);
+    EXPECT_EQ(calls, 2);
+
+    for (int y = 0; y < 480; ++y)
+        std::fill_n(f.frames[1].planes[0] + y * f.frames[1].pitches[0], 640, uint8_t{40});
+    EXPECT_EQ(shoot(c.get(), f.frames), 5);
+    EXPECT_EQ(f.owners[0].pixels, before);
+}
+
+TEST(RunHdr, SaysWhenMemoryRunsOut) {
+    const ManyFrames f(128, 96, {{}, {.light = 0.5}});
+    const Context c = test::makeContext();
+    const int allocations = test::failEachAllocation([&](auto fromHere) {
+        EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 2, nullptr), TOV_OK);
+        c->fallbackCode = 0;
+        fromHere();
+        return RunHDR(nullptr, c.get(), f.frames.data(), 0, 2, nullptr, 0, 0, 0, nullptr, nullptr);
+    });
+    EXPECT_GT(allocations, 50);
+}
+
+TEST(RunHdr, MarksFacesInsideThePictureOnly) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    const Context c = test::makeContext();
+    const __tag_rect faces[] = {{60, 40, 500, 500}, {-20, -20, 4, 4}, {30, 30, 20, 20}};
+    const int32_t up[] = {1, 1, 1};
+    const _tag_TOV_HDR_FACEINFO list = {3, faces, up};
+    c->faceList = &list;
+    EXPECT_EQ(shoot(c.get(), f.frames), TOV_OK);
+}
+
+}  // namespace
+}  // namespace tov
