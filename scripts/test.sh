@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Builds and runs the tests of one preset (release, asan, tsan, aarch64). Arguments after it go to ctest.
+# Builds and runs the tests of one preset (release, asan, tsan, aarch64). Arguments after it go to ctest; with a
+# label (-L quick) only the library and the tests that have it are built.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 preset=${1:-release}
@@ -7,5 +8,7 @@ shift || true
 
 scripts/setup.sh
 cmake --preset "$preset" ${CI:+-DTOV_WERROR=ON} >/dev/null
-cmake --build "build/$preset"
+targets=()
+[[ ${1:-} == -L ]] && targets=(--target "tests_$2" tovalin_zorvane_image)
+cmake --build "build/$preset" "${targets[@]}"
 ctest --preset "$preset" -j "$(nproc)" "$@"
