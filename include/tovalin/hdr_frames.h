@@ -8,8 +8,8 @@
  *     KME_EXP_Uninit(memory, hdr);
  *
  * The frame with the middle exposure is the reference: it gives the picture its geometry and receives it.
- * All frames have one size and one of the formats TOV_NV21, TOV_NV12, TOV_I420, TOV_LPI422H, TOV_YUYV or
- * TOV_BAYER_RGGB to TOV_BAYER_BGGR (10 bits a sample). They stay valid and unchanged until the run has ended.
+ * All frames have one size and one of the formats TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H,
+ * TOV_I422H or TOV_YUYV. They stay valid and unchanged until the run has ended.
  *
  * `memory` is the same in every call. A context belongs to one calling thread at a time; it works on threads
  * of its own, which may call the progress callback.
@@ -95,6 +95,15 @@ TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* conte
 TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                        int64_t, int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                        KmeProgressCallback progress, void* userData);
+
+/* The engine of hdr.h on two frames, into outFrames[outIndex], with the settings that this context has for
+ * it. When it fails, the output shows the first frame. */
+TOV_API int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
+                                                  const __tag_PXFR_OFFSCREEN* inFrames, int32_t inCount,
+                                                  __tag_PXFR_OFFSCREEN* outFrames, int32_t outIndex,
+                                                  const __tag_KHDR_Param* param, int64_t, KmeProgressCallback,
+                                                  void*, const _tag_TOV_HDR_FACEINFO* faceList,
+                                                  int32_t faceCount);
 
 TOV_C_END
 

@@ -15,6 +15,16 @@
 
 TOV_C_BEGIN
 
+/* ---- frames ---- */
+
+/* Finds the corners by which other reduced frames are aligned; registering frames does so itself. */
+TOV_API int32_t KME_InitRefFrame(PlatMemHandle, KmeExpContext* context, const KmeImageAOD* image);
+TOV_API int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const KmeImageAOD* image);
+/* What every frame covers, by how far it has moved as a whole: `align` has the reference, the darkest and the
+ * brightest frame. Arguments from `width` on are the frames' size. */
+TOV_API int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* align,
+                                          int32_t frameCount, int32_t width, int32_t height, void*);
+
 /* ---- weights and fusion of the reduced frames ---- */
 
 /* How far each pixel of the reference belongs to highlights, shadows and midtones. */
@@ -53,6 +63,10 @@ TOV_API int32_t KME_BlendingImageYUYVPreStage(PlatMemHandle, KmeExpContext* cont
                                               int32_t frameCount, const __tag_PXFR_OFFSCREEN* toneFrames,
                                               int32_t toneOption, int32_t width, int32_t, const void*,
                                               int32_t, const void*);
+/* All of that for RunHDR's eight threads, with what every frame covers. */
+TOV_API int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
+                                      const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
+                                      const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption);
 /* Borders around the grids and lines for the merge. */
 TOV_API int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context);
 
@@ -73,6 +87,10 @@ TOV_API int32_t KME_Test_Blend(KmeExpContext* context);
 TOV_API void adjustUVpreMask(uint8_t* maskA, uint8_t* maskB, uint8_t* maskC, int32_t width, int32_t height,
                              int32_t pitch, const int16_t* weightA, const int16_t* weightB,
                              const int16_t* weightC, const uint8_t* luma);
+/* A fusion by wide means and what stands out from them; writes the weights too. */
+TOV_API int32_t Base_Detail_Fusion(PlatMemHandle, KmeExpContext* context, const uint8_t* i1,
+                                   const uint8_t* i2, const uint8_t* i3, uint8_t* out, int32_t width,
+                                   int32_t height, int32_t pitch, uint8_t* w1, uint8_t* w2, uint8_t* w3);
 /* Corrections of 32 x 32 blocks: from levels to differences (mode 0 by the reference, 1 and 2 by the table),
  * and without blocks that stand alone. */
 TOV_API int32_t KME_LumChange(int16_t* delta, const int16_t* ref, int32_t width, int32_t height,
@@ -248,6 +266,30 @@ TOV_API int32_t KME_TonemapI420(PlatMemHandle memory, KmeExpContext* context, co
                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                                 KmeProgressCallback callback, void* userData);
+
+/* All of it for pictures merged by rows: tables and gains from the strength of the tone, 0 to 100, then both
+ * halves at once. _stage1 prepares, 2_1 and 2_2 are the halves. With `toneOption` 2 the output takes the size
+ * of what was merged. */
+TOV_API int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
+                                                 const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
+                                                 __tag_PXFR_OFFSCREEN* out, int32_t toneLevel,
+                                                 int32_t brightness, KmeProgressCallback callback,
+                                                 void* userData);
+TOV_API int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpContext* context,
+                                                        const __tag_PXFR_OFFSCREEN* frames,
+                                                        int32_t toneOption, __tag_PXFR_OFFSCREEN* out,
+                                                        int32_t toneLevel, int32_t brightness,
+                                                        KmeProgressCallback, void*);
+TOV_API int32_t KME_TonemapHighDynamicRangeImage2_1(PlatMemHandle, KmeExpContext* context,
+                                                    const __tag_PXFR_OFFSCREEN*, int32_t,
+                                                    const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
+                                                    KmeProgressCallback callback, void* userData);
+TOV_API int32_t KME_TonemapHighDynamicRangeImage2_2(PlatMemHandle, KmeExpContext* context,
+                                                    const __tag_PXFR_OFFSCREEN*, int32_t,
+                                                    const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
+                                                    KmeProgressCallback callback, void* userData);
+/* Cuts a Bayer image off at 10 bits. */
+TOV_API int32_t TonemappingBayerResult(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, int32_t);
 
 /* ---- what frames measure ---- */
 

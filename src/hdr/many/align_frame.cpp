@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "engine/mat/image_mat.h"
-#include "hdr/align/features.h"
 #include "hdr/align/fit_motion.h"
 #include "hdr/align/warp.h"
 #include "hdr/frames/plane_tools.h"
@@ -37,9 +36,8 @@ Status matchLuma(const KmeExpContext& c, size_t frame, const OwnedImage& out) {
     return Status::ok;
 }
 
-Status findMotion(const KmeExpContext& c, Plane<const uint8_t> picture, std::optional<Perspective>& motion) {
-    KmeFeatureTrack track;
-    TOV_TRY(track.create(c.reduced(kReference)));
+Status findMotion(KmeExpContext& c, Plane<const uint8_t> picture, std::optional<Perspective>& motion) {
+    KmeFeatureTrack& track = c.track;
     TOV_TRY(track.match(c.pool, picture));
     std::array<FrameMatch, kMostMatches> matches;
     size_t count = 0;

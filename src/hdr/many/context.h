@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "base/buf.h"
+#include "hdr/align/features.h"
 #include "hdr/images/image_record.h"
 #include "tovalin/hdr_frames.h"
 #include "tovalin/parallel.h"
@@ -91,6 +92,7 @@ struct HdrRunState {
     std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
 
     // ---- alignment ----
+    KmeFeatureTrack track;                   ///< corners of the reduced reference
     std::array<HdrShift, 3> alignOffsets{};  ///< by role
     int32_t localGridCols = 0, localGridRows = 0;
     /// By role: a pixel less its place in that frame. Node (i, j) stands at pixel ((i - 0.5) * 256, (j - 0.5)

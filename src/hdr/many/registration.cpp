@@ -78,6 +78,7 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
     const auto reference = static_cast<size_t>(c.evMiddleIndex);
     TOV_TRY(static_cast<Status>(
         KME_CopyImage_AOD(c.workImages[reference].get(), c.reducedFrames[reference].get())));
+    if (count > 1) TOV_TRY(c.track.create(c.reduced(kReference)));
     for (HdrRole role : {kDarkest, kBrightest}) {
         if (c.frameOf(role) == c.evMiddleIndex) continue;
         TOV_TRY(alignReduced(c, role));
@@ -88,6 +89,15 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
 }
 
 }  // namespace tov
+
+int32_t KME_InitRefFrame(PlatMemHandle, KmeExpContext* context, const KmeImageAOD* image) {
+    if (!context || !image || !image->planes[0]) return TOV_INVALID;
+    return tov::code(
+        context->track.create({image->planes[0], image->width, image->height, image->pitches[0]}));
+}
+int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const KmeImageAOD* image) {
+    return KME_InitRefFrame(memory, context, image);
+}
 
 int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                               int64_t frameCount, void*) {

@@ -5,6 +5,7 @@
 #include "hdr/many/merged_rows.h"
 #include "hdr/many/tone_gain.h"
 #include "hdr/many/tone_lines.h"
+#include "hdr/many/tone_stages.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
@@ -131,24 +132,26 @@ int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int fi
     return progress.end() ? TOV_OK : TOV_OVER_TIME;
 }
 
-int32_t upperRows(KmeExpContext* c, const __tag_PXFR_OFFSCREEN& out, Reports kind, Stage stage) {
-    return c && c->toneSplitRow < 1 ? TOV_OK : toneRows(c, out, 0, c ? c->toneSplitRow : 0, kind, stage);
-}
-int32_t lowerRows(KmeExpContext* c, const __tag_PXFR_OFFSCREEN& out, Reports kind, Stage stage) {
-    return toneRows(c, out, c ? c->toneSplitRow : 0, out.height, kind, stage);
-}
-
-int32_t prepare(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength) {
-    if (!context || !context->mergedEvenRows) return TOV_NO_MEMORY;
-    const int32_t status =
-        KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format);
-    if (status != TOV_OK) return status;
-    return KME_TonemapGainLUT(memory, context, strength);
+/// What each layout's stages report.
+Reports reportsOf(uint32_t format, ToneHalf half) {
+    const bool upper = half == ToneHalf::upper;
+    switch (format) {
+        case TOV_NV12:
+        case TOV_NV21:
+            return upper ? Reports::half : Reports::tail;
+        case TOV_I420:
+        case TOV_YV12:
+            return upper ? Reports::half : Reports::halfTail;
+        case TOV_LPI422H:
+            return Reports::half;
+        default:
+            return upper ? Reports::none : Reports::rest;
+    }
 }
 
 int32_t toneAll(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength,
                 Reports kind, Stage stage) {
-    const int32_t status = prepare(memory, context, out, strength);
+    const int32_t status = prepareTone(memory, context, out, strength);
     return status != TOV_OK ? status : toneRows(context, out, 0, out.height, kind, stage);
 }
 
@@ -165,6 +168,26 @@ __tag_PXFR_OFFSCREEN planar(uint32_t format, int width, int height, int pitch, u
 }
 
 }  // namespace
+
+int32_t prepareTone(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out,
+                    int strength) {
+    if (!context || !context->mergedEvenRows) return TOV_NO_MEMORY;
+    const int32_t status =
+        KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format);
+    if (status != TOV_OK) return status;
+    return KME_TonemapGainLUT(memory, context, strength);
+}
+
+int32_t toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHalf half,
+                 KmeProgressCallback callback, void* userData) {
+    if (!context) return TOV_NO_MEMORY;
+    const bool upper = half == ToneHalf::upper;
+    if (upper && context->toneSplitRow < 1) return TOV_OK;
+    return toneRows(context, out, upper ? 0 : context->toneSplitRow,
+                    upper ? context->toneSplitRow : out.height, reportsOf(out.format, half),
+                    {callback, userData});
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -172,99 +195,103 @@ using namespace tov;
 int32_t KME_TonemapYUYV422_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                  int32_t strength, KmeProgressCallback, void*) {
-    return prepare(memory, context, packed(width, height, pitch, luma), strength);
+    return prepareTone(memory, context, packed(width, height, pitch, luma), strength);
 }
 int32_t KME_TonemapYUYV422_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
                                   KmeProgressCallback callback, void* userData) {
-    return upperRows(context, packed(width, height, pitch, luma), Reports::none, {callback, userData});
+    return toneHalf(context, packed(width, height, pitch, luma), ToneHalf::upper, callback, userData);
 }
 int32_t KME_TonemapYUYV422_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
                                   KmeProgressCallback callback, void* userData) {
-    return lowerRows(context, packed(width, height, pitch, luma), Reports::rest, {callback, userData});
+    return toneHalf(context, packed(width, height, pitch, luma), ToneHalf::lower, callback, userData);
 }
 
 int32_t KME_TonemapNV21NV12_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t strength, KmeProgressCallback, void*, int32_t) {
-    return prepare(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength);
+    return prepareTone(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma),
+                       strength);
 }
 int32_t KME_TonemapNV21NV12_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                    int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                    int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
                                    void* userData, int32_t) {
-    return upperRows(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), Reports::half,
-                     {callback, userData});
+    return toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), ToneHalf::upper,
+                    callback, userData);
 }
 int32_t KME_TonemapNV21NV12_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                    int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                    int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
                                    void* userData, int32_t) {
-    return lowerRows(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), Reports::tail,
-                     {callback, userData});
+    return toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), ToneHalf::lower,
+                    callback, userData);
 }
 
 int32_t KME_TonemapLPI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                  uint8_t* chroma, int32_t strength, KmeProgressCallback, void*) {
-    return prepare(memory, context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), strength);
+    return prepareTone(memory, context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma),
+                       strength);
 }
 int32_t KME_TonemapLPI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
-    return upperRows(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), Reports::half,
-                     {callback, userData});
+    return toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), ToneHalf::upper,
+                    callback, userData);
 }
 int32_t KME_TonemapLPI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
-    return lowerRows(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), Reports::half,
-                     {callback, userData});
+    return toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), ToneHalf::lower,
+                    callback, userData);
 }
 
 int32_t KME_TonemapI420_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                               int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                               uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                               KmeProgressCallback, void*) {
-    return prepare(memory, context,
-                   planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength);
+    return prepareTone(memory, context,
+                       planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                       strength);
 }
 int32_t KME_TonemapI420_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                KmeProgressCallback callback, void* userData) {
-    return upperRows(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                     Reports::half, {callback, userData});
+    return toneHalf(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                    ToneHalf::upper, callback, userData);
 }
 int32_t KME_TonemapI420_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                KmeProgressCallback callback, void* userData) {
-    return lowerRows(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                     Reports::halfTail, {callback, userData});
+    return toneHalf(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                    ToneHalf::lower, callback, userData);
 }
 
 int32_t KME_TonemapI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                                KmeProgressCallback, void*) {
-    return prepare(memory, context,
-                   planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength);
+    return prepareTone(memory, context,
+                       planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                       strength);
 }
 int32_t KME_TonemapI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                 KmeProgressCallback callback, void* userData) {
-    return upperRows(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                     Reports::none, {callback, userData});
+    return toneHalf(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                    ToneHalf::upper, callback, userData);
 }
 int32_t KME_TonemapI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                 KmeProgressCallback callback, void* userData) {
-    return lowerRows(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                     Reports::rest, {callback, userData});
+    return toneHalf(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                    ToneHalf::lower, callback, userData);
 }
 
 int32_t KME_TonemapYUYV422(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,

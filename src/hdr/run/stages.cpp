@@ -1,0 +1,197 @@
+// What the parts of a run agree on before rows are merged, and the two ways around them: the engine for two
+// frames, and the tone of a picture that was merged as a whole.
+#include <algorithm>
+#include <cstdlib>
+
+#include "hdr/hdr_engine.h"
+#include "hdr/many/tone_stages.h"
+#include "hdr/many/tone_tables.h"
+#include "imgproc/image/layout.h"
+#include "imgproc/parallel/stage_task.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+int downTo(int v, int unit) { return v / unit * unit; }
+int even(int v) { return v & ~1; }
+
+/// Takes away what a frame doesn't show. Offsets are those of the reference's pixels to the frame's.
+void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __tag_rect& r) {
+    const int width = c.frameWidth, height = c.frameHeight;
+    const auto columns = [&](int dx) {
+        r.left = std::max(r.left, dx);
+        r.right = std::min(r.right, width + std::min(dx, 0));
+    };
+    const auto rows = [&](int dy) {
+        r.top = std::max(r.top, dy);
+        r.bottom = std::min(r.bottom, height + std::min(dy, 0));
+    };
+    columns(moved.x);
+    rows(moved.y);
+    const Buf<int32_t>&dx = c.localDxGrids[frame], &dy = c.localDyGrids[frame];
+    if (!dx || !dy) return;
+    const int64_t cols = c.localGridCols, last = c.localGridRows - 1;
+    for (int64_t row = 0; row <= last; ++row) {
+        r.left = std::max(r.left, moved.x + dx[row * cols]);
+        r.right = std::min(r.right, width + std::min(moved.x + dx[row * cols + cols - 1], 0));
+    }
+    for (int64_t col = 0; col < cols; ++col) {
+        r.top = std::max(r.top, moved.y + dy[col]);
+        r.bottom = std::min(r.bottom, height + std::min(moved.y + dy[last * cols + col], 0));
+    }
+}
+
+void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
+    if (!c.bayerInput) {
+        c.cropBox = {r.left, r.top, even(r.right), even(r.bottom)};
+        return;
+    }
+    // Mosaics are cut at whole blocks, and never get wider again.
+    const __tag_rect before = c.cropBox.right ? c.cropBox : __tag_rect{0, 0, c.frameWidth, c.frameHeight};
+    c.cropBox = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
+                 std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
+}
+
+/// What follows from the strength of the tone.
+struct ToneChoice {
+    int contrast, saturation, black, gain;
+
+    ToneChoice(const KmeExpContext& c, int tone) {
+        const bool strong = tone >= 50;
+        const bool alike = std::abs(c.matchOffsets[0]) + std::abs(c.matchOffsets[1]) < 16;
+        contrast = strong ? 2 * tone - 100 : tone > 25 ? 2 * tone - 50 : 10;
+        saturation = !alike ? std::max(tone - 50, 0) : strong ? 2 * tone - 50 + c.sceneValueA : 0;
+        black = strong ? 2 * (tone - 50) : 0;
+        gain = tone + (strong ? 30 : 10);
+    }
+};
+
+bool isPairs(uint32_t format) { return format >= TOV_NV12 && format <= TOV_LPI422H; }
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* align, int32_t frameCount,
+                                  int32_t width, int32_t height, void*) {
+    if (!context) return TOV_OK;
+    KmeExpContext& c = *context;
+    c.frameWidth = width;
+    c.frameHeight = height;
+    c.mergeRect = c.validRect = {0, 0, downTo(width, 8), even(height)};
+    c.toneSplitRow = downTo(height / 2, 128);
+    if (c.fallbackCode) {
+        c.cropBox = {0, 0, width, height};
+        return TOV_OK;
+    }
+    __tag_rect r = {0, 0, width, height};
+    for (int k = 0; k < std::min(frameCount, 3); ++k) narrow(c, static_cast<size_t>(k), align[k], r);
+    r.left = even(r.left + 1);
+    r.top = even(r.top + 1);
+    c.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
+                   std::max(even(r.bottom) - r.top, 0)};
+    keepCropBox(c, r);
+    return TOV_OK;
+}
+
+int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
+                              const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
+                              const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption) {
+    if (!context || !frames || !toneFrames) return TOV_INVALID;
+    KmeExpContext& c = *context;
+    const __tag_point align[3] = {{c.alignOffsets[0].dx, c.alignOffsets[0].dy},
+                                  {c.alignOffsets[1].dx, c.alignOffsets[1].dy},
+                                  {c.alignOffsets[2].dx, c.alignOffsets[2].dy}};
+    KME_GetCropImageAlignSize(context, align, frameCount == 2 ? 3 : frameCount, frames[0].width,
+                              frames[0].height, nullptr);
+    c.bands[0].rings = {};
+    const int32_t status = KME_BlendingImageYUYV422Interleave_Stage1(memory, context, toneFrames, toneOption,
+                                                                     nullptr, 0, nullptr);
+    if (status != TOV_OK) return status;
+    for (HdrBandBuffers& band : c.bands) {
+        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.mergedLumaPitch + 192, memory);
+        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.mergedLumaPitch} + 64, memory);
+        if (!band.toneLine || !band.toneWork) return TOV_NO_MEMORY;
+    }
+    return TOV_OK;
+}
+
+int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
+                                          const __tag_PXFR_OFFSCREEN* inFrames, int32_t inCount,
+                                          __tag_PXFR_OFFSCREEN* outFrames, int32_t outIndex,
+                                          const __tag_KHDR_Param* param, int64_t, KmeProgressCallback, void*,
+                                          const _tag_TOV_HDR_FACEINFO* faceList, int32_t faceCount) {
+    if (!context || !outFrames || !param || outIndex < 0) return TOV_INVALID;
+    context->faceList = faceList;
+    context->faceCount = faceCount;
+    __tag_KHDR_Param own = *param;
+    own.lGhostThreshold = context->ghostLevel;
+    own.lMode = context->modeValue;
+    __tag_PXFR_OFFSCREEN& out = outFrames[outIndex];
+    const int32_t status = KHDR_Run(context->engineHandle, inFrames, inCount, &out, &own);
+    // A camera has to show something.
+    if (status != TOV_OK && inFrames && inCount > 0 && outFrames[0].format == TOV_NV21) {
+        const __tag_PXFR_OFFSCREEN& from = inFrames != outFrames ? inFrames[0] : outFrames[0];
+        if (&from != &out) (void)KME_CopyImage_AOD(&out, &from);
+    }
+    return status;
+}
+
+int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpContext* context,
+                                                const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
+                                                __tag_PXFR_OFFSCREEN* out, int32_t toneLevel,
+                                                int32_t brightness, KmeProgressCallback, void*) {
+    if (!context || !frames || !out) return TOV_INVALID;
+    KmeExpContext& c = *context;
+    const ToneChoice choice(c, toneLevel);
+    c.toneParams.toneLevel = toneLevel;
+    c.toneParams.brightnessLevel = brightness;
+    if (toneOption == 2) {
+        out->width = c.mergeRect.width;
+        out->height = c.mergeRect.height;
+    } else {
+        c.mergedLumaPitch = frames[0].width;
+    }
+    c.mergedChromaPitch1 = isPairs(out->format) ? c.mergedLumaPitch : c.mergedLumaPitch / 2;
+    c.mergedChromaPitch2 = c.mergedLumaPitch / 2;
+    setContrast(c.tone, choice.contrast);
+    if (toneLevel >= 50) {
+        KME_InitSaturationTableVyr(context, 0, choice.saturation);
+    } else {
+        KME_InitSaturationTable(context, 0, choice.saturation, 0);
+    }
+    KME_SetTonemapDetail(memory, context, 0, brightness, choice.black);
+    return layoutOf(out->format) ? prepareTone(memory, context, *out, choice.gain) : TOV_OK;
+}
+
+int32_t KME_TonemapHighDynamicRangeImage2_1(PlatMemHandle, KmeExpContext* context,
+                                            const __tag_PXFR_OFFSCREEN*, int32_t,
+                                            const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
+                                            KmeProgressCallback callback, void* userData) {
+    return out ? toneHalf(context, *out, ToneHalf::upper, callback, userData) : TOV_INVALID;
+}
+int32_t KME_TonemapHighDynamicRangeImage2_2(PlatMemHandle, KmeExpContext* context,
+                                            const __tag_PXFR_OFFSCREEN*, int32_t,
+                                            const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
+                                            KmeProgressCallback callback, void* userData) {
+    return out ? toneHalf(context, *out, ToneHalf::lower, callback, userData) : TOV_INVALID;
+}
+
+int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
+                                         const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
+                                         __tag_PXFR_OFFSCREEN* out, int32_t toneLevel, int32_t brightness,
+                                         KmeProgressCallback callback, void* userData) {
+    int32_t status = KME_TonemapHighDynamicRangeImage_stage1(memory, context, frames, toneOption, out,
+                                                             toneLevel, brightness, callback, userData);
+    if (status != TOV_OK) return status;
+    StageTask upper(context->pool, [&] {
+        return static_cast<Status>(toneHalf(context, *out, ToneHalf::upper, nullptr, nullptr));
+    });
+    status = toneHalf(context, *out, ToneHalf::lower, callback, userData);
+    const int32_t above = code(upper.join());
+    if (status != TOV_OK || above != TOV_OK) return status != TOV_OK ? status : above;
+    context->progress = 100;
+    return callback && callback(100, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
+}
