@@ -50,6 +50,13 @@ TOV_API int32_t KME_CropImage_AOD(KmeImageAOD* image, const __tag_rect* part);
 /* 1 when both have the same sides and format. Pixels aren't compared. */
 TOV_API int32_t KME_IsImageEqual_AOD(const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b);
 
+/* Y, U and V of a frame at an eighth of its size, into a 0x604 image: the body of a thread for one frame. */
+typedef struct KmeDownSample {
+    const __tag_PXFR_OFFSCREEN* source;
+    KmeImageAOD* destination;
+} KmeDownSample;
+TOV_API int32_t KME_ThreadDownSamlple(const KmeDownSample* images);
+
 /* ---- fusing planes by weights ----
  * Three exposures i1 to i3 and the part w1 to w3 of each, all of one size; where all weights are 0 the third
  * counts. Pitches are in elements. Arguments without a name aren't read. What can't get its memory leaves the

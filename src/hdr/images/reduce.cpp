@@ -60,3 +60,8 @@ Status reduceFrame(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame, con
 }
 
 }  // namespace tov
+
+int32_t KME_ThreadDownSamlple(const KmeDownSample* images) {
+    if (!images || !images->source || !images->destination) return TOV_INVALID;
+    return tov::code(tov::reduceFrame(nullptr, *images->source, *images->destination));
+}

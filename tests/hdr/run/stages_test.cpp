@@ -85,6 +85,28 @@ TEST(ToneDriver, FinishesTheWholePicture) {
         TOV_NO_MEMORY);
 }
 
+TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
+    const test::ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
+    const Context c = test::makeContext();
+    EXPECT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_NO_MEMORY);
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+    for (const auto& [moved, fallback] : {std::pair{64, 0}, {65, 5}}) {
+        c->alignOffsets[kDarkest].dy = moved;
+        ASSERT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_OK);
+        EXPECT_EQ(c->fallbackCode, fallback) << moved;
+    }
+    EXPECT_GT(c->blockGrid(3)[5], 0);
+    EXPECT_EQ(PrepareForTonemapping(nullptr, c.get(), f.frames.data(), 3, f.frames.data(), 0), TOV_OK);
+    EXPECT_TRUE(c->bands[7].toneWork);
+
+    KmeImageAOD* reduced = nullptr;
+    ASSERT_EQ(KME_CreateImage_AOD(&reduced, 80, 60, TOV_I444, nullptr), TOV_OK);
+    const KmeDownSample images = {&f.frames[0], reduced};
+    EXPECT_EQ(KME_ThreadDownSamlple(&images), TOV_OK);
+    EXPECT_EQ(reduced->planes[0][5], c->reducedFrames[0]->planes[0][5]);
+    KME_FreeImage_AOD(&reduced, nullptr);
+}
+
 TEST(TwoFrameEngine, ShowsTheFirstFrameWhenItFails) {
     const Context c = test::makeContext();
     const test::ManyFrames f(640, 480, {{.light = 2}, {.light = 0.5}});
