@@ -88,7 +88,7 @@ int32_t TOV_HDR_Uninit(TovHdr** out) {
 }
 
 const TovZvkpVersion* TOV_HDR_GetVersion() {
-    static const TovZvkpVersion version = {{1, 0, 0, 1}, "1.0.0.1", __DATE__, "All rights reserved."};
+    static const TovZvkpVersion version = {{1, 0, 0, 1}, "1.0.0.1", "12/23/2026", "All rights reserved."};
     return &version;
 }
 

@@ -51,7 +51,7 @@ void InitIQConfigs(Handle& h) {
 
 const TovZvkpVersion* TOV_ZVKP_GetVersion() {
     static const TovZvkpVersion version = {
-        {1, 6, 12523, 74}, "1.6.12523.74", __DATE__, "All rights reserved."};
+        {1, 6, 12523, 74}, "1.6.12523.74", "12/23/2026", "All rights reserved."};
     return &version;
 }
 

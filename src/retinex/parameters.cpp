@@ -13,7 +13,7 @@ int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param) {
 }
 
 void KDL_GetDynamiclightVersion(_tag_KDL_VERSION* version) {
-    if (version) *version = {{1, 0, 0, 0}, "1.0.0.0", __DATE__, "All rights reserved."};
+    if (version) *version = {{1, 0, 0, 0}, "1.0.0.0", "12/23/2026", "All rights reserved."};
 }
 
 int32_t BOKEHBASE_KNS_GetDefaultParam(_tag_KNS_BOKEHBASE_PARAM* param) {
