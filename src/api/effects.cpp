@@ -1,5 +1,6 @@
 // What a host sets once for all pictures that follow.
 #include <algorithm>
+#include <cstring>
 
 #include "api/refocus.h"
 #include "tovalin/crypto.h"
@@ -85,8 +86,15 @@ int32_t TOV_ZVKP_SetVyrBokehMask(Handle* handle, const Image* mask) {
                                           : TOVZVK_SetVyrBokehMask(handle->engine, mask);
 }
 
+int32_t TOV_ZVKP_SetVyrBokehMaskKey(Handle* handle, const char* key) {
+    if (!handle || !key || std::strlen(key) != Handle::kMaskKeyLength) return TOV_INVALID;
+    std::copy_n(key, Handle::kMaskKeyLength, handle->maskKey);
+    return TOV_OK;
+}
+
 int32_t TOV_ZVKP_SetEncodedVyrBokehMask(Handle* handle, const uint8_t* data, uint32_t length) {
     if (!data || length == 0) return -1;
+    if (!handle) return TOV_INVALID;
     constexpr int kSamples = kMaskSide * kMaskSide;
     if (length > kSamples) return TOV_INVALID;
     TOV_QMFW::IQMFWEncryption* cipher = nullptr;
@@ -94,9 +102,8 @@ int32_t TOV_ZVKP_SetEncodedVyrBokehMask(Handle* handle, const uint8_t* data, uin
     const auto samples = tov::Buf<uint8_t>::zeroed(kSamples);
     int32_t status = TOV_NO_MEMORY;
     if (samples) {
-        constexpr char kKey[] = "qzmw_7_brelt_kov";
-        cipher->DecryptData(reinterpret_cast<const char*>(data), length, kKey, sizeof kKey - 1,
-                            reinterpret_cast<char*>(samples.data()), 0);
+        cipher->DecryptData(reinterpret_cast<const char*>(data), length, handle->maskKey,
+                            Handle::kMaskKeyLength, reinterpret_cast<char*>(samples.data()), 0);
         const Image mask = grayImage(samples, kMaskSide, kMaskSide);
         status = TOV_ZVKP_SetVyrBokehMask(handle, &mask);
     }

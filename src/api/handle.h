@@ -27,6 +27,7 @@ struct DistortionTables {
 
 struct _tag_TOV_ZVKP_Handle {
     static constexpr int kMostFaces = 5;
+    static constexpr int kMaskKeyLength = 16;
 
     TovZvkContext* engine = nullptr;
     int64_t created = 0;  ///< milliseconds since 1970, as the next
@@ -48,9 +49,10 @@ struct _tag_TOV_ZVKP_Handle {
     uint32_t blobSize = 0;  ///< of the engine's depth when the host last asked
     tov::Buf<uint8_t> gdepthBlob, gdepthHeader;
 
-    Zorvane_Param_Image params = tov::kDefaultParams;  ///< with what the host has set
-    __tag_rect crop{};                                 ///< empty: none
-    PortraitFilter* portraitFilter = nullptr;          ///< made for portraitLook
+    Zorvane_Param_Image params = tov::kDefaultParams;       ///< with what the host has set
+    __tag_rect crop{};                                      ///< empty: none
+    char maskKey[kMaskKeyLength + 1] = "qzmw_7_brelt_kov";  ///< of encoded masks
+    PortraitFilter* portraitFilter = nullptr;               ///< made for portraitLook
     int32_t portraitLook = 0;
 
     TovHdr* hdr = nullptr;

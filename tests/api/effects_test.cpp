@@ -148,14 +148,26 @@ TEST_F(Effects, HighlightsTakeAShape) {
     ASSERT_EQ(Create_Encryption_Obj(0, &cipher), 0);
     const uint32_t length = 90 * 142;
     Bytes hidden(142 * 142 + 1);
-    cipher->EncryptData(reinterpret_cast<const char*>(bar.data()), length, "qzmw_7_brelt_kov", 16,
-                        reinterpret_cast<char*>(hidden.data()), 0);
-    cipher->Release();
+    const auto hide = [&](const char* key) {
+        cipher->EncryptData(reinterpret_cast<const char*>(bar.data()), length, key, 16,
+                            reinterpret_cast<char*>(hidden.data()), 0);
+    };
+    hide("qzmw_7_brelt_kov");
     Bytes none(71 * 71);
     mask.width = mask.height = mask.pitches[0] = 71;
     mask.planes[0] = none.data();
     ASSERT_EQ(TOV_ZVKP_SetVyrBokehMask(handle(), &mask), 0);
     EXPECT_NE(picture(), bars);
+    ASSERT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), length), 0);
+    EXPECT_EQ(picture(), bars);
+
+    constexpr char kOwnKey[] = "sixteen letters!";
+    hide(kOwnKey);
+    cipher->Release();
+    ASSERT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), length), 0);
+    EXPECT_NE(picture(), bars);
+    EXPECT_EQ(TOV_ZVKP_SetVyrBokehMaskKey(handle(), "too short"), TOV_INVALID);
+    ASSERT_EQ(TOV_ZVKP_SetVyrBokehMaskKey(handle(), kOwnKey), 0);
     ASSERT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), length), 0);
     EXPECT_EQ(picture(), bars);
     EXPECT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), 142 * 142 + 1), TOV_INVALID);
