@@ -69,9 +69,8 @@ TOV_API int32_t qcvResizeSingleComponentBilinearByRows(void* scratch, int32_t sc
                                                        int32_t endRow);
 
 /*
- * 4:2:0 images, whatever the format code says; 12 bytes a column. A chroma pitch of 0 stands for pitch 0, for
- * the U and V planes of I420 for half of it. A chroma sample is copied from the source sample at or before
- * its position. A row range includes the chroma rows of its even rows.
+ * 4:2:0 images, whatever the format code says; 12 bytes a column. A chroma sample is copied from the source
+ * sample at or before its position. A row range includes the chroma rows of its even rows.
  */
 TOV_API int32_t qcvResizeNV21Nearest(void* scratch, int32_t scratchBytes, const __tag_PXFR_OFFSCREEN* src,
                                      __tag_PXFR_OFFSCREEN* dst);

@@ -56,7 +56,7 @@ typedef struct __tag_PXFR_OFFSCREEN {
     int32_t width;      /* pixels */
     int32_t height;     /* rows */
     uint8_t* planes[4]; /* planes that the format doesn't use are null */
-    int32_t pitches[4]; /* bytes from one row to the next, for each plane */
+    int32_t pitches[4]; /* bytes from one row to the next, for each plane; 0 for rows without gaps */
 } __tag_PXFR_OFFSCREEN;
 
 typedef struct __tag_point {

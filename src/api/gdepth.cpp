@@ -7,6 +7,7 @@
 #include "api/dump_files.h"
 #include "api/refocus.h"
 #include "base/file.h"
+#include "imgproc/image/layout.h"
 
 namespace {
 
@@ -39,14 +40,14 @@ int32_t fill(Handle& h, Record& record, int32_t length) {
 
 /// Puts header and image together again.
 Status join(const Record& record, Buf<uint8_t>& blob) {
-    const __tag_PXFR_OFFSCREEN& image = record.image;
-    if (image.width == 0 || image.height == 0) return Status::failed;
-    if (image.width < 0 || image.height < 0 || image.pitches[0] < image.width || !image.planes[0])
-        return Status::invalid;
+    if (record.image.width == 0 || record.image.height == 0) return Status::failed;
+    tov::Plane<uint8_t> planes[4];
+    if (planesAs(TOV_GRAY8, record.image, planes) != Status::ok) return Status::invalid;
+    const tov::Plane<const uint8_t> image = planes[0];
     GDepthHeader header;
     if (record.headerSize < kHeaderBytes) return Status::badDisparity;
     std::memcpy(&header, record.header, kHeaderBytes);
-    const int64_t pixels = int64_t{image.pitches[0]} * image.height, size = header.length + pixels;
+    const int64_t pixels = image.pitch * image.height, size = header.length + pixels;
     constexpr int32_t kSizes = 16;  // of the depth plane, behind the marker
     if (header.length < kSizes || header.length > record.headerSize - kHeaderBytes || size > INT32_MAX)
         return Status::badDisparity;
@@ -55,25 +56,25 @@ Status join(const Record& record, Buf<uint8_t>& blob) {
     std::copy_n(record.header + kHeaderBytes, header.length, blob.data());
     uint8_t* const depth = blob.data() + header.length;
     std::fill_n(depth, pixels, uint8_t{0});
-    for (int64_t y = 0; y < image.height; ++y)  // the last row may end with its pixels
-        std::copy_n(image.planes[0] + y * image.pitches[0], image.width, depth + y * image.pitches[0]);
+    for (int y = 0; y < image.height; ++y)  // the last row may end with its pixels
+        std::copy_n(image.row(y), image.width, depth + y * image.pitch);
     // Between two photo programs the rows may have got another pitch.
     uint32_t first;
     std::memcpy(&first, blob.data(), sizeof first);
-    std::memcpy(blob.data() + (first >= tov::DisparityBlob::kMarker ? 12 : 8), image.pitches, 4);
+    const auto pitch = static_cast<int32_t>(image.pitch);
+    std::memcpy(blob.data() + (first >= tov::DisparityBlob::kMarker ? 12 : 8), &pitch, sizeof pitch);
     return Status::ok;
 }
 
 void dump(const Handle& h, const Record& record, const char* folder) {
-    const __tag_PXFR_OFFSCREEN& image = record.image;
+    const tov::Plane<const uint8_t> image = tov::lumaPlane(record.image);
     // Tools know these files by the numbers, whatever the image's size.
     const tov::FileName name("%s/GDepth_%lld_142X142.gdepth", folder,
                              static_cast<long long>(h.dumpTimestamp));
     const tov::File file = tov::openFile(name, "wb");
     if (!file) return;
     std::fwrite(record.header, 1, static_cast<size_t>(record.headerSize), file.get());
-    std::fwrite(image.planes[0], static_cast<size_t>(image.pitches[0]), static_cast<size_t>(image.height),
-                file.get());
+    std::fwrite(image.data, static_cast<size_t>(image.pitch), static_cast<size_t>(image.height), file.get());
 }
 
 }  // namespace

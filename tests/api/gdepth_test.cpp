@@ -83,6 +83,17 @@ TEST(GDepth, MakesTheSamePictureAsTheStoredBlock) {
     ASSERT_EQ(process(stored.record, fromWide), 0);
     EXPECT_EQ(fromWide.pixels, fromBlock.pixels);
 
+    // Without gaps, which may be said with a pitch of 0.
+    Bytes tight;
+    for (int y = 0; y < image.height; ++y)
+        tight.insert(tight.end(), &wide[size_t(y) * 1000], &wide[size_t(y) * 1000] + image.width);
+    Record gapless = stored.record;
+    gapless.image.planes[0] = tight.data();
+    gapless.image.pitches[0] = 0;
+    Picture fromTight(shot().main);
+    ASSERT_EQ(process(gapless, fromTight), 0);
+    EXPECT_EQ(fromTight.pixels, fromBlock.pixels);
+
     // An edited depth counts.
     for (int y = 0; y < image.height; ++y)
         std::fill_n(&wide[size_t(y) * 1000 + image.width / 2], image.width / 2, uint8_t{30});

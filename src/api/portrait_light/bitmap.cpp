@@ -39,6 +39,12 @@ int32_t layOut(Image* image, int32_t& size) {
     return size > 0 || image->width == 0 || image->height == 0 ? TOV_OK : TOV_INVALID;
 }
 
+/// With the pitches that 0 stands for.
+Image pitched(const Image& image) {
+    const tov::Layout* const layout = layoutOf(image.format);
+    return layout ? withPitches(image, *layout) : image;
+}
+
 /// Calls row(plane, y, bytes) for every row of a width x height image.
 template <class Row>
 int32_t forRows(const Image& image, int32_t width, int32_t height, Row row) {
@@ -92,8 +98,9 @@ void bitmapFree(PlatMemHandle memory, Image* image) {
 
 int32_t bitmapSetValue(const Image* image, uint8_t value) {
     if (!image) return TOV_INVALID;
-    return forRows(*image, image->width, image->height, [=](int p, int64_t y, size_t bytes) {
-        std::memset(image->planes[p] + y * image->pitches[p], value, bytes);
+    const Image out = pitched(*image);
+    return forRows(out, out.width, out.height, [&](int p, int64_t y, size_t bytes) {
+        std::memset(out.planes[p] + y * out.pitches[p], value, bytes);
     });
 }
 
@@ -102,10 +109,11 @@ int32_t bitmapCopy(const Image* destination, const Image* source) {
     for (int p = 0; p < 4; ++p) {
         if (source->planes[p] && !destination->planes[p]) return TOV_INVALID;
     }
-    return forRows(*source, std::min(source->width, destination->width),
-                   std::min(source->height, destination->height), [=](int p, int64_t y, size_t bytes) {
-                       std::memcpy(destination->planes[p] + y * destination->pitches[p],
-                                   source->planes[p] + y * source->pitches[p], bytes);
+    const Image in = pitched(*source), out = pitched(*destination);
+    return forRows(in, std::min(in.width, out.width), std::min(in.height, out.height),
+                   [&](int p, int64_t y, size_t bytes) {
+                       std::memcpy(out.planes[p] + y * out.pitches[p], in.planes[p] + y * in.pitches[p],
+                                   bytes);
                    });
 }
 
@@ -121,7 +129,7 @@ int32_t bitmapCropRect(Image* view, const Image* source, const __tag_rect* rect)
         return TOV_INVALID;
     const tov::Layout* const layout = layoutOf(source->format);
     if (!layout) return TOV_UNSUPPORTED;
-    *view = *source;
+    *view = pitched(*source);
     view->width = right - left;
     view->height = bottom - top;
     for (int p = 0; p < layout->planes; ++p) {

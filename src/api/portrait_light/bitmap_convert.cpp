@@ -88,11 +88,11 @@ int32_t bitmapResize_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image
     if (!source || !destination || destination->width < 1) return TOV_INVALID;
     if (source->format != destination->format) return TOV_UNSUPPORTED;
     if (isYuv(*source)) return resizeYuv(pool, *source, *destination);
-    if (source->format == TOV_GRAY8)
-        return resizePlane(qcvResizeSingleComponentBilinear, memory, *source, *destination);
-    if (source->format == TOV_BGR888)
-        return resizePlane(qcvResizeRGB888Bilinear, memory, *source, *destination);
-    return TOV_UNSUPPORTED;
+    const bool gray = source->format == TOV_GRAY8;
+    if (!gray && source->format != TOV_BGR888) return TOV_UNSUPPORTED;
+    const tov::Layout& layout = *tov::layoutOf(source->format);
+    return resizePlane(gray ? qcvResizeSingleComponentBilinear : qcvResizeRGB888Bilinear, memory,
+                       withPitches(*source, layout), withPitches(*destination, layout));
 }
 
 int32_t bitmapAdjust_Table(const Image* image, const uint8_t table[256], int32_t startRow, int32_t endRow) {

@@ -106,13 +106,14 @@ int32_t bitmapSave2File(const Image* image, const char* path) {
     if (size > std::numeric_limits<int32_t>::max() - 54) return TOV_INVALID;
     const auto pixels = tov::Buf<uint8_t>::zeroed(size);
     if (!pixels) return TOV_NO_MEMORY;
+    const Image in = withPitches(*image, *tov::layoutOf(image->format));
     uint8_t* out = pixels.end() - rowBytes;  // the file begins with the last row
     for (int y = 0; y < image->height; ++y, out -= rowBytes) {
         auto* const row = reinterpret_cast<Bgr*>(out);
         if (isNv21)
             readNv21(*image, y, row);
         else
-            readPacked(image->planes[0] + int64_t{y} * image->pitches[0], *packed, image->width, row);
+            readPacked(in.planes[0] + int64_t{y} * in.pitches[0], *packed, in.width, row);
     }
 
     const tov::File file = tov::openFile(path, "wb");

@@ -18,6 +18,9 @@ int32_t check(const Image* src, uint32_t from, const Image* dst, uint32_t to) {
     return good ? 0 : -2;
 }
 
+/// Both have room for the chroma of NV21, whatever they hold, so pitches of 0 stand for the same.
+Image pitched(const Image* image) { return withPitches(*image, *tov::layoutOf(TOV_NV21)); }
+
 void copyLuma(const Image& src, const Image& dst) {
     if (src.planes[0] == dst.planes[0]) return;
     for (int y = 0; y < src.height; ++y)
@@ -74,49 +77,52 @@ struct Enlarged {
 
 int32_t qcvColorNV21toNV41(const Image* source, const Image* destination) {
     if (const int32_t status = check(source, TOV_NV21, destination, TOV_NV41)) return status;
-    copyLuma(*source, *destination);
-    shrinkChroma(*source, *destination);
+    const Image src = pitched(source), dst = pitched(destination);
+    copyLuma(src, dst);
+    shrinkChroma(src, dst);
     return 0;
 }
 
 int32_t qcvColorNV21toNV41_2(const Image* source, const Image* destination) {
     if (const int32_t status = qcvColorNV21toNV41(source, destination)) return status;
-    const int used = destination->width / 2, rows = destination->height / 4;
-    for (int y = 0; y < destination->height / 2; ++y) {
-        uint8_t* const row = tov::rowOf(*destination, 1, y);
-        const int from = y < rows ? used : 0;
-        std::fill(row + from, row + std::max(destination->pitches[1], destination->width), uint8_t{0});
+    const Image dst = pitched(destination);
+    const int used = dst.width / 2, rows = dst.height / 4;
+    for (int y = 0; y < dst.height / 2; ++y) {
+        uint8_t* const row = tov::rowOf(dst, 1, y);
+        std::fill(row + (y < rows ? used : 0), row + dst.pitches[1], uint8_t{0});
     }
     return 0;
 }
 
 int32_t qcvColorNV41toNV21(const Image* source, const Image* destination) {
     if (const int32_t status = check(source, TOV_NV41, destination, TOV_NV21)) return status;
-    copyLuma(*source, *destination);
-    for (int i = 0; i < source->height / 4; ++i) {
-        const uint8_t* const here = tov::rowOf(*source, 1, i);
-        const uint8_t* const above = tov::rowOf(*source, 1, std::max(i - 1, 0));
-        const int pairs = source->width / 4;
-        Enlarged{above, here, pairs, -1}.kept(tov::rowOf(*destination, 1, 2 * i));
-        Enlarged{above, here, pairs, -1}.between(tov::rowOf(*destination, 1, 2 * i + 1));
+    const Image src = pitched(source), dst = pitched(destination);
+    copyLuma(src, dst);
+    for (int i = 0; i < src.height / 4; ++i) {
+        const uint8_t* const here = tov::rowOf(src, 1, i);
+        const uint8_t* const above = tov::rowOf(src, 1, std::max(i - 1, 0));
+        const int pairs = src.width / 4;
+        Enlarged{above, here, pairs, -1}.kept(tov::rowOf(dst, 1, 2 * i));
+        Enlarged{above, here, pairs, -1}.between(tov::rowOf(dst, 1, 2 * i + 1));
     }
     return 0;
 }
 
 int32_t qcvColorNV41toNV21_2(const Image* source, const Image* destination) {
     if (const int32_t status = check(source, TOV_NV41, destination, TOV_NV21)) return status;
-    copyLuma(*source, *destination);
+    const Image src = pitched(source), dst = pitched(destination);
+    copyLuma(src, dst);
     // From the bottom up, and through rows of our own, so that both images may be one.
-    const int pairs = source->width / 4, bytes = source->width;
+    const int pairs = src.width / 4, bytes = src.width;
     const auto rows = tov::Buf<uint8_t>::alloc(int64_t{2} * bytes);
     if (!rows) return 4;
-    for (int i = source->height / 4 - 1; i >= 0; --i) {
-        const uint8_t* const here = tov::rowOf(*source, 1, i);
-        const Enlarged enlarged{here, tov::rowOf(*source, 1, std::max(i - 1, 0)), pairs, 1};
+    for (int i = src.height / 4 - 1; i >= 0; --i) {
+        const uint8_t* const here = tov::rowOf(src, 1, i);
+        const Enlarged enlarged{here, tov::rowOf(src, 1, std::max(i - 1, 0)), pairs, 1};
         enlarged.between(rows.data());
         enlarged.kept(rows.data() + bytes);
-        std::copy_n(rows.data(), bytes, tov::rowOf(*destination, 1, 2 * i));
-        std::copy_n(rows.data() + bytes, bytes, tov::rowOf(*destination, 1, 2 * i + 1));
+        std::copy_n(rows.data(), bytes, tov::rowOf(dst, 1, 2 * i));
+        std::copy_n(rows.data() + bytes, bytes, tov::rowOf(dst, 1, 2 * i + 1));
     }
     return 0;
 }

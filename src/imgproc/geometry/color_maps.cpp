@@ -4,6 +4,7 @@
 
 #include "base/numeric.h"
 #include "base/plane.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/geometry.h"
 
 namespace tov {
@@ -33,6 +34,13 @@ struct ColorRow {
 bool canProject(const __tag_PXFR_OFFSCREEN* image, const uint64_t* table) {
     return image && table && image->format == TOV_I422H && image->width >= 2 &&
            std::all_of(image->planes, image->planes + 4, [](const uint8_t* plane) { return plane; });
+}
+
+/// With the pitches that 0 stands for; the output's, too.
+__tag_PXFR_OFFSCREEN pitched(const __tag_PXFR_OFFSCREEN& image) {
+    __tag_PXFR_OFFSCREEN same = withPitches(image, *layoutOf(TOV_I422H));
+    if (same.pitches[3] == 0) same.pitches[3] = same.width;
+    return same;
 }
 
 /// Raises a chroma sample by `distance` times the weight, at most by `most`.
@@ -71,14 +79,15 @@ using namespace tov;
 
 int32_t qcvCalcHistBackProject_I422H(const __tag_PXFR_OFFSCREEN* image, const uint64_t* table) {
     if (!canProject(image, table)) return -1;
-    for (int y = 0; y < image->height; y += 2) {
-        const ColorRow row(*image, y);
-        for (int x = 0; x < image->width; x += 2) {
+    const __tag_PXFR_OFFSCREEN in = pitched(*image);
+    for (int y = 0; y < in.height; y += 2) {
+        const ColorRow row(in, y);
+        for (int x = 0; x < in.width; x += 2) {
             row.map[x] = row.lookUp(table, x);
-            if (x + 1 < image->width) row.map[x + 1] = row.map[x];
+            if (x + 1 < in.width) row.map[x + 1] = row.map[x];
         }
-        if (y + 1 < image->height) {
-            std::memcpy(ColorRow(*image, y + 1).map, row.map, static_cast<size_t>(image->width));
+        if (y + 1 < in.height) {
+            std::memcpy(ColorRow(in, y + 1).map, row.map, static_cast<size_t>(in.width));
         }
     }
     return 0;
@@ -90,9 +99,10 @@ int32_t qcvCalcHistBackProject_I422HWithRect(const __tag_PXFR_OFFSCREEN* image, 
     const __tag_rect part = rect ? *rect : __tag_rect{0, 0, image->width - 1, image->height - 1};
     if (part.left < 0 || part.top < 0 || part.right >= image->width || part.bottom >= image->height)
         return -2;
-    for (int y = 0; y < image->height; ++y) {
-        const ColorRow row(*image, y);
-        std::memset(row.map, 0, static_cast<size_t>(image->width));
+    const __tag_PXFR_OFFSCREEN in = pitched(*image);
+    for (int y = 0; y < in.height; ++y) {
+        const ColorRow row(in, y);
+        std::memset(row.map, 0, static_cast<size_t>(in.width));
         if (y < part.top || y > part.bottom) continue;
         for (int x = part.left; x <= part.right; ++x) row.map[x] = row.lookUp(table, x);
     }

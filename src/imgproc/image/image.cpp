@@ -82,11 +82,19 @@ const Format* findFormat(uint32_t code) {
     return f == std::end(kFormats) ? nullptr : f;
 }
 
-/// Null for what isn't laid out as rows. Chroma of a quarter of the size gets the room of half the size, in
+/// Null without rows. Chroma of a quarter of the size gets the room of half the size, in
 /// which conversions put it.
 const tov::Layout* rowsOf(const Format& f) {
     if (f.room == Room::wholeFile || f.room == Room::notLaidOut) return nullptr;
     return tov::layoutOf(f.publicCode == TOV_NV41 ? uint32_t{TOV_NV21} : f.publicCode);
+}
+
+/// Null for what isn't laid out as rows.
+const Format* formatOf(const tov::Image& image) {
+    const Format* const f = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const Format& x) {
+        return x.publicCode != 0 && x.publicCode == image.format;
+    });
+    return f != std::end(kFormats) && rowsOf(*f) ? f : nullptr;
 }
 
 int planeCount(const Format& f) {
@@ -195,36 +203,38 @@ Status PxfrOffscreenUtils::CopyPxfrOffScreenToDest(const __tag_PXFR_OFFSCREEN* s
         source->format != destination->format) {
         return Status::invalid;
     }
-    const int32_t code =
-        TOV_QMFW::QMFWImageFormatDefine::ConvertPXFRoQMFW(static_cast<int32_t>(source->format));
-    const uint32_t size = CalcMemSizeByPitches(source->width, source->height, code, source->pitches);
+    const Format* const format = formatOf(*source);
+    if (!format) return Status::unsupported;
+    const Format& f = *format;
+    const int32_t code = static_cast<int32_t>(f.code);
+    const tov::Image from = withPitches(*source, *rowsOf(f)), to = withPitches(*destination, *rowsOf(f));
+    const uint32_t size = CalcMemSizeByPitches(from.width, from.height, code, from.pitches);
     if (size == 0) return Status::unsupported;
-    if (destination->pitches[0] < 1) std::copy_n(source->pitches, 4, destination->pitches);
 
-    const Format& f = *findFormat(static_cast<uint32_t>(code));
     const int planes = planeCount(f);
     if (whole) {
         // One copy is right only when the planes lie alike in both blocks.
-        bool alike = std::equal(source->pitches, source->pitches + planes, destination->pitches);
+        bool alike = std::equal(from.pitches, from.pitches + planes, to.pitches);
         for (int p = 1; p < planes; ++p) {
-            alike = alike &&
-                    source->planes[p] - source->planes[0] == destination->planes[p] - destination->planes[0];
+            alike = alike && from.planes[p] - from.planes[0] == to.planes[p] - to.planes[0];
         }
-        if (alike &&
-            (planes == 1 || source->planes[planes - 1] ==
-                                source->planes[0] + size -
-                                    planeRows(f, planes - 1, source->height) * source->pitches[planes - 1])) {
-            PlatMemCpy(destination->planes[0], source->planes[0], size);
+        if (alike && (planes == 1 || from.planes[planes - 1] == from.planes[0] + size -
+                                                                    planeRows(f, planes - 1, from.height) *
+                                                                        from.pitches[planes - 1])) {
+            PlatMemCpy(to.planes[0], from.planes[0], size);
             return Status::ok;
         }
     }
-    int32_t payload[4];
-    CalcPitchsByAlignType(source->width + source->width % 2, code, payload, 0, 1);
+    // An odd last column has a chroma sample, where the rows have room for it. What stands behind the last
+    // luma sample may belong to the picture that this is a view of.
+    int32_t luma[4], chroma[4];
+    CalcPitchsByAlignType(from.width, code, luma, 0, 1);
+    CalcPitchsByAlignType(from.width + from.width % 2, code, chroma, 0, 1);
     for (int p = 0; p < planes; ++p) {
-        if (!source->planes[p] || !destination->planes[p]) return Status::invalid;
-        const int32_t bytes = std::min({payload[p], source->pitches[p], destination->pitches[p]});
-        copyRows(source->planes[p], source->pitches[p], destination->planes[p], destination->pitches[p],
-                 planeRows(f, p, source->height), bytes);
+        if (!from.planes[p] || !to.planes[p]) return Status::invalid;
+        const int32_t bytes = std::min({p == 0 ? luma[p] : chroma[p], from.pitches[p], to.pitches[p]});
+        copyRows(from.planes[p], from.pitches[p], to.planes[p], to.pitches[p], planeRows(f, p, from.height),
+                 bytes);
     }
     return Status::ok;
 }
@@ -233,12 +243,11 @@ Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, 
     if (!image || !path) return Status::invalid;
     const tov::File file = tov::openFile(path, "wb");
     if (!file) return Status::failed;
-    const int32_t code =
-        TOV_QMFW::QMFWImageFormatDefine::ConvertPXFRoQMFW(static_cast<int32_t>(image->format));
-    const Format* f = findFormat(static_cast<uint32_t>(code));
-    if (!f || f->room == Room::notLaidOut) return Status::failed;
+    const Format* const f = formatOf(*image);
+    if (!f) return Status::failed;
+    const tov::Image withGaps = withPitches(*image, *rowsOf(*f));
     for (int p = 0; p < planeCount(*f); ++p) {
-        const int64_t bytes = planeRows(*f, p, image->height) * image->pitches[p];
+        const int64_t bytes = planeRows(*f, p, image->height) * withGaps.pitches[p];
         if (!image->planes[p] || bytes < 0) return Status::failed;
         const size_t count = static_cast<size_t>(bytes);
         if (std::fwrite(image->planes[p], 1, count, file.get()) != count) return Status::failed;

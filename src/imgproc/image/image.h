@@ -35,11 +35,12 @@ struct PxfrOffscreenUtils {
                                                 const int32_t pitches[4], uint8_t* planes[4]);
 
     /// Allocates the pixels of an image whose format and size are set, with its own pitches when pitch 0 is
-    /// positive. Returns the size in bytes, 0 on failure. The caller frees plane 0 with PlatMemFree.
+    /// positive. Returns the size in bytes, 0 on failure. The caller frees plane 0 with PlatMemFree. The size
+    /// leaves out the room for an odd last chroma row, behind which plane 2 begins.
     static int32_t AllocPxfrOffScreen(__tag_PXFR_OFFSCREEN* image, int32_t alignment);
 
-    /// Copies pixels between images of equal size and format; each keeps its pitches, except that a
-    /// destination without pitches takes the source's. `whole` says that both are single blocks.
+    /// Copies pixels between images of equal size and format; each keeps its pitches. `whole` says that both
+    /// are single blocks.
     static tov::Status CopyPxfrOffScreenToDest(const __tag_PXFR_OFFSCREEN* source,
                                                __tag_PXFR_OFFSCREEN* destination, bool whole);
 

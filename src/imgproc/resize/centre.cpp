@@ -71,14 +71,15 @@ struct Gray {
     };
 };
 
-template <class Layout>
+template <class Layout, uint32_t Format>
 struct WithChroma {
     static constexpr int bytesPerColumn = 12;
     static constexpr bool fused = false;
 
     struct Copier {
         Copier(const __tag_PXFR_OFFSCREEN& from, const __tag_PXFR_OFFSCREEN& to)
-            : src(Layout::chroma(from)), dst(Layout::chroma(to)) {}
+            : src(Layout::chroma(withPitches(from, *layoutOf(Format)))),
+              dst(Layout::chroma(withPitches(to, *layoutOf(Format)))) {}
         void operator()(int y, int sourceY, const uint16_t* columns) const {
             copyChromaRow(src, sourceY, columns, dst, y);
         }
@@ -87,21 +88,20 @@ struct WithChroma {
     };
 };
 
-struct Nv21 : WithChroma<Nv21> {
+struct Nv21 : WithChroma<Nv21, TOV_NV21> {
     static bool complete(const __tag_PXFR_OFFSCREEN& image) { return image.planes[0] && image.planes[1]; }
     static ChromaView<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
-        const int pitch = image.pitches[1] ? image.pitches[1] : image.pitches[0];
-        return vuPairs(image.planes[1], pitch, image.width, image.height, 1);
+        return vuPairs(image.planes[1], image.pitches[1], image.width, image.height, 1);
     }
 };
 
-struct I420 : WithChroma<I420> {
+struct I420 : WithChroma<I420, TOV_I420> {
     static bool complete(const __tag_PXFR_OFFSCREEN& image) {
         return image.planes[0] && image.planes[1] && image.planes[2];
     }
     static ChromaView<uint8_t> chroma(const __tag_PXFR_OFFSCREEN& image) {
-        const auto pitch = [&](int p) { return image.pitches[p] ? image.pitches[p] : image.pitches[0] >> 1; };
-        return uvPlanes(image.planes[1], pitch(1), image.planes[2], pitch(2), image.width, image.height, 1);
+        return uvPlanes(image.planes[1], image.pitches[1], image.planes[2], image.pitches[2], image.width,
+                        image.height, 1);
     }
 };
 

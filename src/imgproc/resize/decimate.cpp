@@ -37,13 +37,13 @@ int32_t qcvResizeMeanX16(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_OFFSCREEN* 
     if (anyNull(src->planes[0], src->planes[1], dst->planes[0], dst->planes[1])) return -1;
 
     const Plane<const uint8_t> luma = lumaPlane(*src);
-    const Plane<const uint8_t> chroma{src->planes[1], src->width, src->height / 2, src->pitches[1]};
-    const Plane<uint8_t> out = lumaPlane(*dst);
+    const Plane<const uint8_t> chroma = chromaPlane(*src).as<uint8_t>();
+    const Plane<uint8_t> out = lumaPlane(*dst), outChroma = chromaPlane(*dst).as<uint8_t>();
     for (int y = 0; y < out.height; ++y) {
         for (int x = 0; x < out.width; ++x) out.at(x, y) = lumaOfBlock(luma.window(16 * x, 16 * y, 16, 16));
     }
     for (int y = 0; y + 1 < out.height; y += 2) {
-        uint8_t* const pairs = dst->planes[1] + ptrdiff_t{y / 2} * dst->pitches[1];
+        uint8_t* const pairs = outChroma.row(y / 2);
         for (int x = 0; x + 1 < out.width; x += 2) {
             chromaOfBlock(chroma.row(8 * y + 2) + 16 * x, chroma.row(8 * y + 4) + 16 * x, pairs + x);
         }

@@ -148,9 +148,11 @@ int32_t qcvResizeNV21ToLPI422HBilinear(void* scratch, int32_t scratchBytes, cons
     if (anyNull(scratch, src, dst)) return -1;
     if (anyNull(src->planes[0], src->planes[1], dst->planes[0], dst->planes[1])) return -1;
     if (scratchWithPairs(dst->width) > scratchBytes) return -2;
+    const __tag_PXFR_OFFSCREEN from = withPitches(*src, *layoutOf(TOV_NV21)),
+                               to = withPitches(*dst, *layoutOf(TOV_LPI422H));
     return resizeYuv<PlaneSamples>(
-        scratch, lumaPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
-        lumaPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
+        scratch, lumaPlane(from), vuPairs(from.planes[1], from.pitches[1], from.width, from.height, 1),
+        lumaPlane(to), uvPairs(to.planes[1], to.pitches[1], to.width, to.height, 0));
 }
 
 int32_t qcvResizeYUYVToYUYVBilinear(void* scratch, int32_t scratchBytes, const uint8_t* src, int32_t srcWidth,
@@ -178,9 +180,11 @@ int32_t qcvResizeYUYVToLPI422HBilinear(void* scratch, int32_t scratchBytes, cons
     if (10 * int64_t{dst->width} > scratchBytes) return -2;
     if (src->format != TOV_YUYV || dst->format != TOV_LPI422H) return -2;
     if (anyNull(src->planes[0], dst->planes[0], dst->planes[1])) return -1;
-    return resizeYuv<LumaOfYuyv>(
-        scratch, lumaPlane(*src), yuyvChroma(src->planes[0], src->pitches[0], src->width, src->height),
-        lumaPlane(*dst), uvPairs(dst->planes[1], dst->pitches[1], dst->width, dst->height, 0));
+    const __tag_PXFR_OFFSCREEN from = withPitches(*src, *layoutOf(TOV_YUYV)),
+                               to = withPitches(*dst, *layoutOf(TOV_LPI422H));
+    return resizeYuv<LumaOfYuyv>(scratch, lumaPlane(from),
+                                 yuyvChroma(from.planes[0], from.pitches[0], from.width, from.height),
+                                 lumaPlane(to), uvPairs(to.planes[1], to.pitches[1], to.width, to.height, 0));
 }
 
 int32_t qcvResizeYUYVToI422HBilinearY(void* scratch, int32_t scratchBytes, const uint8_t* src,
@@ -209,7 +213,9 @@ int32_t qcvResizeNV21toYUYVBilinear(const __tag_PXFR_OFFSCREEN* src, __tag_PXFR_
     if (anyNull(src->planes[0], src->planes[1], dst->planes[0])) return -1;
     if (scratchWithPairs(dst->width) > scratchBytes) return -2;
     if (src->width < 1 || src->height < 1 || src->width % 2 != 0 || src->height % 2 != 0) return -2;
-    return resizeYuv<LumaToYuyv>(
-        scratch, lumaPlane(*src), vuPairs(src->planes[1], src->pitches[1], src->width, src->height, 1),
-        lumaPlane(*dst), yuyvChroma(dst->planes[0], dst->pitches[0], dst->width, dst->height));
+    const __tag_PXFR_OFFSCREEN from = withPitches(*src, *layoutOf(TOV_NV21)),
+                               to = withPitches(*dst, *layoutOf(TOV_YUYV));
+    return resizeYuv<LumaToYuyv>(scratch, lumaPlane(from),
+                                 vuPairs(from.planes[1], from.pitches[1], from.width, from.height, 1),
+                                 lumaPlane(to), yuyvChroma(to.planes[0], to.pitches[0], to.width, to.height));
 }

@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "support/fail.h"
+#include "support/gapless_image.h"
 #include "support/guarded_nv21.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
@@ -122,6 +123,40 @@ TEST(Bitmap, CropsBeginAtWholeChromaPairs) {
     const Image empty{};
     EXPECT_EQ(bitmapCropRect(&view, &empty, &rect), TOV_OK);
     EXPECT_EQ(view.width, 0);
+}
+
+TEST(Bitmap, TakesPitchZeroForRowsWithoutGaps) {
+    const test::TempFolder folder;
+    const __tag_rect part{2, 2, 6, 4};
+    const struct {
+        const char* name;
+        int32_t (*run)(const Image* in, Image* out, const char* file, const __tag_rect& part);
+    } cases[] = {
+        {"fill", [](auto*, auto* out, auto*, auto&) { return bitmapSetValue(out, 7); }},
+        {"copy", [](auto* in, auto* out, auto*, auto&) { return bitmapCopy(out, in); }},
+        {"crop",
+         [](auto* in, auto* out, auto*, auto& rect) {
+             Image view;
+             return bitmapCropRect(&view, in, &rect) | bitmapCopy(out, &view);
+         }},
+        {"resize",
+         [](auto* in, auto* out, auto*, auto&) { return bitmapResize_MT(nullptr, nullptr, in, out); }},
+        {"file", [](auto* in, auto* out, auto* file,
+                    auto&) { return bitmapSave2File(in, file) | bitmapSetValue(out, 7); }},
+    };
+    for (const auto& c : cases) {
+        std::string files[2];
+        int run = 0;
+        EXPECT_TRUE(test::takesPitchZero(TOV_BGR888, 8, 6, TOV_BGR888, 9, 7,
+                                         [&](const Image* in, Image* out) {
+                                             const std::string path = folder / "image.bmp";
+                                             const int32_t status = c.run(in, out, path.c_str(), part);
+                                             files[run++] = folder.read("image.bmp");
+                                             return status;
+                                         }))
+            << c.name;
+        EXPECT_EQ(files[0], files[1]);
+    }
 }
 
 /// What a viewer would show at (x, y).

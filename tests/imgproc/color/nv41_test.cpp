@@ -55,6 +55,21 @@ TEST(Nv41, HoldsTheMeanOfFourPairs) {
     }
 }
 
+TEST(Nv41, TakesPitchZeroForTheRowsOfNv21) {
+    for (const auto convert :
+         {qcvColorNV21toNV41, qcvColorNV21toNV41_2, qcvColorNV41toNV21, qcvColorNV41toNV21_2}) {
+        const bool shrinks = convert == qcvColorNV21toNV41 || convert == qcvColorNV21toNV41_2;
+        const Picture source(shrinks ? TOV_NV21 : TOV_NV41, 8, 12, 8, 1);
+        Picture named(shrinks ? TOV_NV41 : TOV_NV21, 8, 12, 8, 2), unnamed(named.image.format, 8, 12, 8, 2);
+        Image in = source.image;
+        ASSERT_EQ(convert(&in, &named.image), 0);
+        for (int p = 0; p < 2; ++p) in.pitches[p] = unnamed.image.pitches[p] = 0;
+        ASSERT_EQ(convert(&in, &unnamed.image), 0);
+        EXPECT_EQ(unnamed.luma, named.luma);
+        EXPECT_EQ(unnamed.chroma, named.chroma);
+    }
+}
+
 TEST(Nv41, BecomesNv21BetweenItsSamples) {
     for (const auto& [width, height, pitch] : kSizes) {
         const int pairs = width / 4;

@@ -1,4 +1,5 @@
 #include <numeric>
+#include <vector>
 
 #include "support/guarded_plane.h"
 #include "tovalin/geometry.h"
@@ -7,6 +8,24 @@ namespace tov {
 namespace {
 
 using test::GuardedPlane;
+
+/// The four planes without gaps, and a description without pitches.
+struct GaplessPlanes {
+    std::vector<uint8_t> planes[4];
+    __tag_PXFR_OFFSCREEN image;
+
+    explicit GaplessPlanes(const __tag_PXFR_OFFSCREEN& from)
+        : image{from.format, from.width, from.height, {}, {}} {
+        for (int p = 0; p < 4; ++p) {
+            const int width = p == 1 || p == 2 ? from.width / 2 : from.width;
+            for (int y = 0; y < from.height; ++y) {
+                const uint8_t* const row = from.planes[p] + y * from.pitches[p];
+                planes[p].insert(planes[p].end(), row, row + width);
+            }
+            image.planes[p] = planes[p].data();
+        }
+    }
+};
 
 TEST(BackProjection, LooksUpEveryColour) {
     for (const int width : {12, 7}) {
@@ -41,6 +60,13 @@ TEST(BackProjection, LooksUpEveryColour) {
             for (int x = 0; x < width; ++x) {
                 ASSERT_EQ(map.plane().at(x, row), expected(x & ~1, row & ~1)) << x << ", " << row;
             }
+        }
+        // The same without gaps and pitches.
+        GaplessPlanes gapless(image);
+        ASSERT_EQ(qcvCalcHistBackProject_I422H(&gapless.image, table.data()), 0);
+        for (int row = 0; row < height; ++row) {
+            for (int x = 0; x < width; ++x)
+                ASSERT_EQ(gapless.planes[3][static_cast<size_t>(row * width + x)], map.plane().at(x, row));
         }
         image.format = TOV_I420;
         EXPECT_EQ(qcvCalcHistBackProject_I422H(&image, table.data()), -1);

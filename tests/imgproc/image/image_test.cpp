@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -38,6 +39,7 @@ TEST(Image, IsLaidOutByFormat) {
         {TOV_GRAY8, 100, 2, 64, 256, 128, 0},
         {TOV_YUYV, 5, 2, 0, 20, 10, 0},
         {TOV_BGR888, 5, 2, 0, 30, 15, 0},
+        {TOV_RGB888, 5, 2, 0, 30, 15, 0},
         {TOV_NV21, 100, 2, -1, 0, 0, 0},
         {0xD01, 100, 2, 0, 0, 0, 0},
         {TOV_RGBA8888, 100000, 100000, 0, 0, 0, 0},
@@ -73,6 +75,34 @@ TEST(Image, CopyRespectsEachSidesPitches) {
     }
     narrow = other.i;
     EXPECT_EQ(Utils::CopyPxfrOffScreenToDest(&a.i, &narrow, true), tov::Status::invalid);
+}
+
+TEST(Image, CopiesNothingBesideAViewOfOddWidth) {
+    const Image from(TOV_NV21, 10, 6), to(TOV_NV21, 10, 6);
+    std::memset(from.i.planes[0], 1, static_cast<size_t>(from.size));
+    std::memset(to.i.planes[0], 2, static_cast<size_t>(to.size));
+    __tag_PXFR_OFFSCREEN source = from.i, view = to.i;
+    source.width = view.width = 5;
+    ASSERT_EQ(Utils::CopyPxfrOffScreenToDest(&source, &view, false), tov::Status::ok);
+    EXPECT_EQ(view.planes[0][4], 1);
+    EXPECT_EQ(view.planes[0][5], 2);
+    EXPECT_EQ(view.planes[1][5], 1) << "the last column's chroma";
+    EXPECT_EQ(view.planes[1][6], 2);
+}
+
+TEST(Image, TakesPitchZeroForRowsWithoutGaps) {
+    const Image padded(TOV_NV21, 10, 6, 64), tight(TOV_NV21, 10, 6);
+    for (int y = 0; y < 6; ++y) std::memset(padded.i.planes[0] + 64 * y, y, 10);
+    __tag_PXFR_OFFSCREEN unnamed = tight.i;
+    std::fill_n(unnamed.pitches, 4, 0);
+    ASSERT_EQ(Utils::CopyPxfrOffScreenToDest(&padded.i, &unnamed, true), tov::Status::ok);
+    EXPECT_EQ(tight.i.planes[0][59], 5);
+
+    const std::string path = testing::TempDir() + "gapless.NV21";
+    ASSERT_EQ(Utils::SavePxfrOffScreen(&unnamed, path.c_str()), tov::Status::ok);
+    std::vector<uint8_t> bytes(static_cast<size_t>(tight.size));
+    EXPECT_EQ(Utils::ReadDataFromFile(path.c_str(), tight.size, bytes.data()), tight.size);
+    std::remove(path.c_str());
 }
 
 TEST(Image, FileRoundTrip) {

@@ -117,14 +117,11 @@ TEST(ResizeI420, ResizesLikeNv21) {
     dst.planes[0] = luma.plane().data;
     dst.planes[1] = uSmall.plane().data;
     dst.planes[2] = vSmall.plane().data;
-    // Unless it is given, a pitch is half the first one.
-    src.pitches[1] = 0;
+    src.pitches[1] = static_cast<int32_t>(u.plane().pitch);
     src.pitches[2] = static_cast<int32_t>(v.plane().pitch);
     dst.pitches[0] = static_cast<int32_t>(luma.plane().pitch);
     dst.pitches[1] = static_cast<int32_t>(uSmall.plane().pitch);
-    dst.pitches[2] = 0;
-    ASSERT_EQ(u.plane().pitch * 2, src.pitches[0]);
-    ASSERT_EQ(vSmall.plane().pitch * 2, dst.pitches[0]);
+    dst.pitches[2] = static_cast<int32_t>(vSmall.plane().pitch);
     std::vector<uint32_t> scratch(3 * 14);
     ASSERT_EQ(qcvResizeI420Bilinear(scratch.data(), 12 * 14, &src, &dst), 0);
     ASSERT_EQ(qcvResizeNV21Bilinear(scratch.data(), 12 * 14, &vu.image, &vuSmall.image), 0);

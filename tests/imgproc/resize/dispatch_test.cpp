@@ -1,4 +1,5 @@
 #include "support/fail.h"
+#include "support/gapless_image.h"
 #include "support/guarded_nv21.h"
 #include "support/pools.h"
 #include "tovalin/resize.h"
@@ -61,6 +62,26 @@ TEST(Resize, RefusesWhatDoesNotFitAndWritesNothing) {
     EXPECT_EQ(qcvResizeMultiThreadsProcess(record, &src.image, &dst.image, 1), -2);
     EXPECT_EQ(qcvResizeMultiThreadsUninit(nullptr, record), 0);
     EXPECT_EQ(dst.pixels(), before);
+}
+
+TEST(Resize, TakesPitchZeroForRowsWithoutGaps) {
+    std::vector<uint32_t> scratch(200);
+    const auto scaled = [&](auto resize) {
+        return [=, &scratch](const Image* src, Image* dst) { return resize(scratch.data(), 800, src, dst); };
+    };
+    const auto takes = [](uint32_t from, uint32_t to, const auto& resize) {
+        return test::takesPitchZero(from, 10, 8, to, 6, 4, resize);
+    };
+    EXPECT_TRUE(takes(TOV_NV21, TOV_NV21, scaled(qcvResizeNV21Bilinear)));
+    EXPECT_TRUE(takes(TOV_I420, TOV_I420, scaled(qcvResizeI420Bilinear)));
+    EXPECT_TRUE(takes(TOV_NV21, TOV_LPI422H, scaled(qcvResizeNV21ToLPI422HBilinear)));
+    EXPECT_TRUE(takes(TOV_YUYV, TOV_LPI422H, scaled(qcvResizeYUYVToLPI422HBilinear)));
+    EXPECT_TRUE(takes(TOV_NV21, TOV_YUYV, [&](const Image* src, Image* dst) {
+        return qcvResizeNV21toYUYVBilinear(src, dst, scratch.data(), 800);
+    }));
+    EXPECT_TRUE(test::takesPitchZero(TOV_NV21, 64, 64, TOV_NV21, 4, 4, [](const Image* src, Image* dst) {
+        return qcvResizeMeanX16(src, dst, 1);
+    }));
 }
 
 TEST(Resize, LeavesNoPoolBehindWithoutMemory) {
