@@ -22,6 +22,8 @@ void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<
     tov::swapChromaPairs(pool, dst);
 }
 
+/// The exact formulas with and without a pool, here and on the way back: the faster, coarser ones of the
+/// colour library would make a picture depend on whether there are threads.
 int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, Plane<Bgr> dst) {
     Plane<ChromaPair> pairs = tov::chromaPlane(src);
     tov::Buf<ChromaPair> swapped;

@@ -29,7 +29,8 @@ void readPacked(const uint8_t* in, const Packed& format, int width, Bgr* out) {
     for (int x = 0; x < width; ++x, in += format.bytes) out[x] = {in[format.b], in[format.g], in[format.r]};
 }
 
-/// The last row or column of an odd size takes the chroma beside it.
+/// As bitmapColorConvert_MT shows it, and also the last row or column of an odd size, which takes the chroma
+/// beside it.
 void readNv21(const Image& image, int y, Bgr* out) {
     const uint8_t* const luma = tov::lumaPlane(image).row(y);
     const auto chroma = tov::chromaPlane(image);
