@@ -6,9 +6,9 @@
 
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/fusion.h"
-#include "hdr/fusion/guided_lines.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {

@@ -7,8 +7,8 @@
 
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/guided_lines.h"
 #include "hdr/images/reduce.h"
 #include "hdr/many/context.h"
 #include "hdr/many/speckles.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "engine/mat/map_pixels.h"
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/fusion/guided_lines.h"
 #include "hdr/many/context.h"
 #include "hdr/masks/frame_people.h"
 

@@ -7,11 +7,11 @@
 
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/fusion/ghost_grid.h"
-#include "hdr/fusion/guided_lines.h"
 #include "hdr/many/context.h"
 #include "hdr/many/level_curves.h"
 #include "hdr/many/tone_tables.h"

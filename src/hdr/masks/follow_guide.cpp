@@ -1,14 +1,11 @@
 #include "hdr/masks/follow_guide.h"
 
-#include "engine/filters/guided_filter.h"
-#include "engine/mat/image_desc.h"
+#include "hdr/frames/guided_lines.h"
 
 namespace tov {
 
 Status hdrFollowGuide(QcvParallelPool* pool, const ImageMat& guide, ImageMat& mask, int radius, float eps) {
-    GuidedFilterHandle filter;
-    TOV_TRY(guidedFilterInit(filter, pool, matAsGrayImage(guide), {.radius = radius, .eps = eps}));
-    return guidedFilterProcess(filter, pool, matAsGrayImage(mask), matAsGrayImage(mask));
+    return GuidedFilter1D_HH(pool, guide, mask, {radius, eps}, mask);
 }
 
 }  // namespace tov

@@ -108,7 +108,7 @@ TEST(HdrSkin, SpreadsToRegionBodyAndShadows) {
     EXPECT_NEAR(run.people.softSkin.row(100)[100], 255 - 40 - 2 * 17 / 3, 1);
     EXPECT_NEAR(run.people.softSkin.row(100)[120], 255 - 40 - 2 * 20, 1);
     EXPECT_EQ(run.people.softSkin.row(100)[170], 23);  // 383 - 2 * 180
-    EXPECT_EQ(run.people.softSkin.row(75)[5], 255);
+    EXPECT_EQ(run.people.softSkin.row(75)[5], 254);    // whole, and rounded down by the filter
 }
 
 TEST(HdrPortrait, StandsUpright) {

@@ -1,4 +1,4 @@
-#include "hdr/fusion/guided_lines.h"
+#include "hdr/frames/guided_lines.h"
 
 #include <gtest/gtest.h>
 
@@ -80,6 +80,8 @@ TEST(GuidedLines, FitEveryWindow) {
             ASSERT_EQ(offset.row<int16_t>(y)[x], b >> 1);
         }
     }
+    ASSERT_EQ(GuidedFilter1D_HH(pool, guide, input, kWindow, input), Status::ok);
+    EXPECT_TRUE(std::equal(input.data, input.data + input.total(), filtered.data)) << "in place";
     EXPECT_EQ(filtered.row(10)[0], 0);
     EXPECT_EQ(filtered.row(10)[kCols - 1], 255);
 }

@@ -17,7 +17,7 @@ struct GuidedWindow {
     double eps;  ///< squared levels
 };
 
-/// mean(a) I + mean(b), as kU8 of the guide's size. `guide` and `input` are kU8.
+/// mean(a) I + mean(b), as kU8 of the guide's size. `guide` and `input` are kU8; `output` may be the input.
 Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const ImageMat& input,
                          GuidedWindow window, ImageMat& output);
 

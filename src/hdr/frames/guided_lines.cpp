@@ -1,4 +1,4 @@
-#include "hdr/fusion/guided_lines.h"
+#include "hdr/frames/guided_lines.h"
 
 #include <algorithm>
 
