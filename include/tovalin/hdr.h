@@ -53,7 +53,7 @@ typedef struct _tag_TOV_HDR_FACEINFO {
 TOV_API int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param,
                                 const _tag_TOV_HDR_FACEINFO* faces, const __tag_PXFR_OFFSCREEN* frames,
                                 int32_t frameCount, __tag_PXFR_OFFSCREEN* output);
-/* The part of the last output that both frames cover. */
+/* The part that both frames of the last run cover, in their pixels, whatever the output's size. */
 TOV_API int32_t TOV_HDR_GetCropRect(TovHdr* hdr, __tag_rect* crop);
 
 /* Checked, but nothing is kept of them yet. */

@@ -70,10 +70,10 @@ int32_t KHDR_GetCropRect(const KhdrHandle* engine, __tag_rect* crop) {
 
 int32_t KHDR_Run(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
                  __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param) {
-    if (!valid(engine)) return kHdrBadHandle;
     if (!frames || !output || !param || count != 2) return TOV_INVALID;
     const int64_t type = param->lMode;
     if (type != 0 && type != 0x100 && type != 0x200 && type != 0x400 && type != 0x600) return TOV_INVALID;
+    if (!valid(engine)) return kHdrBadHandle;
     if (frames[0].format != TOV_NV12 && frames[0].format != TOV_NV21) return kHdrBadFormat;
     if (!fits(frames[0]) || !fits(frames[1]) || !fits(*output) || frames[1].format != frames[0].format ||
         frames[1].width != frames[0].width || frames[1].height != frames[0].height)

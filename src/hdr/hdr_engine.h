@@ -24,10 +24,10 @@ int32_t KHDR_EXP_Uninit(PlatMemHandle memory, KhdrHandle* engine);
 int32_t KHDR_SetFaceInfo(KhdrHandle* engine, const KHDR_FACEREF* faces);
 int32_t KHDR_SetPortraitImg(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* image);
 int32_t KHDR_SetDepthMap(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* image);
-/// The part of the output that both frames cover, after a run.
+/// The part of the frames that both cover, after a run.
 int32_t KHDR_GetCropRect(const KhdrHandle* engine, __tag_rect* crop);
-/// KHDR2Frame_Run with what the engine knows. Invalid (2): other than two frames, an unknown camera type, or
-/// frames unlike each other.
+/// KHDR2Frame_Run with what the engine knows. Invalid (2): other than two frames or an unknown camera type,
+/// even for what isn't a handle; frames unlike each other.
 int32_t KHDR_Run(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
                  __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param);
 

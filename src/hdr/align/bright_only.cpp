@@ -47,7 +47,9 @@ Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input,
         copyRows(part.chroma, out.chroma);
         return Status::ok;
     }
-    // The largest part of the output's shape; even sides, so that all of its chroma counts.
+    // The largest part of the output's shape; even sides, so that all of its chroma counts. Chroma is
+    // interpolated, too: copying the nearest pairs, as the quick resizes do, moves colours against the luma
+    // and shows as steps along edges.
     const int64_t across = int64_t{width} * input.height, down = int64_t{height} * input.width;
     const int partWidth = across < down ? static_cast<int>(across / height) : input.width;
     const int partHeight = across < down ? input.height : static_cast<int>(down / width);

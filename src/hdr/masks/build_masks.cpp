@@ -11,7 +11,8 @@ Status hdr2FrameBuildMasks(HdrFrames& run, const HdrAlignment& alignment, HdrPeo
     TOV_TRY(hdrClassifyBlocks(run, blocks));
     TOV_TRY(hdrMeasureDifference(run, alignment, masks, difference));
     TOV_TRY(hdrFindMotion(run, difference, blocks, trace));
-    TOV_TRY(hdrFindPortrait(run, people));
+    // Whatever else keeps people from being outlined, a picture without the outline is better than none.
+    if (hdrFindPortrait(run, people) == Status::noMemory) return Status::noMemory;
     TOV_TRY(hdrJudgeRegions(people, masks, blocks));
     TOV_TRY(hdrMaskPixels(run, masks, blocks, trace));
     return hdrSelectFrames(run, alignment, people, masks);

@@ -12,7 +12,8 @@ namespace tov {
 Status hdrFindSkin(const HdrFrames& run, HdrPeople& people);
 
 /// Needs the aligned frames with their blocks and points, `highlightLevel` and what hdrFindSkin made. Fills
-/// the other masks, the portrait mask and both frames' selection weights.
+/// the other masks, the portrait mask and both frames' selection weights. When the segmentation fails, the
+/// portrait mask stays empty.
 Status hdr2FrameBuildMasks(HdrFrames& run, const HdrAlignment& alignment, HdrPeople& people, HdrMasks& masks);
 
 }  // namespace tov

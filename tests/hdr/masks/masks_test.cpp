@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "aligned_run.h"
+#include "segmentation/seg_engine.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -136,6 +138,21 @@ TEST(HdrMasks, SomebodyBeforeAWindowComesWhollyFromOneFrame) {
         EXPECT_LT(share(black.run.darkFrame().selectionWeight, place, 64), 0.05);
     }
     EXPECT_GT(share(black.run.darkFrame().selectionWeight, {816, 192, 848, 600}, 96), 0.9);
+}
+
+TEST(HdrMasks, DoWithoutTheOutlineOfPeople) {
+    const __tag_rect face{400, 160, 600, 400};
+    const int32_t up = 1;
+    Frames still(room(), room(), 1);
+    still.run.callerFaces = {1, &face, &up};
+    init_global_list();
+    const SegDataGetter model = std::exchange(g_init_func_list[35], nullptr);
+    const Status status = still.build();
+    g_init_func_list[35] = model;
+    ASSERT_EQ(status, Status::ok);
+    EXPECT_EQ(still.run.people.faceCount, 1);
+    EXPECT_EQ(share(still.run.people.portraitMask, kWhole), 0);
+    EXPECT_GT(share(still.run.brightFrame().selectionWeight, kWhole), 0.5);
 }
 
 TEST(HdrMasks, SayWhenMemoryIsShort) {
