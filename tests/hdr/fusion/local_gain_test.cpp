@@ -74,6 +74,32 @@ TEST(LocalGain, ShowsFaintDetailsAsWellAsStrongOnes) {
     EXPECT_GT(contrast(result, 20), 1024 * std::log(660.0 / 600));
 }
 
+TEST(LocalGain, ShowsDetailsAlikeInSlightlyBrighterScenes) {
+    // The mean logarithm crosses 0 at a light of 2004.
+    constexpr int kWidth = 130, kHeight = 94;
+    std::vector<double> shown;
+    for (int light = 1700; light <= 2400; light += 25) {
+        GuardedPlane<uint16_t> scene(kWidth, kHeight);
+        GuardedPlane<int16_t> gain(kWidth, kHeight);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x)
+                scene.plane().at(x, y) = static_cast<uint16_t>(
+                    light * ((x < kWidth / 2 ? 0.7 : 1.3) + ((x + y) % 2 ? 0.1 : -0.1)));
+        ASSERT_EQ(hdrLogGain(nullptr, scene, gain), Status::ok);
+        double sum = 0, squares = 0;
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const double result = 1024 * std::log(scene.plane().at(x, y) + 30.0) + gain.plane().at(x, y);
+                sum += result;
+                squares += result * result;
+            }
+        const double mean = sum / (kWidth * kHeight);
+        shown.push_back(std::sqrt(squares / (kWidth * kHeight) - mean * mean));
+    }
+    const auto [least, most] = std::minmax_element(shown.begin(), shown.end());
+    EXPECT_LT(*most, *least * 1.05);
+}
+
 TEST(LowPass, KeepsLargeFormsAndTheMeanAlone) {
     const struct {
         int width, height;
