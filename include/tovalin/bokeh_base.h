@@ -88,8 +88,9 @@ typedef struct _tag_KNS_BOKEHBASE_HANDLE _tag_KNS_BOKEHBASE_HANDLE;
 TOV_API int32_t BOKEHBASE_KNS_Init(PlatMemHandle memory, _tag_KNS_BOKEHBASE_HANDLE** handle);
 /* Sets the pointer to null. TOV_INVALID, with nothing freed, for what isn't a handle. */
 TOV_API int32_t BOKEHBASE_KNS_Uninit(_tag_KNS_BOKEHBASE_HANDLE** handle);
-/* Keeps the darker part of a TOV_GRAY8 image when it stands out and fills a good part of some ninth of the
- * image; otherwise nothing is kept, which isn't a failure. */
+/* Keeps what lies below the level that parts a TOV_GRAY8 image best, when it stands out and fills a good part
+ * of some ninth of the image; otherwise nothing is kept, which isn't a failure. Nothing lies below that level
+ * in an image of two levels, such as a mask of 0 and 255. */
 TOV_API int32_t BOKEHBASE_KNS_SetForeMaskImg(_tag_KNS_BOKEHBASE_HANDLE* handle,
                                              const __tag_PXFR_OFFSCREEN* mask);
 

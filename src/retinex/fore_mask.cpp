@@ -110,7 +110,7 @@ int32_t BOKEHBASE_KNS_SetForeMaskImg(Handle* handle, const __tag_PXFR_OFFSCREEN*
     const int threshold = tov::otsuThreshold(gray);
     const auto out = mask.plane(gray.width, gray.height);
     for (int y = 0; y < gray.height; ++y)
-        for (int x = 0; x < gray.width; ++x) out.at(x, y) = gray.at(x, y) <= threshold ? 255 : 0;
+        for (int x = 0; x < gray.width; ++x) out.at(x, y) = gray.at(x, y) < threshold ? 255 : 0;
     if (tov::isCompact(out)) handle->foreMask = std::move(mask);
     return TOV_OK;
 }

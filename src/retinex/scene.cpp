@@ -95,7 +95,7 @@ int64_t faceLuma(const LightImage& image, const Map& map, __tag_rect face) {
 }
 
 int64_t facesLuma(const LightImage& image, const _tag_KDLSCENEINFO& scene) {
-    if (image.format == KDL_Y8_PACKED || scene.faceCount == 0) return 0;
+    if (scene.faceCount == 0) return 0;
     int64_t sum = 0;
     for (int i = 0; i < scene.faceCount; ++i) {
         sum += faceLuma(image, scene.lumaMap, scene.faceRects[static_cast<size_t>(i)]);
@@ -189,6 +189,7 @@ Status kdlGetSceneLuminance(const LightImage& image, SceneMeasure how, _tag_KDLS
     LightHistogram mapped{};
     for (size_t i = 0; i < found.size(); ++i) mapped[scene.lumaMap[i]] += found[i];
 
+    if (image.format == KDL_Y8_PACKED) scene.faceCount = 0;  // only measured, never enhanced
     const int64_t faces = facesLuma(image, scene);
     const Statistics s = statisticsOf(mapped);
     scene.logLevel = meanLog(mapped, s.total);

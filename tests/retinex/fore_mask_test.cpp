@@ -23,12 +23,17 @@ TEST(ForeMask, KeepsADarkCompactForeground) {
 
     for (int y = 0; y < 20; ++y) std::fill_n(&pixels[y * 90 + 5], 10, uint8_t{40});
     EXPECT_EQ(BOKEHBASE_KNS_SetForeMaskImg(handle, &image), 0);
+    EXPECT_FALSE(handle->foreMask) << "two levels: nothing lies below the threshold";
+
+    std::fill_n(&pixels[5], 10, uint8_t{41});
+    EXPECT_EQ(BOKEHBASE_KNS_SetForeMaskImg(handle, &image), 0);
     ASSERT_TRUE(handle->foreMask);
-    EXPECT_EQ(handle->foreMask[5], 255);
-    EXPECT_EQ(handle->foreMask[4], 0);
+    EXPECT_EQ(handle->foreMask[90 + 5], 255);
+    EXPECT_EQ(handle->foreMask[90 + 4], 0);
+    EXPECT_EQ(handle->foreMask[5], 0) << "at the threshold";
 
     std::fill(pixels.begin(), pixels.end(), uint8_t{200});
-    for (int i = 0; i < 90 * 60; i += 7) pixels[i] = 40;
+    for (int i = 0; i < 90 * 60; i += 7) pixels[i] = static_cast<uint8_t>(40 + i % 2);
     EXPECT_EQ(BOKEHBASE_KNS_SetForeMaskImg(handle, &image), 0);
     EXPECT_FALSE(handle->foreMask) << "a scattered foreground";
 

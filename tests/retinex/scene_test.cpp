@@ -54,6 +54,11 @@ TEST(SceneLuminance, StretchesADullRangeAndRaisesContrast) {
     EXPECT_GT(stretched.chromaMap[160], 170);
     EXPECT_EQ(measured(picture, SceneMeasure::luma).lumaMap[20], 20);
 
+    // Black alone doesn't fill the range.
+    picture.fill([](int x, int) { return Yuv{x * 180 / 255, 128, 128}; });
+    EXPECT_EQ(measured(picture, SceneMeasure::colours).lumaMap[180], 255);
+
+    picture.fill([](int x, int) { return Yuv{20 + x * 180 / 255, 128, 128}; });
     _tag_KDLSCENEINFO steep;
     steep.contrastSlope = 192;
     steep = measured(picture, SceneMeasure::colours, steep);
@@ -74,6 +79,17 @@ TEST(SceneLuminance, LightsLessWhereFacesAreLitAlready) {
     EXPECT_LT(lit.toneGain[40], 17900);
     scene.faceRects[0] = {64, 64, 2000000000, 128};
     EXPECT_EQ(measured(picture, SceneMeasure::luma, scene).strengthPercent, without) << "a face in the dark";
+}
+
+TEST(SceneLuminance, IgnoresFacesInPicturesThatAreOnlyMeasured) {
+    for (const int64_t format : {KDL_NV12, KDL_Y8_PACKED}) {
+        Picture picture(format, 256, 256);
+        picture.fill([](int x, int y) { return Yuv{x < 128 && y < 128 ? y * 110 / 128 : 200, 128, 128}; });
+        _tag_KDLSCENEINFO scene;
+        scene.faceCount = 1;
+        scene.faceRects[0] = {0, 0, 128, 128};
+        EXPECT_EQ(measured(picture, SceneMeasure::luma, scene).strengthPercent == 0, format == KDL_Y8_PACKED);
+    }
 }
 
 TEST(LightGains, RiseSmoothlyToTheirLimitsAndStayWithinThem) {
