@@ -10,10 +10,10 @@
 namespace tov {
 namespace {
 
-constexpr LightStyle kMainStyle{false, true, false, false, 70, 5, false};
-constexpr LightStyle kPackedStyle{false, false, false, true, 80, 2, true};
-constexpr LightStyle kWideChromaStyle{true, false, false, false, 80, 2, true};
-constexpr LightStyle kPlanarStyle{false, false, true, false, 80, 2, true};
+constexpr LightStyle kMainStyle{.border = true, .darkLeast = 70, .darkStep = 5, .reports = false};
+constexpr LightStyle kPackedStyle{.firstPixelOnly = true};
+constexpr LightStyle kWideChromaStyle{.blockGain = true};
+constexpr LightStyle kPlanarStyle{.calmerChroma = true};
 
 const LightStyle* styleOf(int64_t format) {
     switch (format) {

@@ -10,12 +10,13 @@ namespace tov {
 
 /// Everything that differs between layouts once their samples are found.
 struct LightStyle {
-    bool blockGain;     ///< one gain for 2 x 2 pixels, and the luma as it is; else each pixel its own, mapped
-    bool border;        ///< corners are brightened less
-    bool calmerChroma;  ///< the chroma of nearly black places gains even less than their luma
-    bool firstPixelOnly;      ///< the mean starts from the first of the 2 x 2 pixels
-    int darkLeast, darkStep;  ///< how the map of dark places fades
-    bool reports;             ///< tells the host how far it is while it rewrites the picture
+    bool blockGain =
+        false;  ///< one gain for 2 x 2 pixels, and the luma as it is; else each pixel its own, mapped
+    bool border = false;               ///< corners are brightened less
+    bool calmerChroma = false;         ///< the chroma of nearly black places gains even less than their luma
+    bool firstPixelOnly = false;       ///< the mean starts from the first of the 2 x 2 pixels
+    int darkLeast = 80, darkStep = 2;  ///< how the map of dark places fades
+    bool reports = true;               ///< tells the host how far it is while it rewrites the picture
 };
 
 /// Planes with a value for each 2 x 2 pixels.

@@ -1,4 +1,5 @@
-// The light that falls on each place, found by smoothing away what small things reflect.
+// The light that falls on each place, found by smoothing away what small things reflect. The pyramid of
+// hdr/fusion/low_pass.h does the same for HDR frames; it mixes and rounds in another way.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// The large forms of a picture, without its details.
+// The large forms of a picture, without its details. retinex/low_pass.h has the light enhancer's pyramid,
+// which mixes and rounds in another way.
 #pragma once
 
 #include <cstdint>
