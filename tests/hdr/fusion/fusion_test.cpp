@@ -16,17 +16,26 @@ namespace {
 
 constexpr int kWidth = 1280, kHeight = 960;
 
-/// A grey scene with the luma that paint(x, y) gives.
+/// A scene of one colour with the luma that paint(x, y) gives.
 template <class Paint>
-scene::Frame greyScene(int width, int height, Paint paint) {
+scene::Frame sceneOf(ChromaPair colour, int width, int height, Paint paint) {
     scene::Frame s;
     const size_t luma = static_cast<size_t>(width) * static_cast<size_t>(height);
-    s.pixels.assign(luma * 3 / 2, 128);
+    s.pixels.resize(luma * 3 / 2);
+    for (size_t i = luma; i < s.pixels.size(); i += 2) {
+        s.pixels[i] = colour.v;
+        s.pixels[i + 1] = colour.u;
+    }
     s.image = {TOV_NV21, width, height, {s.pixels.data(), s.pixels.data() + luma}, {width, width}};
     for (int y = 0; y < height; ++y) {
         for (int x = 0; x < width; ++x) s.pixels[static_cast<size_t>(y * width + x)] = paint(x, y);
     }
     return s;
+}
+
+template <class Paint>
+scene::Frame greyScene(int width, int height, Paint paint) {
+    return sceneOf({128, 128}, width, height, paint);
 }
 
 /// Two exposures by a steady hand, which need no alignment: the dark one shows the scene as it is, the bright
@@ -94,6 +103,15 @@ TEST(HdrFusion, ARampFromBlackToWhiteHasNoSeam) {
     EXPECT_GT(before, 245);
     // The bright frame alone is white from there on.
     EXPECT_GT(frames.out(1000, 500), frames.out(700, 500) + 10);
+}
+
+TEST(HdrFusion, ColoursStayStrongWhereTheBrightFrameNearsWhite) {
+    SteadyFrames frames(sceneOf({.v = 160, .u = 104}, kWidth, kHeight,
+                                [](int x, int) { return static_cast<uint8_t>(4 + 250 * x / kWidth); }));
+    ASSERT_EQ(frames.fuse(), Status::ok);
+    // The scene has 160; the dark frame's chroma is scaled up to the fused luma, and mixed with what the
+    // bright one has left.
+    EXPECT_NEAR(frames.run.fusion.fused.v.row(60)[68], 169, 2);
 }
 
 TEST(HdrFusion, ALampThrowsNoHalo) {
