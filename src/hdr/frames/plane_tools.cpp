@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/order.h"
+#include "base/vec.h"
 #include "engine/mat/box_sums.h"
 #include "tovalin/hdr_tools.h"
 
@@ -32,28 +34,59 @@ Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Rule& ru
                          });
 }
 
-/// Replaces every pixel by the steps to the nearest pixel whose being set equals `goal`, at most 255. Steps
-/// from the left and above first, then from the right and below: two passes find the shortest way of all.
-void measureSteps(Plane<uint8_t> plane, bool goal) {
+constexpr int kLanes = 32;
+
+/// Steps that go on by `by`, at most 255.
+constexpr uint8_t further(uint8_t steps, int by) {
+    return static_cast<uint8_t>(lower(steps, static_cast<uint8_t>(255 - by)) + by);
+}
+
+/// Lowers what stands at `to` to what stands at `from`, `by` pixels away, and the way there.
+void reach(uint8_t* to, const uint8_t* from, int by) {
+    const auto limit = splat<u8x32>(255 - by), way = splat<u8x32>(by);
+    store(to, vmin(load<u8x32>(to), vmin(load<u8x32>(from), limit) + way));
+}
+
+/// The same for all of a row from the pixels to the left, and then from those to the right. Each side is
+/// walked so that nothing is read that has been written.
+void reachAside(uint8_t* row, int width, int by) {
+    int x = width;
+    for (; x - kLanes >= by; x -= kLanes) reach(row + x - kLanes, row + x - kLanes - by, by);
+    while (--x >= by) row[x] = lower(row[x], further(row[x - by], by));
+    for (x = 0; x + kLanes + by <= width; x += kLanes) reach(row + x, row + x + by, by);
+    for (; x + by < width; ++x) row[x] = lower(row[x], further(row[x + by], by));
+}
+
+/// Replaces every pixel by the steps to the nearest pixel whose being set equals `goal`: right up to `n`, and
+/// more than `n` for what lies farther. Along rows first, in strides of 1, 2, 4 and so on, which add up to
+/// every number; then along columns, a row at a time.
+void measureSteps(Plane<uint8_t> plane, bool goal, int n) {
     const int width = plane.width, height = plane.height;
-    const int outside = goal ? 255 : 0;  // nothing is set out there
-    const auto nearest = [](int a, int b, int c) {
-        return static_cast<uint8_t>(std::min({a, b + 1, c + 1}));
-    };
     for (int y = 0; y < height; ++y) {
         uint8_t* const row = plane.row(y);
-        int left = outside;
-        for (int x = 0; x < width; ++x) {
-            const int own = (row[x] != 0) == goal ? 0 : 255;
-            left = row[x] = nearest(own, left, y > 0 ? plane.at(x, y - 1) : outside);
+        for (int x = 0; x < width; ++x) row[x] = (row[x] != 0) == goal ? 0 : 255;
+        // Everything is clear outside.
+        for (int x = 0; !goal && x < std::min(width, n); ++x) {
+            const auto steps = static_cast<uint8_t>(x + 1);
+            row[x] = lower(row[x], steps);
+            row[width - 1 - x] = lower(row[width - 1 - x], steps);
         }
+        for (int by = 1; by <= n; by *= 2) reachAside(row, width, by);
     }
-    for (int y = height - 1; y >= 0; --y) {
+    const auto reachRow = [=](int y, int from) {
+        uint8_t* __restrict const row = plane.row(y);
+        const uint8_t* const beside = plane.row(from);
+        for (int x = 0; x < width; ++x) row[x] = lower(row[x], further(beside[x], 1));
+    };
+    const auto reachOutside = [=](int y) {
         uint8_t* const row = plane.row(y);
-        int right = outside;
-        for (int x = width - 1; x >= 0; --x)
-            right = row[x] = nearest(row[x], right, y + 1 < height ? plane.at(x, y + 1) : outside);
-    }
+        for (int x = 0; !goal && x < width; ++x) row[x] = lower(row[x], 1);
+    };
+    if (height < 1) return;
+    reachOutside(0);
+    for (int y = 1; y < height; ++y) reachRow(y, y - 1);
+    reachOutside(height - 1);
+    for (int y = height - 1; y-- > 0;) reachRow(y, y + 1);
 }
 
 template <class Keep>
@@ -95,13 +128,13 @@ Status KME_BoxBlur_Int16(QcvParallelPool* pool, Plane<int16_t> plane, int radius
 
 void KME_Dilate_N(Plane<uint8_t> plane, int n) {
     if (n < 1 || n > 253) return;
-    measureSteps(plane, true);
+    measureSteps(plane, true, n);
     binarize(plane, [n](int steps) { return steps <= n; });
 }
 
 void KME_Erode_N(Plane<uint8_t> plane, int n) {
     if (n < 1 || n > 253) return;
-    measureSteps(plane, false);
+    measureSteps(plane, false, n);
     binarize(plane, [n](int steps) { return steps > n; });
 }
 

@@ -112,22 +112,26 @@ bool anyWithin(Plane<const uint8_t> plane, int x, int y, int n, bool set) {
 }
 
 TEST(HdrPlanes, DiamondsGrowAndShrink) {
-    GuardedPlane<uint8_t> mask(37, 23, 5);
-    for (int y = 0; y < 23; ++y)
-        for (int x = 0; x < 37; ++x) mask.plane().at(x, y) = mask.plane().at(x, y) > 245 || x > 25 ? 9 : 0;
-    for (const int n : {1, 2, 7}) {
-        GuardedPlane<uint8_t> grown(37, 23), shrunk(37, 23);
-        for (int y = 0; y < 23; ++y) {
-            std::copy_n(mask.plane().row(y), 37, grown.plane().row(y));
-            std::copy_n(mask.plane().row(y), 37, shrunk.plane().row(y));
-        }
-        KME_Dilate_N(grown.plane(), n);
-        KME_Erode_N(shrunk.plane(), n);
-        for (int y = 0; y < 23; ++y)
-            for (int x = 0; x < 37; ++x) {
-                ASSERT_EQ(grown.plane().at(x, y), anyWithin(mask.plane(), x, y, n, true) ? 255 : 0);
-                ASSERT_EQ(shrunk.plane().at(x, y), anyWithin(mask.plane(), x, y, n, false) ? 0 : 255);
+    constexpr int height = 23;
+    for (const int width : {5, 37, 101}) {
+        GuardedPlane<uint8_t> mask(width, height, 5);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
+                mask.plane().at(x, y) = mask.plane().at(x, y) > 245 || x > 2 * width / 3 ? 9 : 0;
+        for (const int n : {1, 2, 7, 40}) {
+            GuardedPlane<uint8_t> grown(width, height), shrunk(width, height);
+            for (int y = 0; y < height; ++y) {
+                std::copy_n(mask.plane().row(y), width, grown.plane().row(y));
+                std::copy_n(mask.plane().row(y), width, shrunk.plane().row(y));
             }
+            KME_Dilate_N(grown.plane(), n);
+            KME_Erode_N(shrunk.plane(), n);
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    ASSERT_EQ(grown.plane().at(x, y), anyWithin(mask.plane(), x, y, n, true) ? 255 : 0);
+                    ASSERT_EQ(shrunk.plane().at(x, y), anyWithin(mask.plane(), x, y, n, false) ? 0 : 255);
+                }
+        }
     }
 }
 
