@@ -6,6 +6,7 @@
 
 #include "engine/filters/unroll.h"
 #include "engine/filters/window_means.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -312,7 +313,8 @@ Status filterPlane(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plan
 int channelsOf(uint32_t format) { return format == TOV_GRAY8 ? 1 : format == TOV_BGR888 ? 3 : 0; }
 
 bool hasPixels(const __tag_PXFR_OFFSCREEN& image) {
-    return image.planes[0] && image.width >= 1 && image.height >= 1 && image.pitches[0] >= 1;
+    Plane<uint8_t> planes[4];
+    return planesOf(image, planes) == Status::ok;
 }
 
 template <int channels, class Copy>
@@ -327,11 +329,12 @@ void copyRow(uint8_t* pixels, uint8_t* const (&planes)[channels], int width, Cop
 template <int channels, class Copy>
 void forPixels(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, const Buf<uint8_t>& planes,
                Copy copy) {
+    const int64_t pitch = withPitches(image, *layoutOf(image.format)).pitches[0];
     forBands(pool, image.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* rows[channels];
             for (int c = 0; c < channels; ++c) rows[c] = planeOf(planes, c, image.width, image.height).row(y);
-            copyRow(image.planes[0] + int64_t{y} * image.pitches[0], rows, image.width, copy);
+            copyRow(image.planes[0] + y * pitch, rows, image.width, copy);
         }
     });
 }

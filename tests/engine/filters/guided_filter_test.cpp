@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "support/fail.h"
+#include "support/gapless_image.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -230,6 +231,16 @@ TEST(GuidedFilter, FollowsTheGuideAtReducedSizeInPlace) {
             EXPECT_GT(mask.at(50, y, 0) - mask.at(49, y, 0), 128) << "reduced by " << by;
         }
     }
+}
+
+TEST(GuidedFilter, TakesPitchZeroForRowsWithoutGaps) {
+    EXPECT_TRUE(test::takesPitchZero(
+        TOV_BGR888, 20, 10, TOV_BGR888, 20, 10,
+        [](const __tag_PXFR_OFFSCREEN* in, __tag_PXFR_OFFSCREEN* out) {
+            GuidedFilterHandle filter;
+            const Status made = guidedFilterInit(filter, nullptr, *in, {});
+            return code(made != Status::ok ? made : guidedFilterProcess(filter, nullptr, *in, *out));
+        }));
 }
 
 TEST(GuidedFilter, RefusesWhatItCannotFilter) {
