@@ -10,23 +10,12 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/vec.h"
+#include "engine/filters/domain_windows.h"
 #include "engine/mat/convert.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
-
-constexpr float kSqrt3 = 1.7320508f;
-
-/// Up to 100 samples a multiplication by 32768 / count, rounded down, which single precision gives exactly;
-/// very bright means of a few counts come out one lower.
-uint32_t meanOf(uint32_t sum, int count) {
-    const auto n = static_cast<uint32_t>(count);
-    if (n > 100) return (sum + n / 2) / n;
-    return (static_cast<uint32_t>(static_cast<int>(32768.0f / static_cast<float>(count))) * sum + 16384) >>
-           15;
-}
-float meanOf(float sum, int count) { return sum * (1.0f / static_cast<float>(count)); }
 
 /// Windows of up to this radius, as usual, hold no more than 100 samples, and 16 bits hold the sum of 8-bit
 /// ones.
@@ -122,17 +111,10 @@ struct Pass {
         std::partial_sum(positions, positions + count, positions);
     }
 
-    /// Every sample becomes the mean of its window [left, right), which always holds the sample itself.
     void smooth(const Sample* samples, const Position* positions, int count, Sample* out) const {
-        int left = 0, right = 0;
-        Sum sum = 0;
-        for (int i = 0; i < count; ++i) {
-            for (; positions[left] < positions[i] - radius; ++left) sum -= samples[left];
-            for (; right <= i || (right < count && positions[right] < positions[i] + radius); ++right) {
-                sum += samples[right];
-            }
-            out[i] = static_cast<Sample>(meanOf(sum, right - left));
-        }
+        forWindows<Sum>(samples, positions, count, radius, [=](int i, Sum sum, int inside) {
+            out[i] = static_cast<Sample>(meanOf(sum, inside));
+        });
     }
 
     /// The same for 8-bit samples and a radius from 1 to kNarrow.
@@ -190,12 +172,6 @@ void transpose(QcvParallelPool* pool, Plane<const T> in, Plane<T> out) {
             turnRows<T>(in.rows(y, std::min(y + kTurned, end)), out, y);
         }
     });
-}
-
-/// The standard deviations of the iterations halve each time and amount to sigmaS together.
-float iterationRadius(float sigmaS, int i, int iterations) {
-    const float all = std::sqrt(std::pow(4.0f, static_cast<float>(iterations)) - 1);
-    return sigmaS * kSqrt3 * std::ldexp(1.0f, iterations - i) / all * kSqrt3;
 }
 
 template <class Guide, class Sample>

@@ -10,6 +10,8 @@
 
 namespace tov {
 
+/// Values of a row are `step` bytes apart; the plane's width counts them.
+template <int step = 1>
 class SlidingMedian {
   public:
     SlidingMedian(Plane<const uint8_t> src, int radius)
@@ -39,7 +41,7 @@ class SlidingMedian {
     }
 
     void changeColumn(int x, int y, int by) {
-        const uint8_t* const column = src_.data + std::clamp(x, 0, src_.width - 1);
+        const uint8_t* const column = src_.data + std::clamp(x, 0, src_.width - 1) * step;
         const int top = std::max(y - radius_, 0), bottom = std::min(y + radius_, src_.height - 1);
         for (int i = top; i <= bottom; ++i) change(column[i * src_.pitch], by);
         if (top > y - radius_) change(column[0], by * (top - (y - radius_)));

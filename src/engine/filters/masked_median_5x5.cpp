@@ -1,0 +1,18 @@
+#include "engine/filters/masked_median_5x5.h"
+
+#include "engine/filters/selected.h"
+#include "engine/filters/sliding_median.h"
+
+namespace tov {
+
+void maskedMedian5x5HalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                            Plane<const uint8_t> mask) {
+    constexpr int kRadius = 2;
+    forInnerRows(pool, src.height, kRadius, 16, [&](int first, int end) {
+        SlidingMedian median(src, kRadius);
+        forSelected(mask, 1, first, end, kRadius, src.width - kRadius,
+                    [&](int x, int y) { dst.at(x, y) = median.at(x, y); });
+    });
+}
+
+}  // namespace tov
