@@ -12,6 +12,7 @@
 #include "engine/postproc/fill_runs.h"
 #include "engine/postproc/histogram.h"
 #include "engine/postproc/left_right.h"
+#include "engine/postproc/near_outliers.h"
 #include "engine/postproc/region_mean.h"
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/speckle.h"

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 #include "base/buf.h"
 #include "imgproc/parallel/bands.h"
@@ -55,6 +56,24 @@ class Islands {
             while (runs_[root].parent >= 0) root = runs_[root].parent;
             if (-runs_[root].parent <= largest) body(runs_[i].begin, runs_[i].end);
         }
+    }
+
+    /// Gives the pixels of each island its number, from 1 on in reading order, and returns the last one. The
+    /// islands' sizes are lost.
+    uint32_t number(Plane<uint32_t> labels) {
+        constexpr int32_t kNone = std::numeric_limits<int32_t>::min();
+        const auto forRuns = [&](auto&& body) {
+            for (int y = 0; y < map_.height; ++y) {
+                for (int32_t i = rows_[y].begin; i < rows_[y].end; ++i) body(y, runs_[i], runs_[root(i)]);
+            }
+        };
+        forRuns([](int, const Run&, Run& top) { top.parent = kNone; });
+        int32_t last = 0;
+        forRuns([&](int y, const Run& run, Run& top) {
+            if (top.parent == kNone) top.parent = -++last;
+            std::fill(labels.row(y) + run.begin, labels.row(y) + run.end, static_cast<uint32_t>(-top.parent));
+        });
+        return static_cast<uint32_t>(last);
     }
 
   private:

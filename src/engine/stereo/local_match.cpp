@@ -2,7 +2,7 @@
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/left_right.h"
-#include "engine/postproc/region_mean.h"
+#include "engine/postproc/near_outliers.h"
 #include "engine/postproc/speckle.h"
 #include "engine/stereo/match_run.h"
 

@@ -72,4 +72,13 @@ class ArmPlanes {
     GuardedPlane<uint8_t> left, right, up, down;
 };
 
+/// Calls body(u, v) for the horizontal arms of the pixels on the vertical arms of (x, y).
+template <class Body>
+void forRegion(const CrossArms& arms, int x, int y, int shorter, Body&& body) {
+    const auto arm = [&](Plane<uint8_t> plane, int v) { return std::max(plane.at(x, v) - shorter, 0); };
+    for (int v = y - arm(arms.up, y); v <= y + arm(arms.down, y); ++v) {
+        for (int u = x - arm(arms.left, v); u <= x + arm(arms.right, v); ++u) body(u, v);
+    }
+}
+
 }  // namespace tov::test

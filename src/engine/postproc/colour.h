@@ -1,0 +1,19 @@
+// Colour and gray images of any size for the matcher. No stage calls them: the pipeline's frames have even
+// sides, for which engine/mat/colour.h is quicker, and come with their luma.
+#pragma once
+
+#include "base/plane.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// Colour from 4:2:0, edges included. `chroma` holds V, U, V, U...; its rows may end with the V of an odd
+/// last column, which then shares the U of the pair before. Without a chroma row of its own, an odd last row
+/// takes the one above.
+void yuv420ToBgrMT(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const uint8_t> chroma,
+                   Plane<Bgr> dst);
+
+/// The luma of every pixel.
+void rgbToGrayMT(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> gray);
+
+}  // namespace tov

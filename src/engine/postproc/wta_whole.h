@@ -1,0 +1,26 @@
+// Whole disparities straight from the costs, without support regions: a quick look at a cost volume, to judge
+// it or to seed a search. No stage calls it.
+#pragma once
+
+#include "base/status.h"
+#include "engine/postproc/disparity.h"
+#include "tovalin/parallel.h"
+
+namespace tov {
+
+/// The whole disparity with the smallest cost, the largest among equals, and how clearly it wins:
+///
+///     min((second - smallest) / smallest, 1) with 14 fraction bits, 0 for a smallest cost of 0 or less,
+///
+/// where `second` leaves out the two neighbours. Where every cost is the largest of its type, nothing wins:
+/// the disparity is minDisp + dispCount, one more than any that is searched. Outside `region` the maps hold
+/// Invalid::outsideRegion and 0. Invalid, with nothing written, for more than 256 disparities.
+template <class T>
+Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, Plane<int16_t> disparity,
+                Plane<uint16_t> confidence, const Region& region, int minDisp);
+
+inline constexpr auto& wtaIntSpansU8MT = wtaWhole<uint8_t>;
+inline constexpr auto& wtaIntSpansS16MT = wtaWhole<int16_t>;
+inline constexpr auto& wtaIntSpansU32MT = wtaWhole<uint32_t>;
+
+}  // namespace tov
