@@ -16,7 +16,7 @@
  *
  * Statuses: TOV_OK; TOV_INVALID; TOV_UNSUPPORTED for another format; TOV_NO_MEMORY, also when a table is
  * missing; 5 when the frames can't be merged, which leaves them as they were; 6 when the callback ended the
- * run; 21 for a damaged engine; 24 for exposures in an order that can't be fused.
+ * run; 21 for a damaged engine.
  */
 #ifndef TOVALIN_HDR_FRAMES_H
 #define TOVALIN_HDR_FRAMES_H
@@ -53,9 +53,11 @@ typedef struct KmeExpSettings {
     const uint8_t* levelTableA;        /* 256: levels of the darkest and of the brightest frame */
     const uint8_t* levelTableB;
     KmeToneParams toneParams;
-    int32_t sceneValueA; /* added to the saturation; above 10 the contrast grows as well */
-    int32_t sceneValueB; /* added to the contrast */
-    int32_t matchSwitch; /* not 0: colours beside moving things are checked once more */
+    int32_t sceneValueA;                   /* added to the saturation; above 10 the contrast grows as well */
+    int32_t sceneValueB;                   /* added to the contrast */
+    int32_t matchSwitch;                   /* not 0: colours beside moving things are checked once more */
+    const _tag_TOV_HDR_FACEINFO* faceList; /* in pixels of frames an eighth as large; null: no faces */
+    int32_t detectFaces;                   /* 1: find the faces of the reference instead */
 } KmeExpSettings;
 
 /* Called as (progress, 0, userData), progress from 0 to 100. The answer 6 ends the run. */
@@ -64,7 +66,7 @@ typedef int32_t (*KmeProgressCallback)(int32_t progress, int32_t zero, void* use
 /* `mode` is 0, or 1024 for scenes at night. */
 TOV_API int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context);
 TOV_API int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context);
-/* Gives back all that a run keeps. RunHDR does so itself unless the callback ended it. */
+/* Gives back all that registered frames take, for a shot that isn't run after all. */
 TOV_API int32_t KME_EXP_FreeBuffer(PlatMemHandle memory, KmeExpContext* context);
 
 /* ---- before the frames are registered ---- */

@@ -130,7 +130,6 @@ struct HdrRunState {
     std::array<int32_t, 3> deghostStats{};
     OwnedImage skinMask, faceMask;
     int32_t skinFaceCount = 0;  ///< faces behind `skinMask`, which is there when it isn't 0
-    int32_t detectFaces = 0;    ///< 1: of the faces in the reference frame instead of `faceList`
     int32_t faceLuma = 0;
 
     // ---- fusion ----
@@ -196,10 +195,9 @@ struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
     int32_t modeValue = 0;
     int32_t backlightPortrait = 0;
     int32_t rawBlackLevel = 0;
-    uint16_t chromaMode = 0;                          ///< 4: pale colours stay as they are
-    uint16_t sceneSubMode = 0;                        ///< which frame is shown when they cannot be merged
-    int64_t ghostLevel = 6;                           ///< of the two-frame engine
-    const _tag_TOV_HDR_FACEINFO* faceList = nullptr;  ///< in pixels of the reduced frames
+    uint16_t chromaMode = 0;    ///< 4: pale colours stay as they are
+    uint16_t sceneSubMode = 0;  ///< which frame is shown when they cannot be merged
+    int64_t ghostLevel = 6;     ///< of the two-frame engine
     int32_t faceCount = 0;
     tov::HdrToneTables tone;
 };
