@@ -64,7 +64,8 @@ TOV_API const TovGeomkitVersion* TOV_GEOMKIT_GetVersion(void);
 /* The first camera pair of a container as it is stored, up to `capacity` (at least 32) doubles. */
 TOV_API int32_t TOV_GEOMKIT_Decode(const void* container, int32_t size, double* out, uint32_t capacity);
 TOV_API int32_t TOV_GEOMKIT_Decode_sc(const void* container, int32_t size, double* out, uint32_t capacity);
-/* Segment 0, or any other, as it is stored. 64 doubles for the first. */
+/* Segment 0, or any other, as it is stored, and zeros behind it up to `capacity`. 64 doubles for the first.
+ */
 TOV_API int32_t TOV_GEOMKIT_Decode_RGBD(const void* container, double* out);
 TOV_API int32_t TOV_GEOMKIT_Decode_EX(const void* container, int32_t unused, double* out, uint32_t capacity,
                                       uint32_t index);

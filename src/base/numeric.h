@@ -22,6 +22,13 @@ constexpr T truncSat(F x) {
     return static_cast<T>(x);
 }
 
+/// The nearest number of single precision. A plain cast there and back is one that some compilers leave out
+/// when they handle two neighbours as a vector, so builds would store different values.
+inline double narrow(double x) {
+    const volatile float rounded = static_cast<float>(x);
+    return rounded;
+}
+
 /// Integer division that gives 0 for b = 0.
 template <class T>
 constexpr T div0(T a, T b) {

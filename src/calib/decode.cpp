@@ -38,6 +38,7 @@ Status calDataReadSegment(const void* container, std::span<double> out, uint32_t
     if (index >= static_cast<uint32_t>(c.count())) return kNoSuchSegment;
     const int i = static_cast<int>(index);
     if (c.segment(i).data.size() > out.size_bytes()) return kSegmentTooLarge;
+    std::fill(out.begin(), out.end(), 0.0);
     bytes = c.read(i, out);
     return Status::ok;
 }

@@ -15,7 +15,7 @@ namespace tov {
 /// the container doesn't have is 0. `type` says how the record means itself; 0 when nothing tells.
 Status calDataDecodeDoubles(const void* container, std::span<double> out, uint16_t& type);
 
-/// A segment as it is stored; `out` keeps what lies behind its last byte.
+/// A segment as it is stored; what `out` has room for behind it becomes 0.
 Status calDataReadSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes);
 
 /// A layout is a list of where each of its values comes from.

@@ -96,9 +96,9 @@ int32_t KSSC_WTRectification_WUsingTable_ori(const Image* src1, const Image* src
 }
 
 int32_t KSSC_WTRectification_diagonal_ori(const Image* src1, const Image* src2, const float* record,
-                                          int32_t outW, int32_t outH, Image* dst1, Image* dst2,
+                                          int32_t outW, int32_t, Image* dst1, Image* dst2,
                                           _tagRecParameters* found, uint8_t* mask1, uint8_t* mask2) {
     RectifyOptions o = earlier(Mode::anyAngle);
-    o.out = {outW, outH};
+    o.out = {outW, 1};  // only the width ever gave the scale
     return drawPair({{src1, src2}, {dst1, dst2}}, record, o, Sampling::box, found, mask1, mask2);
 }

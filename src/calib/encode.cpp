@@ -141,8 +141,8 @@ Status encodePelar(const void* input, int32_t size, void* out) {
         r[to + 8] = in.whole(from - 4) * 100 + in.real(from + 32);
         r[to + 9] = in.whole(from - 8) * 100 + in.real(from + 36);
         if (size == 7988) {  // this maker packs in single precision
-            r[to + 8] = static_cast<float>(r[to + 8]);
-            r[to + 9] = static_cast<float>(r[to + 9]);
+            r[to + 8] = tov::narrow(r[to + 8]);
+            r[to + 9] = tov::narrow(r[to + 9]);
         }
     }
     const Vec3 rotation = in.vector(l->rotation);
@@ -206,12 +206,12 @@ int32_t TOV_GEOMKIT_Encode4QZ(const void* input, int32_t size, int32_t mainFirst
     }
     const double sign = mainFirst ? 1 : -1;
     const Vec3 angles = degrees(scaled(in.vector(160), sign));
-    const auto narrow = [](double x) { return double{static_cast<float>(x)}; };
-    r.setAngles({narrow(angles[0]), narrow(angles[1]), narrow(angles[2])});
+    r.setAngles({tov::narrow(angles[0]), tov::narrow(angles[1]), tov::narrow(angles[2])});
     r.setRotationVector(tov::angleToVector(r.angles()));
     setTranslation(r, scaled(in.vector(172), sign));
     r[31] = mainFirst ? 1 : 0;
-    std::transform(r.v.begin(), r.v.end(), r.v.begin(), narrow);  // modules are written in single precision
+    std::transform(r.v.begin(), r.v.end(), r.v.begin(),
+                   tov::narrow);  // modules are written in single precision
     return code(compose(tov::kWideTele, r.v, out));
 }
 

@@ -17,11 +17,9 @@ __tag_PXFR_OFFSCREEN* createK3DImg(int32_t w, int32_t h, uint32_t format) {
                                                        : format == TOV_NV21 ? 3 * pixels / 2
                                                                             : pixels);
     if (!image || !data) return nullptr;
-    image[0] = {format, w, h, {data.data()}, {colour ? 3 * w : w}};
-    if (format == TOV_NV21) {
-        image[0].planes[1] = data.data() + pixels;
-        image[0].pitches[1] = w;
-    }
+    const int32_t pitch = colour ? 3 * w : w;
+    image[0] = {format, w, h, {data.data()}, {pitch, pitch}};
+    if (format != TOV_GRAY8) image[0].planes[1] = data.data() + pixels;
     data.release();
     return image.release();
 }

@@ -255,6 +255,13 @@ TEST(Calibration, EveryMakersLayoutEncodes) {
     EXPECT_EQ(record[8], 300000);
 }
 
+TEST(Calibration, ShortSegmentsLeaveNothingOfTheLastOne) {
+    std::vector<double> read(64, 7.0);
+    ASSERT_EQ(TOV_GEOMKIT_Decode_RGBD(pairContainer(kPair, plainPair()).data(), read.data()), 0);
+    EXPECT_EQ(read[0], 3000);
+    EXPECT_EQ(std::count(read.begin() + 32, read.end(), 0.0), 32);
+}
+
 TEST(Calibration, DepthCameraModulesHaveMoreCoefficients) {
     for (const int count : {32, 38, 40}) {
         std::vector<double> values(static_cast<size_t>(count));

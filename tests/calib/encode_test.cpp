@@ -78,6 +78,16 @@ TEST(Encode, PackedLayoutsOfEverySize) {
     }
 }
 
+/// What is stored must not depend on how the compiler arranges the arithmetic.
+TEST(Encode, PackedSizesAreOfSinglePrecisionWhereTheMakersAre) {
+    Bytes input(7988);
+    put<int32_t>(input, 18, {3000, 4000});
+    put<float>(input, 26 + 32, {0.7f, 0.3f});
+    const Doubles r = encoded(4, input);
+    EXPECT_EQ(r[8], 400000.6875);
+    EXPECT_EQ(r[9], 300000.3125);
+}
+
 TEST(Encode, MakersOwnParameters) {
     // Floats that are their own offset, in three blocks of which each has another sign.
     Bytes input(2300);

@@ -40,6 +40,18 @@ TEST(LeastSquares, KnowsHowSureItIs) {
     EXPECT_NEAR(covariance[3], error / 8 * 10 / 825, 1e-8);
 }
 
+/// One point says nothing about a slope. What the data leave open must not look like a huge uncertainty.
+TEST(LeastSquares, LeavesOutWhatTheDataDoNotSay) {
+    const auto atOne = [](double* p, double* values, int32_t, int32_t n, void*) {
+        std::fill_n(values, n, p[0] + p[1]);
+    };
+    const double x[] = {1.1, 0.9, 1.1, 0.9};
+    double p[] = {0, 0}, covariance[4];
+    ASSERT_GE(KSSCmy_LEVMAR_DIF(2, 4, 100, atOne, p, x, nullptr, nullptr, nullptr, covariance, nullptr), 0);
+    // (J^T J)^+ is 1 / 16 everywhere, the variance 0.04 / 3.
+    for (const double c : covariance) EXPECT_NEAR(c, 0.04 / 3 / 16, 1e-8);
+}
+
 TEST(LeastSquares, SaysWhyItStopped) {
     const auto infinite = [](double*, double* values, int32_t, int32_t n, void*) {
         std::fill_n(values, n, 1e16);

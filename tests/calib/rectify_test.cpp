@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "calib/rotation.h"
@@ -10,6 +11,8 @@
 
 namespace tov {
 namespace {
+
+using Image = __tag_PXFR_OFFSCREEN;
 
 constexpr ImageSize kMap{800, 600}, kCanvas{928, 696};  // the cameras have 1600 x 1200 and 1280 x 960
 
@@ -296,6 +299,55 @@ TEST(Rectify, AnyRecordIsSafe) {
             EXPECT_TRUE(canvas[0] >= 1600 && canvas[1] >= 1200) << i << ' ' << value;
         }
     }
+}
+
+/// Callers go on with what a function has written, unless its status says that it hasn't.
+TEST(Rectify, SaysWhatArgumentsCannotBeUsed) {
+    float record[38] = {}, out[38] = {}, table[11] = {};
+    uint8_t pixels[12] = {};
+    Image image{TOV_GRAY8, 4, 3, {pixels}, {4}}, none{};
+    _tagRecParameters found;
+    const struct {
+        const char* what;
+        int32_t status;
+    } cases[] = {
+        {"no record", KSSC_ParamTransform(nullptr, 38, 4, 3, 4, 3, record, out, 1, 1)},
+        {"another record", KSSC_ParamTransform(record, 37, 4, 3, 4, 3, record, out, 1, 1)},
+        {"no table", KSSC_DistortionTransform(nullptr, 11, 4, 3, 4, 3, out, 2, 1)},
+        {"a table of nothing", KSSC_DistortionTransform(table, 11, 0, 0, 0, 0, out, 0, 0)},
+        {"an infinite crop", KSSC_DistortionTransform(table, 11, 4, 3, 4, 3, out, INFINITY, 1)},
+        {"nowhere to write", KSSC_k2Table(4, 3, nullptr, 3000, 0, 0, 0, 0, 0, 0)},
+        {"no height", KSSC_GetRotateImageSize(record, 0, 0, 4, 0, &found.width, &found.height)},
+        {"no angles", KSSC_Angle2Rad(nullptr, out)},
+        {"no vector", KSSC_Rad2Angle(nullptr, out)},
+        {"no pixels", KSSC_WTRectification_WTUsingMap(&image, &none, record, nullptr, nullptr, nullptr,
+                                                      nullptr, nullptr, nullptr, &image, &image, &found)},
+        {"no second image", KSSC_WTRectification(&image, nullptr, record, &image, &image, &found)},
+        {"nothing found", KSSC_WTiRectTele(&image, &image, nullptr)},
+        {"no place for a turned image", KSSC_RotateImage(&image, record, record, &none)},
+        {"no rows", tovRemapBack_Gray(&image, &image, record, nullptr)},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.status, TOV_INVALID) << c.what;
+}
+
+/// Of the size that tells the scale, earlier versions read the width alone.
+TEST(Rectify, EarlierImagesNeedNoHeight) {
+    const _tagRecCalibParam record = pairRecord({-20, 0, 0});
+    std::vector<uint8_t> from(1600 * 1200), to[2];
+    for (size_t i = 0; i < from.size(); ++i) from[i] = static_cast<uint8_t>(i % 1600 / 8);
+    const Image src{TOV_GRAY8, 1600, 1200, {from.data()}, {1600}};
+    for (int i = 0; i < 2; ++i) {
+        to[i].resize(800 * 600);
+        Image dst{TOV_GRAY8, 800, 600, {to[i].data()}, {800}}, second = dst;
+        std::vector<uint8_t> other(800 * 600);
+        second.planes[0] = other.data();
+        _tagRecParameters found;
+        ASSERT_EQ(KSSC_WTRectification_diagonal_ori(&src, &src, record.v, 800, i * 600, &dst, &second, &found,
+                                                    nullptr, nullptr),
+                  0);
+    }
+    EXPECT_TRUE(to[0] == to[1]);
+    EXPECT_GT(std::accumulate(to[0].begin(), to[0].end(), 0), 0);
 }
 
 TEST(Rectify, RefusesWhatCannotBe) {

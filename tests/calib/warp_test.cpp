@@ -209,6 +209,14 @@ TEST(RectifyImages, RefusesWhatItCannotDraw) {
     EXPECT_EQ(image->pitches[0], 4);
     EXPECT_EQ(std::accumulate(image->planes[0], image->planes[0] + 8, 0), 0);
     FreeK3DImage(image);
+    for (const auto& [format, pitch] : {std::pair{TOV_BGR888, 12}, {TOV_YUV, 12}, {TOV_NV21, 4}}) {
+        Image* const colour = createK3DImg(4, 2, format);
+        ASSERT_NE(colour, nullptr);
+        EXPECT_EQ(colour->planes[1], colour->planes[0] + 8);
+        EXPECT_EQ(colour->pitches[0], pitch);
+        EXPECT_EQ(colour->pitches[1], pitch);
+        FreeK3DImage(colour);
+    }
 }
 
 }  // namespace
