@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/numeric.h"
+#include "engine/mat/colour.h"
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/smooth.h"
 #include "engine/stereo/sgm.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
@@ -14,35 +17,66 @@ namespace {
 /// The weights of the full size and of each smaller one, out of their sum.
 constexpr int kWeights[4][5] = {{3, 2}, {11, 6, 4}, {43, 22, 12, 8}, {171, 86, 44, 24, 16}};
 
-/// As many levels as the disparities can be halved for, and no picture below about 25 pixels.
-int countLevels(int numD, MatSize size) {
-    int byRange = 0;
-    while (byRange < 4 && numD >> (4 + byRange)) ++byRange;
-    int bySize = 1;
-    for (int side = std::min(size.width, size.height) / 2; side > 49 && bySize < 4; side /= 2) ++bySize;
-    return std::min(byRange, bySize);
-}
-
 Status halve(QcvParallelPool* pool, const ImageMat& from, ImageMat& to) {
     if (!matTryCreate(to, from.rows / 2, from.cols / 2, from.type)) return Status::noMemory;
     return pyrDownMT(pool, from.plane(), to.plane(), matChannels(from.type));
 }
 
+/// The main view in colour and at its own size.
+Status toColour(const MatchRun& run, ImageMat& colour) {
+    const Plane<const uint8_t> luma = run.in.mainLuma;
+    const Plane<const ChromaPair> chroma = run.in.mainChroma;
+    if (!matTryCreate(colour, luma.height, luma.width, kU8C3)) return Status::noMemory;
+    const int shift = chroma.width == luma.width ? 0 : 1;
+    forBands(run.pool, luma.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const ChromaPair* const vu = chroma.row(std::min(y >> shift, chroma.height - 1));
+            for (int x = 0; x < luma.width; ++x) {
+                const ChromaPair c = vu[std::min(x >> shift, chroma.width - 1)];
+                colour.row<Bgr>(y)[x] = yuvPixelToBgr(luma.at(x, y), c.u, c.v);
+            }
+        }
+    });
+    return Status::ok;
+}
+
 }  // namespace
 
+LevelPlan planLevels(const MatcherParams& params, MatSize frame) {
+    const int reduction = truncSat<int>(1 / std::max(params.scaleRows, params.scaleCols));
+    LevelPlan plan{0, 1};
+    while (plan.firstShift < 15 && 1 << plan.firstShift <= reduction) ++plan.firstShift;
+    int side = std::min(frame.width, frame.height) >> plan.firstShift;
+    if (side < 1) return plan;
+    // As many as the disparities can be halved for, and no picture below about 12 pixels.
+    int bySize = side < 25 ? 1 : 2;
+    for (; side > 49; side /= 2) ++bySize;
+    while (plan.count < std::min(bySize, 4) && params.numD >> (4 + plan.count)) ++plan.count;
+    return plan;
+}
+
 Status CoarseLevels::build(const MatchRun& run) {
-    count_ = run.params.method == 5 ? countLevels(run.params.numD, run.work) : 0;
-    ImageMat main = run.mainSmooth, aux = run.auxSmooth, colour = run.colour;
-    for (int i = 0; i < count_; ++i) {
-        ImageMat smaller;
-        TOV_TRY(halve(run.pool, main, smaller));
-        main = std::move(smaller);
-        TOV_TRY(halve(run.pool, aux, smaller));
-        aux = std::move(smaller);
-        TOV_TRY(halve(run.pool, colour, smaller));
-        colour = std::move(smaller);
-        levels_[i].shift = i + 1;
-        TOV_TRY(match(run, main, colour, aux, levels_[i]));
+    const LevelPlan plan = planLevels(run.params, run.frame);
+    count_ = run.params.method == 5 ? plan.count : 0;
+    if (count_ == 0) return Status::ok;
+    ImageMat main, aux, colour;
+    const auto wrap = [](Plane<const uint8_t> p, ImageMat& to) {
+        matWrapData(to, const_cast<uint8_t*>(p.data), p.width, p.height, static_cast<int>(p.pitch), kU8);
+    };
+    // Halving smooths enough.
+    wrap(run.in.mainLuma, main);
+    wrap(run.in.auxLuma, aux);
+    TOV_TRY(toColour(run, colour));
+    for (int shift = 1; shift < plan.firstShift + count_; ++shift) {
+        for (ImageMat* const m : {&main, &aux, &colour}) {
+            ImageMat smaller;
+            TOV_TRY(halve(run.pool, *m, smaller));
+            *m = std::move(smaller);
+        }
+        if (shift < plan.firstShift) continue;
+        Level& level = levels_[shift - plan.firstShift];
+        level.shift = shift;
+        TOV_TRY(match(run, main, colour, aux, level));
     }
     return Status::ok;
 }

@@ -6,6 +6,13 @@
 
 namespace tov {
 
+/// How many smaller versions of the pair are matched, and how much smaller than the frame the first one is:
+/// 2^firstShift.
+struct LevelPlan {
+    int count, firstShift;
+};
+LevelPlan planLevels(const MatcherParams& params, MatSize frame);
+
 class CoarseLevels {
   public:
     /// Matches every level on its own. Nothing for other methods.

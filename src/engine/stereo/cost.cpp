@@ -33,12 +33,13 @@ Status describe(QcvParallelPool* pool, Plane<const uint8_t> view, const Region& 
                 Features& f) {
     const int64_t pixels = int64_t{region.width} * region.height;
     for (int i = 0; i < codeCount(kind); ++i) {
-        f.codeMemory[i] = Buf<uint32_t>::alloc(pixels);
+        // The working region may reach beyond the frame's spans by a pixel; codes there aren't written.
+        f.codeMemory[i] = region.rowSpans ? Buf<uint32_t>::zeroed(pixels) : Buf<uint32_t>::alloc(pixels);
         if (!f.codeMemory[i]) return Status::noMemory;
         f.codes[i] = f.codeMemory[i].plane(region.width, region.height);
     }
     if (hasIntensity(kind)) {
-        f.intensityMemory = Buf<uint8_t>::alloc(pixels);
+        f.intensityMemory = region.rowSpans ? Buf<uint8_t>::zeroed(pixels) : Buf<uint8_t>::alloc(pixels);
         if (!f.intensityMemory) return Status::noMemory;
         f.intensity = f.intensityMemory.plane(region.width, region.height);
         sobelClipPrefilterMT(pool, view, f.intensity, region);
@@ -103,7 +104,8 @@ class CandidateRow {
             const int column = inside ? from : borderInterpolate(from, real, kBorderReflect101);
             for (int b = 0; b < Bytes; ++b)
                 plane(b)[x] = inside || mirror ? codeByte(f, column, y, b) : uint8_t{0};
-            if constexpr (Intensity) plane(Bytes)[x] = f.intensity.at(column, y);
+            if constexpr (Intensity)
+                plane(Bytes)[x] = inside || mirror ? f.intensity.at(column, y) : uint8_t{0};
         }
     }
 
@@ -186,16 +188,8 @@ Status matchCosts(QcvParallelPool* pool, const CostInput& in, CostKind kind, int
     TOV_TRY(
         describe(pool, candidates, {candidates.width, work.height, nullptr, nullptr, in.rows}, kind, aux));
 
-    const Job job{main,
-                  aux,
-                  in.columns,
-                  work,
-                  costs,
-                  left,
-                  left + in.main.width + right,
-                  realLeft,
-                  minDisp,
-                  !in.spans || hasIntensity(kind)};
+    const Job job{main,     aux,     in.columns, work, costs, left, left + in.main.width + right,
+                  realLeft, minDisp, in.mirrored};
     switch (kind) {
         case CostKind::census:
             return fillCosts<3, false>(pool, job);

@@ -46,11 +46,10 @@ struct CostInput {
     const int16_t* rows;             ///< frame row of each working row
     const int16_t* columns;          ///< frame column of each working column
     const RowSpan* spans = nullptr;  ///< valid columns of the frame's rows; null: all
+    bool mirrored = true;  ///< candidates beyond the auxiliary view; false: they count as black and flat
 };
 
-/// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns. Candidates
-/// beyond the auxiliary view are mirrored back into it; with spans and a purely census kind they count as
-/// flat.
+/// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns.
 Status matchCosts(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, const Region& work,
                   const CostVolume<uint8_t>& costs);
 

@@ -160,10 +160,18 @@ Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowOffsets, CostVolume<
     data = Buf<uint8_t>::alloc(volumeSize());
     if (!data) return Status::noMemory;
     volume.data = data.data();
-    const CostInput input{
-        mainSmooth.plane(),     auxSmooth.plane(),         in.placement,
-        tables.frameRow.data(), tables.frameColumn.data(), region.rowSpans ? in.rowSpans : nullptr};
-    return matchCosts(pool, input, static_cast<CostKind>(params.costKind), params.minD, region, volume);
+    const auto kind = static_cast<CostKind>(params.costKind);
+    // At any angle, codes count as flat beyond the auxiliary view, and so does what blocks compare. Single
+    // gradients go on mirrored: flat ones would fit every smooth place.
+    const bool compared = kind == CostKind::gradient || kind == CostKind::gradientCensus;
+    const CostInput input{mainSmooth.plane(),
+                          auxSmooth.plane(),
+                          in.placement,
+                          tables.frameRow.data(),
+                          tables.frameColumn.data(),
+                          region.rowSpans ? in.rowSpans : nullptr,
+                          !region.rowSpans || (compared && params.method != 1)};
+    return matchCosts(pool, input, kind, params.minD, region, volume);
 }
 
 int64_t MatchRun::volumeSize() const {

@@ -58,16 +58,20 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
 Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,
                         const MatcherParams& params, MatchingStageOutput& result) {
     if (!fits(input) || !valid(params) || (input.prior && !usable(*input.prior))) return Status::invalid;
-    const auto scaled = [](int side, float scale) {
-        return std::max(static_cast<int>(scale * static_cast<float>(side) + 0.5f), 2);
+    // Blocks need every pixel.
+    MatcherParams used = params;
+    if (used.method == 1) used.scaleRows = used.scaleCols = 1;
+    const float rounding = used.method == 5 ? 0 : 0.5f;
+    const auto scaled = [&](int side, float scale) {
+        return std::max(static_cast<int>(scale * static_cast<float>(side) + rounding), 2);
     };
     const MatSize frame{input.mainLuma.width, input.mainLuma.height};
     MatchRun run{.pool = pool,
                  .memory = memory,
                  .in = input,
-                 .params = params,
+                 .params = used,
                  .frame = frame,
-                 .work = {scaled(frame.width, params.scaleCols), scaled(frame.height, params.scaleRows)}};
+                 .work = {scaled(frame.width, used.scaleCols), scaled(frame.height, used.scaleRows)}};
     TOV_TRY(run.prepare());
     TOV_TRY(params.method == 1   ? blockMatchDisparityMT(run)
             : params.method == 2 ? matchLocally(run)

@@ -1,12 +1,15 @@
 #include "engine/stereo/matcher.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <cmath>
 #include <random>
 #include <vector>
 
+#include "engine/mat/box_filter.h"
+#include "engine/stereo/coarse_levels.h"
 #include "support/fail.h"
 #include "support/pools.h"
 #include "support/scene/scene.h"
@@ -93,6 +96,49 @@ TEST(Matcher, FindsTwoPlanes) {
     }
 }
 
+TEST(Matcher, WorksAtHalfTheSize) {
+    const Pair pair;
+    for (const int method : {1, 2, 3, 4, 5}) {
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        params.scaleRows = params.scaleCols = 0.5f;
+        setDisparityRange(params, 0, 60);
+        MatchingStageOutput result;
+        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, pair.input(), params, result), Status::ok);
+        EXPECT_GT(rightPixels(result), 0.9) << "method " << method;
+    }
+}
+
+TEST(Matcher, PlansAsManyLevelsAsPictureAndRangeAllow) {
+    const struct {
+        int numD, width, height;
+        float scale;
+        int count, firstShift;
+    } cases[] = {
+        {128, 1000, 750, 1, 4, 1}, {48, 1000, 750, 1, 2, 1},    {128, 640, 360, 1, 4, 1},
+        {128, 200, 100, 1, 3, 1},  {128, 200, 98, 1, 2, 1},     {128, 40, 30, 1, 1, 1},
+        {15, 1000, 750, 1, 0, 1},  {128, 800, 600, 0.5f, 4, 2}, {128, 800, 600, 0.3f, 4, 2},
+        {128, 3, 3, 0.25f, 0, 3},
+    };
+    for (const auto& c : cases) {
+        const MatcherParams params{5, 1, 0, c.numD, c.scale, c.scale};
+        const LevelPlan plan = planLevels(params, {c.width, c.height});
+        EXPECT_EQ(plan.count, c.count) << c.width << " x " << c.height << ", " << c.numD << ", " << c.scale;
+        EXPECT_EQ(plan.firstShift, c.firstShift) << c.scale;
+    }
+}
+
+TEST(Matcher, SearchesAllThatFeaturesSuggest) {
+    for (int smallest = -60; smallest <= 15; smallest += 5)
+        for (int largest = std::max(smallest, 0); largest < 128; ++largest) {
+            MatcherParams params;
+            setDisparityRange(params, smallest, largest);
+            ASSERT_LE(params.minD, smallest);
+            ASSERT_TRUE(params.minD + params.numD > largest || params.numD == 128)
+                << smallest << ' ' << largest;
+        }
+}
+
 TEST(Matcher, FindsNegativeDisparities) {
     // The auxiliary frame in the right part of a wider one, as if its camera were turned.
     constexpr int kShift = 50, kWide = kWidth + kShift;
@@ -123,6 +169,40 @@ std::vector<PointMatch> makePoints() {
                               static_cast<float>(y)});
         }
     return points;
+}
+
+/// A near rectangle that looks like what is behind it. In low light a wrong colour says less, so pixels with
+/// up to half of their surroundings far away are kept; by day they are specks.
+TEST(Matcher, KeepsMoreInLowLight) {
+    std::mt19937 random(9);
+    std::vector<uint8_t> fine(kWidth * 2 * kHeight), texture(fine.size());
+    for (uint8_t& p : fine) p = static_cast<uint8_t>(random() % 80);
+    const Plane<uint8_t> from{fine.data(), kWidth * 2, kHeight, kWidth * 2};
+    ASSERT_EQ(boxFilter(nullptr, from, {texture.data(), kWidth * 2, kHeight, kWidth * 2}, 2), Status::ok);
+    Pair pair;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const auto at = [&](int column) { return texture[static_cast<size_t>(y * kWidth * 2 + column)]; };
+            const auto i = static_cast<size_t>(y * kWidth + x);
+            pair.main[i] = at(x);
+            pair.aux[i] = at(x + (Pair::inFront(x + Pair::kNear, y) ? Pair::kNear : Pair::kFar));
+        }
+    MatchingStageInput in = pair.input();
+    MatcherParams params;
+    setDisparityRange(params, 0, 60);
+    int kept[2] = {};
+    for (const bool low : {false, true}) {
+        in.lowLightMode = low;
+        MatchingStageOutput result;
+        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const int level = result.disparity.row(y)[x];
+                const double disparity = result.minD + (255 - level) / 255.0 * result.numD;
+                kept[low] += level && Pair::inFront(x, y) && std::abs(disparity - Pair::kNear) <= 1;
+            }
+    }
+    EXPECT_GT(kept[true], 5 * kept[false]);
 }
 
 TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
@@ -217,6 +297,34 @@ TEST(Matcher, SpansOfWholeRowsChangeNothing) {
     EXPECT_EQ(spans.disparity.row(51)[99], 0);
     EXPECT_NE(spans.disparity.row(51)[150], 0);
 }
+
+#ifdef M_PERTURB
+/// At a smaller working size the region reaches a little beyond the spans.
+TEST(Matcher, ReadsNothingThatNobodyWrote) {
+    const Pair pair;
+    std::vector<RowSpan> rows(kHeight, {0, kWidth});
+    for (int y = 0; y < kHeight; ++y)
+        if (y % 40 > 20) rows[y] = {90, 220};
+    const std::vector<ColumnSpan> columns(kWidth, {0, kHeight});
+    MatchingStageInput in = pair.input();
+    in.rowSpans = rows.data();
+    in.columnSpans = columns.data();
+    for (const int method : {1, 2, 3}) {
+        MatcherParams params;
+        ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
+        MatchingStageOutput result[2];
+        for (int i = 0; i < 2; ++i) {
+            mallopt(M_PERTURB, i == 0 ? 0x5A : 0xC3);
+            ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result[i]), Status::ok);
+        }
+        mallopt(M_PERTURB, 0);
+        for (int y = 0; y < kHeight; ++y)
+            ASSERT_TRUE(std::equal(result[0].disparity.row(y), result[0].disparity.row(y) + kWidth,
+                                   result[1].disparity.row(y)))
+                << "method " << method << ", row " << y;
+    }
+}
+#endif
 
 TEST(Matcher, RefusesWhatDoesNotFit) {
     const Pair pair;
