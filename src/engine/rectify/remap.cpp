@@ -10,20 +10,16 @@
 namespace tov {
 namespace {
 
-/// Four neighbours' places in a plane, from the upper left one.
-struct Corners {
-    int left, right;
-    ptrdiff_t above, below;
-};
+constexpr uint8_t dark(uint8_t) { return 0; }
+constexpr ChromaPair dark(ChromaPair) { return {128, 128}; }
 
-/// Mirrors about the edges when a neighbour lies outside; nearly none does.
+/// A pixel that may lie beyond the edges, where the plane is mirrored or dark.
 template <class T>
-Corners cornersAt(Plane<const T> src, int x, int y) {
-    if (x >= 0 && y >= 0 && x < src.width - 1 && y < src.height - 1)
-        return {x, x + 1, y * src.pitch, (y + 1) * src.pitch};
-    const auto column = [&](int i) { return borderInterpolate(i, src.width, kBorderReflect101); };
-    const auto row = [&](int i) { return borderInterpolate(i, src.height, kBorderReflect101) * src.pitch; };
-    return {column(x), column(x + 1), row(y), row(y + 1)};
+T pixelAt(Plane<const T> src, int x, int y, bool mirrored) {
+    if (x >= 0 && y >= 0 && x < src.width && y < src.height) return src.at(x, y);
+    if (!mirrored) return dark(T{});
+    return src.at(borderInterpolate(x, src.width, kBorderReflect101),
+                  borderInterpolate(y, src.height, kBorderReflect101));
 }
 
 /// Far beyond any frame, and safe to add to.
@@ -47,7 +43,7 @@ struct Chunk {
 
     /// `shift` is 1 for planes of half the size that the positions refer to.
     template <class T>
-    void fetch(Plane<const T> src, int shift) {
+    void fetch(Plane<const T> src, int shift, bool mirrored) {
         static_assert(sizeof(Two) == 2 * sizeof(T));
         for (int i = 0; i < count; ++i) {
             column[i] = whole(x[i]) >> shift;
@@ -61,9 +57,8 @@ struct Chunk {
                 (static_cast<uint32_t>(column[i]) >= right) | (static_cast<uint32_t>(row[i]) >= bottom);
         for (int i = 0; i < count; ++i) {
             if (outside) {
-                const Corners c = cornersAt(src, column[i], row[i]);
-                upper[i] = pair(src, c.above, c);
-                lower[i] = pair(src, c.below, c);
+                upper[i] = pair(src, column[i], row[i], mirrored);
+                lower[i] = pair(src, column[i], row[i] + 1, mirrored);
             } else {
                 const auto* const p = reinterpret_cast<const uint8_t*>(src.row(row[i]) + column[i]);
                 std::memcpy(&upper[i], p, sizeof(Two));
@@ -74,9 +69,8 @@ struct Chunk {
 
   private:
     template <class T>
-    static Two pair(Plane<const T> src, ptrdiff_t row, const Corners& c) {
-        const T* const p = reinterpret_cast<const T*>(reinterpret_cast<const uint8_t*>(src.data) + row);
-        const T two[] = {p[c.left], p[c.right]};
+    static Two pair(Plane<const T> src, int x, int y, bool mirrored) {
+        const T two[] = {pixelAt(src, x, y, mirrored), pixelAt(src, x + 1, y, mirrored)};
         Two together;
         std::memcpy(&together, two, sizeof together);
         return together;
@@ -90,10 +84,11 @@ void writeMeans(const Chunk<uint16_t>& c, uint8_t* __restrict out) {
     }
 }
 
-/// The weight of the left or upper neighbour in 1/1024; positions just outside count as the edge.
+/// The weight of the left or upper neighbour in 1/1024. Whole positions are cut towards 0, so just outside it
+/// is above 1: the edge goes on as it comes.
 int weightOf(int32_t whole, float position) {
     const float weight = (static_cast<float>(whole + 1) - position) * 1024;
-    return static_cast<int>(weight > 0 ? std::min(weight, 1024.0f) : 0.0f);
+    return static_cast<int>(weight > 0 ? std::min(weight, 2048.0f) : 0.0f);
 }
 
 void writeBlends(const Chunk<uint16_t>& c, uint8_t* __restrict out) {
@@ -101,7 +96,7 @@ void writeBlends(const Chunk<uint16_t>& c, uint8_t* __restrict out) {
         const int across = weightOf(c.column[i], c.x[i]), down = weightOf(c.row[i], c.y[i]);
         const int upper = across * (c.upper[i] & 255) + (1024 - across) * (c.upper[i] >> 8);
         const int lower = across * (c.lower[i] & 255) + (1024 - across) * (c.lower[i] >> 8);
-        out[i] = static_cast<uint8_t>((upper * down + lower * (1024 - down) + (1 << 19)) >> 20);
+        out[i] = clampU8((upper * down + lower * (1024 - down) + (1 << 19)) >> 20);
     }
 }
 
@@ -129,7 +124,7 @@ void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> ds
                 chunk.x = map.x.row(y) + x;
                 chunk.y = map.y.row(y) + x;
                 chunk.count = std::min(columns.end - x, kChunk);
-                chunk.fetch(src, shift);
+                chunk.fetch(src, shift, !map.spans);
                 write(chunk, dst.row(y) + x);
             }
             std::fill(dst.row(y) + columns.end, dst.row(y) + dst.width, T{});

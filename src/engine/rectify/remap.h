@@ -1,7 +1,8 @@
 // Resamples frames through maps that say, for every output pixel, where in the frame to look.
 //
-// Positions outside the frame read it mirrored about its edges, so that no padded copy is needed; positions
-// that aren't numbers read the first pixel. Output pixels outside the map's spans are 0.
+// Positions outside the frame read it mirrored about its edges, so that no padded copy is needed; a map with
+// spans knows where the frame ends, and reads black there. Positions that aren't numbers read the first
+// pixel. Output pixels outside the map's spans are 0.
 #pragma once
 
 #include "base/plane.h"

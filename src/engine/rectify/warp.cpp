@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "base/numeric.h"
 #include "engine/mat/image_mat.h"
@@ -11,19 +12,38 @@
 namespace tov {
 namespace {
 
-/// A corner's distance from where it started, or nothing when it lies behind the camera.
-bool staysInPlace(const Mat3& m, int width, int height) {
+/// Where a warp leads a plane's corners when it does nothing but move them all by the same whole pixels,
+/// rounded. Most corrections are that small.
+std::optional<__tag_point> wholeShift(const Mat3& m, int width, int height) {
+    std::optional<__tag_point> shift;
     for (const auto& [x, y] : {std::pair{0, 0}, {width, 0}, {0, height}, {width, height}}) {
         const Vec3 p = m * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
-        if (p[2] > 0 && !(std::fabs(p[0] / p[2] - x) < 0.5 && std::fabs(p[1] / p[2] - y) < 0.5)) return false;
+        __tag_point moved{0, 0};  // corners behind the camera stay
+        if (p[2] > 0)
+            moved = {truncSat<int>(std::round(p[0] / p[2]) - x), truncSat<int>(std::round(p[1] / p[2]) - y)};
+        if (!shift) shift = moved;
+        if (moved.x != shift->x || moved.y != shift->y) return std::nullopt;
     }
-    return true;
+    return shift;
 }
 
 template <class T>
-void copyPlane(Plane<const T> src, Plane<T> dst) {
-    for (int y = 0; y < dst.height; ++y)
-        std::memcpy(dst.row(y), src.row(y), sizeof(T) * static_cast<size_t>(dst.width));
+void clear(Plane<T> plane) {
+    for (int y = 0; y < plane.height; ++y) std::fill_n(plane.row(y), plane.width, T{});
+}
+
+/// dst(x, y) = src(x + by.x, y + by.y) where there is one, else 0.
+template <class T>
+void copyShifted(Plane<const T> src, Plane<T> dst, __tag_point by) {
+    if (by.x != 0 || by.y != 0) clear(dst);
+    const int64_t first = std::max(0, -by.x), end = std::min<int64_t>(dst.width, int64_t{src.width} - by.x);
+    if (first >= end) return;
+    for (int y = 0; y < dst.height; ++y) {
+        const int64_t from = int64_t{y} + by.y;
+        if (from < 0 || from >= src.height) continue;
+        std::memcpy(dst.row(y) + first, src.row(static_cast<int>(from)) + first + by.x,
+                    sizeof(T) * static_cast<size_t>(end - first));
+    }
 }
 
 /// Between four pixels, positions in 1/16.
@@ -56,16 +76,11 @@ void warpNearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, const 
     });
 }
 
-template <class T>
-void clear(Plane<T> plane) {
-    for (int y = 0; y < plane.height; ++y) std::fill_n(plane.row(y), plane.width, T{});
-}
-
 }  // namespace
 
 void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const Mat3& m,
                          Filter filter) {
-    if (staysInPlace(m, src.width, src.height)) return copyPlane(src, dst);
+    if (const auto shift = wholeShift(m, src.width, src.height)) return copyShifted(src, dst, *shift);
     clear(dst);
     if (filter == Filter::nearest) return warpNearest(pool, src, dst, m);
     forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
@@ -78,7 +93,7 @@ void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
 
 void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst,
                           const Mat3& m) {
-    if (staysInPlace(m, src.width, src.height)) return copyPlane(src, dst);
+    if (const auto shift = wholeShift(m, src.width, src.height)) return copyShifted(src, dst, *shift);
     clear(dst);
     warpNearest(pool, src, dst, m);
 }

@@ -10,7 +10,7 @@ namespace tov {
 enum class Filter { nearest, bilinear };
 
 /// dst(x, y) = src(toSource (x, y, 1)) where that lies inside `src`, else 0. Both planes have one size and
-/// don't overlap. A warp that moves no corner by half a pixel copies.
+/// don't overlap. A warp that, rounded to whole pixels, moves all corners alike only copies.
 void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                          const Mat3& toSource, Filter filter);
 /// The same for 32-bit values, which are never mixed.

@@ -51,7 +51,11 @@ Status PriorGuide::build(const MatchRun& run) {
     ImageMat depth;
     TOV_TRY(fit(prior->depthPlane, depth));
     TOV_TRY(priorEdgeMask(run.pool, depth.plane(), kEdge, edges_));
-    TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), run.mainSmooth, weight_));
+    const Plane<const uint8_t> luma = run.in.mainLuma;
+    ImageMat guide;
+    matWrapData(guide, const_cast<uint8_t*>(luma.data), luma.width, luma.height, static_cast<int>(luma.pitch),
+                kU8);
+    TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), guide, weight_));
     if (prior->secondPlane) {
         ImageMat infrared, confidence;
         if (!matTryCreate(infrared, run.frame.height, run.frame.width, kU8)) return Status::noMemory;

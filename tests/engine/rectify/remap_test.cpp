@@ -40,8 +40,14 @@ T mirrored(Plane<const T> src, int x, int y) {
     return src.at(borderInterpolate(x, src.width, kBorderReflect101),
                   borderInterpolate(y, src.height, kBorderReflect101));
 }
+/// A map with spans sees black beyond the frame.
+template <class T>
+T seen(Plane<const T> src, int x, int y, bool spans, T black) {
+    const bool inside = x >= 0 && y >= 0 && x < src.width && y < src.height;
+    return inside || !spans ? mirrored(src, x, y) : black;
+}
 
-TEST(Remap, TakesMeansOfFourMirroredPixels) {
+TEST(Remap, TakesMeansOfFourPixels) {
     test::Pool pool;
     test::GuardedPlane<uint8_t> luma(kWidth, kHeight, 3), out(kMapWidth, kMapHeight, 4);
     test::GuardedPlane<ChromaPair> chroma(kWidth / 2, kHeight / 2, 5), pairs(kMapWidth, kMapHeight, 6);
@@ -59,8 +65,9 @@ TEST(Remap, TakesMeansOfFourMirroredPixels) {
                     const int u = static_cast<int>(map.x.at(x, y)), v = static_cast<int>(map.y.at(x, y));
                     int sum = 2, sumV = 2, sumU = 2;
                     for (int k = 0; k < 4; ++k) {
-                        sum += mirrored(luma.view(), u + k % 2, v + k / 2);
-                        const ChromaPair c = mirrored(chroma.view(), (u >> 1) + k % 2, (v >> 1) + k / 2);
+                        sum += seen<uint8_t>(luma.view(), u + k % 2, v + k / 2, s, 0);
+                        const ChromaPair c = seen<ChromaPair>(chroma.view(), (u >> 1) + k % 2,
+                                                              (v >> 1) + k / 2, s, {128, 128});
                         sumV += c.v;
                         sumU += c.u;
                     }
@@ -87,6 +94,19 @@ TEST(Remap, BlendsBetweenPixels) {
             // Weights have ten bits.
             ASSERT_NEAR(out.plane().at(x, y), upper * (1 - fy) + lower * fy, 1.01) << px << ", " << py;
         }
+}
+
+TEST(Remap, GoesOnJustOutside) {
+    test::GuardedPlane<uint8_t> luma(3, 2), out(3, 1);
+    test::GuardedPlane<float> x(3, 1), y(3, 1);
+    constexpr uint8_t columns[] = {100, 60, 200};
+    for (int i = 0; i < 6; ++i) luma.plane().at(i % 3, i / 3) = columns[i % 3];
+    y.fill(0);
+    x.plane().at(0, 0) = -0.5f, x.plane().at(1, 0) = -0.25f, x.plane().at(2, 0) = 0;
+    remapLumaMT(nullptr, luma, out, {x, y}, LumaSampling::bilinear);
+    EXPECT_EQ(out.plane().at(0, 0), 120);
+    EXPECT_EQ(out.plane().at(1, 0), 110);
+    EXPECT_EQ(out.plane().at(2, 0), 100);
 }
 
 TEST(Remap, StaysInTheFrameWhateverTheMapSays) {
