@@ -47,6 +47,7 @@ Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::opti
     wanted = {main, aux, c.dispResolution, imageDegree, recordOf(*c.calibration), c.distortion};
     if (wanted.work.width < 1 || wanted.work.height < 1)
         wanted.work = workingSizeFor(main.width, main.height, c.performanceLevel);
+    wanted.work = {wanted.work.width & ~1, wanted.work.height & ~1};  // chroma comes in pairs
     float* const p = wanted.cameras.data();
     DistortionSettings& d = wanted.distortion;
     if (d.tableCrop && d.tableMain && d.tableAux && (d.distortionCoefEnabled || d.undistortByTableFirst)) {

@@ -74,6 +74,18 @@ TEST_F(DepthPipeline, MeasuresTheRoom) {
     EXPECT_GT(rightPixels(1.5), 0.95);
 }
 
+TEST_F(DepthPipeline, WorksAtEvenSizes) {
+    calibrate();
+    ASSERT_EQ(TOVZVK_SetDispResolution(context_, 4, 3, 500, 375), 0);
+    __tag_PXFR_OFFSCREEN main = shot_->main.image, aux = shot_->aux.image;
+    ASSERT_EQ(main.pitches[0], main.width);
+    for (__tag_PXFR_OFFSCREEN* const frame : {&main, &aux}) frame->pitches[0] = frame->pitches[1] = 0;
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &main, &aux, &info_), 0);
+    EXPECT_EQ(context_->depth.disparityMap8.cols, 500);
+    EXPECT_EQ(context_->depth.disparityMap8.rows, 374);
+    EXPECT_GT(rightPixels(1.5), 0.95);
+}
+
 TEST_F(DepthPipeline, MapsFollowTheFramesAndTheCalibration) {
     scene::Rig half = scene::phoneRig(kWidth / 2, kHeight / 2), crossed = *rig_;
     half.translation = rig_->translation;

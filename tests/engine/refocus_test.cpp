@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <utility>
 #include <vector>
 
 #include "engine/context/context.h"
+#include "engine/mat/box_filter.h"
 #include "engine/refocus.h"
 #include "engine/refocus/attach.h"
 #include "support/fail.h"
@@ -96,6 +98,46 @@ TEST_F(Refocus, KeepsTheFocusAndBlursTheRest) {
         EXPECT_LT(detail(destination(), kSubject.x, kSubject.y),
                   0.3 * detail(source(), kSubject.x, kSubject.y));
     }
+}
+
+/// With the range of a measured depth, the strength follows from how far things are from the focus.
+TEST_F(Refocus, MeasuredDepthDecidesTheStrength) {
+    Depth& depth = context_->depth;
+    const Plane<uint8_t> map = depth.disparityMap8.plane();
+    int farthest = 0;
+    for (int y = 0; y < map.height; ++y)
+        farthest = std::max<int>(farthest, *std::max_element(map.row(y), map.row(y) + map.width));
+    for (int y = 0; y < map.height; ++y)
+        for (int x = 0; x < map.width; ++x) map.at(x, y) += 255 - farthest;
+    depth.disparityRange = 40;
+    depth.disparityOffset = 10;
+
+    // Where every pixel within 8 belongs to the subject, but not within 16.
+    const float subject = trueDepth(kSubject.x, kSubject.y);
+    ImageMat mask, near, far;
+    ASSERT_TRUE(matTryCreate(mask, kHeight, kWidth, kU8) && matTryCreate(near, kHeight, kWidth, kU8) &&
+                matTryCreate(far, kHeight, kWidth, kU8));
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            mask.row(y)[x] = std::fabs(trueDepth(x, y) - subject) < 200 ? 255 : 0;
+    ASSERT_EQ(boxFilter(nullptr, mask.plane(), near.plane(), 8), Status::ok);
+    ASSERT_EQ(boxFilter(nullptr, mask.plane(), far.plane(), 16), Status::ok);
+
+    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), 0);
+    const float fromSubject = context_->autoBlurFactor;
+    int rim = 0, changed = 0;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            if (near.row(y)[x] < 255 || far.row(y)[x] == 255) continue;
+            const auto at = static_cast<size_t>(y * kWidth + x);
+            ++rim;
+            changed += std::abs(out_[at] - shot_->main.pixels[at]) > 8;
+        }
+    EXPECT_GT(rim, 10000);
+    EXPECT_LT(changed, rim / 50);
+
+    ASSERT_EQ(refocus({kWall.x, kWall.y, 80}), 0);
+    EXPECT_LT(context_->autoBlurFactor, 0.9f * fromSubject);
 }
 
 TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
@@ -308,6 +350,11 @@ TEST_F(Refocus, RecoversFromMissingMemory) {
             failures += status != TOV_OK;
             if (status != TOV_OK) {
                 ASSERT_TRUE(luma(to) == luma(from)) << n;
+            } else {
+                const int spoilt = static_cast<int>(
+                    std::inner_product(out_.begin(), out_.end(), expected.begin(), 0, std::plus<>(),
+                                       [](int a, int b) { return std::abs(a - b) > 8 ? 1 : 0; }));
+                ASSERT_LT(spoilt, 100) << n;
             }
             ASSERT_EQ(render(), 0) << n;
             ASSERT_TRUE(out_ == expected) << n;

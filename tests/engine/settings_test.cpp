@@ -42,6 +42,48 @@ TEST(Settings, KeepToTheirRanges) {
     EXPECT_EQ(TOVZVK_GetAbsDispDiffOfDepthMap(nullptr), 2.0f);
 }
 
+/// Callers go on with what a function has written, unless its status says that it hasn't.
+TEST(Requests, SayWhatArgumentsCannotBeUsed) {
+    TovZvkContext* c = nullptr;
+    ASSERT_EQ(TOVZVK_Init(&c, 1), 0);
+    std::vector<uint8_t> pixels(64 * 96);
+    const __tag_PXFR_OFFSCREEN image{TOV_NV21, 64, 64, {pixels.data(), pixels.data() + 64 * 64}, {64, 64}};
+    __tag_PXFR_OFFSCREEN gray = image, none{};
+    gray.format = TOV_GRAY8;
+    DisparityInputInfo info;
+    ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);
+    const _tag_REFOCUS_PARAM focus{20, 20, 50};
+    uint8_t blob[64] = {};
+    int32_t threshold;
+    const struct {
+        const char* what;
+        int32_t status;
+    } cases[] = {
+        {"no context", TOVZVK_CalcDisparityMap(nullptr, &image, &image, &info)},
+        {"no information", TOVZVK_CalcDisparityMap(c, &image, &image, nullptr)},
+        {"no second frame", TOVZVK_CalcDisparityMap(c, &image, nullptr, &info)},
+        {"a gray frame", TOVZVK_CalcDisparityMap(c, &gray, &gray, &info)},
+        {"no context at any angle", TOVZVK_CalcDisparityMap_Diagonal(nullptr, &image, &image, &info)},
+        {"no information at any angle", TOVZVK_CalcDisparityMap_Diagonal(c, &image, &image, nullptr)},
+        {"no calibration at any angle", TOVZVK_CalcDisparityMap_Diagonal(c, &image, &image, &info)},
+        {"a calibration of another size", TOVZVK_SetCaliData(c, blob, 64)},
+        {"no calibration", TOVZVK_CalCaliData(c, 64, 64, 64, 64)},
+        {"nothing to flip", TOVZVK_FlipDisparityMap(c, nullptr, 64, 0)},
+        {"no size", TOVZVK_GetDispMapSize(c, nullptr)},
+        {"no block", TOVZVK_GetDisparityMap(c, nullptr)},
+        {"no source", TOVZVK_DoRefocus(c, nullptr, 0, nullptr, &focus, &image)},
+        {"no focus", TOVZVK_DoRefocus(c, nullptr, 0, &image, nullptr, &image)},
+        {"an empty source", TOVZVK_DoRefocus(c, nullptr, 0, &none, &focus, &image)},
+        {"no mask", TOVZVK_GetDepthMask(c, nullptr, 0, &image, &focus, nullptr, &threshold)},
+        {"no plain mask", TOVZVK_GetDepthMaskForNLX(c, nullptr, 0, &image, &focus, nullptr)},
+        {"no picture before", TOVZVK_GetDepthMaskAfterRefocus(c, &image)},
+        {"nothing to resize", TOVZVK_ImageResizeCubic2X(c, nullptr, &gray)},
+        {"no map", TOVZVK_LoadDisparityMap(c, nullptr)},
+    };
+    for (const auto& x : cases) EXPECT_EQ(x.status, TOV_INVALID) << x.what;
+    TOVZVK_Uninit(&c);
+}
+
 TEST(Settings, CopyTheImagesTheyAreGiven) {
     TovZvkContext c;
     std::vector<uint8_t> bytes(142 * 150);

@@ -119,7 +119,8 @@ class SubjectRefinement {
         expandFaceRect(face, {0.75f, 0.75f, 0.75f, 1}, 12, {levels_.width + 1, levels_.height + 1}, inner,
                        outer);
 
-        const Verdict verdict = judge(outer);
+        Verdict verdict;
+        TOV_TRY(judge(outer, verdict));
         if (verdict.outcome == Outcome::skip) return Status::ok;
         r_.faceRefinedFlag = hasMask();
         TOV_TRY(weigh(outer, verdict.useMask));
@@ -127,7 +128,7 @@ class SubjectRefinement {
     }
 
     /// Whether to refine a window, and whether the silhouette can be trusted there.
-    Verdict judge(const __tag_rect& window) const {
+    Status judge(const __tag_rect& window, Verdict& verdict) const {
         const Plane<const uint8_t> levels = view(saved(), window);
         const auto above = [&](float x) { return truncSat<int>(x + static_cast<float>(r_.blurLevelMin)); };
         const int highest = imagePercentileRange(levels, 0).high;
@@ -136,16 +137,20 @@ class SubjectRefinement {
         const int deep =
             truncSat<int>(double{scale_.step * static_cast<float>(scale_.steps)} / (hasMask() ? 2.25 : 2.5) +
                           r_.blurLevelMin);
-        const auto clearOutline = [&] {
-            return focusBlobsAreFew(r_.pool, levels, deep) && focusMaskHasFewSpurs(r_.pool, levels, sharp);
-        };
-        if (!hasMask()) return {clearOutline() ? Outcome::keep : Outcome::skip, false};
-
-        const FocusConflicts conflicts =
-            findFocusMaskConflicts(r_.pool, view(subject(), window), levels, sharp);
-        if (!conflicts.any()) return {Outcome::keep, true};
-        if (clearOutline()) return {Outcome::keep, !conflicts.maskAwayFromFocus};
-        return {conflicts.maskAwayFromFocus ? Outcome::skip : Outcome::blend, true};
+        FocusConflicts conflicts;
+        if (hasMask()) {
+            TOV_TRY(findFocusMaskConflicts(r_.pool, view(subject(), window), levels, sharp, conflicts));
+            verdict = {Outcome::keep, true};
+            if (!conflicts.any()) return Status::ok;
+        }
+        bool clearOutline;
+        TOV_TRY(focusBlobsAreFew(r_.pool, levels, deep, clearOutline));
+        if (clearOutline) TOV_TRY(focusMaskHasFewSpurs(r_.pool, levels, sharp, clearOutline));
+        if (clearOutline)
+            verdict = {Outcome::keep, hasMask() && !conflicts.maskAwayFromFocus};
+        else
+            verdict = {!hasMask() || conflicts.maskAwayFromFocus ? Outcome::skip : Outcome::blend, hasMask()};
+        return Status::ok;
     }
 
     /// Works out the in-focus weight of a window and lets its edges follow the picture's.

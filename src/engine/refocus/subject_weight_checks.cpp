@@ -14,14 +14,13 @@
 namespace tov {
 namespace {
 
-/// The number of regions with more than `minArea` pixels; many without memory.
-int countLargeBlobs(Plane<uint8_t> mask, uint32_t minArea) {
-    int count = 0;
-    const Status status = judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
+/// The number of regions with more than `minArea` pixels.
+Status countLargeBlobs(Plane<uint8_t> mask, uint32_t minArea, int& count) {
+    count = 0;
+    return judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
         count += s.area > minArea;
         return 128;
     });
-    return status == Status::ok ? count : 1000;
 }
 
 /// Removes what is thinner than 7 pixels.
@@ -43,27 +42,28 @@ bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int 
     return imagePercentileRange(centre, 100).low <= sharpest;
 }
 
-bool focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold) {
+Status focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few) {
     constexpr uint32_t kSmallest = 150;
     const ScratchMaps<1> scratch(levels.width, levels.height);
-    if (!scratch) return false;
+    if (!scratch) return Status::noMemory;
     const Plane<uint8_t> mask = scratch.planes[0];
-    if (boxFilter(pool, levels, mask, 2) != Status::ok) return false;
+    TOV_TRY(boxFilter(pool, levels, mask, 2));
     maskBelowThreshold(pool, mask, mask, threshold);
 
     const int wide = static_cast<int>(mask.width * 0.9), high = static_cast<int>(mask.height * 0.9);
     const auto large = static_cast<uint32_t>(double{1} * mask.width * mask.height * 0.7);
     int count = 0;
     bool fillsWindow = false;
-    const Status status = judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
+    TOV_TRY(judgeRegions(mask, {255, 128}, 8, [&](const FloodStats& s) {
         count += s.area >= kSmallest;
         fillsWindow |= s.area > large && s.width() - 1 > wide && s.height() - 1 > high;
         return 128;
-    });
-    return status == Status::ok && count <= 1 && !fillsWindow;
+    }));
+    few = count <= 1 && !fillsWindow;
+    return Status::ok;
 }
 
-bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold) {
+Status focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few) {
     // The sizes below fit faces in windows of up to 350 pixels.
     const int longer = std::max(levels.width, levels.height);
     const float scale = longer > 350 ? 280.0f / static_cast<float>(longer) : 1.0f;
@@ -71,9 +71,9 @@ bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, in
         return std::max(static_cast<int>(static_cast<float>(size) * scale), 1);
     };
     const ScratchMaps<3> scratch(scaled(levels.width), scaled(levels.height));
-    if (!scratch) return false;
+    if (!scratch) return Status::noMemory;
     const auto [mask, opened, other] = scratch.planes;
-    if (resizeBilinear(pool, levels, mask) != Status::ok) return false;
+    TOV_TRY(resizeBilinear(pool, levels, mask));
     maskBelowThreshold(pool, mask, mask, threshold);
 
     erodeDisc9x9(pool, mask, opened);
@@ -83,29 +83,34 @@ bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, in
     dilateDisc9x9(pool, other, opened);
     dilateDisc9x9(pool, opened, other);
     maskXor(pool, mask, other, mask);
-    return countLargeBlobs(mask, 300) < 4;
+    int spurs;
+    TOV_TRY(countLargeBlobs(mask, 300, spurs));
+    few = spurs < 4;
+    return Status::ok;
 }
 
-FocusConflicts findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask,
-                                      Plane<const uint8_t> levels, int threshold) {
+Status findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<const uint8_t> levels,
+                              int threshold, FocusConflicts& found) {
     const ScratchMaps<4> scratch(levels.width, levels.height);
-    if (!scratch) return {};
+    if (!scratch) return Status::noMemory;
     const auto [focus, subject, conflict, other] = scratch.planes;
     const auto minArea = static_cast<uint32_t>(double{1} * levels.width * levels.height * 0.005);
     const auto without = [](uint8_t a, uint8_t b) { return b ? 0 : a; };
     maskBelowThreshold(pool, levels, focus, threshold);
     maskAboveThreshold(pool, mask, subject, 48);
 
-    FocusConflicts found;
+    int large;
     mapPixels(pool, conflict, focus, subject, without);
     open7x7(pool, conflict, other);
-    found.focusOutsideMask = countLargeBlobs(conflict, minArea) > 0;
+    TOV_TRY(countLargeBlobs(conflict, minArea, large));
+    found.focusOutsideMask = large > 0;
 
     dilateDisc7x7(pool, focus, other);
     mapPixels(pool, conflict, subject, other, without);
     open7x7(pool, conflict, other);
-    found.maskAwayFromFocus = countLargeBlobs(conflict, minArea) > 0;
-    return found;
+    TOV_TRY(countLargeBlobs(conflict, minArea, large));
+    found.maskAwayFromFocus = large > 0;
+    return Status::ok;
 }
 
 }  // namespace tov

@@ -1,6 +1,5 @@
 // Whether a face is in focus, and whether the depth map knows its outline well enough to be refined by the
-// picture. `threshold` is the level below which a pixel counts as in focus. Without memory the answer is no:
-// the face is then left as the depth map has it.
+// picture. `threshold` is the level below which a pixel counts as in focus.
 #pragma once
 
 #include "engine/mat/image_mat.h"
@@ -13,10 +12,10 @@ namespace tov {
 bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int sharpest, float dofRange);
 
 /// Whether what is in focus is one piece that doesn't fill the whole window.
-bool focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold);
+Status focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few);
 
 /// Whether its outline has few thin parts.
-bool focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold);
+Status focusMaskHasFewSpurs(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few);
 
 /// Where depth and silhouette contradict each other over more than 0.5 % of the window.
 struct FocusConflicts {
@@ -25,7 +24,7 @@ struct FocusConflicts {
 
     bool any() const { return focusOutsideMask || maskAwayFromFocus; }
 };
-FocusConflicts findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask,
-                                      Plane<const uint8_t> levels, int threshold);
+Status findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<const uint8_t> levels,
+                              int threshold, FocusConflicts& found);
 
 }  // namespace tov

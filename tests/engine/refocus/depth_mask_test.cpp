@@ -14,7 +14,7 @@ TEST(NormalizeDepth, StretchesTheRange) {
     ImageMat depth = filled(100, 100, kU8, 50);
     paint(depth, {0, 0, 50, 100}, 100);
     paint(depth, {0, 0, 4, 4}, 5);  // outliers
-    paint(depth, {0, 4, 4, 8}, 250);
+    paint(depth, {0, 4, 4, 8}, 255);
     depth.row(0)[99] = 75;
     const struct {
         float dofRange;
