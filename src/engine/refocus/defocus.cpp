@@ -158,7 +158,10 @@ Status renderDefocus(RefocusObject& r) {
         TOV_TRY(renderBlurLayer2(r, range, maps.jumps, images));
     else
         TOV_TRY(renderBlurLayer(r, range, method == 2 ? &tables : nullptr, maps.jumps, images));
-    TOV_TRY(cleanJumps(r, maps.jumps, images.luma, method == 1 || method == 2 ? 3 : 2));
+    // Fringes come from enlarging; method 1 has them at any size.
+    const bool enlarged = images.luma.width > r.blurLuma.cols || images.luma.height > r.blurLuma.rows;
+    if (method == 1 || enlarged)
+        TOV_TRY(cleanJumps(r, maps.jumps, images.luma, method == 1 || method == 2 ? 3 : 2));
     addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }

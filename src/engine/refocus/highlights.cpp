@@ -20,10 +20,7 @@ int splatGain(const RefocusObject& r) {
     const int most = (r.settings.shineMode == 1 ? 28 : 56) >> (r.settings.bigBokeh ? 1 : 0);
     const int levels = std::min(most, r.kernelImages.count);
     const float x = 17.0f / static_cast<float>(levels);
-    const float disc = levels <= 16 ? std::sqrt(x) : x * x;
-    // Through a line, a pixel sees one row of a light, not all of it as through a disc: trails would fade.
-    const bool lines = r.settings.refocusEffectMode == 2;
-    const float gain = lines ? 8 * disc : disc;
+    const float gain = levels <= 16 ? std::sqrt(x) : x * x;
     return r.highlightParam ? std::min(static_cast<int>(gain * 256.0f), 512) * 16 / r.highlightParam : 0;
 }
 
@@ -62,9 +59,9 @@ Status coverSpots(const RefocusObject& r, const Spots& spots, Plane<uint8_t> cov
         });
 }
 
-/// Blends each pixel with the mean colour of the spots that cover it.
+/// Blends each pixel with the mean colour of the spots that cover it. Without outlines, spots are squares.
 template <int Channels>
-Status blendSpots(QcvParallelPool* pool, const Spots& spots, const Outlines& outlines, int reach,
+Status blendSpots(QcvParallelPool* pool, const Spots& spots, const Outlines* outlines, int reach,
                   Plane<const uint8_t> coverage, Plane<std::array<uint8_t, Channels>> out) {
     // A number of spots and the sum of their colours, as the difference from the pixel to the left: a spot
     // of any size changes two cells in each of its rows.
@@ -73,7 +70,8 @@ Status blendSpots(QcvParallelPool* pool, const Spots& spots, const Outlines& out
         pool, spots, reach,
         [&](const Spot& s, int y, Step* cells) {
             int sign = 1;
-            for (const int16_t x : outlines.row(s.kernel, y)) {
+            const int16_t square[] = {0, static_cast<int16_t>(2 * KernelImages::radius(s.kernel) + 1)};
+            for (const int16_t x : outlines ? outlines->row(s.kernel, y) : std::span<const int16_t>(square)) {
                 cells[x][Channels] += sign;
                 for (int c = 0; c < Channels; ++c) cells[x][c] += sign * s.colour[c];
                 sign = -sign;
@@ -136,7 +134,7 @@ Status renderHighlights(RefocusObject& r) {
     }));
     TOV_TRY(coverSpots(r, spots, coverage));
     if (r.settings.enhanceColorSpotLevel)
-        TOV_TRY(blendSpots<1>(r.pool, spots, outlines, KernelImages::radius(lumaKernels), coverage,
+        TOV_TRY(blendSpots<1>(r.pool, spots, &outlines, KernelImages::radius(lumaKernels), coverage,
                               r.blurLuma.plane<std::array<uint8_t, 1>>()));
     else
         mapPixels(r.pool, r.blurLuma.plane(), r.blurLuma.plane<const uint8_t>(),
@@ -150,7 +148,9 @@ Status renderHighlights(RefocusObject& r) {
     TOV_TRY(spots.find(r.pool, halfGains, [&](int x, int y) {
         return Spot{x, chromaTable[levels.at(2 * x, 2 * y)], halfGains.at(x, y), saturate(chroma.at(x, y))};
     }));
-    return blendSpots<2>(r.pool, spots, outlines, KernelImages::radius(chromaKernels), halfCoverage,
+    // The coverage gives the shape. Only strengthened colours must keep to it: they would tint their corners.
+    return blendSpots<2>(r.pool, spots, r.settings.improveSpotSat ? &outlines : nullptr,
+                         KernelImages::radius(chromaKernels), halfCoverage,
                          r.blurChroma.plane<std::array<uint8_t, 2>>());
 }
 

@@ -24,10 +24,10 @@ void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t>
 }
 
 void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weights) {
-    const int perLevel = (255 << 16) / (ramp.high - ramp.low);
+    const int perLevel = (1 << 14) / (ramp.high - ramp.low) * 255;
     mapPixels(pool, weights, levels, [=](int level) {
         const int above = std::clamp(level, ramp.low, ramp.high) - ramp.low;
-        return 255 - ((above * perLevel + (1 << 15)) >> 16);
+        return 255 - ((above * perLevel + (1 << 13)) >> 14);
     });
 }
 

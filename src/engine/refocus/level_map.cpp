@@ -76,7 +76,7 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     const auto [scaled, edgeMask] = scratch.planes;
     TOV_TRY(scaleMap(r.pool, levels, scaled));
     // The source's chroma is the picture's colour at working size only when that is half the source's.
-    if (!r.levelMapFlags || r.srcImage.width != 2 * out.width || r.srcImage.height != 2 * out.height) {
+    if (!r.levelMapFlags || r.srcImage.width != 2 * out.width || r.srcImage.height / 2 != out.height) {
         TOV_TRY(scaleMap(r.pool, scaled, out));
         maskedMedian(r.pool, scaled, out, edges, 2);
         return Status::ok;

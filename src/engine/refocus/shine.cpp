@@ -155,7 +155,7 @@ Status unifySpotChroma(RefocusObject& r) {
     TOV_TRY(forRegions(wider, 255, [&](FloodFill& fill, __tag_point seed) {
         ChromaPair strongest{128, 128};
         const FloodStats s = floodFillMaxChroma(fill, seed, 128, 4, pairs, strongest);
-        if (s.area < 255 && elongation(s) < 2.0f && filling(s) > 0.6f)
+        if (s.area < 255 && elongation(s) < 2.0f && double{filling(s)} > 0.6)
             floodFillPaint(fill, seed, 64, 4, pairs, strongest);
     }));
     downscale2xChroma(r.pool, pairs, r.workChroma.plane<ChromaPair>());

@@ -16,13 +16,32 @@
 #include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/subject_weight_checks.h"
 #include "engine/refocus/subject_weight_mask.h"
-#include "engine/subject/face_list.h"
 
 namespace tov {
 namespace {
 
 Plane<uint8_t> view(Plane<uint8_t> plane, const __tag_rect& r) {
     return plane.window(r.left, r.top, r.right - r.left, r.bottom - r.top);
+}
+
+/// Around a face: a whole one of room towards the body, three quarters to the other sides. `outer` has 12
+/// pixels more on each side. Right and bottom sides lie outside.
+void faceWindows(const Face& face, MatSize map, __tag_rect& inner, __tag_rect& outer) {
+    const __tag_rect& f = face.rect;
+    const auto across = [&](int from, int to, int end, bool before, bool behind, int& first, int& last) {
+        const auto size = static_cast<float>(to - from);
+        first = truncSat<int>(static_cast<float>(from) - (before ? 1.0f : 0.75f) * size);
+        last = first + truncSat<int>((before || behind ? 2.75f : 2.5f) * size);
+        first = std::max(first, 0);
+        last = std::min(last, end);
+    };
+    across(f.left, f.right, map.width, face.head == Head::right, face.head == Head::left, inner.left,
+           inner.right);
+    across(f.top, f.bottom, map.height, face.head == Head::down, face.head == Head::up, inner.top,
+           inner.bottom);
+    constexpr int kMargin = 12;
+    outer = {std::max(inner.left - kMargin, 0), std::max(inner.top - kMargin, 0),
+             std::min(inner.right + kMargin, map.width), std::min(inner.bottom + kMargin, map.height)};
 }
 
 /// What the levels of this rendering mean for the refinement.
@@ -115,10 +134,8 @@ class SubjectRefinement {
     Status refineFace(const Face& face) {
         if (!faceCentreInFocus(levels_, face.rect, r_.blurLevelMin, hasMask() ? 0 : r_.dofRangeChange))
             return Status::ok;
-        __tag_rect inner, outer;  // their right and bottom sides lie outside, hence the larger image
-        expandFaceRect(face, {0.75f, 0.75f, 0.75f, 1}, 12, {levels_.width + 1, levels_.height + 1}, inner,
-                       outer);
-
+        __tag_rect inner, outer;
+        faceWindows(face, {levels_.width, levels_.height}, inner, outer);
         Verdict verdict;
         TOV_TRY(judge(outer, verdict));
         if (verdict.outcome == Outcome::skip) return Status::ok;

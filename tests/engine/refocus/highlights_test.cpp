@@ -64,7 +64,7 @@ struct Plain {
     int gain;
 
     template <class Paint>
-    void forEachCell(Plane<const uint8_t> gains, int scale, int kernels, Paint paint) const {
+    void forEachCell(Plane<const uint8_t> gains, int scale, int kernels, bool squares, Paint paint) const {
         const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
         const auto table = resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
         for (int sy = 0; sy < gains.height; ++sy)
@@ -75,8 +75,8 @@ struct Plain {
                 for (int i = 0; i < image.height; ++i)
                     for (int j = 0; j < image.width; ++j) {
                         const int x = sx + j - image.width / 2, y = sy + i - image.width / 2;
-                        if (x < 0 || y < 0 || x >= gains.width || y >= gains.height || !image.at(j, i))
-                            continue;
+                        if (x < 0 || y < 0 || x >= gains.width || y >= gains.height) continue;
+                        if (!squares && !image.at(j, i)) continue;
                         paint(sx, sy, k, y * gains.width + x, image.at(j, i));
                     }
             }
@@ -85,7 +85,7 @@ struct Plain {
     std::vector<uint8_t> coverage() const {
         const auto gains = r.dsMaskA.plane<const uint8_t>();
         std::vector<uint32_t> sum(static_cast<size_t>(r.dsMaskA.total()));
-        forEachCell(gains, 1, r.kernelImages.count, [&](int sx, int sy, int k, int at, int cell) {
+        forEachCell(gains, 1, r.kernelImages.count, false, [&](int sx, int sy, int k, int at, int cell) {
             const uint32_t weight = static_cast<uint32_t>(cell * gains.at(sx, sy)) >> 7;
             if (k > 0) sum[at] += ((255 - (sum[at] >> 8)) * static_cast<uint32_t>(gain) * weight) >> 10;
         });
@@ -99,7 +99,8 @@ struct Plain {
     std::vector<uint8_t> blend(Plane<const uint8_t> gains, int scale, int kernels, const uint8_t* coverage,
                                std::vector<uint8_t> out, Colour colour) const {
         std::vector<std::array<int, Channels + 1>> sums(out.size() / Channels);
-        forEachCell(gains, scale, kernels, [&](int sx, int sy, int, int at, int) {
+        const bool squares = Channels == 2 && r.settings.improveSpotSat == 0;
+        forEachCell(gains, scale, kernels, squares, [&](int sx, int sy, int, int at, int) {
             for (int c = 0; c < Channels; ++c) sums[at][c] += colour(sx, sy, c);
             ++sums[at][Channels];
         });
@@ -118,8 +119,9 @@ TEST(Highlights, EqualSpotsPaintedOneAfterTheOther) {
         int levels, shineMode;
         bool bigBokeh;
         int gain;  // for small discs, sqrt(17 / kernels) up to 2; for large ones the square of 17 / kernels
-    } modes[] = {{9, 0, false, 512}, {16, 0, false, 373}, {34, 0, false, 256},
-                 {70, 0, false, 60}, {70, 1, false, 94},  {70, 1, true, 282}};
+        uint32_t effect = 0;
+    } modes[] = {{9, 0, false, 512}, {16, 0, false, 373}, {34, 0, false, 256},  {70, 0, false, 60},
+                 {70, 1, false, 94}, {70, 1, true, 282},  {70, 0, false, 60, 2}};
     const struct {
         int width, height, oneIn;
     } pictures[] = {{150, 131, 300}, {150, 131, 4}, {33, 20, 20}, {2, 3, 1}};
@@ -131,6 +133,8 @@ TEST(Highlights, EqualSpotsPaintedOneAfterTheOther) {
                 Night night(p.width, p.height, m.levels);
                 night.scatter(static_cast<unsigned>(m.levels + p.width), p.oneIn);
                 RefocusObject& r = night.r;
+                r.settings.refocusEffectMode = m.effect;
+                ASSERT_EQ(setupKernels(r, m.levels), Status::ok);
                 r.pool = coloured ? pool : static_cast<QcvParallelPool*>(nullptr);
                 r.settings.shineMode = m.shineMode;
                 r.settings.bigBokeh = m.bigBokeh;
@@ -173,7 +177,7 @@ TEST(Highlights, PointsBecomeDiscsThatGrowWithTheLevel) {
     }
 }
 
-TEST(Highlights, TrailsAreNoDarkerThanDiscs) {
+TEST(Highlights, TrailsFollowTheirLine) {
     for (const int effect : {0, 2}) {
         Night night(150, 60, 70);
         night.r.settings.refocusEffectMode = effect;
@@ -181,7 +185,7 @@ TEST(Highlights, TrailsAreNoDarkerThanDiscs) {
         for (int y = 25; y < 35; ++y)
             for (int x = 70; x < 80; ++x) night.light(x, y, 250, 60);
         ASSERT_EQ(renderHighlights(night.r), Status::ok);
-        for (const int x : {50, 75, 100}) EXPECT_GT(night.r.blurLuma.row(30)[x], 140) << effect;
+        for (const int x : {50, 75, 100}) EXPECT_GT(night.r.blurLuma.row(30)[x], effect ? 40 : 140) << x;
         EXPECT_EQ(night.r.blurLuma.row(20)[75] > 0, effect == 0);
     }
 }

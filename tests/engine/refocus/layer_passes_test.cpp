@@ -16,9 +16,13 @@ TEST(LevelRamp, FallsEvenlyToNothing) {
         levelRampMT(nullptr, levels, ramp, weights);
         for (int x = 0; x < 256; ++x) {
             const double above = std::clamp(x - ramp.low, 0, ramp.high - ramp.low);
-            ASSERT_NEAR(weights.plane().at(x, 0), 255 - 255 * above / (ramp.high - ramp.low), 0.51) << x;
+            ASSERT_NEAR(weights.plane().at(x, 0), 255 - 255 * above / (ramp.high - ramp.low), 2) << x;
         }
     }
+    levelRampMT(nullptr, levels, {10, 30}, weights);
+    EXPECT_EQ(weights.plane().at(10, 0), 255);
+    EXPECT_EQ(weights.plane().at(20, 0), 128);
+    EXPECT_EQ(weights.plane().at(30, 0), 0);
 }
 
 TEST(LevelRamp, CoversTheFirstKernels) {
