@@ -106,8 +106,8 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(),
                                {focal, c.calibration.has_value()}, calibration));
     const int side = std::max(view.cols, view.rows);
-    if (std::max(std::abs(calibration.minDisparity), std::abs(calibration.maxDisparity)) > side)
-        return Status::outOfRange;
+    for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})
+        if (disparity < -side || disparity > side) return Status::outOfRange;
     if (!calibration.correction.corrects()) return Status::ok;
     // The correction refers to the main frame's part of the auxiliary canvas.
     const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *

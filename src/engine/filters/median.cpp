@@ -59,6 +59,20 @@ void median3x3Row(Plane<const uint8_t> src, Plane<uint8_t> dst, Tile tile, int y
     }
 }
 
+/// More channels than a tile has room for at its sides.
+void median3x3Wide(Plane<const uint8_t> src, Plane<uint8_t> dst, int y, int channels) {
+    const uint8_t* const rows[] = {src.row(std::max(y - 1, 0)), src.row(y),
+                                   src.row(std::min(y + 1, src.height - 1))};
+    for (int x = 0; x < src.width; ++x) {
+        uint8_t v[9];
+        const int columns[] = {x < channels ? x : x - channels, x,
+                               x + channels < src.width ? x + channels : x};
+        for (int i = 0; i < 9; ++i) v[i] = rows[i / 3][columns[i % 3]];
+        std::nth_element(v, v + 4, v + 9);
+        dst.at(x, y) = v[4];
+    }
+}
+
 void median5x5Row(Plane<const uint8_t> src, Plane<uint8_t> dst, Tile tile, int y) {
     const uint8_t* rows[5];
     for (int i = 0; i < 5; ++i) rows[i] = src.row(std::clamp(y + i - 2, 0, src.height - 1));
@@ -123,6 +137,11 @@ Status medianFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
 }
 
 void median3x3(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int channels) {
+    if (channels > Tile::kMargin) {
+        return forBands(pool, src.height, bands(8), [&](int first, int end, int) {
+            for (int y = first; y < end; ++y) median3x3Wide(src, dst, y, channels);
+        });
+    }
     forTiles(pool, src.width, src.height,
              [&](const Tile& tile, int y) { median3x3Row(src, dst, tile, y, channels); });
 }

@@ -117,9 +117,9 @@ void transpose(Plane<const T> src, Plane<T> dst) {
 
 Status matConvertTo(const ImageMat& src, ImageMat& dst, uint32_t type, double alpha, double beta) {
     if (src.empty()) return Status::ok;
-    if (matChannels(src.type) != matChannels(type)) return Status::invalid;
     const ImageMat from = src;  // `dst` may be the same record
     if (!matTryCreate(dst, from.rows, from.cols, type)) return Status::noMemory;
+    if (matChannels(from.type) != matChannels(type)) return Status::invalid;
     const bool scales = alpha != 1 || beta != 0;
     if (dst.data == from.data && !scales) return Status::ok;
     const int values = from.cols * matChannels(type);
@@ -142,6 +142,11 @@ Status matTranspose(const ImageMat& src, ImageMat& dst) {
     if (src.empty()) {
         matRelease(dst);
         return Status::ok;
+    }
+    if (!matSameType(src.type, dst.type)) return Status::invalid;
+    if (dst.rows != src.cols || dst.cols != src.rows) {
+        const bool line = (src.rows == 1 || src.cols == 1) && dst.cols == src.cols;
+        return line ? matCopyTo(src, dst) : Status::invalid;
     }
     return matReshape(src, dst, src.cols, src.rows, [](const ImageMat& from, ImageMat& to) {
         const bool known = visitElement(from.type, [&](auto e) {

@@ -9,8 +9,9 @@ namespace tov {
 /// toward zero and saturate. Without pixels in `src`, nothing happens.
 Status matConvertTo(const ImageMat& src, ImageMat& dst, uint32_t type, double alpha = 1, double beta = 0);
 
-/// Exchanges rows and columns. `dst`, which may be `src`, takes the size it needs; a block that has it is
-/// kept.
+/// Exchanges rows and columns into a matrix of that size and of the same type, which for a square may be
+/// `src`. A single row or column goes unchanged into one with as many columns. Invalid, and `dst` as it was,
+/// for others.
 Status matTranspose(const ImageMat& src, ImageMat& dst);
 
 /// Mirrors into a matrix of the same size and type, which may be `src`: code 0 top to bottom, 1 left to

@@ -240,6 +240,7 @@ void edgeGradientThreshold2(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
 Status edgeDetect(QcvParallelPool* pool, int bandCount, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   bool squared, double low, double high, PlatMemHandle memory) {
     const int width = src.width, height = src.height;
+    // Edges are followed within a band, so the same bands run without a pool, too.
     const BandRule rule = bands(bandCount, 4);
     const int areas = std::max(rule.count, 1);
     const int64_t pitch = int64_t{width} + 2;

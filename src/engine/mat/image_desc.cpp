@@ -15,6 +15,27 @@ bool inside(const __tag_rect& r, const __tag_PXFR_OFFSCREEN& i) {
            r.bottom <= i.height;
 }
 
+Status copyRect(const __tag_PXFR_OFFSCREEN& src, const __tag_rect& from, const __tag_PXFR_OFFSCREEN& dst,
+                const __tag_rect& to) {
+    const int width = from.right - from.left, height = from.bottom - from.top;
+    if (src.width != dst.width || src.height != dst.height || src.format != dst.format ||
+        to.right - to.left != width || to.bottom - to.top != height || !inside(from, src) ||
+        !inside(to, dst)) {
+        return Status::invalid;
+    }
+    Plane<uint8_t> in[4], out[4];
+    TOV_TRY(planesOf(src, in));
+    TOV_TRY(planesOf(dst, out));
+    const Layout& layout = *layoutOf(src.format);
+    for (int p = 0; p < layout.planes; ++p) {
+        const Samples& s = layout.in(p);
+        copyBytes(in[p].row(s.row(from.top)) + s.column(from.left) - s.offset, in[p].pitch,
+                  out[p].row(s.row(to.top)) + s.column(to.left) - s.offset, out[p].pitch,
+                  s.column(width) - s.offset, s.row(height));
+    }
+    return Status::ok;
+}
+
 }  // namespace
 
 __tag_PXFR_OFFSCREEN matAsGrayImage(const ImageMat& m) {
@@ -54,28 +75,13 @@ Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t fo
 
 Status copyNvImage(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst) {
     const __tag_rect whole{0, 0, src.width, src.height};
-    return copyNvImageRect(src, whole, dst, whole);
+    return copyRect(src, whole, dst, whole);
 }
 
 Status copyNvImageRect(const __tag_PXFR_OFFSCREEN& src, const __tag_rect& from,
                        const __tag_PXFR_OFFSCREEN& dst, const __tag_rect& to) {
-    const int width = from.right - from.left, height = from.bottom - from.top;
-    if (src.width != dst.width || src.height != dst.height || src.format != dst.format ||
-        to.right - to.left != width || to.bottom - to.top != height || !inside(from, src) ||
-        !inside(to, dst)) {
-        return Status::invalid;
-    }
-    Plane<uint8_t> in[4], out[4];
-    TOV_TRY(planesOf(src, in));
-    TOV_TRY(planesOf(dst, out));
-    const Layout& layout = *layoutOf(src.format);
-    for (int p = 0; p < layout.planes; ++p) {
-        const Samples& s = layout.in(p);
-        copyBytes(in[p].row(s.row(from.top)) + s.column(from.left) - s.offset, in[p].pitch,
-                  out[p].row(s.row(to.top)) + s.column(to.left) - s.offset, out[p].pitch,
-                  s.column(width) - s.offset, s.row(height));
-    }
-    return Status::ok;
+    const Layout* const layout = layoutOf(src.format);
+    return layout && layout->r ? Status::unsupported : copyRect(src, from, dst, to);
 }
 
 }  // namespace tov

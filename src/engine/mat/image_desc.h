@@ -20,7 +20,7 @@ Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t fo
 /// Copies all planes between images of one size and format, each with its own pitches.
 Status copyNvImage(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst);
 
-/// Copies a rectangle to another place; both have one size and lie in their images.
+/// Copies a rectangle to another place; both have one size and lie in their images. Not for bytes of colour.
 Status copyNvImageRect(const __tag_PXFR_OFFSCREEN& src, const __tag_rect& srcRect,
                        const __tag_PXFR_OFFSCREEN& dst, const __tag_rect& dstRect);
 

@@ -213,13 +213,14 @@ void nearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
 }
 
 /// What one destination pixel covers in one direction: samples first to last, the outer ones in part. The
-/// weights add up to about `unit`; they are rounded one by one, the inner ones as the direction always did.
+/// weights add up to about `unit`; they are rounded one by one. A sample that is covered alone counts whole,
+/// or, as rows do, for the part that is covered.
 struct Cover {
     int32_t first, last;
     uint32_t firstWeight, middleWeight, lastWeight;
 };
 
-Cover coverOf(int d, float scale, int size, float unit) {
+Cover coverOf(int d, float scale, int size, float unit, bool aloneInPart = false) {
     const float from = static_cast<float>(d) * scale, to = from + scale;
     const float cell = std::min(scale, static_cast<float>(size) - from);
     const int end = std::min(static_cast<int>(std::floor(to)), size - 1);
@@ -235,7 +236,9 @@ Cover coverOf(int d, float scale, int size, float unit) {
     c.last = partBehind ? end : end - 1;
     c.lastWeight =
         partBehind ? rounded(std::min({behind, 1.0f, cell}) * double{unit} / cell) : c.middleWeight;
-    if (c.last == c.first) c.lastWeight = 0;
+    if (c.last != c.first) return c;
+    if (aloneInPart && partBehind && !partBefore) c.firstWeight = c.lastWeight;
+    c.lastWeight = 0;
     return c;
 }
 
@@ -260,7 +263,7 @@ Status area(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     forBands(pool, dst.height, rule, [&](int first, int end, int band) {
         uint32_t* const sum = sums.data() + band * samples;
         for (int y = first; y < end; ++y) {
-            const Cover rows = coverOf(y, scaleY, src.height, 2048);
+            const Cover rows = coverOf(y, scaleY, src.height, 2048, true);
             std::fill_n(sum, samples, 0u);
             for (int r = rows.first; r <= rows.last; ++r) {
                 const uint32_t weight = weightAt(rows, r);

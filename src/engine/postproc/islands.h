@@ -41,6 +41,7 @@ class Islands {
                 if (y > first) joinRows(y);
             }
         });
+        // Whole islands count, not what a band has of them: results must not depend on where the bands end.
         for (int band = 1; band < rule.count; ++band) {
             const int seam = rule.first(map_.height, band);
             if (seam > 0) joinRows(seam);

@@ -47,8 +47,10 @@ Status depthCameraLevels(QcvParallelPool* pool, const DepthCamera& camera, int d
             const int depth = row[int64_t{x} * words.cols / size.width] & kMillimetres;
             const float disparity =
                 camera.disparityScale * 32 / static_cast<float>(std::max(depth, 1)) + camera.disparityOffset;
-            const float level = 255.5f - (disparity - static_cast<float>(minD)) * toLevels;
-            levels.row(y)[x] = depth ? static_cast<uint8_t>(std::clamp(level, 1.0f, 255.0f)) : 0;
+            const float inRange = disparity - static_cast<float>(minD), level = 255.5f - inRange * toLevels;
+            // What lies behind the range is as good as not measured: a gap shows it, and is to be opened.
+            levels.row(y)[x] =
+                depth && inRange >= 0.5f ? static_cast<uint8_t>(std::clamp(level, 1.0f, 255.0f)) : 0;
         }
     }
     return Status::ok;

@@ -28,7 +28,8 @@ Line through(LinePoint p, LinePoint q) {
 
 bool isNear(const Line& line, LinePoint p) {
     const float d = line.side(p.x, p.y);
-    return d * d / (line.alongX * line.alongX + line.alongY * line.alongY) < 0.64f;
+    // Just above 0.8 pixels: so far away are the whole pixels beside an outline of slope 3 / 4.
+    return d * d / (line.alongX * line.alongX + line.alongY * line.alongY) < 0.64000005f;
 }
 
 /// Least squares over whole pixels, which makes the sums exact.

@@ -98,7 +98,7 @@ TEST(MedianFilter, RefusesWindowsWithoutACentreOrTooLarge) {
 }
 
 TEST(Median3x3, KeepsInterleavedChannelsApart) {
-    for (const int channels : {2, 3, 4}) {
+    for (const int channels : {2, 3, 4, 6}) {
         expectMedians([&](auto... planes) { median3x3(planes..., channels); }, {33 * channels, 9}, 256,
                       [&](auto src, int x, int y) {
                           std::vector<uint8_t> all;

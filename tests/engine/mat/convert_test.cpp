@@ -46,16 +46,24 @@ TEST(Convert, EveryDepth) {
         EXPECT_EQ(*result.row<double>(0), c.expected) << c.from << " to " << c.to;
     }
     ImageMat two = matrix(1, {1, 2}, kU8C2);
-    EXPECT_EQ(matConvertTo(two, two, kS16), Status::invalid);
+    ImageMat other;
+    EXPECT_EQ(matConvertTo(two, other, kS16), Status::invalid);
+    EXPECT_TRUE(other.cols == 1 && other.type == kS16);
     ASSERT_EQ(matConvertTo(two, two, kS16C2), Status::ok);  // onto itself
     EXPECT_EQ(two.row<int16_t>(0)[1], 2);
 }
 
 TEST(Convert, TransposeFlipAndRotate) {
     const ImageMat m = matrix(2, {1, 2, 3, 4, 5, 6});
-    ImageMat t = m;
-    ASSERT_EQ(matTranspose(t, t), Status::ok);
+    ImageMat t = matrix(3, Bytes(6)), square = matrix(2, {1, 2, 3, 4}), row = matrix(1, {1, 2, 3}),
+             line = matrix(2, Bytes(6)), wide = matrix(3, Bytes(12), kU16);
+    ASSERT_EQ(matTranspose(m, t), Status::ok);
     EXPECT_EQ(bytes(t), (Bytes{1, 4, 2, 5, 3, 6}));
+    ASSERT_EQ(matTranspose(square, square), Status::ok);
+    EXPECT_EQ(bytes(square), (Bytes{1, 3, 2, 4}));
+    ASSERT_EQ(matTranspose(row, line), Status::ok);
+    EXPECT_EQ(bytes(line), (Bytes{1, 2, 3}));
+    for (ImageMat* const other : {&square, &wide}) EXPECT_EQ(matTranspose(m, *other), Status::invalid);
     for (const auto& [code, expected] : {std::pair{1, Bytes{3, 2, 1, 6, 5, 4}},
                                          {0, Bytes{4, 5, 6, 1, 2, 3}},
                                          {-1, Bytes{6, 5, 4, 3, 2, 1}}}) {
@@ -188,6 +196,12 @@ TEST(ImageDesc, CopiesRectanglesWithTheirChroma) {
     EXPECT_EQ(copyNvImageRect(a, {8, 3, 14, 7}, b, {0, 0, 6, 4}), Status::invalid);
     EXPECT_EQ(copyNvImage(a, b), Status::ok);
     EXPECT_TRUE(std::equal(a.planes[0], a.planes[0] + 180, b.planes[0]));
+
+    // Bytes of colour go over as whole images only.
+    a.format = b.format = TOV_BGR888;
+    a.width = b.width = 4;
+    EXPECT_EQ(copyNvImageRect(a, {0, 0, 2, 2}, b, {0, 0, 2, 2}), Status::unsupported);
+    EXPECT_EQ(copyNvImage(a, b), Status::ok);
     PlatMemFree(nullptr, a.planes[0]);
     PlatMemFree(nullptr, b.planes[0]);
 }

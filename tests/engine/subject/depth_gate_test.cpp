@@ -77,6 +77,8 @@ TEST(DepthGate, ReadsTheCameraAsMapLevels) {
     ASSERT_EQ(depthCameraLevels(nullptr, camera, 90, {600, 800}, -4, 64, levels), Status::ok);
     EXPECT_EQ(levels.row(100)[300], 223);  // 255 - 8 / 64 of 255
     EXPECT_EQ(levels.row(700)[300], 0);
+    ASSERT_EQ(depthCameraLevels(nullptr, camera, 90, {600, 800}, 4, 64, levels), Status::ok);
+    EXPECT_EQ(levels.row(100)[300], 0) << "behind the range";
 }
 
 TEST(DepthGate, ReportsMissingMemory) {

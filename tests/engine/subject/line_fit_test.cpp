@@ -23,5 +23,13 @@ TEST(LineFit, PassesOverStrays) {
     EXPECT_FALSE(ransacLineFit(steep.data(), 1, line));
 }
 
+TEST(LineFit, TakesThePixelsBesideASlope) {
+    std::vector<LinePoint> points;  // on a line, and 0.8 above it
+    for (int i = 0; i < 20; ++i) points.push_back({4.0f * i, 3.0f * i + i % 2});
+    Line line;
+    ASSERT_TRUE(ransacLineFit(points.data(), 20, line));
+    EXPECT_NEAR(line.side(40, 30.5f), 0, 0.05);
+}
+
 }  // namespace
 }  // namespace tov
