@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <functional>
 #include <span>
 
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "engine/mat/edges.h"
 #include "engine/selfcalib/grid_points.h"
+#include "engine/selfcalib/strongest_first.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -246,7 +246,7 @@ Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Pla
     const auto threshold = truncSat<int32_t>(params.qualityLevel * strongestOf(response, mask));
     int candidates = markPeaks(response, threshold, peaks.plane(width, height));
     if (mask) candidates = maskPeaks(mask, peaks.plane(width, height));
-    // Sorted as numbers, the stronger comes first, and of equals the one further up and left.
+    // Responses above, places below.
     const Buf<uint64_t> keys = Buf<uint64_t>::alloc(candidates);
     if (!keys) return Status::noMemory;
     const uint8_t* peak = peaks.data();
@@ -255,7 +255,7 @@ Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Pla
         const auto at = static_cast<uint32_t>(peak++ - peaks.data());
         key = static_cast<uint64_t>(responses[at]) << 32 | (UINT32_MAX - at);
     }
-    std::sort(keys.begin(), keys.end(), std::greater<>());
+    sortStrongestFirst(keys.data(), candidates, [](uint64_t key) { return key >> 32; });
 
     const bool apart = params.minDistance >= 1;
     Surroundings taken;

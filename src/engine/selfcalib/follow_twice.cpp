@@ -130,6 +130,7 @@ Status filterTrackedMatches(Plane<const uint8_t> first, Plane<const uint8_t> sec
     const double most = 2 * sum / found;
     for (int i = 0; i < tracks.count(); ++i) {
         const Point p = tracks.start[i], q = tracks.end[i];
+        // Each end is looked up in its own picture: where the other one is black says nothing about it.
         if (tracks.found[i] && std::fabs(p.y - q.y) <= most && showsSomething(first, p, 2) &&
             showsSomething(second, q, 0))
             matches[count++] = {p.x, p.y, q.x, q.y};

@@ -5,6 +5,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "engine/selfcalib/strongest_first.h"
 
 namespace tov {
 namespace {
@@ -47,8 +48,8 @@ Status selectGridHessianPoints(MatSize frame, int cells, int most, FeaturePoint*
         Placed* const next =
             std::find_if(first, end, [cell = first->cell](const Placed& p) { return p.cell != cell; });
         if (next - first > most)
-            std::sort(first, next,
-                      [](const Placed& a, const Placed& b) { return strongerPoint(a.point, b.point); });
+            sortStrongestFirst(first, static_cast<int>(next - first),
+                               [](const Placed& p) { return p.point.response; });
         for (Placed* p = first; p != next && p - first < most; ++p) points[count++] = p->point;
         first = next;
     }

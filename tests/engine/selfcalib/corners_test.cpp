@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/mat/image_mat.h"
+#include "engine/selfcalib/strongest_first.h"
 #include "pictures.h"
 #include "support/fail.h"
 #include "support/pools.h"
@@ -62,8 +63,8 @@ std::vector<FeaturePoint> plainCorners(const Picture& p, const CornerParams& par
             if (highest)
                 candidates.push_back({static_cast<float>(x), static_cast<float>(y), static_cast<float>(v)});
         }
-    std::stable_sort(candidates.begin(), candidates.end(),
-                     [](auto& a, auto& b) { return a.response > b.response; });
+    sortStrongestFirst(candidates.data(), static_cast<int>(candidates.size()),
+                       [](const FeaturePoint& c) { return c.response; });
     for (const FeaturePoint& c : candidates)
         if (static_cast<int>(corners.size()) < params.maxCorners &&
             (params.minDistance < 1 ||
