@@ -143,6 +143,7 @@ struct HdrRunState {
     int32_t blendPitch = 0;
 
     // ---- merged rows ----
+    Buf<uint16_t> mergedLight;  ///< where they lie when they aren't the host's
     std::array<HdrBandBuffers, kHdrBands> bands;
     std::array<Buf<uint16_t>, 3> seamRows;
     uint16_t *mergedOddRows = nullptr, *mergedEvenRows = nullptr;

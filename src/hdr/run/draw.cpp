@@ -1,12 +1,11 @@
 #include "hdr/run/draw.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
-#include "hdr/align/moved_rows.h"
 #include "hdr/fusion/map_lines.h"
+#include "hdr/run/moved_frames.h"
 #include "imgproc/image/layout.h"
 
 namespace tov {
@@ -83,54 +82,34 @@ struct Segment {
     std::array<bool, 3> takes;  ///< by role: whether the frame has a part in it
 };
 
-/// A frame as its planes and its movement.
-struct Moved {
-    Plane<uint8_t> planes[4];
-    HdrWarpGrid grid;
-};
-
-/// A stretch of a moved frame, as the reference would show it.
-struct Samples3 {
-    uint8_t luma[kSegment + kGroup], u[kSegment / 2 + 2], v[kSegment / 2 + 2];
-};
-
 class Painter {
   public:
     Painter(const KmeExpContext& c, const Maps& maps, const Layout& layout)
-        : c_(c), maps_(maps), layout_(layout), width_(c.frameWidth), height_(c.frameHeight) {}
+        : c_(c),
+          maps_(maps),
+          layout_(layout),
+          width_(c.frameWidth),
+          height_(c.frameHeight),
+          frames_(layout) {}
 
-    Status open(const __tag_PXFR_OFFSCREEN* frames, const __tag_PXFR_OFFSCREEN& out);
+    Status open(const __tag_PXFR_OFFSCREEN* frames, const __tag_PXFR_OFFSCREEN& out) {
+        TOV_TRY(planesOf(out, out_));
+        return frames_.open(c_, frames);
+    }
     void row(int y, RowNodes& nodes) const;
 
   private:
     void readMaps(int y, RowNodes& nodes) const;
-    void fetch(const Moved& frame, int y, const Segment& s, bool chroma, Samples3& out) const;
-    void drawLuma(int y, const RowNodes& nodes, const Segment& s, const Samples3* moved) const;
-    void drawChroma(int y, const RowNodes& nodes, const Segment& s, const Samples3* moved) const;
-    const uint8_t* at(const Plane<uint8_t>* planes, const Samples& s, int x, int y) const {
-        return planes[s.plane].row(s.row(y)) + s.column(x);
-    }
+    void drawLuma(int y, const RowNodes& nodes, const Segment& s, const MovedRow* moved) const;
+    void drawChroma(int y, const RowNodes& nodes, const Segment& s, const MovedRow* moved) const;
 
     const KmeExpContext& c_;
     const Maps& maps_;
     const Layout& layout_;
     int width_, height_;
-    std::array<Moved, 3> frames_;
+    MovedFrames frames_;
     Plane<uint8_t> out_[4];
 };
-
-Status Painter::open(const __tag_PXFR_OFFSCREEN* frames, const __tag_PXFR_OFFSCREEN& out) {
-    TOV_TRY(planesOf(out, out_));
-    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        Moved& m = frames_[role];
-        TOV_TRY(planesOf(frames[c_.frameOf(role)], m.planes));
-        if (!c_.localDxGrids[role]) continue;
-        const int cols = c_.localGridCols, step = cols * static_cast<int>(sizeof(int32_t));
-        matWrapData(m.grid.x, c_.localDxGrids[role].data(), cols, c_.localGridRows, step, kS32);
-        matWrapData(m.grid.y, c_.localDyGrids[role].data(), cols, c_.localGridRows, step, kS32);
-    }
-    return Status::ok;
-}
 
 void Painter::readMaps(int y, RowNodes& nodes) const {
     const auto mix = [&](const Buf<int16_t>& map, auto* to) {
@@ -147,46 +126,6 @@ void Painter::readMaps(int y, RowNodes& nodes) const {
             mixRows(maps_.chroma[kind][role], y, nodes.chroma[kind][role], nodes.count);
 }
 
-void Painter::fetch(const Moved& frame, int y, const Segment& s, bool chroma, Samples3& out) const {
-    if (frame.grid.x.rows == 0) {  // it hasn't moved
-        for (int x = 0; x < s.width; ++x) out.luma[x] = *at(frame.planes, layout_.y, s.x + x, y);
-        for (int x = 0; chroma && x < s.width; x += 2) {
-            out.u[x / 2] = *at(frame.planes, layout_.u, s.x + x, y);
-            out.v[x / 2] = *at(frame.planes, layout_.v, s.x + x, y);
-        }
-        return;
-    }
-    MovedGroups from;
-    const Plane<const uint8_t> luma = frame.planes[0];
-    for (int done = 0; done < s.width; done += from.size) {
-        from.find(frame.grid, s.x + done, y, width_, height_);
-        from.size = std::min(from.size, s.width - done);
-        for (int i = 0; i < (from.size + kGroup - 1) / kGroup; ++i) {
-            uint8_t* const to = out.luma + done + kGroup * i;
-            if (layout_.y.step == 1) {
-                const uint32_t four = lumaOf(luma, from, i);
-                std::memcpy(to, &four, kGroup);
-            } else {
-                for (int k = 0; k < kGroup; ++k) {
-                    const uint8_t *const p = at(frame.planes, layout_.y, from.x[i] + k, from.y[i]),
-                                         *const q = p + luma.pitch;
-                    const int step = layout_.y.step, fx = from.fx[i], fy = from.fy[i];
-                    to[k] = static_cast<uint8_t>(((16 - fy) * ((16 - fx) * p[0] + fx * p[step]) +
-                                                  fy * ((16 - fx) * q[0] + fx * q[step])) >>
-                                                 8);
-                }
-            }
-            if (!chroma) continue;
-            const int row = std::min(from.y[i] + (from.fy[i] > 8), (height_ & ~1) - 1);
-            for (int k = 0; k < kGroup; k += 2) {
-                const int column = std::min(from.x[i] + k + (from.fx[i] > 8), (width_ & ~1) - 1);
-                out.u[(done + kGroup * i + k) / 2] = *at(frame.planes, layout_.u, column, row);
-                out.v[(done + kGroup * i + k) / 2] = *at(frame.planes, layout_.v, column, row);
-            }
-        }
-    }
-}
-
 /// What a moved frame adds to the reference's luma, times 256.
 void addMoved(const int16_t* share, const uint8_t* luma, const int16_t* correction, const int16_t* mixed,
               int width, int32_t* __restrict sum) {
@@ -194,11 +133,11 @@ void addMoved(const int16_t* share, const uint8_t* luma, const int16_t* correcti
     for (int x = 0; x < width; ++x) sum[x] += share[x] * (luma[x] + correction[x] - 256 - mixed[x]);
 }
 
-void Painter::drawLuma(int y, const RowNodes& nodes, const Segment& s, const Samples3* moved) const {
+void Painter::drawLuma(int y, const RowNodes& nodes, const Segment& s, const MovedRow* moved) const {
     Line g, own;
     fillBetween(nodes.luma[kReference] + s.node, kSteps, g);
     const int step = layout_.y.step;
-    const uint8_t* const in = at(frames_[kReference].planes, layout_.y, s.x, y);
+    const uint8_t* const in = frames_.at(kReference, layout_.y, s.x, y);
     uint8_t* const out = out_[0].row(y) + layout_.y.column(s.x);
     const bool blended = s.takes[kDarkest] || s.takes[kBrightest];
     if (!blended && step == 1) {
@@ -234,14 +173,14 @@ void Painter::drawLuma(int y, const RowNodes& nodes, const Segment& s, const Sam
     for (int x = 0; x < s.width; ++x) out[x * step] = clampU8(sum[x] >> 8);
 }
 
-void Painter::drawChroma(int y, const RowNodes& nodes, const Segment& s, const Samples3* moved) const {
+void Painter::drawChroma(int y, const RowNodes& nodes, const Segment& s, const MovedRow* moved) const {
     const uint8_t* const table = c_.tone.saturationTableA.data();
     Line share[3];
     for (HdrRole role : kOthers)
         if (s.takes[role]) fillBetween(nodes.share[role] + s.node, kSteps, share[role]);
     for (size_t kind = 0; kind < 2; ++kind) {
         const Samples& samples = kind == 0 ? layout_.u : layout_.v;
-        const uint8_t* const in = at(frames_[kReference].planes, samples, s.x, y);
+        const uint8_t* const in = frames_.at(kReference, samples, s.x, y);
         uint8_t* const out = out_[samples.plane].row(samples.row(y)) + samples.column(s.x);
         Line g[3];
         for (HdrRole role : {kReference, kDarkest, kBrightest})
@@ -263,7 +202,7 @@ void Painter::drawChroma(int y, const RowNodes& nodes, const Segment& s, const S
 void Painter::row(int y, RowNodes& nodes) const {
     readMaps(y, nodes);
     const bool chroma = !(layout_.u.shiftY && y % 2) && layout_.u.row(y) < layout_.u.row(height_);
-    Samples3 moved[3];
+    MovedRow moved[3];
     for (int node = 0; node + 1 < nodes.count; node += kCells) {
         const int first = std::max(node * kHdrScale - kHalf, 0);
         const int end = std::min((node + kCells) * kHdrScale - kHalf, width_);
@@ -271,7 +210,7 @@ void Painter::row(int y, RowNodes& nodes) const {
         for (HdrRole role : kOthers) {
             const int16_t* const share = nodes.share[role] + node;
             s.takes[role] = std::any_of(share, share + kCells + 1, [](int w) { return w != 0; });
-            if (s.takes[role]) fetch(frames_[role], y, s, chroma, moved[role]);
+            if (s.takes[role]) frames_.fetch(role, y, s.x, s.width, chroma, moved[role]);
         }
         drawLuma(y, nodes, s, moved);
         if (chroma) drawChroma(y, nodes, s, moved);

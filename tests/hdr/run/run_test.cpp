@@ -117,6 +117,49 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
     }
 }
 
+/// One merged picture, several tones, in layouts that keep their rows differently.
+TEST(MergeLight, LeavesTheToneToTheHost) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    constexpr Part sun = {480, 10, 620, 160}, shadow = {60, 270, 260, 420};
+    const Context c = test::makeContext();
+    std::vector<int> reported;
+    const auto note = [](int32_t progress, int32_t, void* list) {
+        static_cast<std::vector<int>*>(list)->push_back(progress);
+        return 0;
+    };
+    std::vector<Converted> first;
+    for (uint32_t format : {TOV_NV21, TOV_YUYV, TOV_I422H, TOV_I420}) {
+        std::vector<Converted> frames;
+        std::vector<__tag_PXFR_OFFSCREEN> images;
+        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+        for (const Converted& frame : frames) images.push_back(frame.image);
+        reported.clear();
+        ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), images.data(), 0, 3, nullptr, 0, 0, 0,
+                                                 note, &reported),
+                  TOV_OK);
+        EXPECT_EQ(reported, (std::vector<int>{0, 1, 2, 8, 13, 23, 37, 49}));
+        double last = 0;
+        for (int tone : {10, 40}) {
+            ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), images.data(), 0, &images[0], tone,
+                                                       0, nullptr, nullptr),
+                      TOV_OK);
+            const Converted out(images[0], TOV_NV21);
+            EXPECT_LT(meanOf(out.image, sun, 250), 0.2 * meanOf(f.frames[0], sun, 250)) << std::hex << format;
+            EXPECT_GT(meanOf(out.image, shadow), 1.2 * last);
+            last = meanOf(out.image, shadow);
+        }
+        if (first.empty()) first.emplace_back(images[0], TOV_NV21);
+        EXPECT_NEAR(last, meanOf(first[0].image, shadow), 0.5) << std::hex << format;
+    }
+    const auto stop = [](int32_t progress, int32_t, void*) { return progress == 13 ? 6 : 0; };
+    EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0, stop,
+                                             nullptr),
+              6);
+    EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 1, nullptr, 0, 0, 0,
+                                             nullptr, nullptr),
+              TOV_INVALID);
+}
+
 TEST(RunHdr, TakesTwoFramesToo) {
     const ManyFrames f(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
     const ManyFrames before(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
