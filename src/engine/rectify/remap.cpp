@@ -56,7 +56,8 @@ struct Chunk {
             outside |=
                 (static_cast<uint32_t>(column[i]) >= right) | (static_cast<uint32_t>(row[i]) >= bottom);
         for (int i = 0; i < count; ++i) {
-            if (outside) {
+            if (outside &&
+                (static_cast<uint32_t>(column[i]) >= right || static_cast<uint32_t>(row[i]) >= bottom)) {
                 upper[i] = pair(src, column[i], row[i], mirrored);
                 lower[i] = pair(src, column[i], row[i] + 1, mirrored);
             } else {

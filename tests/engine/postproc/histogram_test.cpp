@@ -86,6 +86,13 @@ TEST(Range, KeepsItsEndsAndAllCodes) {
     invalidateOutOfRangeMT(nullptr, row.plane(), row.region(), 0, 10, 5);
     disparityMinMax(row.plane(), row.region(), 0, &min, &max);
     EXPECT_EQ((std::vector{min, max}), (std::vector{32767, -32768}));
+
+    // With cameras that look past each other, the codes of invalid pixels lie close below the range.
+    Row apart;
+    apart.add(3, invalidCode(-40, Invalid::noMatch)).add(2, -40 * 16).add(1, 300);
+    disparityMinMax(apart.plane(), apart.region(), -40, &min, &max);
+    EXPECT_EQ(min, -640);
+    EXPECT_EQ(max, 300);
 }
 
 TEST(NonzeroPercentiles, SkipTheExtremesAndZero) {
