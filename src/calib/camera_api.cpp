@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 
 #include "base/numeric.h"
 #include "calib/camera_model.h"
@@ -92,7 +91,7 @@ int32_t KSSC_k2Table(int32_t w, int32_t h, float* table, float focal, float k1, 
 }
 
 void KSSC_LargerFOV_Map(int32_t w, int32_t h, int32_t* size, int32_t* margin, float focal, float degrees) {
-    const double angle = degrees * std::numbers::pi / 180;
+    const double angle = degrees * tov::kRectifyPi / 180;
     const double halfW = w / 2, halfH = h / 2;
     const Vec3 q = tov::rotationFromVector({angle, -angle, 0}) * Vec3{-halfW / focal, -halfH / focal, 1};
     // A corner that the tilt brings level with the camera would be infinitely far away.
@@ -125,7 +124,7 @@ int32_t KSSC_Rad2Angle(const float* vector, float* degrees) {
     const Mat3 r = tov::rotationFromVector({vector[0], vector[1], vector[2]});
     const Vec3 angles{std::atan2(-r(2, 1), r(2, 2)), std::asin(std::clamp(r(2, 0), -1.0, 1.0)),
                       std::atan2(-r(1, 0), r(0, 0))};
-    store(tov::scaled(angles, 180 / std::numbers::pi), degrees);
+    store(tov::scaled(angles, 180 / tov::kRectifyPi), degrees);
     return TOV_OK;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "calib/rotation.h"
 
@@ -50,7 +49,7 @@ Rectification halfTurns(const Vec3& rotation, const Vec3& translation) {
     }
     r.camera[0].rotation = align * transposed(half);
     r.camera[1].rotation = align * half;
-    r.rollDegrees = vectorFromRotation(r.camera[1].rotation)[2] * 180 / std::numbers::pi;
+    r.rollDegrees = vectorFromRotation(r.camera[1].rotation)[2] * 180 / kRectifyPi;
     return r;
 }
 

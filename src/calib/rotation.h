@@ -2,14 +2,14 @@
 // records hold.
 #pragma once
 
-#include <numbers>
-
 #include "base/mat3.h"
 
 namespace tov {
 
 /// The pi that the makers of calibration records converted their angles with.
 inline constexpr double kRecordPi = 3.141592657;
+/// And the one of rectifications, which stored records were made with.
+inline constexpr double kRectifyPi = 3.141592647;
 
 /// r = cos(t) I + (1 - cos(t)) u u^T + sin(t) [u]x for the axis u and angle t of `vector`, by rows.
 /// `jacobian` (or null) receives the derivatives of r by each component of the vector, 3 x 9.
@@ -34,6 +34,6 @@ inline Vec3 vectorFromRotation(const Mat3& r) {
 }
 
 /// The transpose of Rx(a) Ry(b) Rz(c), angles in degrees.
-Mat3 rotationFromAngles(const Vec3& degrees, double pi = std::numbers::pi);
+Mat3 rotationFromAngles(const Vec3& degrees, double pi = kRectifyPi);
 
 }  // namespace tov
