@@ -1,9 +1,9 @@
 #include "engine/mat/draw.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
 #include <cstring>
+
+#include "engine/mat/line_walk.h"
 
 namespace tov {
 namespace {
@@ -31,59 +31,12 @@ class Pen {
     uint8_t element_[32] = {};
 };
 
-/// Bits for the sides of the image that a point lies beyond.
-int outside(__tag_point p, MatSize s) {
-    return (p.x < 0 ? 1 : 0) | (p.x >= s.width ? 2 : 0) | (p.y < 0 ? 4 : 0) | (p.y >= s.height ? 8 : 0);
-}
-
-/// The coordinate at which the line from (along0, across0) to (along1, across1) reaches `at`. In doubles: the
-/// differences of two coordinates may not fit an int.
-int crossing(int across0, int along0, int across1, int along1, int at) {
-    const double part = (double{1} * across1 - across0) * (double{1} * at - along0);
-    return static_cast<int>(across0 + std::trunc(part / (double{1} * along1 - along0)));
-}
-
-/// Moves `p` along the line to `other` onto the side that it lies beyond.
-void moveInsideRows(__tag_point& p, __tag_point other, MatSize s) {
-    if (const int c = outside(p, s) & 12) {
-        const int y = c & 4 ? 0 : s.height - 1;
-        p = {crossing(p.x, p.y, other.x, other.y, y), y};
-    }
-}
-void moveInsideColumns(__tag_point& p, __tag_point other, MatSize s) {
-    if (const int c = outside(p, s) & 3) {
-        const int x = c & 1 ? 0 : s.width - 1;
-        p = {x, crossing(p.y, p.x, other.y, other.x, x)};
-    }
-}
-
-bool clipLine(MatSize s, __tag_point& a, __tag_point& b) {
-    if (s.width < 1 || s.height < 1 || (outside(a, s) & outside(b, s))) return false;
-    moveInsideRows(a, b, s);
-    moveInsideRows(b, a, s);
-    if (outside(a, s) & outside(b, s)) return false;
-    moveInsideColumns(a, b, s);
-    moveInsideColumns(b, a, s);
-    return true;
-}
-
 }  // namespace
 
 void drawLine(ImageMat& mat, __tag_point from, __tag_point to, const MatScalar& colour) {
-    if (!clipLine({mat.cols, mat.rows}, from, to)) return;
-    if (to.x < from.x) std::swap(from, to);
-    const Pen pen(mat, colour);
-    const int dx = to.x - from.x, dy = std::abs(to.y - from.y), down = to.y >= from.y ? 1 : -1;
-    const bool steep = dy > dx;
-    const int along = std::max(dx, dy), across = std::min(dx, dy);
-    int error = along - 2 * across;
-    for (int i = 0; i <= along; ++i) {
-        pen.dot(from.x, from.y);
-        const bool sideways = error < 0;
-        error += (sideways ? 2 * along : 0) - 2 * across;
-        if (!steep || sideways) ++from.x;
-        if (steep || sideways) from.y += down;
-    }
+    uint8_t element[32];
+    scalarToRaw(colour, element, mat.type);
+    drawLineRaw(mat, from, to, element);
 }
 
 void drawRectangle(ImageMat& mat, MatRect r, const MatScalar& colour, bool fill) {
