@@ -201,6 +201,8 @@ TOV_API uint16_t TovCalibGetCheckSum16(const void* data, uint32_t size);
 TOV_API int32_t TovCalibUtils_IsDeviceBigEndian(void);
 TOV_API int32_t TovIsDeviceBigEndian(void);
 TOV_API void TovCalibUtils_ReverseDoubleEndianess(void* data, uint32_t count);
+/* Exchanges two numbers, such as the sides of a turned image. */
+TOV_API void swapData(int32_t* a, int32_t* b);
 
 /* A CalibRecord32 with its packed numbers taken apart; [0] is camera 1. */
 typedef struct CalibInterpRecord {

@@ -346,6 +346,10 @@ TOV_API int32_t KSSCmy_LEVMAR_DIF(int32_t m, int32_t n, int32_t maxIterations, T
                                   double* p, const double* x, const double* options, double* info,
                                   double* work, double* covariance, void* data);
 
+/* The model that undistorts points: where the lens in `data`, an _undistPoints, shows n / 2 ideal points p.
+ * Its tangential part counts as 0. */
+TOV_API void undistortPointFunc(double* p, double* values, int32_t m, int32_t n, void* data);
+
 TOV_C_END
 
 #endif

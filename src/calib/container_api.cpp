@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 #include <numeric>
+#include <utility>
 
 #include "calib/container.h"
 #include "calib/pair_record.h"
@@ -165,3 +166,5 @@ int32_t TovCalibDataInterpretSameFOV(uint32_t type, const CalibRecord32* record,
                                      CalibInterpRecord* out) {
     return interpret(tov::kSameView, 31, type, size, record, out);
 }
+
+void swapData(int32_t* a, int32_t* b) { std::swap(*a, *b); }

@@ -1,7 +1,6 @@
 // Nonlinear least squares after Levenberg and Marquardt: the model's derivatives come from differences, and
 // between two rounds of those the Jacobian is corrected from the last step alone (Broyden's update).
 #include <algorithm>
-#include <cfloat>
 #include <climits>
 #include <cmath>
 #include <cstdio>
@@ -9,46 +8,16 @@
 #include <utility>
 
 #include "base/buf.h"
+#include "calib/normal_equations.h"
 #include "tovalin/rectification.h"
 
 namespace {
 
 enum Stop { running, flatGradient, smallStep, enoughIterations, singular, dampingOverflow, exact, notFinite };
 
-/// Errors from here on count as infinite.
-constexpr double kInfinite = 1e15;
-
 struct Options {
     double tau = 1e-3f, gradient = 1e-17f, step = 1e-17f, error = 1e-17f, delta = 1e-6f;
 };
-
-/// Jacobi's rotations: the symmetric `a` becomes its eigenvalues on the diagonal, the columns of `v` the
-/// vectors that belong to them.
-void diagonalise(double* a, double* v, int m) {
-    for (int i = 0; i < m * m; ++i) v[i] = i % (m + 1) == 0;
-    const auto rotate = [](double& x, double& y, double c, double s) {
-        const double before = x;
-        x = c * before - s * y;
-        y = s * before + c * y;
-    };
-    for (int sweep = 0; sweep < 50; ++sweep) {
-        bool done = true;
-        for (int p = 0; p < m; ++p) {
-            for (int q = p + 1; q < m; ++q) {
-                const double pp = a[p * m + p], qq = a[q * m + q], pq = a[p * m + q];
-                if (!(std::fabs(pq) > DBL_EPSILON * std::sqrt(std::fabs(pp * qq)))) continue;
-                done = false;
-                const double theta = (qq - pp) / (2 * pq);
-                const double t = std::copysign(1 / (std::fabs(theta) + std::hypot(theta, 1)), theta);
-                const double c = 1 / std::hypot(t, 1), s = t * c;
-                for (int k = 0; k < m; ++k) rotate(a[k * m + p], a[k * m + q], c, s);
-                for (int k = 0; k < m; ++k) rotate(a[p * m + k], a[q * m + k], c, s);
-                for (int k = 0; k < m; ++k) rotate(v[k * m + p], v[k * m + q], c, s);
-            }
-        }
-        if (done) return;
-    }
-}
 
 class Solver {
   public:
@@ -75,12 +44,7 @@ class Solver {
     double evaluate(double* p, double* hx, double* e) {
         model_(p, hx, m_, n_, data_);
         ++evaluations_;
-        double sum = 0;
-        for (int i = 0; i < n_; ++i) {
-            e[i] = x_[i] - hx[i];
-            sum += e[i] * e[i];
-        }
-        return sum;
+        return tov::KSSCmy_LEVMAR_L2NRMXMY(e, x_, hx, n_);
     }
     void differentiate(double* p);
     void formNormalEquations(const double* p);
@@ -107,14 +71,8 @@ class Solver {
 };
 
 void Solver::differentiate(double* p) {
-    for (int j = 0; j < m_; ++j) {
-        const double d = std::max(std::fabs(double{1e-4f} * p[j]), std::fabs(o_.delta)), before = p[j];
-        p[j] += d;
-        model_(p, nextHx_, m_, n_, data_);
-        ++evaluations_;
-        p[j] = before;
-        for (int i = 0; i < n_; ++i) jacobian_[int64_t{i} * m_ + j] = (nextHx_[i] - hx_[i]) / d;
-    }
+    tov::KSSCmy_LEVMAR_FDIF_FORW_JAC_APPROX(model_, p, hx_, nextHx_, o_.delta, jacobian_, m_, n_, data_);
+    evaluations_ += m_;
     ++differentiations_;
 }
 
@@ -123,11 +81,9 @@ void Solver::formNormalEquations(const double* p) {
     std::fill_n(gradient_, m_, 0.0);
     for (int i = 0; i < n_; ++i) {
         const double* const row = jacobian_ + int64_t{i} * m_;
-        for (int j = 0; j < m_; ++j) {
-            gradient_[j] += row[j] * e_[i];
-            for (int k = 0; k < m_; ++k) normal_[int64_t{j} * m_ + k] += row[j] * row[k];
-        }
+        for (int j = 0; j < m_; ++j) gradient_[j] += row[j] * e_[i];
     }
+    tov::KSSCmy_LEVMAR_TRANS_MAT_MAT_MULT(jacobian_, normal_, n_, m_);
     pSquared_ = gradientMax_ = largestDiagonal_ = 0;
     for (int j = 0; j < m_; ++j) {
         pSquared_ += p[j] * p[j];
@@ -192,7 +148,7 @@ Stop Solver::iterate(double* p, int k) {
     if (stepSquared_ <= o_.step * o_.step * pSquared_) return smallStep;
 
     const double nextError = evaluate(next_, nextHx_, nextE_);
-    if (!(nextError < kInfinite)) return notFinite;
+    if (!tov::KSSCmyIsInfinite(nextError)) return notFinite;
     if (moved_ || nextError < error_) correctJacobian();
 
     double expected = 0;
@@ -217,7 +173,7 @@ Stop Solver::iterate(double* p, int k) {
 
 int Solver::run(double* p, int most) {
     firstError_ = error_ = evaluate(p, hx_, e_);
-    if (most >= 1 && !(error_ < kInfinite)) stop_ = notFinite;
+    if (most >= 1 && !tov::KSSCmyIsInfinite(error_)) stop_ = notFinite;
     while (stop_ == running && iterations_ < most) {
         stop_ = iterate(p, iterations_);
         if (stop_ == running) ++iterations_;
@@ -241,25 +197,9 @@ void Solver::report(double info[10]) const {
 }
 
 bool Solver::covariance(double* p, double* out) {
-    const tov::Buf<double> vectors = tov::Buf<double>::alloc(int64_t{m_} * m_);
-    if (!vectors) return false;
     differentiate(p);
     formNormalEquations(p);
-    diagonalise(normal_, vectors.data(), m_);
-    double largest = 0;
-    for (int i = 0; i < m_; ++i) largest = std::max(largest, normal_[i * m_ + i]);
-    std::fill_n(out, m_ * m_, 0.0);
-    int rank = 0;
-    for (int i = 0; i < m_; ++i) {
-        const double value = normal_[i * m_ + i];
-        if (!(value > DBL_EPSILON * largest)) continue;
-        ++rank;
-        for (int j = 0; j < m_ * m_; ++j)
-            out[j] += vectors[j / m_ * m_ + i] * vectors[j % m_ * m_ + i] / value;
-    }
-    const double variance = n_ > rank ? error_ / (n_ - rank) : 0;
-    std::for_each(out, out + m_ * m_, [&](double& v) { v *= variance; });
-    return true;
+    return tov::KSSCmy_LEVMAR_COVAR(normal_, out, error_, m_, n_) > 0 || largestDiagonal_ == 0;
 }
 
 }  // namespace

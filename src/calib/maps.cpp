@@ -5,25 +5,10 @@
 #include <utility>
 
 #include "base/numeric.h"
-#include "imgproc/parallel/bands.h"
+#include "calib/build_map.h"
 
 namespace tov {
 namespace {
-
-struct Place {
-    float x, y;  ///< in the camera's image
-};
-
-/// The pinhole part of a camera, in single precision for the loops.
-struct Pinhole {
-    float fx, fy, cx, cy;
-
-    explicit Pinhole(const CameraModel& c)
-        : fx(static_cast<float>(c.fx)),
-          fy(static_cast<float>(c.fy)),
-          cx(static_cast<float>(c.cx)),
-          cy(static_cast<float>(c.cy)) {}
-};
 
 /// The radial factor as a function of the squared radius.
 struct Polynomial {
@@ -72,40 +57,6 @@ class Curve {
     float tenths_;  ///< of the curve's reach, in one pixel
     float bends_[10];
 };
-
-/// distort(u, v) says where the camera sees a ray (u, v, 1).
-template <class Distort>
-void mapRow(const MapView& view, int y, Distort distort, int width, float* mx, float* my) {
-    const Mat3& m = view.toRay;
-    const auto start = [&](int i) { return static_cast<float>(m(i, 1) * y + m(i, 2)); };
-    const auto step = [&](int i) { return static_cast<float>(m(i, 0)); };
-    const float x0 = start(0), y0 = start(1), z0 = start(2), dx = step(0), dy = step(1), dz = step(2);
-#pragma GCC ivdep
-    for (int x = 0; x < width; ++x) {
-        const float at = static_cast<float>(x), w = 1 / (z0 + dz * at);
-        const Place seen = distort((x0 + dx * at) * w, (y0 + dy * at) * w);
-        mx[x] = seen.x;
-        my[x] = seen.y;
-    }
-}
-
-void maskRow(const float* mx, const float* my, ImageSize source, int width, uint8_t* mask) {
-    const float right = static_cast<float>(source.width - 1), bottom = static_cast<float>(source.height - 1);
-    for (int x = 0; x < width; ++x)
-        mask[x] = (mx[x] >= 0) & (mx[x] <= right) & (my[x] >= 0) & (my[x] <= bottom) ? 255 : 0;
-}
-
-template <class Distort>
-void buildMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, Distort distort) {
-    forBands(pool, map.x.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            float* const mx = map.x.row(y);
-            float* const my = map.y.row(y);
-            mapRow(view, y, distort, map.x.width, mx, my);
-            if (map.mask) maskRow(mx, my, view.source, map.x.width, map.mask.row(y));
-        }
-    });
-}
 
 }  // namespace
 

@@ -85,8 +85,7 @@ Point centreOfCorners(const CameraPair& pair, const Rectification& r, const Rect
     return centre;
 }
 
-/// What the tables say, or 0 where a lens without its table counts as ideal.
-DistortionCurve curveFor(const CameraModel& camera, const RectifyOptions& o, int which, ImageSize image) {
+DistortionCurve lensCurve(const CameraModel& camera, const RectifyOptions& o, int which, ImageSize image) {
     const float* const table = o.tables[which];
     DistortionCurve curve{};
     if (o.lens == Lens::measuredOutside) {
@@ -102,10 +101,9 @@ DistortionCurve curveFor(const CameraModel& camera, const RectifyOptions& o, int
     return curve;
 }
 
-void buildMap(QcvParallelPool* pool, const MapView& view, const RectifyOptions& o, int which,
-              ImageSize calibrated, const MapPlanes& map) {
+void buildMap(QcvParallelPool* pool, const MapView& view, const RectifyOptions& o,
+              const DistortionCurve& curve, const MapPlanes& map) {
     if (o.lens == Lens::polynomial) return findMapMultiThread(pool, view, map);
-    const DistortionCurve curve = curveFor(view.camera, o, which, calibrated);
     if (o.lens == Lens::polynomialThenMeasured)
         return findMapMultiThread_UsingTableUndistortFirst(pool, view, curve, map);
     findUsingTableMapMultiThread(pool, view, curve, map);
@@ -162,6 +160,10 @@ Rectification innerRectify(const CameraPair& pair, const RectifyOptions& o) {
     return r;
 }
 
+DistortionCurve curveFor(const CameraPair& pair, const RectifyOptions& o, int i) {
+    return lensCurve(pair.camera[i], o, i, i == 0 ? wholeImage(pair, o) : o.in[1]);
+}
+
 Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const RectifyOptions& o,
                         const MapPlanes maps[2], _tagRecParameters& found) {
     for (const ImageSize& size : {o.in[0], o.in[1], o.map[0], o.map[1], o.scaledSize()}) {
@@ -176,7 +178,7 @@ Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const Rectif
     for (int i = 0; i < 2; ++i) {
         if (!maps[i].x) continue;
         const MapView view{inverse(r.camera[i].projection * r.camera[i].rotation), pair.camera[i], o.in[i]};
-        buildMap(pool, view, o, i, i == 0 ? wholeImage(pair, o) : o.in[1], maps[i]);
+        buildMap(pool, view, o, curveFor(pair, o, i), maps[i]);
     }
     describe(pair, r, o, found);
     return Status::ok;
@@ -191,7 +193,7 @@ Status buildInverseMap(QcvParallelPool* pool, const _tagRecParameters& f, const 
     std::copy_n(f.rotation, 9, rotation.m.begin());
     const Mat3 projection = projectionOf(p[0], p[1], {p[2], p[3]});
     const ImageSize size{map.x.width, map.x.height};
-    buildMap(pool, {inverse(projection * rotation), camera, size}, o, 0, size, map);
+    buildMap(pool, {inverse(projection * rotation), camera, size}, o, lensCurve(camera, o, 0, size), map);
     return Status::ok;
 }
 

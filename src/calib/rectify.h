@@ -61,6 +61,10 @@ struct Rectification {
 /// `pair` already refers to the images of `options.in`.
 Rectification innerRectify(const CameraPair& pair, const RectifyOptions& options);
 
+/// The curve that distorts a camera's rays unless the lens is a polynomial: what the tables say, or 0 where a
+/// lens without its table counts as ideal.
+DistortionCurve curveFor(const CameraPair& pair, const RectifyOptions& options, int camera);
+
 /// Both cameras' maps, and what the inverse map needs to know. A map without planes is left out. `record` as
 /// in tovalin/rectification.h; invalid when it has no focal length or a size isn't positive.
 Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const RectifyOptions& options,
