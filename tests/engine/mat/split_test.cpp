@@ -1,5 +1,6 @@
 #include "engine/mat/split.h"
 
+#include "engine/mat/copy_region.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -39,6 +40,18 @@ TEST(Split, TakesPairsApart) {
                 ASSERT_EQ(second.plane().at(x, y), src.plane().at(x, y).u);
             }
         }
+    }
+}
+
+TEST(CopyRegion, LeavesTheRestAlone) {
+    ImageMat src, dst;
+    matCreate(src, 5, 9, kU8);
+    matCreate(dst, 4, 7, kU8);
+    matSetTo(src, {{7}});
+    matSetTo(dst, {{1}});
+    matCopyRegion({3, 2}, src, dst);
+    for (int y = 0; y < 4; ++y) {
+        for (int x = 0; x < 7; ++x) EXPECT_EQ(dst.row(y)[x], x < 3 && y < 2 ? 7 : 1);
     }
 }
 
