@@ -108,38 +108,60 @@ class Blocks {
     Buf<Range> reached_;  ///< the rows that the blocks of a source row lie in
 };
 
-}  // namespace
+bool isDegree(int degree) { return degree == 0 || degree == 90 || degree == 180 || degree == 270; }
 
-Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& stored, ImageMat& disparity,
-                       ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree) {
-    if (degree != 0 && degree != 90 && degree != 180 && degree != 270) return Status::ok;
+Status findBlocks(QcvParallelPool* pool, const RectifyMaps& stored, int degree, Blocks& blocks) {
     const MatSize size = stored.mainMapSize;
-    const MatSize from = turned(size, degree), to = turned(stored.resultSize, degree);
-    ImageMat* const maps[] = {&disparity, &second, &texture, &confidence};
-    ImageMat results[4];
-    for (int i = 0; i < 4; ++i) {
-        const ImageMat& m = *maps[i];
-        const int elementSize = i < 3 ? 1 : 4;
-        if (m.rows != from.height || m.cols != from.width || matElementSize(m.type) != elementSize ||
-            !stored.inverseMapX || !stored.inverseMapY)
-            return Status::invalid;
-        if (!matTryCreate(results[i], to.height, to.width, m.type)) return Status::noMemory;
-        matSetTo(results[i], {});
-    }
     const Targets targets{stored.inverseMapX.plane(size.width, size.height),
                           stored.inverseMapY.plane(size.width, size.height),
                           stored.mainValidMask.plane(size.width, size.height),
                           degree,
-                          from,
-                          to};
+                          turned(size, degree),
+                          turned(stored.resultSize, degree)};
+    return blocks.find(pool, targets);
+}
+
+/// An empty map for what `from` becomes. Invalid when that isn't as the maps expect it.
+Status makeResult(const RectifyMaps& stored, int degree, const ImageMat& from, int elementSize,
+                  ImageMat& to) {
+    const MatSize size = turned(stored.mainMapSize, degree), result = turned(stored.resultSize, degree);
+    if (from.rows != size.height || from.cols != size.width || matElementSize(from.type) != elementSize ||
+        !stored.inverseMapX || !stored.inverseMapY)
+        return Status::invalid;
+    if (!matTryCreate(to, result.height, result.width, from.type)) return Status::noMemory;
+    matSetTo(to, {});
+    return Status::ok;
+}
+
+}  // namespace
+
+Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& stored, ImageMat& disparity,
+                       ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree) {
+    if (!isDegree(degree)) return Status::ok;
+    ImageMat* const maps[] = {&disparity, &second, &texture, &confidence};
+    ImageMat results[4];
+    for (int i = 0; i < 4; ++i) TOV_TRY(makeResult(stored, degree, *maps[i], i < 3 ? 1 : 4, results[i]));
     Blocks blocks;
-    TOV_TRY(blocks.find(pool, targets));
+    TOV_TRY(findBlocks(pool, stored, degree, blocks));
     const auto bytes = [&](int i) { return Carried<uint8_t>(*maps[i], results[i]); };
     const Carried<uint32_t> words(*maps[3], results[3]);
-    forBands(pool, to.height, bands(8), [&](int first, int end, int) {
+    forBands(pool, results[0].rows, bands(8), [&](int first, int end, int) {
         blocks.scatter(first, end, bytes(0), bytes(1), bytes(2), words);
     });
     for (int i = 0; i < 4; ++i) *maps[i] = std::move(results[i]);
+    return Status::ok;
+}
+
+Status derectifyPlaneU8(QcvParallelPool* pool, const RectifyMaps& stored, ImageMat& map, int degree) {
+    if (!isDegree(degree)) return Status::ok;
+    ImageMat result;
+    TOV_TRY(makeResult(stored, degree, map, 1, result));
+    Blocks blocks;
+    TOV_TRY(findBlocks(pool, stored, degree, blocks));
+    const Carried<uint8_t> bytes(map, result);
+    forBands(pool, result.rows, bands(8),
+             [&](int first, int end, int) { blocks.scatter(first, end, bytes); });
+    map = std::move(result);
     return Status::ok;
 }
 

@@ -11,4 +11,7 @@ namespace tov {
 Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& disparity,
                        ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree);
 
+/// The same for a single map of 8 bits, such as a mask that was made from the results.
+Status derectifyPlaneU8(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& map, int degree);
+
 }  // namespace tov

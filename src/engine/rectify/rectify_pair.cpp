@@ -7,6 +7,7 @@
 #include "engine/mat/smooth.h"
 #include "engine/mat/tone.h"
 #include "engine/rectify/remap.h"
+#include "engine/rectify/remap_420.h"
 #include "engine/rectify/warp.h"
 #include "imgproc/parallel/bands.h"
 
@@ -160,9 +161,24 @@ bool hasMask(const ImageMat& image, const ImageMat& mask, bool needed) {
     return needed ? mask.data && mask.cols == image.cols && mask.rows == image.rows : mask.empty();
 }
 
+bool hasFullChroma(const RectifiedPair& pair) {
+    return pair.mainChroma.rows == pair.mainLuma.rows && pair.mainChroma.cols == pair.mainLuma.cols;
+}
+bool hasHalfChroma(const RectifiedPair& pair) {
+    return pair.mainChroma.rows == pair.mainLuma.rows / 2 && pair.mainChroma.cols == pair.mainLuma.cols / 2;
+}
+
+Status remapMainChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame, const MapPair& map,
+                       RectifiedPair& out) {
+    const Plane<ChromaPair> chroma = out.mainChroma.plane<ChromaPair>();
+    if (!hasFullChroma(out)) return remapChroma420SpansMT(pool, chromaPlane(frame), chroma, map);
+    remapChroma(pool, chromaPlane(frame), chroma, map);
+    return Status::ok;
+}
+
 }  // namespace
 
-Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
+Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out, bool fullChroma) {
     const RectifyMaps& m = c.maps;
     if (!c.calibration || !m.mapsReady || !readable(c.requestMainImage, true) ||
         !readable(c.requestAuxImage, false)) {
@@ -179,13 +195,14 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out) {
     TOV_TRY(checkReach(mainMap, main.width, main.height));
     TOV_TRY(checkReach(auxMap, aux.width, aux.height));
 
-    const int rows = m.mainMapSize.height, cols = m.mainMapSize.width;
-    if (!matTryCreate(out.mainLuma, rows, cols, kU8) || !matTryCreate(out.mainChroma, rows, cols, kU8C2) ||
+    const int rows = m.mainMapSize.height, cols = m.mainMapSize.width, shift = fullChroma ? 0 : 1;
+    if (!matTryCreate(out.mainLuma, rows, cols, kU8) ||
+        !matTryCreate(out.mainChroma, rows >> shift, cols >> shift, kU8C2) ||
         !matTryCreate(out.auxLuma, m.auxCanvasSize.height, m.auxCanvasSize.width, kU8)) {
         return Status::noMemory;
     }
     remapLumaMT(c.bandPool, lumaPlane(main), out.mainLuma.plane(), mainMap, LumaSampling::mean);
-    remapChroma(c.bandPool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
+    TOV_TRY(remapMainChroma(c.bandPool, main, mainMap, out));
     remapLumaMT(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, LumaSampling::mean);
     if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, out.mainChroma.plane<ChromaPair>());
     if (m.anyAngle())
@@ -208,7 +225,8 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     const RectifyMaps& m = c.calibration ? c.maps : plain;
     if (!m.mapsReady) return Status::invalid;
     if (degree < 0 || degree > 270 || degree % 90 != 0 || out.mainLuma.empty() || out.mainChroma.empty() ||
-        out.auxLuma.empty() || !hasMask(out.mainLuma, out.mainMask, m.anyAngle()) ||
+        out.auxLuma.empty() || !(hasFullChroma(out) || (hasHalfChroma(out) && !m.anyAngle())) ||
+        !hasMask(out.mainLuma, out.mainMask, m.anyAngle()) ||
         !hasMask(out.auxLuma, out.auxMask, m.anyAngle())) {
         return Status::invalid;
     }
@@ -227,7 +245,7 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     const auto blurSize = [&](int size) { return m.anyAngle() && size == 3 ? 0 : size; };
     TOV_TRY(smoothedLuma(pool, main, blurSize(c.recPreBlurSizeMain), copy, luma));
     remapLumaMT(pool, luma, out.mainLuma.plane(), mainMap, LumaSampling::bilinear);
-    remapChroma(pool, chromaPlane(main), out.mainChroma.plane<ChromaPair>(), mainMap);
+    TOV_TRY(remapMainChroma(pool, main, mainMap, out));
     if (main.format == TOV_NV12) swapChromaPairs(pool, out.mainChroma.plane<ChromaPair>());
     TOV_TRY(smoothedLuma(pool, aux, blurSize(c.recPreBlurSizeAux), copy, luma));
     remapLumaMT(pool, luma, out.auxLuma.plane(), auxMap, LumaSampling::bilinear);

@@ -6,7 +6,7 @@
 
 namespace tov {
 
-/// What the matcher compares. Chroma has one V, U pair for every pixel.
+/// What the matcher compares. Chroma has one V, U pair for every pixel, or, on request, for every 2 x 2.
 struct RectifiedPair {
     ImageMat mainLuma;
     ImageMat mainChroma;
@@ -20,12 +20,12 @@ struct RectifiedPair {
 
 /// From the request's frames, in their own orientation. Invalid without maps; outOfRange when the maps belong
 /// to other frames.
-Status rectifyImagePair(const TovZvkContext& context, RectifiedPair& pair);
+Status rectifyImagePair(const TovZvkContext& context, RectifiedPair& pair, bool fullChroma = true);
 
 /// Once more from the request's frames, with a correction for each camera folded into the maps: `main` and
 /// `aux` lead a point of the rectified frame, turned by `degree`, to its corrected place. The outputs keep
-/// the sizes that they come with, and the masks move along. Without a calibration, the frames are only scaled
-/// and corrected.
+/// the sizes that they come with, and the masks move along; at any angle, chroma has to be of full size.
+/// Without a calibration, the frames are only scaled and corrected.
 Status applyEpipolarCorrection(const TovZvkContext& context, QcvParallelPool* pool, const Mat3& main,
                                const Mat3& aux, int degree, RectifiedPair& pair);
 

@@ -52,6 +52,19 @@ TEST(Derectify, LeavesWhatIsInPlace) {
     }
 }
 
+TEST(Derectify, CarriesASingleMapLikeAllFour) {
+    for (const int degree : {0, 90, 180, 270}) {
+        Results all(degree), one(degree);
+        for (Results* r : {&all, &one}) {
+            for (int i = 0; i < kWidth * kHeight; ++i) r->context.maps.inverseMapX[i] += 2.7f;
+        }
+        ASSERT_EQ(all.carryBack(degree), Status::ok);
+        ASSERT_EQ(derectifyPlaneU8(nullptr, one.context.maps, one.maps[3], degree), Status::ok);
+        EXPECT_TRUE(std::equal(one.maps[3].data, one.maps[3].data + one.maps[3].total(), all.maps[3].data));
+        EXPECT_EQ(derectifyPlaneU8(nullptr, one.context.maps, one.maps[1], degree), Status::invalid);
+    }
+}
+
 TEST(Derectify, DropsWhatWouldLieOutside) {
     constexpr float kWild[] = {1e30f, -1e30f, 32767, -32768, -3, kWidth + 2, INFINITY, 65536};
     for (const int degree : {0, 90, 180, 270}) {
