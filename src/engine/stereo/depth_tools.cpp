@@ -67,6 +67,23 @@ void pushApart(Plane<int16_t> disparity, Plane<uint8_t> depth, SizeRatio rows, S
 
 }  // namespace
 
+void unpackDepthBelow(Plane<const uint16_t> words, int ceiling, Plane<uint8_t> depth,
+                      Plane<uint8_t> confidence) {
+    for (int y = 0; y < words.height; ++y) {
+        for (int x = 0; x < words.width; ++x) {
+            const int word = words.at(x, y), millimetres = word & 0x1fff;
+            depth.at(x, y) = static_cast<uint8_t>(millimetres < ceiling ? millimetres >> 5 : 0);
+            confidence.at(x, y) = static_cast<uint8_t>(word >> 13 << 5);
+        }
+    }
+}
+
+void unpackInfrared(Plane<const uint16_t> words, Plane<uint8_t> infrared) {
+    for (int y = 0; y < words.height; ++y) {
+        for (int x = 0; x < words.width; ++x) infrared.at(x, y) = clampU8(words.at(x, y));
+    }
+}
+
 Status disparityToDepthByte(Plane<const int16_t> disparity, int minDisp, DepthScale fit, ImageMat& depth) {
     if (!matTryCreate(depth, disparity.height, disparity.width, kU8)) return Status::noMemory;
     matSetTo(depth, {});

@@ -15,6 +15,13 @@ struct DepthScale {
     float offset;
 };
 
+/// What a depth camera delivers, at its own size: 13 bits of millimetres below 3 of confidence. Depths become
+/// mm / 32, and 0 from `ceiling` mm on; confidences a multiple of 32.
+void unpackDepthBelow(Plane<const uint16_t> words, int ceiling, Plane<uint8_t> depth,
+                      Plane<uint8_t> confidence);
+/// Its infrared picture, kept to 255.
+void unpackInfrared(Plane<const uint16_t> words, Plane<uint8_t> infrared);
+
 /// Depths of 0 to 255; 0 also where there is no disparity, and for points behind the camera. `depth` is
 /// created.
 Status disparityToDepthByte(Plane<const int16_t> disparity, int minDisp, DepthScale fit, ImageMat& depth);

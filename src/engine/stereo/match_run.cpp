@@ -222,6 +222,8 @@ Status MatchRun::finish(MatchingStageOutput& result) {
         fillInvalidRunsMT(pool, disparity, uniquenessQ14.plane<uint16_t>(), region, params.minD, 8192,
                           params.scaleCols);
     proposeRange(params, smallest, largest, result);
+    result.dispMin = smallest;
+    result.dispMax = largest;
 
     if (!matTryCreate(result.disparity, frame.height, frame.width, kU8) ||
         !matTryCreate(result.second, frame.height, frame.width, kU8) ||

@@ -18,6 +18,15 @@ bool fits(const MatchingStageInput& in) {
            width <= INT16_MAX && height <= INT16_MAX && (in.pointCount == 0 || in.points);
 }
 
+/// Frames of one size lie on each other.
+MatchingStageInput placed(MatchingStageInput in) {
+    const __tag_rect& at = in.placement;
+    const bool nowhere = at.left == 0 && at.top == 0 && at.right == 0 && at.bottom == 0;
+    if (nowhere && in.mainLuma.width == in.auxLuma.width && in.mainLuma.height == in.auxLuma.height)
+        in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
+    return in;
+}
+
 /// The planes that are always read have one size.
 bool usable(const MatcherPriorRecord& prior) {
     const Plane<const uint8_t>& depth = prior.depthPlane;
@@ -55,8 +64,9 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
     params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, 128);
 }
 
-Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,
+Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& given,
                         const MatcherParams& params, MatchingStageOutput& result) {
+    const MatchingStageInput input = placed(given);
     if (!fits(input) || !valid(params) || (input.prior && !usable(*input.prior))) return Status::invalid;
     // Blocks need every pixel.
     MatcherParams used = params;

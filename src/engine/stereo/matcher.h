@@ -40,7 +40,8 @@ struct MatchingStageInput {
     Plane<const uint8_t> mainLuma;
     Plane<const ChromaPair> mainChroma;  ///< V, U; as large as the luma or half of it
     Plane<const uint8_t> auxLuma;
-    __tag_rect placement{};  ///< of the main frame in the auxiliary one, in its size
+    /// Of the main frame in the auxiliary one, in its size. An empty one will do for frames of one size.
+    __tag_rect placement{};
 
     /// Valid parts of the main frame, both or neither. Methods 4 and 5 match all of it.
     const RowSpan* rowSpans = nullptr;
@@ -64,7 +65,15 @@ struct MatchingStageOutput {
     ImageMat texture;     ///< horizontal structure around each pixel, 0 to 31
     int minD = 0;         ///< what the 8-bit disparities refer to
     int numD = 0;
+    int dispMin = 0;  ///< the smallest and largest disparity found, in 1/16 pixel; both 0 without any
+    int dispMax = 0;
 };
+
+/// Whether a scene is so flat that its disparities differ by less than `limit` sixteenths of a pixel: for
+/// callers that save themselves what follows.
+constexpr bool stereoMatcherRangeBelow(const MatchingStageOutput& result, int limit) {
+    return result.dispMax - result.dispMin < limit;
+}
 
 /// Invalid: sizes that don't fit together, or parameters out of range.
 Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,

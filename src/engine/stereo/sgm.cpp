@@ -32,11 +32,7 @@ SgmPaths::SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> 
       region_(region),
       p1_(scale.p1),
       cellSize_(roundUp(costs.dispCount, 32) + 2 * kGuard) {
-    const int more = scale.p2 - scale.p1;
-    for (int step = 0; step < 256; ++step) {
-        const int penalty = step < 3 ? more : step < 8 ? 3 * more / 4 : step < 20 ? more / 2 : more / 4;
-        largeStep_[step] = static_cast<uint8_t>(scale.p1 + penalty);
-    }
+    for (int step = 0; step < 256; ++step) largeStep_[step] = static_cast<uint8_t>(largeStep(scale, step));
 }
 
 /// No costs yet, and none on either side of them that a path could come from.

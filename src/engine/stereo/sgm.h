@@ -10,6 +10,15 @@
 
 namespace tov {
 
+/// P2' for a step of the guide. Edges of the picture are where depth may jump.
+constexpr int largeStep(const CostScale& scale, int guideStep) {
+    const int more = scale.p2 - scale.p1;
+    return scale.p1 + (guideStep < 3    ? more
+                       : guideStep < 8  ? 3 * more / 4
+                       : guideStep < 20 ? more / 2
+                                        : more / 4);
+}
+
 /// The path's cost of disparity i at pixel p, coming from pixel q, is
 ///
 ///     L(p, i) = cost(p, i) + min(L(q, i), L(q, i +- 1) + P1, min L(q) + P2') - min L(q)
@@ -17,7 +26,8 @@ namespace tov {
 /// where P2' falls from P2 toward P1 as the guide's step from q to p grows.
 class SgmPaths {
   public:
-    /// All views outlive the object. `costs` and `sums` have one layout.
+    /// All views outlive the object. `costs` and `sums` have one layout. The largest cost and P2 add up to
+    /// 255 at most; beyond that, see wide_paths.h.
     SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide, const Region& region,
              const CostScale& scale);
 

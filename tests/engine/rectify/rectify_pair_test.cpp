@@ -94,6 +94,29 @@ TEST_F(RoomTest, TheViewsAgreeAtTheTrueDisparity) {
     EXPECT_LT(mismatch(again, 0), 0.75 * mismatch(again, 1));
 }
 
+TEST_F(RoomTest, ChromaOfHalfTheSizeOnRequest) {
+    RectifiedPair full, half;
+    ASSERT_EQ(rectifyImagePair(context_, full), Status::ok);
+    ASSERT_EQ(rectifyImagePair(context_, half, false), Status::ok);
+    const auto expectSame = [&] {
+        ASSERT_EQ(half.mainChroma.rows, kWorkHeight / 2);
+        ASSERT_EQ(half.mainChroma.cols, kWorkWidth / 2);
+        for (int y = 0; y < kWorkHeight / 2; ++y) {
+            for (int x = 0; x < kWorkWidth / 2; ++x) {
+                const ChromaPair a = half.mainChroma.row<ChromaPair>(y)[x],
+                                 b = full.mainChroma.row<ChromaPair>(2 * y)[2 * x];
+                ASSERT_TRUE(a.v == b.v && a.u == b.u) << x << ", " << y;
+            }
+        }
+    };
+    expectSame();
+    for (RectifiedPair* pair : {&full, &half}) {
+        ASSERT_EQ(applyEpipolarCorrection(context_, pool_, Mat3::translation(3, 1), {}, 0, *pair),
+                  Status::ok);
+    }
+    expectSame();
+}
+
 TEST_F(RoomTest, CorrectionsTurnWithTheRequest) {
     RectifiedPair upright;
     ASSERT_EQ(rectifyImagePair(context_, upright), Status::ok);

@@ -68,8 +68,12 @@ TEST(WarpImage, FollowsTheHomographyAndLeavesTheRest) {
                 const Vec3 p = sourceOf(m, x, y);
                 const double margin = std::min({p[0], p[1], kWidth - 1 - p[0], kHeight - 1 - p[1]});
                 const int value = dst.plane().at(x, y);
-                if (margin < -0.1) ASSERT_EQ(value, 3) << x << ", " << y;
-                if (margin > 0.1) ASSERT_NEAR(value, smooth(p[0], p[1]), 2) << x << ", " << y;
+                if (margin < -0.1) {
+                    ASSERT_EQ(value, 3) << x << ", " << y;
+                }
+                if (margin > 0.1) {
+                    ASSERT_NEAR(value, smooth(p[0], p[1]), 2) << x << ", " << y;
+                }
                 if (format == TOV_GRAY8 || margin < 2 || x / half >= vuOut.plane().width ||
                     y / half >= vuOut.plane().height)
                     continue;
@@ -132,8 +136,9 @@ TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
             if (margin > -3 && margin < 3) continue;
             ASSERT_EQ(gray.plane().at(x, y), margin > 0 ? 100 : 7);
             ASSERT_EQ(vuOut.plane().at(x, y).u, margin > 0 ? 170 : 128);
-            if (x < 2 * (kWidth / 2) && y < 2 * (kHeight / 2) && std::fabs(margin) > 5)
+            if (x < 2 * (kWidth / 2) && y < 2 * (kHeight / 2) && std::fabs(margin) > 5) {
                 ASSERT_EQ(halfOut.plane().at(x / 2, y / 2).v, margin > 0 ? 90 : 128);
+            }
         }
     }
     EXPECT_GT(outside, 0);

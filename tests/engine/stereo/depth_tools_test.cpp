@@ -10,6 +10,20 @@ namespace {
 
 using test::GuardedPlane;
 
+TEST(DepthTools, WordsComeApart) {
+    const uint16_t words[] = {0, 0xE000 | 3199, 0x6000 | 3200, 0x1fff, 254, 256};
+    const int depths[] = {0, 99, 0, 0, 7, 8}, confidences[] = {0, 224, 96, 0, 0, 0};
+    const int infrared[] = {0, 255, 255, 255, 254, 255};
+    uint8_t depth[6], confidence[6], light[6];
+    unpackDepthBelow({words, 6, 1, 12}, 3200, {depth, 6, 1, 6}, {confidence, 6, 1, 6});
+    unpackInfrared({words, 6, 1, 12}, {light, 6, 1, 6});
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_EQ(depth[i], depths[i]);
+        EXPECT_EQ(confidence[i], confidences[i]);
+        EXPECT_EQ(light[i], infrared[i]);
+    }
+}
+
 TEST(DepthTools, DisparitiesBecomeDepths) {
     int16_t d[] = {16 * 12 + 9, 16 * 3, 16 * 2, 16 * 1, -16 * 5, -16 * 6};
     ImageMat depth;

@@ -76,6 +76,22 @@ double rightPixels(const MatchingStageOutput& result, int shift = 0) {
     return static_cast<double>(right) / all;
 }
 
+TEST(Matcher, KnowsHowFarDisparitiesSpread) {
+    const Pair pair;
+    MatcherParams params;
+    MatchingStageOutput placed, unplaced;
+    MatchingStageInput in = pair.input();
+    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, placed), Status::ok);
+    in.placement = {};  // both frames have one size
+    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, unplaced), Status::ok);
+    EXPECT_TRUE(
+        std::equal(placed.disparity.data, placed.disparity.data + kWidth * kHeight, unplaced.disparity.data));
+    const int spread = placed.dispMax - placed.dispMin;
+    EXPECT_GE(spread, 16 * (Pair::kNear - Pair::kFar) - 16);
+    EXPECT_FALSE(stereoMatcherRangeBelow(placed, spread));
+    EXPECT_TRUE(stereoMatcherRangeBelow(placed, spread + 1));
+}
+
 TEST(Matcher, FindsTwoPlanes) {
     const Pair pair;
     test::Pool workers;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/postproc/spans.h"
+#include "engine/stereo/wide_paths.h"
 #include "support/pools.h"
 
 namespace tov {
@@ -106,6 +107,29 @@ TEST(SemiGlobal, AddsFourPlainPaths) {
             expectPlainSums<uint8_t>(spans, count, costScale(CostKind::census));
             expectPlainSums<int16_t>(spans, count, costScale(CostKind::gradientCensus));
         }
+}
+
+TEST(SemiGlobal, WidePathsHoldAnyCost) {
+    RowSpan notched[kHeight];
+    for (int y = 0; y < kHeight; ++y) notched[y] = {3, kWidth - 2};
+    notched[4] = {};
+    notched[8] = notched[9] = {30, kWidth};
+    const CostScale scale{200, 1500, 255};
+    test::Pool workers;
+    for (const RowSpan* spans :
+         {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(notched)}) {
+        const Costs c(spans, 19, scale);
+        std::vector<int16_t> memory(c.costs.size());
+        const CostVolume<int16_t> sums{memory.data(), 19, c.view.pitch, c.view.rowOffsets, spans};
+        ASSERT_EQ(sgmAggregateWide(workers, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region,
+                                   scale, sums),
+                  Status::ok);
+        for (int y = 0; y < kHeight; ++y) {
+            for (int x = c.region.span(y).begin; x < c.region.span(y).end; ++x) {
+                for (int i = 0; i < 19; ++i) ASSERT_EQ(int{sums.at(x, y)[i]}, c.expected[c.place(x, y) + i]);
+            }
+        }
+    }
 }
 
 }  // namespace
