@@ -7,7 +7,7 @@
 
 namespace tov {
 
-struct Place {
+struct ImagePlace {
     float x, y;  ///< in the camera's image
 };
 
@@ -32,7 +32,7 @@ void mapRow(const MapView& view, int y, Distort distort, int width, float* mx, f
 #pragma GCC ivdep
     for (int x = 0; x < width; ++x) {
         const float at = static_cast<float>(x), w = 1 / (z0 + dz * at);
-        const Place seen = distort((x0 + dx * at) * w, (y0 + dy * at) * w);
+        const ImagePlace seen = distort((x0 + dx * at) * w, (y0 + dy * at) * w);
         mx[x] = seen.x;
         my[x] = seen.y;
     }

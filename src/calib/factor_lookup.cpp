@@ -29,7 +29,7 @@ void mapByLookup(QcvParallelPool* pool, const MapView& view, const FactorLookup&
                  const MapPlanes& map) {
     buildMap(pool, view, map, [=, c = Pinhole(view.camera)](float u, float v) {
         const float x = c.fx * u, y = c.fy * v, g = lookup(x * x + y * y);
-        return Place{c.cx + x * g, c.cy + y * g};
+        return ImagePlace{c.cx + x * g, c.cy + y * g};
     });
 }
 
@@ -38,8 +38,8 @@ void mapByBoth(QcvParallelPool* pool, const MapView& view, const FactorLookup& l
         const float r2 = u * u + v * v, g = static_cast<float>(lens.radial(r2));
         const float x = c.fx * u * g, y = c.fy * v * g, again = lookup(x * x + y * y);
         const auto p1 = static_cast<float>(lens.p1), p2 = static_cast<float>(lens.p2);
-        return Place{c.cx + c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again,
-                     c.cy + c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again};
+        return ImagePlace{c.cx + c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again,
+                          c.cy + c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again};
     });
 }
 

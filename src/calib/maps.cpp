@@ -63,7 +63,7 @@ class Curve {
 void findMapMultiThread(QcvParallelPool* pool, const MapView& view, const MapPlanes& map) {
     buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Polynomial(view.camera)](float u, float v) {
         const float g = lens(u * u + v * v);
-        return Place{c.cx + c.fx * u * g, c.cy + c.fy * v * g};
+        return ImagePlace{c.cx + c.fx * u * g, c.cy + c.fy * v * g};
     });
 }
 
@@ -71,7 +71,7 @@ void findUsingTableMapMultiThread(QcvParallelPool* pool, const MapView& view, co
                                   const MapPlanes& map) {
     buildMap(pool, view, map, [c = Pinhole(view.camera), lens = Curve(curve, view.camera)](float u, float v) {
         const float x = c.fx * u, y = c.fy * v, g = lens(x * x + y * y);
-        return Place{c.cx + x * g, c.cy + y * g};
+        return ImagePlace{c.cx + x * g, c.cy + y * g};
     });
 }
 
@@ -84,8 +84,8 @@ void findMapMultiThread_UsingTableUndistortFirst(QcvParallelPool* pool, const Ma
     buildMap(pool, view, map, [=](float u, float v) {
         const float r2 = u * u + v * v, g = lens(r2), x = c.fx * u * g, y = c.fy * v * g;
         const float again = measured(x * x + y * y);
-        return Place{c.cx + (c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again),
-                     c.cy + (c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again)};
+        return ImagePlace{c.cx + (c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again),
+                          c.cy + (c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again)};
     });
 }
 
@@ -105,7 +105,7 @@ void findMapMultiThread_UsingMap(QcvParallelPool* pool, const MapView& view, con
             const float low = p.at(i, below) + (p.at(next, below) - p.at(i, below)) * fx;
             return top + (low - top) * fy;
         };
-        return Place{between(through.x), between(through.y)};
+        return ImagePlace{between(through.x), between(through.y)};
     });
 }
 

@@ -66,7 +66,7 @@ void drawHalfChroma(QcvParallelPool* pool, const Source<ChromaPair>& src, Plane<
 }
 
 template <class T>
-Source<T> withMargins(const Plane<uint8_t>& bytes, const Margins& m) {
+Source<T> withMargins(const Plane<uint8_t>& bytes, const WarpMargins& m) {
     const Plane<const T> p = bytes.as<const T>();
     return {{p.row(-m.top) - m.left, p.width + m.left + m.right, p.height + m.top + m.bottom, p.pitch},
             kBorderReplicate,
@@ -99,14 +99,14 @@ Status checkBorder(const Mat3& toDestination, int width, int height) {
 }
 
 template <class T>
-Source<T> bordered(Plane<const T> plane, Border border, T value) {
+Source<T> bordered(Plane<const T> plane, WarpBorder border, T value) {
     return {plane, border.mode, value};
 }
 
 /// Draws the luma and hands chroma(homography) the rest.
 template <class Chroma>
 Status warpBordered(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                    const Mat3& toDestination, Border border, Chroma chroma) {
+                    const Mat3& toDestination, WarpBorder border, Chroma chroma) {
     if (!src || !dst || src.width != dst.width || src.height != dst.height || src.data == dst.data)
         return Status::invalid;
     TOV_TRY(checkBorder(toDestination, dst.width, dst.height));
@@ -120,7 +120,7 @@ Status warpBordered(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
 }  // namespace
 
 Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst, const Mat3& toDestination,
-                      Filter filter, const Margins& margins) {
+                      Filter filter, const WarpMargins& margins) {
     Plane<uint8_t> from[4], to[4];
     TOV_TRY(planesOf(src, from));
     TOV_TRY(planesOf(dst, to));
@@ -145,19 +145,19 @@ Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst,
     if (full) {
         drawBilinear(pool, withMargins<ChromaPair>(from[1], margins), to[1].as<ChromaPair>(), m, reach);
     } else if (half) {
-        const Margins halves{margins.left / 2, margins.top / 2, margins.right / 2, margins.bottom / 2};
+        const WarpMargins halves{margins.left / 2, margins.top / 2, margins.right / 2, margins.bottom / 2};
         drawHalfChroma(pool, withMargins<ChromaPair>(from[1], halves), to[1].as<ChromaPair>(), m, reach);
     }
     return Status::ok;
 }
 
 Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                     const Mat3& toDestination, Border border) {
+                     const Mat3& toDestination, WarpBorder border) {
     return warpBordered(pool, src, dst, toDestination, border, [](const Mat3&) {});
 }
 
 Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
-                        const Mat3& toDestination, Border luma, Border chroma) {
+                        const Mat3& toDestination, WarpBorder luma, WarpBorder chroma) {
     return warpBordered(pool, src.luma, dst.luma, toDestination, luma, [&](const Mat3& m) {
         const ChromaPair value{chroma.value, chroma.value};
         drawHalfChroma(pool, bordered<ChromaPair>(src.chroma, chroma, value), dst.chroma, m, {});
@@ -165,7 +165,7 @@ Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPl
 }
 
 Status warpTwoPlane899(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
-                       const Mat3& toDestination, Border luma, Border chroma) {
+                       const Mat3& toDestination, WarpBorder luma, WarpBorder chroma) {
     return warpBordered(pool, src.luma, dst.luma, toDestination, luma, [&](const Mat3& m) {
         const ChromaPair value{chroma.value, chroma.value};
         drawBilinear(pool, bordered<ChromaPair>(src.chroma, chroma, value), dst.chroma, m, {});

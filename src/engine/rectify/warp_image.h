@@ -11,7 +11,7 @@
 namespace tov {
 
 /// Pixels around an image that may be read, too.
-struct Margins {
+struct WarpMargins {
     int left = 0, top = 0, right = 0, bottom = 0;
 };
 
@@ -20,10 +20,10 @@ struct Margins {
 /// whose chroma is never mixed, or a pair for every pixel (bilinear only). A warp that, rounded to whole
 /// pixels, moves all corners alike only copies. Invalid: anything else, and a warp in place.
 Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst, const Mat3& toDestination,
-                      Filter filter, const Margins& margins = {});
+                      Filter filter, const WarpMargins& margins = {});
 
 /// What stands around a plane; `value` counts with kBorderConstant only.
-struct Border {
+struct WarpBorder {
     BorderMode mode = kBorderConstant;
     uint8_t value = 0;
 };
@@ -31,7 +31,7 @@ struct Border {
 /// Bilinear, and every pixel gets a value. outOfRange: the homography looks further away than the longer
 /// side.
 Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                     const Mat3& toDestination, Border border);
+                     const Mat3& toDestination, WarpBorder border);
 
 struct TwoPlanes {
     Plane<uint8_t> luma;
@@ -39,8 +39,8 @@ struct TwoPlanes {
 };
 /// The same with chroma of half the size, which takes the nearest pair, and of the same size.
 Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
-                        const Mat3& toDestination, Border luma, Border chroma);
+                        const Mat3& toDestination, WarpBorder luma, WarpBorder chroma);
 Status warpTwoPlane899(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
-                       const Mat3& toDestination, Border luma, Border chroma);
+                       const Mat3& toDestination, WarpBorder luma, WarpBorder chroma);
 
 }  // namespace tov
