@@ -61,6 +61,7 @@ Status unpack(const TovZvkContext& c, const ImageMat& words, const Mat3& correct
     if (!matTryCreate(out, words.rows, words.cols, kU8)) return Status::noMemory;
     mapPixels(c.bandPool, out.plane(), words.plane<const uint16_t>(), of);
     if (correction == Mat3{}) return Status::ok;
+    // What the correction brings in from outside stays 0: nothing was measured there.
     ImageMat corrected;
     if (!matTryCreate(corrected, words.rows, words.cols, kU8)) return Status::noMemory;
     const Mat3 scaled =
@@ -151,6 +152,7 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
         const auto& p = *d.params;
         prior.baselineX = p[6];
         prior.baselineY = p[7];
+        // The baseline turns clockwise, as the planes do.
         for (int turn = 0; turn < degree; turn += 90)
             prior.baselineX = -std::exchange(prior.baselineY, prior.baselineX);
         prior.focal = (p[13] + p[14]) / 2 * toWork;

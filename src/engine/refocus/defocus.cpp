@@ -99,6 +99,8 @@ LayerImages layerImages(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCR
     return {lumaPlane(src), chromaPlane(src), lumaPlane(dst), chromaPlane(dst)};
 }
 
+/// To the size of the picture, whatever that is: odd sides and big bokeh make it neither one nor two times
+/// the working size.
 Status enlarge(const RefocusObject& r, const LayerImages& to) {
     TOV_TRY(scaleMap(r.pool, r.blurLuma.plane(), to.luma));
     const auto chroma = r.blurChroma.plane<const ChromaPair>();

@@ -19,25 +19,27 @@ constexpr int kQuarter = 250;  ///< corners from each quarter of an image
 constexpr int kCells = 6, kPerCell = 20;
 static_assert(kCells * kCells * kPerCell == kMostGridCorners);
 
-/// Turns a window's sums into a response.
-struct ResponseRule {
-    bool harris;
+/// What turns a window's sums into a response.
+struct Harris {
     float k;
     float scale;  ///< brings the largest response into 32 bits
 
-    explicit ResponseRule(const CornerParams& p)
-        : harris(p.useHarris),
-          k(static_cast<float>(p.harrisK)),
+    explicit Harris(const CornerParams& p)
+        : k(static_cast<float>(p.harrisK)),
           scale(static_cast<float>(std::exp2(-2 * std::ceil(2 * std::log2(p.blockSize)) - 10))) {}
 
     int32_t operator()(int32_t xx, int32_t xy, int32_t yy) const {
         const auto a = static_cast<float>(xx), b = static_cast<float>(xy), c = static_cast<float>(yy);
-        if (harris) {
-            // Even windows are larger than the scale takes them for.
-            constexpr float kMost = 0x1p31f - 128;
-            const float r = ((a * c - b * b) - k * ((a + c) * (a + c))) * scale;
-            return static_cast<int32_t>(r > kMost ? kMost : r < -kMost ? -kMost : r);
-        }
+        // Even windows are larger than the scale takes them for.
+        constexpr float kMost = 0x1p31f - 128;
+        const float r = ((a * c - b * b) - k * ((a + c) * (a + c))) * scale;
+        const float below = r < kMost ? r : kMost;
+        return static_cast<int32_t>(below > -kMost ? below : -kMost);
+    }
+};
+struct SmallestEigenvalue {
+    int32_t operator()(int32_t xx, int32_t xy, int32_t yy) const {
+        const auto a = static_cast<float>(xx), b = static_cast<float>(xy), c = static_cast<float>(yy);
         const float half = a / 2 - c / 2;
         return static_cast<int32_t>((a / 2 + c / 2) - std::sqrt(b * b + half * half));
     }
@@ -67,7 +69,8 @@ class ColumnSums {
         }
     }
 
-    void respond(ResponseRule rule, int32_t* __restrict response) const {
+    template <class Rule>
+    void respond(Rule rule, int32_t* __restrict response) const {
         const int32_t *const xx = sums_[0], *const xy = sums_[1], *const yy = sums_[2];
         for (int x = 0; x < width_; ++x)
             response[x] = rule(xx[x - 1] + xx[x] + xx[x + 1], xy[x - 1] + xy[x] + xy[x + 1],
@@ -80,8 +83,8 @@ class ColumnSums {
 };
 
 /// The usual window; the derivatives go on mirrored outside.
-Status respondFrom3x3(Plane<const int16_t> dx, Plane<const int16_t> dy, ResponseRule rule,
-                      Plane<int32_t> response) {
+template <class Rule>
+Status respondFrom3x3(Plane<const int16_t> dx, Plane<const int16_t> dy, Rule rule, Plane<int32_t> response) {
     const Buf<int32_t> scratch = Buf<int32_t>::alloc(ColumnSums::size(dx.width));
     if (!scratch) return Status::noMemory;
     ColumnSums sums(scratch.data(), dx.width);
@@ -95,7 +98,8 @@ Status respondFrom3x3(Plane<const int16_t> dx, Plane<const int16_t> dy, Response
 
 /// A window of any radius; the outermost derivatives go on outside. Sums are modulo 2^32: their differences
 /// are right again.
-Status respondFromWindow(Plane<const int16_t> dx, Plane<const int16_t> dy, int radius, ResponseRule rule,
+template <class Rule>
+Status respondFromWindow(Plane<const int16_t> dx, Plane<const int16_t> dy, int radius, Rule rule,
                          Plane<int32_t> response) {
     const int width = dx.width, side = 2 * radius + 1;
     const Buf<uint32_t> columns = Buf<uint32_t>::zeroed(3 * int64_t{width});
@@ -223,9 +227,11 @@ Status cornerResponseMap(Plane<const uint8_t> image, const CornerParams& params,
     const Plane<int16_t> dy{dx.data + size, dx.width, dx.height, dx.pitch};
     sobelDx(nullptr, image, dx);
     sobelDy(nullptr, image, dy);
-    const ResponseRule rule(params);
-    return params.blockSize == 3 ? respondFrom3x3(dx, dy, rule, response)
-                                 : respondFromWindow(dx, dy, params.blockSize / 2, rule, response);
+    const auto respond = [&](auto rule) {
+        return params.blockSize == 3 ? respondFrom3x3(dx, dy, rule, response)
+                                     : respondFromWindow(dx, dy, params.blockSize / 2, rule, response);
+    };
+    return params.useHarris ? respond(Harris(params)) : respond(SmallestEigenvalue());
 }
 
 Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Plane<const uint8_t> mask,
