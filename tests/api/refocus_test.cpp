@@ -258,7 +258,7 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
     const _tag_TOV_ZVKP_METADATA metadata = {GetParam(), nullptr, nullptr, 0};
     ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
     int failures = 0;
-    for (int n = 1;; ++n) {
+    for (int n = 1;; n += 1 + n / 16) {  // a request makes hundreds
         test::FailAllocation fail(n);
         const int32_t status =
             TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata);

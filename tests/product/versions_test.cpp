@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <regex>
+#include <cstdio>
+#include <string>
 
 #include "tovalin/calibration.h"
 #include "tovalin/engine.h"
@@ -9,6 +10,14 @@
 #include "tovalin/light.h"
 
 namespace {
+
+/// 12/23/2026
+bool isDate(const std::string& text) {
+    int month, day, year, end = 0;
+    const bool numbers = std::sscanf(text.c_str(), "%2d/%2d/%4d%n", &month, &day, &year, &end) == 3;
+    return numbers && end == 10 && text.size() == 10 && month >= 1 && month <= 12 && day >= 1 && day <= 31 &&
+           year >= 2020;
+}
 
 TEST(Versions, DatesAreWrittenAlike) {
     TovZvkVersion engine;
@@ -19,7 +28,7 @@ TEST(Versions, DatesAreWrittenAlike) {
          {engine.buildDate, light.buildDate, TOV_ZVKP_GetVersion()->buildDate,
           TOV_HDR_GetVersion()->buildDate, TOV_HDR_GetVersion_Inter()->buildDate,
           TOV_GEOMKIT_GetVersion()->buildDate, Tovalin_Face_Detection_GetVersion()->buildDate})
-        EXPECT_TRUE(std::regex_match(date, std::regex(R"((0\d|1[0-2])/[0-3]\d/20\d\d)"))) << date;
+        EXPECT_TRUE(isDate(date)) << date;
 }
 
 }  // namespace
