@@ -86,6 +86,18 @@ TOV_API int32_t bitmapDilation_MT(PlatMemHandle memory, QcvParallelPool* pool,
                                   const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* destination,
                                   int32_t kernelSize, uint8_t* buffer, int32_t bufferSize);
 /*
+ * The same with a shape of the caller's, for some rows: `kernel` has (2 radius + 1)^2 bytes and is combined
+ * by AND (erosion) or OR (dilation) into `padded` around each pixel of the outline. `padded` holds the source
+ * with `radius` more pixels on each side. Bands write into each other's rows: run them one after the other.
+ * Returns 0; the first argument isn't read.
+ */
+TOV_API int32_t bitmapErosion(void* unused, const __tag_PXFR_OFFSCREEN* source,
+                              const __tag_PXFR_OFFSCREEN* padded, const uint8_t* kernel, int32_t startRow,
+                              int32_t endRow, int32_t radius);
+TOV_API int32_t bitmapDilation(void* unused, const __tag_PXFR_OFFSCREEN* source,
+                               const __tag_PXFR_OFFSCREEN* padded, const uint8_t* kernel, int32_t startRow,
+                               int32_t endRow, int32_t radius);
+/*
  * Marks with 255 what is neither background (below 16) nor well inside (250 and more, or 16, without
  * background beside it). At the image's edge everything above 16 is marked. The rest of `destination` stays.
  */
@@ -132,6 +144,24 @@ TOV_API void boxBlurProcessRow_add_sub(uint32_t* sums, const uint8_t* entering, 
 TOV_API void boxBlurProcessRow(uint8_t* dst, const uint8_t* unused, const uint32_t* sums, int32_t width,
                                int32_t radius, int32_t reciprocal);
 
+/* ImageBoxBlur_Stripe as a task for qcvAddTask; the argument is an ImageBoxBlurStripeRec, whose result
+ * becomes 0. */
+typedef struct ImageBoxBlurStripeRec {
+    int64_t reserved;
+    int64_t result;
+    int32_t width;
+    int32_t height;
+    const uint8_t* source;
+    int32_t sourcePitch;
+    uint8_t* destination;
+    int32_t destinationPitch;
+    int32_t firstRow;
+    int32_t endRow;
+    int32_t radius;
+    uint32_t* sums;
+} ImageBoxBlurStripeRec;
+TOV_API void* thread_image_box_blur(void* record);
+
 /* ---- shapes and numbers ---- */
 
 /*
@@ -164,6 +194,14 @@ TOV_API int32_t kplParallelUninit(QcvParallelPool* pool);
 TOV_API int32_t getThreadsCnt(void);        /* 8 workers for a picture */
 TOV_API int32_t getThreadsCntPerFace(void); /* 8 bands */
 TOV_API int32_t getThreadsCntFaces(void);   /* 1 */
+
+/* ---- timing and logging ----
+ * For hosts that were built against them. They measure, write and print nothing, and return 0. */
+
+TOV_API int32_t getPerformanceCounter(uint64_t* counter);
+TOV_API int32_t getPerformanceFrequency(uint64_t* frequency);
+TOV_API int32_t getTickCount(void);
+TOV_API int32_t logger(const char* text);
 
 TOV_C_END
 

@@ -35,7 +35,8 @@ struct Padded {
 
 }  // namespace
 
-void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record) {
+void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record,
+                                bool swapCameras) {
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
@@ -44,8 +45,8 @@ void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _t
         CalibRecordF24 pair{};
         const Padded<kPairContainer> container(data);
         const bool padded = type == 3;
-        if (TOV_GEOMKIT_DecodeF(padded ? container.bytes : data.data, padded ? kPairContainer : data.size,
-                                &pair) == 0)
+        const auto decode = swapCameras ? TOV_GEOMKIT_DecodeF_sc : TOV_GEOMKIT_DecodeF;
+        if (decode(padded ? container.bytes : data.data, padded ? kPairContainer : data.size, &pair) == 0)
             placePair(pair, record);
     } else if (type == 1 || type == 2 || type == 4) {
         uint8_t container[kContainer] = {};
@@ -54,7 +55,8 @@ void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _t
                 ? TOV_GEOMKIT_Encode4QZ(data.data, data.size, 1, container, kContainer)
                 : TOV_GEOMKIT_Encode4OEM(type == 1 ? 4 : 3, data.data, data.size, container, kContainer);
         CalibRecordD24 pair{};
-        if (packed == 0 && TOV_GEOMKIT_DecodeD(container, kContainer, &pair) == 0) placePair(pair, record);
+        const auto decode = swapCameras ? TOV_GEOMKIT_DecodeD_sc : TOV_GEOMKIT_DecodeD;
+        if (packed == 0 && decode(container, kContainer, &pair) == 0) placePair(pair, record);
     }
 }
 

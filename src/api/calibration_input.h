@@ -5,7 +5,9 @@
 namespace tov {
 
 /// Takes a module's calibration in the layouts of TOV_ZVKP_SetCaliData_Inter. Data that can't be decoded
-/// leaves the record as it is.
-void DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record);
+/// leaves the record as it is. `swapCameras` makes the auxiliary camera of a pair the main one; type 0
+/// ignores it.
+void DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record,
+                           bool swapCameras = false);
 
 }  // namespace tov

@@ -12,7 +12,7 @@ namespace tov {
 namespace {
 
 template <class Interface>
-class QMFWReferenceImp : public Interface {
+class Counted : public Interface, public QMFWReferenceImp {
   public:
     uint32_t AddRef() final { return ++references_; }
     uint32_t Release() final {
@@ -63,7 +63,7 @@ class BlowfishCipher {
 
 /// Whole groups go through the cipher; a shorter one at the end is turned round and mixed with the key.
 template <class Cipher>
-class Encryption final : public QMFWReferenceImp<TOV_QMFW::IQMFWEncryption> {
+class Encryption final : public Counted<TOV_QMFW::IQMFWEncryption> {
   public:
     int32_t EncryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength, char* output,
                         int32_t) override {
@@ -96,7 +96,7 @@ class Encryption final : public QMFWReferenceImp<TOV_QMFW::IQMFWEncryption> {
     }
 };
 
-class MyMD5 final : public QMFWReferenceImp<TOV_QMFW::IQMFWMD5> {
+class MyMD5 final : public Counted<TOV_QMFW::IQMFWMD5> {
   public:
     int32_t GetMD5Result(const uint8_t* data, uint32_t length, uint8_t digest[16]) override {
         if (!data || length == 0 || !digest) return 0;
@@ -122,6 +122,9 @@ int32_t give(Interface** object) {
 
 }  // namespace
 }  // namespace tov
+
+QMFWReferenceImp::~QMFWReferenceImp() = default;
+int32_t QMFWReferenceImp::QueryInterface(int32_t, void**) { return -1; }
 
 int32_t Create_Encryption_Obj(int32_t type, TOV_QMFW::IQMFWEncryption** object) {
     if (!object) return -1;

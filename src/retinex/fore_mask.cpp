@@ -114,3 +114,12 @@ int32_t BOKEHBASE_KNS_SetForeMaskImg(Handle* handle, const __tag_PXFR_OFFSCREEN*
     if (tov::isCompact(out)) handle->foreMask = std::move(mask);
     return TOV_OK;
 }
+
+int32_t otsuThreshold(const __tag_PXFR_OFFSCREEN* image) {
+    if (!image || !image->planes[0]) return 0;
+    return tov::otsuThreshold({image->planes[0], image->width, image->height, image->pitches[0]});
+}
+
+void KNS_FOR_BOKEH::ReleaseForeMaskMemory(PlatMemHandle, Handle** handle) {
+    if (handle && *handle) (*handle)->foreMask = {};
+}

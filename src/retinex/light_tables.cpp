@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/numeric.h"
+#include "tovalin/light_tools.h"
 
 namespace tov {
 
@@ -65,16 +66,8 @@ LightGains::LightGains(PlatMemHandle memory, double strength)
 }
 
 BorderWeights::BorderWeights(int width, int height, float reduce) : width_(width), height_(height) {
-    constexpr int kCorner = 8192;                                   // the squared distance of the corners
-    const int inner = truncSat<int>(0.7f * kCorner * 0.7f * 0.5f);  // nothing is reduced within it
-    const int most = truncSat<int>(reduce * 1024);
-    for (int i = 0; i < kSide; ++i) {
-        for (int j = 0; j < kSide; ++j) {
-            const int up = kSide - 1 - i, left = kSide - 1 - j, distance = up * up + left * left;
-            weights_[static_cast<size_t>(i * kSide + j)] =
-                1024 - std::max(distance - inner, 0) * most / (kCorner - inner);
-        }
-    }
+    KNS_FOR_BOKEH::compute_the_position_reduce(nullptr, width, height, nullptr, weights_.data(), 0.7f, reduce,
+                                               1);
 }
 
 const int* BorderWeights::row(int y) const {

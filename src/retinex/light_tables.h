@@ -42,7 +42,7 @@ class BorderWeights {
   private:
     static constexpr int kSide = 64;
     int width_, height_;
-    std::array<int, kSide * kSide> weights_;  ///< a quarter of the picture; the last entry is its middle
+    std::array<int, kSide * kSide + 2> weights_;  ///< as compute_the_position_reduce makes them
 };
 
 /// Weights in 1024ths by the luma of a place; less than 1024 only for what is nearly black.

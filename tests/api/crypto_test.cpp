@@ -156,5 +156,16 @@ TEST(Md5, AgreesWithThePublishedVectors) {
     EXPECT_EQ(object->Release(), 0u);
 }
 
+TEST(Objects, HaveNoFurtherInterfaces) {
+    TOV_QMFW::IQMFWMD5* object;
+    ASSERT_EQ(Create_MD5_Obj(0, &object), 0);
+    auto* const other = dynamic_cast<QMFWReferenceImp*>(object);
+    ASSERT_NE(other, nullptr);
+    void* out = &object;
+    EXPECT_EQ(other->QueryInterface(0, &out), -1);
+    EXPECT_EQ(out, &object);
+    EXPECT_EQ(object->Release(), 0u);
+}
+
 }  // namespace
 }  // namespace tov

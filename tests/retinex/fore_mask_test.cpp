@@ -31,6 +31,9 @@ TEST(ForeMask, KeepsADarkCompactForeground) {
     EXPECT_EQ(handle->foreMask[90 + 5], 255);
     EXPECT_EQ(handle->foreMask[90 + 4], 0);
     EXPECT_EQ(handle->foreMask[5], 0) << "at the threshold";
+    EXPECT_EQ(::otsuThreshold(&image), 41);
+    KNS_FOR_BOKEH::ReleaseForeMaskMemory(nullptr, &handle);
+    EXPECT_FALSE(handle->foreMask);
 
     std::fill(pixels.begin(), pixels.end(), uint8_t{200});
     for (int i = 0; i < 90 * 60; i += 7) pixels[i] = static_cast<uint8_t>(40 + i % 2);

@@ -79,6 +79,14 @@ void ImageBoxBlur_Stripe(const uint8_t* src, int32_t width, int32_t height, int3
     }
 }
 
+void* thread_image_box_blur(void* record) {
+    auto& r = *static_cast<ImageBoxBlurStripeRec*>(record);
+    ImageBoxBlur_Stripe(r.source, r.width, r.height, r.sourcePitch, r.destination, r.destinationPitch,
+                        r.firstRow, r.endRow, r.radius, r.sums);
+    r.result = 0;
+    return nullptr;
+}
+
 void boxBlurProcessRow_add(uint32_t* sums, const uint8_t* row, int32_t width, int32_t radius) {
     tov::enterWindow(row, width, radius, sums);
 }

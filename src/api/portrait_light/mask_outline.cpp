@@ -1,6 +1,7 @@
 // Work along the outlines of masks.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "base/buf.h"
 #include "engine/mat/image_desc.h"
@@ -17,6 +18,11 @@ bool areMaps(const Image* source, const Image* destination) {
            source->height > 0 && source->width == destination->width && source->height == destination->height;
 }
 
+bool isOutline(const uint8_t* above, const uint8_t* row, const uint8_t* below, int x, int foreground) {
+    const int least = std::min({row[x - 1], row[x + 1], above[x], below[x]});
+    return row[x] >= foreground && least < foreground;
+}
+
 /// 1 for pixels of at least `foreground` with a smaller one beside them; 0 for the others and along the edge.
 void markOutline(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> marks, int foreground) {
     tov::forBands(pool, src.height, tov::bands(8), [&](int first, int end, int) {
@@ -24,10 +30,7 @@ void markOutline(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t>
             const uint8_t *const above = src.row(y - 1), *const row = src.row(y),
                                  *const below = src.row(y + 1);
             uint8_t* const out = marks.row(y);
-            for (int x = 1; x < src.width - 1; ++x) {
-                const int least = std::min({row[x - 1], row[x + 1], above[x], below[x]});
-                out[x] = row[x] >= foreground && least < foreground;
-            }
+            for (int x = 1; x < src.width - 1; ++x) out[x] = isOutline(above, row, below, x, foreground);
         }
     });
 }
@@ -100,7 +103,34 @@ int32_t paintOutline(PlatMemHandle memory, QcvParallelPool* pool, const Image* s
     return TOV_OK;
 }
 
+template <class Combine>
+int32_t stampOutline(const Image* source, const Image* padded, const uint8_t* kernel, int startRow,
+                     int endRow, int r, int foreground, Combine combine) {
+    const Plane<const uint8_t> src = tov::lumaPlane(*source);
+    const Plane<uint8_t> out = tov::lumaPlane(*padded);
+    const int side = 2 * r + 1;
+    for (int y = std::max(startRow, 1); y < std::min(endRow, src.height - 1); ++y) {
+        for (int x = 1; x < src.width - 1; ++x) {
+            if (!isOutline(src.row(y - 1), src.row(y), src.row(y + 1), x, foreground)) continue;
+            for (int j = 0; j < side; ++j)
+                std::transform(kernel + j * side, kernel + (j + 1) * side, out.row(y + j) + x,
+                               out.row(y + j) + x, combine);
+        }
+    }
+    return TOV_OK;
+}
+
 }  // namespace
+
+int32_t bitmapErosion(void*, const Image* source, const Image* padded, const uint8_t* kernel,
+                      int32_t startRow, int32_t endRow, int32_t radius) {
+    return stampOutline(source, padded, kernel, startRow, endRow, radius, 1, std::bit_and<uint8_t>());
+}
+
+int32_t bitmapDilation(void*, const Image* source, const Image* padded, const uint8_t* kernel,
+                       int32_t startRow, int32_t endRow, int32_t radius) {
+    return stampOutline(source, padded, kernel, startRow, endRow, radius, 128, std::bit_or<uint8_t>());
+}
 
 int32_t bitmapErosion_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image* source,
                          const Image* destination, int32_t kernelSize, uint8_t* buffer, int32_t bufferSize) {

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include <array>
 #include <cmath>
 #include <cstring>
@@ -471,6 +474,54 @@ TEST(Shapes, SizesMatricesAndOutlines) {
                                           {75, 148}, {76, 151}, {94, 205}};
     for (const auto& [to, from] : places) EXPECT_EQ(reduced[to].x, from) << to;
     EXPECT_EQ(Utils_ConvertOutline220To95(nullptr, reduced), TOV_INVALID);
+}
+
+/// With a disc as the kernel, the bodies do what the whole operations do.
+TEST(Morphology, StampsAShapeAlongTheOutline) {
+    constexpr int kSide = 20, kRadius = 2, kPadded = kSide + 2 * kRadius, kKernel = 2 * kRadius + 1;
+    std::vector<uint8_t> square(kSide * kSide), whole(square.size()), work(kPadded * kPadded);
+    for (int y = 6; y < 14; ++y) std::fill_n(&square[y * kSide + 6], 8, uint8_t{255});
+    const __tag_PXFR_OFFSCREEN source{TOV_GRAY8, kSide, kSide, {square.data()}, {kSide}},
+        result{TOV_GRAY8, kSide, kSide, {whole.data()}, {kSide}};
+    for (const bool grow : {false, true}) {
+        std::vector<uint8_t> kernel(kKernel * kKernel), stamped(kPadded * kPadded);
+        for (int i = 0; i < kKernel * kKernel; ++i) {
+            const int y = i / kKernel - kRadius, x = i % kKernel - kRadius;
+            kernel[i] = (x * x + y * y <= kRadius * kRadius) == grow ? 255 : 0;
+        }
+        for (int y = 0; y < kSide; ++y)
+            std::copy_n(&square[y * kSide], kSide, &stamped[(y + kRadius) * kPadded + kRadius]);
+        const __tag_PXFR_OFFSCREEN padded{TOV_GRAY8, kPadded, kPadded, {stamped.data()}, {kPadded}};
+        const auto all = grow ? bitmapDilation_MT : bitmapErosion_MT;
+        const auto band = grow ? bitmapDilation : bitmapErosion;
+        ASSERT_EQ(
+            all(nullptr, nullptr, &source, &result, kKernel, work.data(), static_cast<int>(work.size())), 0);
+        EXPECT_EQ(band(nullptr, &source, &padded, kernel.data(), 0, 9, kRadius), 0);
+        EXPECT_EQ(band(nullptr, &source, &padded, kernel.data(), 9, kSide, kRadius), 0);
+        EXPECT_NE(whole, square);
+        for (int i = 0; i < kSide * kSide; ++i)
+            ASSERT_EQ(stamped[(i / kSide + kRadius) * kPadded + i % kSide + kRadius], whole[i]) << i << grow;
+    }
+}
+
+TEST(Timing, WritesNothing) {
+    uint64_t value = 7;
+    char text[] = "text";
+    EXPECT_EQ(getPerformanceCounter(&value) | getPerformanceFrequency(&value) | getTickCount() | logger(text),
+              0);
+    EXPECT_EQ(value, 7u);
+}
+
+TEST(ImageBoxBlur, RunsAsATask) {
+    uint8_t src[25] = {}, direct[25] = {}, byTask[25] = {};
+    src[12] = 200;
+    uint32_t sums[8];
+    ImageBoxBlur_Stripe(src, 5, 5, 5, direct, 5, 1, 4, 1, sums);
+    ImageBoxBlurStripeRec record = {0, 9, 5, 5, src, 5, byTask, 5, 1, 4, 1, sums};
+    thread_image_box_blur(&record);
+    EXPECT_EQ(record.result, 0);
+    EXPECT_GT(byTask[6], 0);
+    EXPECT_TRUE(std::equal(direct, direct + 25, byTask));
 }
 
 }  // namespace
