@@ -99,11 +99,11 @@ TOV_C_END
 #ifdef __cplusplus
 /* The level that splits an image's values into two groups that lie as far apart as possible; it belongs to
  * the lower one. Reads plane 0 as 8-bit samples. For hosts that make masks themselves. */
-TOV_API int32_t otsuThreshold(const __tag_PXFR_OFFSCREEN* image);
+TOV_CXX_API int32_t otsuThreshold(const __tag_PXFR_OFFSCREEN* image);
 
 namespace KNS_FOR_BOKEH {
 /* Drops the mask that a handle keeps, back to the memory that it came from, whichever `memory` is. */
-TOV_API void ReleaseForeMaskMemory(PlatMemHandle memory, _tag_KNS_BOKEHBASE_HANDLE** handle);
+TOV_CXX_API void ReleaseForeMaskMemory(PlatMemHandle memory, _tag_KNS_BOKEHBASE_HANDLE** handle);
 }  // namespace KNS_FOR_BOKEH
 #endif
 

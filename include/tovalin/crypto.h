@@ -47,7 +47,7 @@ class IQMFWMD5 : public QMFWReferenceInter {
 }  // namespace TOV_QMFW
 
 /// The second base of every object, for hosts that ask for further interfaces; dynamic_cast leads to it.
-class TOV_API QMFWReferenceImp {
+class TOV_CXX_API QMFWReferenceImp {
   public:
     virtual ~QMFWReferenceImp();
     /// There are none: always -1, with `object` unchanged.
