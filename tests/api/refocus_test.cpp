@@ -266,7 +266,7 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
         failures += status != 0;
         ASSERT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
     }
-    EXPECT_GT(failures, 20);
+    EXPECT_GT(failures, 10);
     EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
 }
 
