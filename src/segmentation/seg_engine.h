@@ -25,7 +25,7 @@ struct EngineSpec {
     std::array<ModelEntry, kMostModels> models;
 };
 
-/// Fills the specification and returns it, or null for a model that isn't linked in.
+/// Fills `spec` and returns it, or null for a model that isn't linked in.
 using SegDataGetter = EngineSpec* (*)(EngineSpec*);
 
 /// By model number; null where there is none.
