@@ -4,6 +4,7 @@
 #include "api/dumps.h"
 #include "api/handle.h"
 #include "base/people.h"
+#include "engine/depth_request.h"
 
 namespace {
 
@@ -73,19 +74,20 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     TOVZVK_GetDefaultParam(&info);
     info.imageDegree = h.imageDegree;
     info.fieldOfView = 42.0f;
-    // The detector's faces only: a host's may come from a preview with another crop.
-    info.faces = findFaces(h, *main);
     const TovZvkRegions& extras = metadata->extras;
     info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
     HbdResult bodies{};
-    findBodies(h, *main, params->cameraRoll, bodies);
     int32_t percent[HBD_MAX_BODIES];
-    std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
-                   [](float confidence) { return static_cast<int32_t>(100 * confidence); });
-    info.bodies = {bodies.rects, percent, bodies.count, 0};
+    const auto findPeople = [&](DisparityInputInfo& found) {
+        // The detector's faces only: a host's may come from a preview with another crop.
+        found.faces = findFaces(h, *main);
+        findBodies(h, *main, params->cameraRoll, bodies);
+        std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
+                       [](float confidence) { return static_cast<int32_t>(100 * confidence); });
+        found.bodies = {bodies.rects, percent, bodies.count, 0};
+    };
     if (dumps == 1 && folder) dump(h, *main, *aux, *metadata, folder);
-    return h.upright() ? TOVZVK_CalcDisparityMap(h.engine, main, aux, &info)
-                       : TOVZVK_CalcDisparityMap_Diagonal(h.engine, main, aux, &info);
+    return tov::calcDisparityMap(h.engine, main, aux, &info, !h.upright(), findPeople);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {

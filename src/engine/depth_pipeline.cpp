@@ -1,15 +1,19 @@
 // From a camera pair to the depth map of its main picture.
 #include <algorithm>
+#include <functional>
+#include <optional>
 #include <utility>
 
 #include "engine/calibration.h"
 #include "engine/context/log.h"
 #include "engine/correct_match.h"
+#include "engine/depth_request.h"
 #include "engine/disparity_refine.h"
 #include "engine/mat/rotate.h"
 #include "engine/match_stage.h"
 #include "engine/refocus.h"
 #include "engine/work_images.h"
+#include "imgproc/parallel/stage_task.h"
 
 namespace tov {
 namespace {
@@ -39,20 +43,33 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
 }
 
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
-Status computeDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, Depth& depth) {
-    const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
-    TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
-    PersonStages person(c);
-    TOV_TRY(person.begin());
-    TOV_TRY(c.timeBudget.check());
+Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degree, const FindPeople& find,
+                    Depth& depth) {
+    // Finding people takes about as long as everything before matching, and needs none of it.
+    DisparityInputInfo info = given;
+    std::optional<StageTask<std::function<Status()>>> finding;
+    if (find)
+        finding.emplace(c.stagePool, [&] {
+            find(info);
+            return Status::ok;
+        });
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
-    logStage(c, "RSR end \n");
-    const SubjectLists people = rotateFaceList(c, degree);
-    TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
-    TOV_TRY(c.timeBudget.check());
 
+    PersonStages person(c);
+    SubjectLists people;
+    const auto meetPeople = [&] {
+        finding.reset();
+        const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
+        TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
+        TOV_TRY(person.begin());
+        TOV_TRY(c.timeBudget.check());
+        logStage(c, "RSR end \n");
+        people = rotateFaceList(c, degree);
+        TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
+        return c.timeBudget.check();
+    };
     MatchingStageOutput matched;
-    TOV_TRY(zvkCorrectAndMatch(c, info, degree, matched));
+    TOV_TRY(zvkCorrectAndMatch(c, given, degree, meetPeople, matched));
     logStage(c, "CSD end \n");
     TOV_TRY(c.timeBudget.check());
 
@@ -111,10 +128,12 @@ Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
     return Status::ok;
 }
 
-/// The whole request. At any angle, the pictures are turned by the quarter that brings them nearest to
-/// upright.
+}  // namespace
+
+/// At any angle, the pictures are turned by the quarter that brings them nearest to upright.
 int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
-                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle) {
+                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle,
+                         const FindPeople& find) {
     if (!context || !info) return TOV_INVALID;
     TovZvkContext& c = *context;
     if (c.mode != 1) return TOV_INVALID;  // its map is the host's
@@ -131,7 +150,7 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     }
     const int degree = anyAngle ? c.maps.rectifiedRotation : info->imageDegree;
     Depth depth;
-    if (status == Status::ok) status = computeDepth(c, *info, degree, depth);
+    if (status == Status::ok) status = computeDepth(c, *info, degree, find, depth);
     if (status == Status::ok) status = turnBack(c, degree, depth);
     if (status != Status::ok) {
         // A flat map lets the caller go on: nothing is blurred.
@@ -146,7 +165,6 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     return code(status);
 }
 
-}  // namespace
 }  // namespace tov
 
 int32_t TOVZVK_CalcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,

@@ -120,10 +120,11 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
 }  // namespace
 
 Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int imageDegree,
-                          MatchingStageOutput& result) {
+                          const std::function<Status()>& beforeMatching, MatchingStageOutput& result) {
     const int degree = matchingDegree(c);
     SelfCalibration calibration;
     TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
+    TOV_TRY(beforeMatching());
     logStage(c, "EPRT end \n");
     TOV_TRY(c.timeBudget.check());
 

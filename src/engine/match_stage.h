@@ -2,14 +2,16 @@
 // main frame.
 #pragma once
 
+#include <functional>
+
 #include "engine/context/context.h"
 #include "engine/stereo/matcher.h"
 
 namespace tov {
 
 /// The result's maps have the geometry and the orientation of the context's main image. overTime when the
-/// request's time has run out.
+/// request's time has run out. `beforeMatching` runs once the pair stands on equal rows.
 Status zvkCorrectAndMatch(TovZvkContext& context, const DisparityInputInfo& info, int imageDegree,
-                          MatchingStageOutput& result);
+                          const std::function<Status()>& beforeMatching, MatchingStageOutput& result);
 
 }  // namespace tov

@@ -1,0 +1,19 @@
+// A depth request whose people are looked for while the pair is prepared.
+#pragma once
+
+#include <functional>
+
+#include "engine/context/context.h"
+#include "tovalin/engine.h"
+
+namespace tov {
+
+/// Fills the lists of faces and bodies in the main frame. Runs beside the first stages, on another thread.
+using FindPeople = std::function<void(DisparityInputInfo&)>;
+
+/// TOVZVK_CalcDisparityMap, or _Diagonal when `anyAngle`. Without `find` the lists of `info` count.
+int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
+                         const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle,
+                         const FindPeople& find = {});
+
+}  // namespace tov
