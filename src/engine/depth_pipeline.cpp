@@ -54,6 +54,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
             return Status::ok;
         });
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
+    logStage(c, "RSR end \n");
+    TOV_TRY(c.timeBudget.check());
 
     PersonStages person(c);
     SubjectLists people;
@@ -63,7 +65,6 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
         TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
         TOV_TRY(person.begin());
         TOV_TRY(c.timeBudget.check());
-        logStage(c, "RSR end \n");
         people = rotateFaceList(c, degree);
         TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
         return c.timeBudget.check();

@@ -124,9 +124,9 @@ Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int 
     const int degree = matchingDegree(c);
     SelfCalibration calibration;
     TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
-    TOV_TRY(beforeMatching());
     logStage(c, "EPRT end \n");
     TOV_TRY(c.timeBudget.check());
+    TOV_TRY(beforeMatching());
 
     TOV_TRY(runMatchingStage(c, imageDegree, calibration, result));
     logStage(c, "CDM end \n");
