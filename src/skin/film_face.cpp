@@ -60,7 +60,7 @@ int32_t track(PlatMemHandle memory, const MskdImg& zoomed, const MskdFaceFeat& f
 /// Whether a mask can be a face: it fills a good part of the rectangle, not the whole picture, and doesn't
 /// spread to the sides more than to the neck.
 bool isPlausible(const MskdMyImg& mask, const MskdFaceFeat& face) {
-    const auto [l, t, r, b] = face.rect;
+    const int l = face.rect.left, t = face.rect.top, r = face.rect.right, b = face.rect.bottom;
     const auto pixels = bytesOf(mask);
     int64_t all = 0, inside = 0, up = 0, left = 0, right = 0, down = 0;
     forPlacesOf(pixels, [&](int x, int y) {

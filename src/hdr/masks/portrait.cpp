@@ -93,11 +93,11 @@ Status hdrResizeMaskBilinear(Plane<const uint8_t> source, Plane<uint8_t> mask) {
         const uint8_t* const upper = source.row(ty.at);
         const uint8_t* const lower = source.row(std::min(ty.at + 1, source.height - 1));
         for (int x = 0; x < mask.width; ++x) {
-            const auto [at, weight] = taps[x];
-            const int next = std::min(at + 1, source.width - 1);
+            const Tap& tx = taps[x];
+            const int next = std::min(tx.at + 1, source.width - 1);
             // Rows are rounded down before they are mixed.
             const auto mix = [&](const uint8_t* row) {
-                return std::trunc(weight * row[next] + (1 - weight) * row[at]);
+                return std::trunc(tx.weight * row[next] + (1 - tx.weight) * row[tx.at]);
             };
             mask.at(x, y) = static_cast<uint8_t>(ty.weight * mix(lower) + (1 - ty.weight) * mix(upper));
         }
