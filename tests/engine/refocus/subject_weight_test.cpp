@@ -78,6 +78,20 @@ TEST(SubjectWeight, TakesHairFromTheSilhouette) {
     EXPECT_GT(with.depthBlurMap.row(55)[160], 150);
 }
 
+TEST(SubjectWeight, DoesNotTrustASilhouetteThatContradictsTheFocus) {
+    // It takes a piece of the wall beside the head for the person.
+    const __tag_rect wrong{196, 70, 236, 130};
+    Portrait p;
+    ImageMat silhouette = filled(Portrait::kHeight, Portrait::kWidth, kU8, 0);
+    for (const __tag_rect& part : {Portrait::kHead, Portrait::kBody, wrong}) paint(silhouette, part, 255);
+    RefocusObject r;
+    r.segMask = &silhouette;
+    r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
+    const Refined person = refine(p, r);
+    EXPECT_GT(person.head, 240);
+    EXPECT_LT(r.depthBlurMap.row(100)[216], 15);
+}
+
 TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
     const __tag_rect faces[] = {{-40, -40, 60, 60},   {300, 200, 340, 260},
                                 {150, 150, 150, 150}, {190, 140, 130, 60},
