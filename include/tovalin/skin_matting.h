@@ -85,9 +85,9 @@ typedef struct MskdGraph {
     MskdHalfEdge* halfEdges;
     uint32_t nodeCapacity;
     uint32_t halfEdgeCapacity;
-    uint32_t newFirst; /* two queues of nodes that may still grow */
+    uint32_t newFirst; /* empty: one queue does */
     uint32_t newLast;
-    uint32_t activeFirst;
+    uint32_t activeFirst; /* the nodes that may still grow */
     uint32_t activeLast;
     uint32_t time;
     int64_t flow;

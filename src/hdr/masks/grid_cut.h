@@ -13,6 +13,7 @@
 #include <cstdint>
 
 #include "base/buf.h"
+#include "base/max_flow.h"
 
 namespace tov {
 
@@ -26,61 +27,49 @@ class GraphCutsGrid {
 
     /// Ties a pixel to the source by `strength`, or to the sink when that is negative. Ties add up, and a tie
     /// to both ends is worth their difference: the rest flows in any case.
-    void addTerminal(int x, int y, int strength) { node(x, y).terminal += strength; }
+    void addTerminal(int x, int y, int strength) { node(index(x, y)).terminal += strength; }
     /// Joins a pixel with a neighbour inside the grid.
     void join(int x, int y, Direction towards, int strength) {
-        const int p = index(x, y);
-        nodes_[p].capacity[towards] = strength;
-        nodes_[p + offset_[towards]].capacity[towards ^ 1] = strength;
+        const uint32_t link = index(x, y) * 4 + towards;
+        capacity(link) = capacity(sister(link)) = strength;
     }
     /// Once, after everything is tied and joined.
-    void solve();
-    bool onSinkSide(int x, int y) const { return nodes_[index(x, y)].tree == sinkTree; }
+    void solve() { MaxFlow(*this).solve(); }
+    bool onSinkSide(int x, int y) const { return nodes_[index(x, y)].sink; }
 
   private:
-    // Two trees grow from the terminals along links with capacity left. Where they touch, flow is pushed
-    // until a link of the path is full; nodes that hung on it look for another parent in their tree.
-    enum Tree : uint8_t { noTree, sourceTree, sinkTree };
-    enum Parent : uint8_t { noParent = 4, terminalParent = 5 };  // else the Direction in which it lies
+    friend class MaxFlow<GraphCutsGrid>;
 
+    // What MaxFlow asks. Link 4 * i + d leads from node i in direction d.
+    using Capacity = int32_t;
+    static constexpr uint32_t kNoNode = 0;  // in the margin
     struct Node {
-        int32_t capacity[4];  // left towards each neighbour
-        int32_t terminal;     // left from the source, or negative towards the sink
-        int32_t nextActive;   // 0: not in the queue
-        int32_t checked;      // the round in which `distance` was found right
-        int32_t distance;     // to the terminal, in nodes
-        uint8_t tree, parent;
+        int32_t capacity[4];
+        int32_t terminal;
+        uint32_t parent, next, distance, timestamp;
+        bool sink;
     };
-    struct Contact {
-        int node;  // in the source tree
-        Direction towards;
-    };
-
-    int index(int x, int y) const { return (y + 1) * stride_ + x + 1; }
-    Node& node(int x, int y) const { return nodes_[index(x, y)]; }
-    /// What can still flow along the link of `p` in direction `d`, seen as a link of its tree: away from the
-    /// source or towards the sink.
-    int outward(int p, int d, uint8_t tree) const {
-        return tree == sourceTree ? nodes_[p].capacity[d] : nodes_[p + offset_[d]].capacity[d ^ 1];
+    uint32_t index(int x, int y) const { return static_cast<uint32_t>((y + 1) * stride_ + x + 1); }
+    int64_t nodeCount() const { return nodes_.size(); }
+    Node& node(uint32_t i) { return nodes_[i]; }
+    bool ofSink(uint32_t i) const { return nodes_[i].sink; }
+    void setTree(uint32_t i, bool sink) { nodes_[i].sink = sink; }
+    template <class F>
+    bool anyLink(uint32_t i, const F& f) {
+        return f(4 * i) || f(4 * i + 1) || f(4 * i + 2) || f(4 * i + 3);
     }
-
-    void activate(int p);
-    bool grow(Contact& contact);
-    bool growFrom(int p, Contact& contact);
-    void augment(Contact contact);
-    int bottleneck(int p) const;
-    void push(int p, int flow);
-    void orphan(int p);
-    void adopt(int p);
-    int distanceToTerminal(int p);
+    uint32_t head(uint32_t link) const { return link / 4 + static_cast<uint32_t>(offset_[link % 4]); }
+    uint32_t sister(uint32_t link) const { return head(link) * 4 + (link % 4 ^ 1); }
+    int32_t& capacity(uint32_t link) { return nodes_[link / 4].capacity[link % 4]; }
+    uint32_t& front() { return front_; }
+    uint32_t& back() { return back_; }
+    uint32_t& lost(int64_t k) { return lost_[k]; }
 
     int stride_ = 0;
     int offset_[4] = {};
     Buf<Node> nodes_;  // with a margin of one node without links
-    Buf<int32_t> orphans_;
-    int64_t orphanCount_ = 0;
-    int front_ = 0, back_ = 0;  // of the queue of nodes that may still grow
-    int round_ = 0;
+    Buf<uint32_t> lost_;
+    uint32_t front_ = 0, back_ = 0;
 };
 
 }  // namespace tov
