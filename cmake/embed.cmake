@@ -8,7 +8,8 @@
 #
 # The object files only carry what is const: the data is mapped, not copied, and shared between processes.
 function(tov_embed name)
-  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+  set(root ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/..)
+  file(RELATIVE_PATH folder ${root}/src ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "../tests/" "" folder ${folder})
   set(out ${CMAKE_CURRENT_BINARY_DIR}/embedded)
   set(declarations "")
@@ -19,8 +20,8 @@ function(tov_embed name)
     add_custom_command(
       OUTPUT ${out}/${symbol}.cpp
       COMMAND ${CMAKE_COMMAND} -DIN=${file} -DOUT=${out}/${symbol}.cpp -DSYMBOL=${symbol}
-              -P ${PROJECT_SOURCE_DIR}/cmake/embed_file.cmake
-      DEPENDS ${file} ${PROJECT_SOURCE_DIR}/cmake/embed_file.cmake
+              -P ${root}/cmake/embed_file.cmake
+      DEPENDS ${file} ${root}/cmake/embed_file.cmake
       COMMENT "Embedding ${folder}/${stem}"
       VERBATIM)
     target_sources(tov_${name} PRIVATE ${out}/${symbol}.cpp)

@@ -1,13 +1,16 @@
 #!/usr/bin/env bash
-# Installs the Debian packages that the build needs and doesn't find. Pass "bench" for the comparisons too.
+# Installs the Debian packages that aren't there: those that the example needs with "demo", those of the
+# comparisons too with "bench", else all that building and testing takes.
 set -euo pipefail
 
-packages=(
-  g++ cmake ninja-build ccache git
-  googletest libpng-dev
-  clang clang-format libclang-rt-14-dev    # formatting and fuzzing
-  g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
-)
+packages=(g++ cmake ninja-build libpng-dev)
+if [ "${1:-}" != demo ]; then
+  packages+=(
+    ccache git googletest
+    clang clang-format libclang-rt-14-dev    # formatting and fuzzing
+    g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
+  )
+fi
 [ "${1:-}" != bench ] || packages+=(libbenchmark-dev libopencv-dev libopencv-contrib-dev libdnnl-dev opencv-data)
 
 missing=()

@@ -6,7 +6,7 @@
 #include <limits>
 #include <utility>
 
-#include "support/embedded.h"
+#include "support/scene/embedded.h"
 #include "support/scene/row_pairs.h"
 
 namespace tov::scene {
@@ -132,8 +132,9 @@ struct Surface {
             x *= 0.31f;
             y *= 0.31f;
         }
-        const float light = 0.3f + 0.7f * std::clamp((sum / 5 - 0.22f) * 1.9f, 0.0f, 1.0f);
-        const float tint = noise(x * 3, y * 3, seed * 8 + 7) - 0.5f;
+        const float light =
+            1 - 0.7f * panel->contrast * (1 - std::clamp((sum / 5 - 0.22f) * 1.9f, 0.0f, 1.0f));
+        const float tint = panel->contrast * (noise(x * 3, y * 3, seed * 8 + 7) - 0.5f);
         return {panel->colour[0] * light * (1 + 0.4f * tint), panel->colour[1] * light,
                 panel->colour[2] * light * (1 - 0.4f * tint)};
     }
@@ -163,7 +164,8 @@ struct Surface {
         const uint8_t* const pair = p.vu + (py / 2 * (p.size / 2) + px / 2) * 2;
         const float cv = static_cast<float>(pair[0] - 128) / 255,
                     cu = static_cast<float>(pair[1] - 128) / 255;
-        return {luma + 1.402f * cv, luma - 0.344f * cu - 0.714f * cv, luma + 1.772f * cu};
+        const auto [r, g, b] = panel->colour;
+        return {r * (luma + 1.402f * cv), g * (luma - 0.344f * cu - 0.714f * cv), b * (luma + 1.772f * cu)};
     }
 };
 
@@ -311,7 +313,8 @@ void World::addBox(Vec3 front, Vec3 size, double degrees, std::array<float, 3> c
 }
 
 void World::addPhoto(const Photo& photo, Vec3 centre, double size) {
-    panels.push_back({centre - Vec3{size / 2, size / 2, 0}, {size, 0, 0}, {0, size, 0}, {}, 1, &photo});
+    panels.push_back(
+        {centre - Vec3{size / 2, size / 2, 0}, {size, 0, 0}, {0, size, 0}, {1, 1, 1}, 1, &photo});
 }
 
 void World::turn(int quarters) {

@@ -49,9 +49,10 @@ const Photo& astronaut();
 /// A rectangle at `corner` between two edges at right angles to each other.
 struct Panel {
     Vec3 corner, right, down;
-    std::array<float, 3> colour;   ///< R, G, B from 0 to 1
+    std::array<float, 3> colour;   ///< R, G, B from 0 to 1; of a photo, what is left of its light
     float grain;                   ///< wavelength of the finest texture, mm
-    const Photo* photo = nullptr;  ///< in place of colour and grain
+    const Photo* photo = nullptr;  ///< in place of the texture
+    float contrast = 1;            ///< of the texture: 0 is a plain colour
 };
 
 /// A disc of light that faces the main camera.
