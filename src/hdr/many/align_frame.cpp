@@ -48,6 +48,17 @@ Status findMotion(KmeExpContext& c, Plane<const uint8_t> picture, std::optional<
     return Status::ok;
 }
 
+void keepResiduals(KmeExpContext& c, size_t frame, const Perspective& model) {
+    for (int i = 0; i < std::min(c.track.count(), static_cast<int>(kMostMatches)); ++i) {
+        const Feature& f = c.track[i];
+        const Perspective::Place at = model(f.x, f.y);
+        HdrResidual& r = c.residuals[frame][static_cast<size_t>(i)];
+        r = {};
+        if (f.foundWithin(kSameLook))
+            r = {static_cast<float>(f.foundX - at.x), static_cast<float>(f.foundY - at.y), f.distance + 1};
+    }
+}
+
 /// What the frame doesn't show repeats the nearest pixel.
 Status move(KmeExpContext& c, OwnedImage& image, const Perspective& model, __tag_rect& valid) {
     OwnedImage moved;
@@ -91,6 +102,7 @@ Status alignReduced(KmeExpContext& c, HdrRole role) {
         TOV_TRY(move(c, c.workImages[frame], *model, valid));
         TOV_TRY(move(c, c.reducedFrames[frame], *model, valid));
         TOV_TRY(keepGrid(c, role, *model));
+        keepResiduals(c, frame, *model);
     }
     if (!model || !coversEnough(valid, c.reducedWidth(), c.reducedHeight())) c.misaligned[frame] = 1;
     return Status::ok;

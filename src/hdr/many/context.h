@@ -11,6 +11,7 @@
 
 #include "base/buf.h"
 #include "hdr/align/features.h"
+#include "hdr/align/fit_motion.h"
 #include "hdr/images/image_record.h"
 #include "tovalin/hdr_frames.h"
 #include "tovalin/parallel.h"
@@ -29,6 +30,12 @@ struct HdrRect {
 };
 struct HdrShift {
     int32_t dx = 0, dy = 0;
+};
+
+/// How far a corner of the reference lies off in a frame that has been moved onto it, in reduced pixels.
+struct HdrResidual {
+    float dx = 0, dy = 0;
+    int32_t looks = 0;  ///< distance of the descriptors and 1, up to 45; 0: not found
 };
 
 /// One band of rows for the merge.
@@ -92,8 +99,9 @@ struct HdrRunState {
     std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
 
     // ---- alignment ----
-    KmeFeatureTrack track;                   ///< corners of the reduced reference
-    std::array<HdrShift, 3> alignOffsets{};  ///< by role
+    KmeFeatureTrack track;                                             ///< corners of the reduced reference
+    std::array<std::array<HdrResidual, kMostMatches>, 3> residuals{};  ///< of those corners, by frame
+    std::array<HdrShift, 3> alignOffsets{};                            ///< by role
     int32_t localGridCols = 0, localGridRows = 0;
     /// By role: a pixel less its place in that frame. Node (i, j) stands at pixel ((i - 0.5) * 256, (j - 0.5)
     /// * 256). Absent: the frame hasn't moved.
@@ -121,12 +129,15 @@ struct HdrRunState {
     Buf<uint8_t> premaskBright, premaskDark, premaskMid, premaskTexture;
     std::array<Buf<uint8_t>, 5> deghostPlanes;  ///< ghosts, use of dark, ghosts of bright, use of bright, all
     std::array<Buf<uint8_t>, 3> ghostMasks;     ///< use of dark, use of bright, all ghosts, softened
-    std::array<Buf<int16_t>, 3> deghostWeights;  ///< by role, 0 to 256
-    Buf<uint8_t> deghostExtraPlane;              ///< how far the fused luma returns to the reference's
-    std::array<Buf<uint8_t>, 2> deghostSoftMasks;
-    Buf<uint8_t> deghostRegionMask;  ///< ghosts in highlights
-    int32_t deghostRegionCount = 0;
-    int32_t deghostLumaLevel = 0, deghostFlag = 0;
+    std::array<Buf<int16_t>, 3> deghostWeights;    ///< by role, 0 to 256
+    Buf<uint8_t> deghostExtraPlane;                ///< how far the fused luma returns to the reference's
+    std::array<Buf<uint8_t>, 2> deghostSoftMasks;  ///< how far the darkest and the brightest frame differ
+    Buf<uint8_t> deghostRegionMask;                ///< around small lights
+    int32_t deghostRegionCount = 0;                ///< of them
+    int32_t deghostLumaLevel = 0;                  ///< of the reference, between shadows and the rest
+    int32_t deghostFlag = 0;  ///< 1: much of what the darkest frame gives is nearly black there
+    /// How many of 100 cells differ; cells of ghosts that the brightest frame would show well; 1 when it
+    /// shows only parts of something.
     std::array<int32_t, 3> deghostStats{};
     OwnedImage skinMask, faceMask;
     int32_t skinFaceCount = 0;  ///< faces behind `skinMask`, which is there when it isn't 0
