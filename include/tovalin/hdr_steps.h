@@ -37,6 +37,8 @@ TOV_API int32_t CalculatePremask(PlatMemHandle, KmeExpContext* context, KmeImage
 TOV_API int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*);
 /* Brings the darkest frame to the brightness around each place of the reference. */
 TOV_API int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*);
+/* Decides from which frame each place comes, so that nothing that moved shows twice. Once for each shot. */
+TOV_API int32_t KME_Deghost_HardMask(PlatMemHandle, KmeExpContext* context);
 /* Makes the grids, and fuses. `toneParams` null: those of the settings. */
 TOV_API int32_t KME_Creat_Down(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*);
 TOV_API int32_t Cal_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*,

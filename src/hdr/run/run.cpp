@@ -4,7 +4,6 @@
 #include "hdr/many/registration.h"
 #include "hdr/run/draw.h"
 #include "hdr/run/merge_light.h"
-#include "hdr/run/weigh.h"
 #include "tovalin/hdr_skin.h"
 #include "tovalin/hdr_steps.h"
 
@@ -57,7 +56,7 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
     if (failed(s = CalculatePremask(c.memory, context, nullptr))) return s;
     if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
-    if (failed(s = code(weighFrames(c)))) return s;
+    if (failed(s = KME_Deghost_HardMask(c.memory, context))) return s;
     if (failed(s = Cal_SmallImg(c.memory, context, nullptr, nullptr))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
     if (failed(s = KME_TonePreStage(c.memory, context, frames, frames))) return s;
@@ -95,7 +94,7 @@ int32_t merge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, c
     if (const Status s = registerFrames(c, frames, count); s != Status::ok) return code(s);
     if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
     if (!progress.reach(count + 5)) return TOV_OVER_TIME;
-    if (const Status s = weighFrames(c); s != Status::ok) return code(s);
+    if (const int32_t s = KME_Deghost_HardMask(c.memory, &c)) return s;
     if (!progress.reach(count + 10)) return TOV_OVER_TIME;
     const __tag_point unmoved[3] = {};
     KME_GetCropImageAlignSize(&c, unmoved, 3, c.frameWidth, c.frameHeight, nullptr);

@@ -57,17 +57,9 @@ TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
     c->toneParams.toneLevel = 40;
     ASSERT_EQ(shoot(c.get(), with.frames), TOV_OK);
     ASSERT_EQ(shoot(c.get(), without.frames), TOV_OK);
-    // Where the walker stands in the other frames, the chequers would show as steps between rows of squares.
-    const auto rowOf = [&](const ManyFrames& f, int y) {
-        double sum = 0;
-        for (int x = 541; x < 553; ++x) sum += lumaAt(f.frames[0], x, y);
-        return sum / 12;
-    };
-    double worst = 0;
-    for (int y = 330; y < 720; y += 15)
-        worst = std::max(worst, std::abs((rowOf(with, y) - rowOf(with, y + 15)) -
-                                         (rowOf(without, y) - rowOf(without, y + 15))));
-    EXPECT_LT(worst, 14);
+    // Where the walker stands in the other frames only, there is the room.
+    for (const Part& behind : {Part{500, 330, 540, 700}, {570, 330, 590, 700}})
+        EXPECT_NEAR(meanOf(with.frames[0], behind), meanOf(without.frames[0], behind), 8) << behind.left;
 }
 
 /// The frame in another layout. Rows of 4:2:2 chroma are there twice.

@@ -1,0 +1,95 @@
+// Things that move may look like what is behind them; their corners tell.
+#include <cmath>
+
+#include "hdr/ghosts/differences.h"
+
+namespace tov {
+namespace {
+
+struct Box {
+    int left, top, right, bottom;
+
+    Box(int x, int y, int reach, int margin, ConstMask plane)
+        : left(std::max(x - reach, margin)),
+          top(std::max(y - reach, margin)),
+          right(std::min(x + reach, plane.width - margin)),
+          bottom(std::min(y + reach, plane.height - margin)) {}
+
+    template <class Predicate>
+    bool any(const Predicate& predicate) const {
+        for (int y = top; y < bottom; ++y)
+            for (int x = left; x < right; ++x)
+                if (predicate(x, y)) return true;
+        return false;
+    }
+};
+
+bool movedBy(const HdrResidual& r, float least) {
+    return std::fabs(r.dx) >= least || std::fabs(r.dy) >= least;
+}
+
+/// Lets large differences flow to the right and down, pixel by pixel: the order matters.
+void spread(const FrameDifferences& d, const Box& box) {
+    for (int y = box.top; y < box.bottom; ++y)
+        for (int x = box.left; x < box.right; ++x) {
+            const int around =
+                d.plain.at(x, y - 1) + d.plain.at(x, y + 1) + d.plain.at(x - 1, y) + d.plain.at(x + 1, y);
+            const auto mean = static_cast<uint8_t>((around + 2) >> 2);
+            d.near.at(x, y) = std::max(d.near.at(x, y), mean);
+            d.plain.at(x, y) = std::max(d.plain.at(x, y), mean);
+        }
+}
+
+/// Calls each(x, y, residual) for every corner that was found with a distance below `looks`.
+template <class Each>
+void forCorners(const KmeExpContext& c, HdrRole role, int looks, const Each& each) {
+    const auto& residuals = c.residuals[static_cast<size_t>(c.frameOf(role))];
+    for (int i = 0; i < std::min(c.track.count(), static_cast<int>(residuals.size())); ++i) {
+        const HdrResidual& r = residuals[static_cast<size_t>(i)];
+        if (r.looks < 1 || r.looks > looks) continue;
+        each(static_cast<int>(std::lround(c.track[i].x)), static_cast<int>(std::lround(c.track[i].y)), r);
+    }
+}
+
+int addDark(const KmeExpContext& c, const FrameDifferences& d) {
+    int moved = 0;
+    forCorners(c, kDarkest, 25, [&](int, int, const HdrResidual& r) { moved += movedBy(r, 1.5f); });
+    if (moved == 0) return 0;
+    forCorners(c, kDarkest, 30, [&](int x, int y, const HdrResidual& r) {
+        if (!movedBy(r, 0.5f)) return;
+        const float farthest = std::min(std::max(std::fabs(r.dx), std::fabs(r.dy)), 4.0f);
+        spread(d, Box(x, y, static_cast<int>(farthest * 32), 1, d.plain));
+    });
+    return moved;
+}
+
+void addBright(const KmeExpContext& c, const FrameDifferences& d) {
+    constexpr int kAnyLooks = 256, kWhite = 241, kReach = 4;
+    const ConstMask luma = c.reduced(kBrightest), lights = c.atReducedSize(c.deghostRegionMask);
+    // Corners can't be found again where the frame has turned white: what was found there hasn't moved.
+    const auto forMoved = [&](float least, const auto& each) {
+        forCorners(c, kBrightest, kAnyLooks, [&](int x, int y, const HdrResidual& r) {
+            const Box box(x, y, kReach, 0, d.plain);
+            const auto lost = [&](int px, int py) { return luma.at(px, py) >= kWhite || lights.at(px, py); };
+            if (movedBy(r, least) && !box.any(lost)) each(x, y, box);
+        });
+    };
+    int moved = 0;
+    forMoved(0.5f, [&](int, int, const Box& box) {
+        ++moved;
+        for (int y = box.top; y < box.bottom; ++y)
+            for (int x = box.left; x < box.right; ++x) d.near.at(x, y) = d.plain.at(x, y) = 255;
+    });
+    if (moved < 2) return;
+    forMoved(0.25f, [&](int x, int y, const Box&) { spread(d, Box(x, y, 64, 1, d.plain)); });
+}
+
+}  // namespace
+
+int addMovedCorners(const KmeExpContext& c, const GhostDifferences& d) {
+    const int moved = addDark(c, d.dark);
+    if (c.frameCount > 2) addBright(c, d.bright);
+    return moved;
+}
+
+}  // namespace tov
