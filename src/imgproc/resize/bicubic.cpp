@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 
 #include "base/numeric.h"
@@ -30,8 +31,8 @@ constexpr std::array<Taps, 1025> qcvCubicWeights = [] {
     return taps;
 }();
 
-CubicPosition cubicPosition(int i, float scale) {
-    const float at = static_cast<float>(i) * scale;
+CubicPosition cubicPosition(int i, float scale, int origin) {
+    const float at = std::fma(static_cast<float>(i), scale, static_cast<float>(origin));
     const int index = static_cast<int>(at);
     return {index, static_cast<int>((at - static_cast<float>(index)) * 1024 + 0.5f)};
 }
@@ -73,9 +74,9 @@ void blendRows(const int32_t* a, const int32_t* b, const int32_t* c, const int32
 
 }  // namespace
 
-CubicColumns cubicColumns(int srcWidth, int width, CubicPosition* room) {
-    const float scale = static_cast<float>(srcWidth) / static_cast<float>(width);
-    for (int x = 0; x < width; ++x) room[x] = cubicPosition(x, scale);
+CubicColumns cubicColumns(int srcWidth, CubicSpan part, int width, CubicPosition* room) {
+    const float scale = static_cast<float>(part.size) / static_cast<float>(width);
+    for (int x = 0; x < width; ++x) room[x] = cubicPosition(x, scale, part.first);
     const auto before = [&](int index) {
         const auto end =
             std::partition_point(room, room + width, [&](CubicPosition p) { return p.index < index; });
@@ -84,13 +85,13 @@ CubicColumns cubicColumns(int srcWidth, int width, CubicPosition* room) {
     return {room, before(1), before(srcWidth - 2)};
 }
 
-void qcvResizeBicubicCore(Plane<const uint8_t> src, Plane<uint8_t> dst, const CubicColumns& columns,
-                          int32_t* rows, int first, int end) {
-    const float scale = static_cast<float>(src.height) / static_cast<float>(dst.height);
+void qcvResizeBicubicCore(Plane<const uint8_t> src, CubicSpan part, Plane<uint8_t> dst,
+                          const CubicColumns& columns, int32_t* rows, int first, int end) {
+    const float scale = static_cast<float>(part.size) / static_cast<float>(dst.height);
     const HorizontalPass pass{src.width, dst.width, columns};
     RowCache cache(src, dst.width, rows, pass);
     for (int y = first; y < end; ++y) {
-        const CubicPosition at = cubicPosition(y, scale);
+        const CubicPosition at = cubicPosition(y, scale, part.first);
         const int32_t* const around[] = {cache[at.index - 1], cache[at.index], cache[at.index + 1],
                                          cache[at.index + 2]};
         blendRows(around[0], around[1], around[2], around[3],

@@ -77,15 +77,27 @@ Status resizeBicubic(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint
 
 Status resizeBicubicGeneric(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                             PlatMemHandle memory) {
-    if (copiedWhenEqual(src, dst)) return Status::ok;
-    if (tooSmall(src, dst)) return Status::invalid;
+    return resizeBicubicPart(pool, src, {0, 0, src.width, src.height}, dst, memory);
+}
+
+Status resizeBicubicPart(QcvParallelPool* pool, Plane<const uint8_t> src, const __tag_rect& part,
+                         Plane<uint8_t> dst, PlatMemHandle memory) {
+    if (part.left < 0 || part.top < 0 || part.right > src.width || part.bottom > src.height ||
+        part.left >= part.right || part.top >= part.bottom)
+        return Status::invalid;
+    const Plane<const uint8_t> inside =
+        src.window(part.left, part.top, part.right - part.left, part.bottom - part.top);
+    if (copiedWhenEqual(inside, dst)) return Status::ok;
+    if (tooSmall(inside, dst)) return Status::invalid;
     const int64_t perBand = 4 * int64_t{dst.width};
     const Buf<CubicPosition> positions = Buf<CubicPosition>::alloc(dst.width, memory);
     const Buf<int32_t> rows = Buf<int32_t>::alloc(kBands.count * perBand, memory);
     if (!positions || !rows) return Status::noMemory;
-    const CubicColumns columns = cubicColumns(src.width, dst.width, positions.data());
+    const CubicColumns columns =
+        cubicColumns(src.width, {part.left, inside.width}, dst.width, positions.data());
     forBands(pool, dst.height, kBands, [&](int first, int end, int band) {
-        qcvResizeBicubicCore(src, dst, columns, rows.data() + band * perBand, first, end);
+        qcvResizeBicubicCore(src, {part.top, inside.height}, dst, columns, rows.data() + band * perBand,
+                             first, end);
     });
     return Status::ok;
 }

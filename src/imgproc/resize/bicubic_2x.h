@@ -5,6 +5,7 @@
 #include "base/status.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
+#include "tovalin/types.h"
 
 namespace tov {
 
@@ -18,5 +19,9 @@ Status resizeBicubic(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint
 /// The general bicubic resize, as bicubic.h describes it.
 Status resizeBicubicGeneric(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                             PlatMemHandle memory = nullptr);
+/// The same of a part of `src`. The samples around it count along its edges. Invalid for a part that leaves
+/// `src`.
+Status resizeBicubicPart(QcvParallelPool* pool, Plane<const uint8_t> src, const __tag_rect& part,
+                         Plane<uint8_t> dst, PlatMemHandle memory = nullptr);
 
 }  // namespace tov

@@ -34,8 +34,8 @@ int32_t resizeLuma(void* scratch, int32_t scratchBytes, Plane<const uint8_t> src
     if (kScratchPerColumn * dst.width > scratchBytes) return -2;
     auto* const rows = static_cast<int32_t*>(scratch);
     auto* const room = reinterpret_cast<CubicPosition*>(rows + 4 * ptrdiff_t{dst.width});
-    columns = cubicColumns(src.width, dst.width, room);
-    qcvResizeBicubicCore(src, dst, columns, rows, 0, dst.height);
+    columns = cubicColumns(src.width, {0, src.width}, dst.width, room);
+    qcvResizeBicubicCore(src, {0, src.height}, dst, columns, rows, 0, dst.height);
     return 0;
 }
 
