@@ -20,6 +20,64 @@ TOV_C_BEGIN
 TOV_API int32_t RefineGhostSetAsNormal(PlatMemHandle, const uint8_t* normal, uint8_t* ghosts, int32_t width,
                                        int32_t height);
 
+/* ---- the cheapest cut through a grid ----
+ *
+ *     GraphCutsGrid graph;
+ *     if (CreateGraphCuts(&graph, memory, width, height) != TOV_OK) return;
+ *     GraphCuts_SetSTCap(&graph, node, 5, 0);          any number of ties and links
+ *     GraphCuts_SetNeighborCap(&graph, node, 1, 3, 3);
+ *     GraphCuts_ComputeMaxflow(&graph);                once
+ *     if (get_segment(&graph, node)) ...
+ *     FreeGraphyCuts(memory, &graph);
+ *
+ * Nodes lie in tiles of 8 x 8. With gx = x + 1 and gy = y + 1, pixel (x, y) is node
+ * ((gy / 8) * tilesPerRow + gx / 8) * 64 + gy % 8 * 8 + gx % 8. Other numbers are ignored. Capacities count
+ * up to 2^27. */
+typedef struct GraphCutsGrid {
+    void* cut;
+    int32_t paddedWidth, paddedHeight; /* with the nodes around the pixels, multiples of 8 */
+    int32_t tilesPerRow;
+} GraphCutsGrid;
+
+TOV_API int32_t CreateGraphCuts(GraphCutsGrid* graph, PlatMemHandle memory, int32_t width, int32_t height);
+/* Ties a node to the source and the sink; only the difference counts. The last call for a node holds, but
+ * equal capacities leave it as it was. */
+TOV_API void GraphCuts_SetSTCap(GraphCutsGrid* graph, int32_t node, uint32_t source, uint32_t sink);
+/* Links a node with its right neighbour (direction 1) or the one below (2), there and back. */
+TOV_API void GraphCuts_SetNeighborCap(GraphCutsGrid* graph, int32_t node, int32_t direction,
+                                      uint32_t capacity, uint32_t reverse);
+TOV_API int32_t GraphCuts_ComputeMaxflow(GraphCutsGrid* graph);
+/* 1 on the side of the sink, which gets as few nodes as possible. */
+TOV_API uint32_t get_segment(const GraphCutsGrid* graph, int32_t node);
+TOV_API void FreeGraphyCuts(PlatMemHandle memory, GraphCutsGrid* graph);
+
+/* ---- masks that follow what is in the picture ----
+ * Images and masks are 8-bit planes of one size; `out` gets 255 on the foreground. Where `sure` is 255 is
+ * foreground and where `possible` is 0 is background, which wins; `out` may be `possible`. The two outermost
+ * rows and columns stay 0. The edge runs where neighbours hold together least: */
+
+/* where colours differ; U and V are planes 1 and 2 of the image, at full size; */
+TOV_API int32_t lazy_snapping_uvmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image,
+                                     const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
+                                     const __tag_PXFR_OFFSCREEN* out);
+/* where the picture is flat; */
+TOV_API int32_t lazy_snapping_mask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image,
+                                   const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
+                                   const __tag_PXFR_OFFSCREEN* out);
+/* where two images agree or have edges. */
+TOV_API int32_t lazy_snapping_diffmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a,
+                                       const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* sure,
+                                       const __tag_PXFR_OFFSCREEN* possible, const __tag_PXFR_OFFSCREEN* out);
+
+/* Where two images agree, between the inner rectangle, which is foreground, and the outer one without its
+ * outermost pixels, whose edge is background; never where the luma of `b` is 0. By luma, or by all of three
+ * planes at full size. */
+TOV_API int32_t lazy_snapping_gray(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a,
+                                   const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* out,
+                                   __tag_rect outer, __tag_rect inner);
+TOV_API int32_t lazy_snapping(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
+                              const __tag_PXFR_OFFSCREEN* out, __tag_rect outer, __tag_rect inner);
+
 TOV_C_END
 
 #endif

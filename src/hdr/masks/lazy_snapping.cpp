@@ -24,9 +24,10 @@ Buf<int8_t> seedsOf(Plane<const uint8_t> sure, Plane<const uint8_t> possible) {
 }
 
 /// The cut with links of strength(x, y, x of the neighbour, y of the neighbour). Seeds can't change sides,
-/// so they aren't part of the grid: a link to one ties its other end to the source or the sink.
+/// so they aren't part of the grid: a link to one ties its other end to the source or the sink. Pixels nearer
+/// to the edges than `margin` have links from one side only, and those twice as near stay 0.
 template <class Strength>
-Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint8_t> out,
+Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint8_t> out, int margin,
             const Strength& strength) {
     const int width = sure.width, height = sure.height;
     const Buf<int8_t> seedMap = seedsOf(sure, possible);
@@ -46,10 +47,10 @@ Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint
             cut.addTerminal(nx, ny, here == foreground ? s : -s);
         }
     };
-    for (int y = 1; y < height - 1; ++y) {
-        for (int x = 1; x < width - 1; ++x) {
-            link(x, y, x, y + 1, GraphCutsGrid::down);
-            link(x, y, x + 1, y, GraphCutsGrid::right);
+    for (int y = margin; y < height - margin; ++y) {
+        for (int x = margin; x < width - margin; ++x) {
+            if (y + 1 < height) link(x, y, x, y + 1, GraphCutsGrid::down);
+            if (x + 1 < width) link(x, y, x + 1, y, GraphCutsGrid::right);
         }
     }
     cut.solve();
@@ -57,8 +58,8 @@ Status snap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint
     for (int y = 0; y < height; ++y) {
         uint8_t* const row = out.row(y);
         std::fill_n(row, width, uint8_t{0});
-        if (y < 2 || y >= height - 2) continue;
-        for (int x = 2; x < width - 2; ++x) {
+        if (y < 2 * margin || y >= height - 2 * margin) continue;
+        for (int x = 2 * margin; x < width - 2 * margin; ++x) {
             const bool inside = seeds.at(x, y) == open ? !cut.onSinkSide(x, y) : seeds.at(x, y) == foreground;
             row[x] = inside ? 255 : 0;
         }
@@ -74,17 +75,37 @@ int distance(Plane<const uint8_t> plane, int x, int y, int nx, int ny) {
 
 Status lazy_snapping_uvmask(Plane<const uint8_t> u, Plane<const uint8_t> v, Plane<const uint8_t> sure,
                             Plane<const uint8_t> possible, Plane<uint8_t> out) {
-    return snap(sure, possible, out, [&](int x, int y, int nx, int ny) {
+    return snap(sure, possible, out, 1, [&](int x, int y, int nx, int ny) {
         return 10000 / (4 * (distance(u, x, y, nx, ny) + distance(v, x, y, nx, ny)) + 4);
     });
 }
 
 Status lazy_snapping_diffmask(Plane<const uint8_t> a, Plane<const uint8_t> b, Plane<const uint8_t> sure,
                               Plane<const uint8_t> possible, Plane<uint8_t> out) {
-    return snap(sure, possible, out, [&](int x, int y, int nx, int ny) {
+    return snap(sure, possible, out, 1, [&](int x, int y, int nx, int ny) {
         const int here = a.at(x, y) - b.at(x, y), there = a.at(nx, ny) - b.at(nx, ny);
         return (here * here + there * there) /
                (4 * (distance(a, x, y, nx, ny) + distance(b, x, y, nx, ny)) + 4);
+    });
+}
+
+Status lazy_snapping_mask(Plane<const uint8_t> luma, Plane<const uint8_t> sure, Plane<const uint8_t> possible,
+                          Plane<uint8_t> out) {
+    return snap(sure, possible, out, 1,
+                [&](int x, int y, int nx, int ny) { return distance(luma, x, y, nx, ny); });
+}
+
+Status lazy_snapping(std::span<const Plane<const uint8_t>> a, std::span<const Plane<const uint8_t>> b,
+                     Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint8_t> out) {
+    constexpr int kNever = 1 << 20;
+    return snap(sure, possible, out, 0, [&](int x, int y, int nx, int ny) {
+        if (b[0].at(x, y) == 0 || b[0].at(nx, ny) == 0) return kNever;
+        int sum = 0;
+        for (size_t p = 0; p < a.size(); ++p) {
+            const int here = a[p].at(x, y) - b[p].at(x, y), there = a[p].at(nx, ny) - b[p].at(nx, ny);
+            sum += here * here + there * there;
+        }
+        return sum;
     });
 }
 

@@ -5,6 +5,8 @@
 // `out`, which may be `possible`, gets 255 on the foreground. The two outermost rows and columns stay 0.
 #pragma once
 
+#include <span>
+
 #include "base/plane.h"
 #include "base/status.h"
 
@@ -19,5 +21,14 @@ Status lazy_snapping_uvmask(Plane<const uint8_t> u, Plane<const uint8_t> v, Plan
 /// What no link reaches counts as foreground.
 Status lazy_snapping_diffmask(Plane<const uint8_t> a, Plane<const uint8_t> b, Plane<const uint8_t> sure,
                               Plane<const uint8_t> possible, Plane<uint8_t> out);
+
+/// Runs where the picture is flat: neighbours hold together by |dY|.
+Status lazy_snapping_mask(Plane<const uint8_t> luma, Plane<const uint8_t> sure, Plane<const uint8_t> possible,
+                          Plane<uint8_t> out);
+
+/// Runs where two images agree, by the squares of the differences at both ends in all planes, but never where
+/// `b`'s first plane is 0. Writes all of `out`.
+Status lazy_snapping(std::span<const Plane<const uint8_t>> a, std::span<const Plane<const uint8_t>> b,
+                     Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint8_t> out);
 
 }  // namespace tov

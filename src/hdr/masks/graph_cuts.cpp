@@ -1,0 +1,116 @@
+// The grid cut for callers of the C interface, who number nodes by tiles and may link them unequally.
+#include <algorithm>
+#include <new>
+
+#include "hdr/masks/grid_cut.h"
+#include "tovalin/hdr_ghosts.h"
+
+namespace {
+
+constexpr uint32_t kMost = 1u << 27;  ///< twice the sum of a node's five fits in 32 bits
+
+struct Node {
+    int32_t terminal;  ///< to the source, or negative to the sink
+    int32_t right, fromRight, down, fromDown;
+};
+
+struct Cut {
+    tov::GraphCutsGrid solver;
+    tov::Buf<Node> nodes;
+
+    Cut(PlatMemHandle memory, int width, int height)
+        : solver(width, height), nodes(tov::Buf<Node>::zeroed(int64_t{width} * height, memory)) {}
+};
+
+Cut* cutOf(const GraphCutsGrid* graph) { return graph ? static_cast<Cut*>(graph->cut) : nullptr; }
+
+struct Place {
+    int x, y;
+};
+Place placeOf(const GraphCutsGrid& graph, int node) {
+    const int tile = node / 64;
+    return {tile % graph.tilesPerRow * 8 + node % 8, tile / graph.tilesPerRow * 8 + node / 8 % 8};
+}
+
+Node* nodeOf(const GraphCutsGrid* graph, int node) {
+    const Cut* const cut = cutOf(graph);
+    return cut && node >= 0 && node < cut->nodes.size() ? &cut->nodes[node] : nullptr;
+}
+
+int32_t limited(uint32_t capacity) { return static_cast<int32_t>(std::min(capacity, kMost)); }
+
+/// A link that is stronger one way is one of the mean strength, and ties that charge the difference to
+/// whichever side its ends fall on. Everything counts twice, so that means are whole.
+void link(tov::GraphCutsGrid& solver, Place from, Place to, tov::GraphCutsGrid::Direction towards, int there,
+          int back) {
+    if (there == 0 && back == 0) return;
+    solver.join(from.x, from.y, towards, there + back);
+    solver.addTerminal(from.x, from.y, back - there);
+    solver.addTerminal(to.x, to.y, there - back);
+}
+
+}  // namespace
+
+int32_t CreateGraphCuts(GraphCutsGrid* graph, PlatMemHandle memory, int32_t width, int32_t height) {
+    if (!graph) return TOV_INVALID;
+    *graph = {};
+    if (width < 1 || height < 1 || int64_t{width} * height > 1 << 28) return TOV_INVALID;
+    graph->paddedWidth = (width + 1) / 8 * 8 + 8;
+    graph->paddedHeight = (height + 1) / 8 * 8 + 8;
+    graph->tilesPerRow = graph->paddedWidth / 8;
+    void* const block = PlatMemAlloc(memory, sizeof(Cut));
+    if (!block) return TOV_NO_MEMORY;
+    auto* const cut = new (block) Cut(memory, graph->paddedWidth, graph->paddedHeight);
+    graph->cut = cut;
+    if (cut->solver && cut->nodes) return TOV_OK;
+    FreeGraphyCuts(memory, graph);
+    return TOV_NO_MEMORY;
+}
+
+void GraphCuts_SetSTCap(GraphCutsGrid* graph, int32_t node, uint32_t source, uint32_t sink) {
+    Node* const n = nodeOf(graph, node);
+    if (n && source != sink) n->terminal = limited(source) - limited(sink);
+}
+
+void GraphCuts_SetNeighborCap(GraphCutsGrid* graph, int32_t node, int32_t direction, uint32_t capacity,
+                              uint32_t reverse) {
+    Node* const n = nodeOf(graph, node);
+    if (!n) return;
+    if (direction == 1) {
+        n->right = limited(capacity);
+        n->fromRight = limited(reverse);
+    } else if (direction == 2) {
+        n->down = limited(capacity);
+        n->fromDown = limited(reverse);
+    }
+}
+
+int32_t GraphCuts_ComputeMaxflow(GraphCutsGrid* graph) {
+    Cut* const cut = cutOf(graph);
+    if (!cut) return TOV_INVALID;
+    for (int i = 0; i < cut->nodes.size(); ++i) {
+        const Node& n = cut->nodes[i];
+        const Place at = placeOf(*graph, i);
+        cut->solver.addTerminal(at.x, at.y, 2 * n.terminal);
+        if (at.x + 1 < graph->paddedWidth)
+            link(cut->solver, at, {at.x + 1, at.y}, tov::GraphCutsGrid::right, n.right, n.fromRight);
+        if (at.y + 1 < graph->paddedHeight)
+            link(cut->solver, at, {at.x, at.y + 1}, tov::GraphCutsGrid::down, n.down, n.fromDown);
+    }
+    cut->solver.solve();
+    return TOV_OK;
+}
+
+uint32_t get_segment(const GraphCutsGrid* graph, int32_t node) {
+    if (!nodeOf(graph, node)) return 0;
+    const Place at = placeOf(*graph, node);
+    return cutOf(graph)->solver.onSinkSide(at.x, at.y) ? 1 : 0;
+}
+
+void FreeGraphyCuts(PlatMemHandle memory, GraphCutsGrid* graph) {
+    Cut* const cut = cutOf(graph);
+    if (!cut) return;
+    cut->~Cut();
+    PlatMemFree(memory, cut);
+    graph->cut = nullptr;
+}
