@@ -1,6 +1,5 @@
 #include <cstdlib>
 
-#include "hdr/frames/guided_lines.h"
 #include "hdr/ghosts/judge.h"
 #include "hdr/ghosts/weights.h"
 #include "hdr/masks/block_grid.h"
