@@ -100,6 +100,19 @@ TEST(DeghostHardMask, TakesNoFrameTwice) {
     EXPECT_EQ(allWeight(*c, kBrightest), 0);
 }
 
+TEST(DeghostHardMask, GivesUpTheDarkestFrameWhenMostOfItDiffers) {
+    for (int64_t mode : {0, 1024}) {
+        const Context c = test::makeContext(mode);
+        const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        combine(c->matched(kDarkest), [](int luma) { return 255 - luma; });
+        ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
+        EXPECT_EQ(c->twoFrameMarker, 1) << mode;
+        EXPECT_GT(c->deghostStats[0], 50) << mode;
+        EXPECT_EQ(allWeight(*c, kDarkest), 0) << mode;
+    }
+}
+
 TEST(DeghostHardMask, SaysWhenMemoryRunsOut) {
     const ManyFrames f(128, 96, {{}, {.light = 0.3}, {.light = 3}});
     const Context c = test::makeContext();
