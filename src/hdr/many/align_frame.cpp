@@ -6,6 +6,7 @@
 #include "hdr/align/warp.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/registration.h"
+#include "hdr/many/residuals.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
@@ -46,17 +47,6 @@ Status findMotion(KmeExpContext& c, Plane<const uint8_t> picture, std::optional<
             matches[count++] = {f.x, f.y, f.foundX, f.foundY};
     motion = KME_RansacPerspective({matches.data(), count}, picture.width, picture.height);
     return Status::ok;
-}
-
-void keepResiduals(KmeExpContext& c, size_t frame, const Perspective& model) {
-    for (int i = 0; i < std::min(c.track.count(), static_cast<int>(kMostMatches)); ++i) {
-        const Feature& f = c.track[i];
-        const Perspective::Place at = model(f.x, f.y);
-        HdrResidual& r = c.residuals[frame][static_cast<size_t>(i)];
-        r = {};
-        if (f.foundWithin(kSameLook))
-            r = {static_cast<float>(f.foundX - at.x), static_cast<float>(f.foundY - at.y), f.distance + 1};
-    }
 }
 
 /// What the frame doesn't show repeats the nearest pixel.

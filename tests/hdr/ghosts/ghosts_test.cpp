@@ -125,6 +125,21 @@ TEST(DeghostHardMask, SaysWhenMemoryRunsOut) {
     EXPECT_GT(allocations, 50);
 }
 
+TEST(MovedCorners, AreKnownAfterAlignment) {
+    const Context c = test::makeContext();
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+    for (HdrRole role : {kDarkest, kBrightest}) {
+        int found = 0, still = 0;
+        for (const HdrResidual& r : c->residuals[static_cast<size_t>(c->frameOf(role))]) {
+            found += r.looks > 0;
+            still += r.looks > 0 && std::hypot(r.dx, r.dy) < 0.5f;
+        }
+        EXPECT_GT(found, 10) << role;
+        EXPECT_GT(still, found * 3 / 4) << role;
+    }
+}
+
 TEST(MovedCorners, SpreadDifferencesExceptInWhite) {
     const ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
     const Context c = test::makeContext();
