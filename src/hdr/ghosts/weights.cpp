@@ -71,7 +71,7 @@ Status smoothBright(const KmeExpContext& c, const Corrections& by) {
                 w = 0;
             else if (dark.at(x, y) >= 17)
                 w = std::min<int>(w, hard.at(x, y));
-            weights.at(x, y) = static_cast<int16_t>(w);
+            weights.at(x, y) = static_cast<int16_t>(std::min(w, kFull - dark.at(x, y)));
         }
     return Status::ok;
 }

@@ -53,6 +53,8 @@ TEST(DeghostHardMask, MarksNothingInAStillScene) {
     // Half of the picture is in the sun, half in the shadow.
     EXPECT_GT(allWeight(*c, kDarkest), 256 * pixels / 5);
     EXPECT_GT(allWeight(*c, kBrightest), 256 * pixels / 5);
+    for (int64_t i = 0; i < pixels; ++i)
+        ASSERT_LE(c->deghostWeights[kDarkest][i] + c->deghostWeights[kBrightest][i], 256) << i;
     for (int i = 0; i < c->gridCells(); ++i)
         ASSERT_EQ(c->deghostGrids[0][i] + c->deghostGrids[1][i] + c->deghostGrids[2][i], 255) << i;
 }
