@@ -87,9 +87,7 @@ TOV_API void ResampleImage8_BAYER2(const __tag_PXFR_OFFSCREEN* source, const __t
  * (x >> shift, y >> shift), the next one in its row, and the two above them; the last columns repeat the last
  * one that lies between two samples. Pitches of 16 and 32-bit planes are in samples. */
 
-/* One row, columns x0 to x1 - 1, from row `sy` of the plane and `fy` / 2^shift of the way to it from the row
- * above.
- */
+/* One row, columns x0 to x1 - 1: `fy` / 2^shift of the way from the row above `sy` to row `sy` itself. */
 TOV_API void UpscaleCalLine8(uint8_t* row, int32_t x0, int32_t x1, int32_t sy, int32_t fy,
                              const uint8_t* source, int32_t width, int32_t height, int32_t pitch,
                              uint32_t shift);

@@ -70,8 +70,8 @@ Status ReferenceClasses::create(const KmeExpContext& c) {
 /// The masks that the stage leaves, and what its steps hand on.
 class PixelJudge {
   public:
-    PixelJudge(KmeExpContext& c, const GhostCells& cells, const GhostPixels& pixels)
-        : c_(c), cells_(cells), pixels_(pixels), maps_(c), night_(c.modeValue == kNight) {}
+    PixelJudge(KmeExpContext& c, const GhostPixels& pixels)
+        : c_(c), pixels_(pixels), maps_(c), night_(c.modeValue == kNight) {}
 
     Status open();
     Status findWhiteGhosts(ConstMask sure);
@@ -90,7 +90,6 @@ class PixelJudge {
     Status dropNightSpecks();
 
     KmeExpContext& c_;
-    const GhostCells& cells_;
     const GhostPixels& pixels_;
     GhostMaps maps_;
     bool night_, mostlyWhiteGhosts_ = false;
@@ -324,7 +323,7 @@ Status PixelJudge::weigh() {
 Status BuildFullResGhostMasks(KmeExpContext& c, const GhostCells& cells, const GhostPixels& pixels,
                               ConstMask sure) {
     dropMisaligned(c, cells);
-    PixelJudge judge(c, cells, pixels);
+    PixelJudge judge(c, pixels);
     TOV_TRY(judge.open());
     TOV_TRY(judge.findWhiteGhosts(sure));
     judge.settleFrames();
