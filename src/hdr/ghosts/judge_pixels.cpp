@@ -27,16 +27,13 @@ void dropMisaligned(KmeExpContext& c, const GhostCells& cells) {
 
 /// What the reference itself says about its pixels.
 struct ReferenceClasses {
-    Mask warm;    ///< white near warm colours: skin in the sun, lamps
-    Mask shadow;  ///< darker than the level between shadows and the rest
-    Mask nearWhite;
-    Mask white;  ///< and around it, with black spots in it
+    Mask warm;              ///< white near warm colours: skin in the sun, lamps
+    Mask shadow;            ///< darker than the level between shadows and the rest
+    Mask nearWhite, white;  ///< by light and colour
+    Mask black;
     MaskSet memory;
 
     Status create(const KmeExpContext& c);
-    /// After it is known whether the darkest frame may be used at all.
-    void clean(Mask black) const;
-    Mask black;
 };
 
 Status ReferenceClasses::create(const KmeExpContext& c) {
@@ -84,7 +81,7 @@ class PixelJudge {
   private:
     bool lacks(int frame) const { return c_.twoFrameMarker & frame; }
     Status bringDown(ConstMask map, int shrink, Mask to);
-    Status snap(HdrRole role, Mask sure, Mask possible);
+    Status LazySnapBlockMask(HdrRole role, Mask sure, Mask possible);
     Status selectDark();
     Status selectBright();
     Status dropNightSpecks();
@@ -211,7 +208,7 @@ Status PixelJudge::bringDown() {
 }
 
 /// Moves the boundary of `sure` to where both frames agree, within `possible`.
-Status PixelJudge::snap(HdrRole role, Mask sure, Mask possible) {
+Status PixelJudge::LazySnapBlockMask(HdrRole role, Mask sure, Mask possible) {
     TOV_TRY(lazy_snapping_diffmask(c_.matched(kReference), c_.matched(role), sure, possible, possible));
     hdrFillOutsideRect(possible, {2, 2, possible.width - 2, possible.height - 2});
     copy(possible, sure);
@@ -228,7 +225,7 @@ Status PixelJudge::selectDark() {
     setWhere(a_, darkUse_);
     KME_Erode_N(fromDark_, 2);
     setWhere(fromDark_, darkUse_);
-    return snap(kDarkest, fromDark_, a_);
+    return LazySnapBlockMask(kDarkest, fromDark_, a_);
 }
 
 Status PixelJudge::selectBright() {
@@ -241,7 +238,7 @@ Status PixelJudge::selectBright() {
     setWhere(a_, brightUse_);
     KME_Erode_N(fromBright_, 8);
     setWhere(fromBright_, brightUse_);
-    return snap(kBrightest, fromBright_, a_);
+    return LazySnapBlockMask(kBrightest, fromBright_, a_);
 }
 
 Status PixelJudge::select() {
