@@ -20,7 +20,7 @@ void dropMisaligned(KmeExpContext& c, const GhostCells& cells) {
     if (c.twoFrameMarker == kNoDark) clear(cells.darkDetail);
     if (c.twoFrameMarker == kNoBright) {
         clear(cells.brightDetail);
-        c.deghostStats[2] = 0;
+        c.ghosts.partialBrightFlag = false;
     }
     if (c.twoFrameMarker == (kNoDark | kNoBright)) c.fallbackCode = kCantMerge;
 }
@@ -133,7 +133,9 @@ Status PixelJudge::findWhiteGhosts(ConstMask sure) {
         for (const auto [x, y] : pixels) whiteGhost_.at(x, y) = 255;
         area += static_cast<int64_t>(pixels.size());
     }
-    mostlyWhiteGhosts_ = area > int64_t{a_.width} * a_.height / 16;
+    const int64_t all = int64_t{a_.width} * a_.height;
+    c_.ghosts.satGhostFlag = area > all / 32;
+    mostlyWhiteGhosts_ = area > all / 16;
     return Status::ok;
 }
 
@@ -304,6 +306,8 @@ Status PixelJudge::fillBetween() {
 }
 
 Status PixelJudge::weigh() {
+    c_.ghosts.brightGhostPresent = countSet(brightGhost_) > 0;
+    c_.ghosts.darkUsePresent = countSet(darkUse_) > 0;
     const Mask kept[] = {darkUse_, brightUse_, allGhost_};
     for (size_t i = 0; i < 3; ++i) {
         c_.ghostMasks[i] = Buf<uint8_t>::alloc(int64_t{a_.width} * a_.height, c_.memory);

@@ -11,7 +11,7 @@ constexpr int kDarkFace = 17;  ///< below this the darkest frame doesn't show fa
 struct RegionFacts {
     int size = 0, cols = 0, rows = 0;  ///< the sides less 1
     int detail = 0;                    ///< where the darkest frame shows more
-    int brightDiff = 0, black = 0, lights = 0, face = 0, white = 0;
+    int brightDiff = 0, black = 0, lights = 0, face = 0, nearWhite = 0, white = 0;
 };
 
 struct Scene {
@@ -101,6 +101,7 @@ RegionFacts look(Region region, const GhostCells& c, const Surroundings& around)
         f.black += c.darkBlack.at(x, y) != 0;
         f.lights += around.lights.at(x, y) != 0;
         f.face += around.face.at(x, y) != 0;
+        f.nearWhite += c.reference.at(x, y) >= 226;
         f.white += around.white.at(x, y) != 0;
     }
     const auto [top, bottom] = std::minmax_element(
@@ -130,6 +131,7 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
         const bool early = isSurelyExposure(f) || isClipped(f, scene);
         const Verdict verdict = early ? Verdict::exposure : judgeRest(f, scene);
         differ += f.size;
+        c.ghosts.highLumaCells += f.nearWhite;
         if (verdict == Verdict::exposure) {
             set(region, maps.darkUse, 255);
             set(region, cells.darkDiff, 0);
@@ -141,7 +143,7 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
             if (verdict == Verdict::largeGhost) set(region, sure, 255);
         }
     }
-    c.deghostFlag = black >= 101;
+    c.ghosts.darkGhostFlag = black >= 101;
     return Status::ok;
 }
 
@@ -201,8 +203,8 @@ Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& m
         size += area;
     }
     differ += size;
-    c.deghostStats[1] = ofGhosts;
-    if (partly) c.deghostStats[2] = 1;
+    c.ghosts.brightGhostCells = ofGhosts;
+    c.ghosts.partialBrightFlag = partly;
     return Status::ok;
 }
 
@@ -243,6 +245,7 @@ Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels&
     const MaskRegions details(cells.darkDetail, true, 8);
     if (!details) return Status::noMemory;
     c.restoreReference = 0;
+    c.ghosts = {};
     int differ = 0;
     TOV_TRY(judgeDark(c, cells, maps, sure, differ));
     KME_Erode_N(cells.darkDiff, 4);
@@ -254,7 +257,7 @@ Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels&
         setWhere(cells.brightDiff, maps.ghost);
     }
     TOV_TRY(judgeBright(c, cells, maps, differ));
-    c.deghostStats[0] = static_cast<int32_t>(100 * int64_t{differ} / std::max(c.gridCells(), 1));
+    c.ghosts.ghostPercent = static_cast<int32_t>(100 * int64_t{differ} / std::max(c.gridCells(), 1));
     TOV_TRY(cleanDetails(cells));
     TOV_TRY(BuildFullResGhostMasks(c, cells, pixels, sure));
     settleMaps(c.twoFrameMarker, cells.darkDetail, maps);

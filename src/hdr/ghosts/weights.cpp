@@ -76,6 +76,24 @@ Status smoothBright(const KmeExpContext& c, const Corrections& by) {
     return Status::ok;
 }
 
+/// Where skin comes from, before weights are softened.
+void judgeSkin(KmeExpContext& c) {
+    constexpr int kSkin = 8, kBright = 141;
+    if (!c.skinMask) return;
+    const Mask skin = c.skinMask.plane(), luma = c.reduced(kReference);
+    int64_t pixels = 0, light = 0, from[3] = {};
+    for (int y = 0; y < skin.height; ++y)
+        for (int x = 0; x < skin.width; ++x) {
+            if (skin.at(x, y) <= kSkin) continue;
+            ++pixels;
+            light += luma.at(x, y);
+            for (size_t role = 0; role < 3; ++role)
+                from[role] += c.atReducedSize(c.deghostWeights[role]).at(x, y) > 0;
+        }
+    c.ghosts.skinRefFlag = pixels > 0 && from[kReference] >= std::max(from[kDarkest], from[kBrightest]) &&
+                           (light + pixels / 2) / pixels >= kBright;
+}
+
 /// Where a frame's verdict is final: ghosts of it and where it is used.
 void settle(const KmeExpContext& c, std::initializer_list<size_t> planes, Mask settled) {
     clear(settled);
@@ -128,6 +146,7 @@ Status setFrameWeights(KmeExpContext& c, const FrameChoice& choice) {
             for (HdrRole role : {kReference, kDarkest, kBrightest})
                 c.atReducedSize(c.deghostWeights[role]).at(x, y) = role == from ? kFull : 0;
         }
+    judgeSkin(c);
     const bool night = c.modeValue == kNight;
     Corrections by;
     TOV_TRY(by.create(c));

@@ -38,6 +38,19 @@ struct HdrResidual {
     int32_t looks = 0;  ///< distance of the descriptors and 1, up to 45; 0: not found
 };
 
+/// What the search for ghosts says about the picture as a whole.
+struct GhostFindings {
+    int32_t ghostPercent = 0;         ///< of the cells, which differ
+    int32_t brightGhostCells = 0;     ///< ghosts of the brightest frame, where it would show more
+    int32_t highLumaCells = 0;        ///< nearly white ones among those that differ from the darkest frame
+    bool satGhostFlag = false;        ///< something large and white moved
+    bool darkGhostFlag = false;       ///< much of what the darkest frame gives is nearly black there
+    bool partialBrightFlag = false;   ///< the brightest frame shows only parts of something
+    bool brightGhostPresent = false;  ///< any pixel of such a ghost
+    bool darkUsePresent = false;      ///< any pixel that differs, and comes from the darkest frame
+    bool skinRefFlag = false;         ///< skin is bright, and comes mostly from the reference
+};
+
 /// One band of rows for the merge.
 struct KmeBandRange {
     int32_t bandIndex;
@@ -135,10 +148,7 @@ struct HdrRunState {
     Buf<uint8_t> deghostRegionMask;                ///< around small lights
     int32_t deghostRegionCount = 0;                ///< of them
     int32_t deghostLumaLevel = 0;                  ///< of the reference, between shadows and the rest
-    int32_t deghostFlag = 0;  ///< 1: much of what the darkest frame gives is nearly black there
-    /// How many of 100 cells differ; cells of ghosts that the brightest frame would show well; 1 when it
-    /// shows only parts of something.
-    std::array<int32_t, 3> deghostStats{};
+    GhostFindings ghosts;
     OwnedImage skinMask, faceMask;
     int32_t skinFaceCount = 0;  ///< faces behind `skinMask`, which is there when it isn't 0
     int32_t faceLuma = 0;

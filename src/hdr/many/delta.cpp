@@ -66,7 +66,7 @@ Status writeDeltas(KmeExpContext& c) {
     const auto grid = [&](HdrRole role) { return c.atReducedSize(c.fusionGrids[role]); };
     const Plane<int16_t> ofReference = grid(kReference), ofDarkest = grid(kDarkest),
                          ofBrightest = grid(kBrightest);
-    const bool mayPull = c.deghostStats[0] <= 20;
+    const bool mayPull = c.ghosts.ghostPercent <= 20;
     forEachRow(c.pool, fused.height, [&](int y) {
         for (int x = 0; x < fused.width; ++x) {
             const int r = reference.row(y)[x], d = darkest.row(y)[x], q = back.row(y)[x];

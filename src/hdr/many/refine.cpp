@@ -223,7 +223,7 @@ Status Refiner::finishReference() {
 Status Refiner::finishDarkest() {
     Room<uint8_t> use;
     TOV_TRY(open(use));
-    const bool marked = c_.deghostStats[2] == 0;
+    const bool marked = !c_.ghosts.partialBrightFlag;
     mapPixels(pool_, use.plane, weight(kDarkest), weight(kBrightest),
               [=](int own, int bright) { return own >= 1 || (marked && bright >= 16) ? 255 : 0; });
     KME_Erode_N(use.plane, 4);

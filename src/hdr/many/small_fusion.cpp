@@ -255,7 +255,7 @@ Ends endsOf(const KmeExpContext& c, HdrRole role, const uint32_t* histogram) {
 void setLevelTables(KmeExpContext& c, const uint32_t* fusedHistogram) {
     std::iota(c.refGammaTable.begin(), c.refGammaTable.end(), uint16_t{0});
     c.darkGammaTable = c.refGammaTable;
-    if (c.deghostFlag)
+    if (c.ghosts.darkGhostFlag)
         KME_CalGammaTable(c.darkGammaTable.data(), fusedHistogram, histogramOf(c, kDarkest),
                           reducedImage(c, kDarkest), 0,
                           static_cast<float>(c.frameEvs[static_cast<size_t>(c.frameOf(kDarkest))]));

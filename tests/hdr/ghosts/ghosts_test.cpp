@@ -80,6 +80,28 @@ TEST(DeghostHardMask, MarksWhatMovedAndLittleElse) {
         }
 }
 
+TEST(DeghostHardMask, TellsWhereSkinComesFrom) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    // Skin in the sun is taken from the darkest frame, skin that moved from the reference.
+    for (const bool moved : {false, true}) {
+        const Context c = test::makeContext();
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        ASSERT_EQ(c->skinMask.create(c->reducedWidth(), c->reducedHeight(), TOV_GRAY8), Status::ok);
+        const Mask skin = c->skinMask.plane();
+        clear(skin);
+        for (int y = 20; y < 40; ++y)
+            for (int x = 55; x < 70; ++x) {
+                skin.at(x, y) = 255;
+                c->reduced(kReference).at(x, y) = c->matched(kReference).at(x, y) = 230;
+                c->matched(kDarkest).at(x, y) = moved ? 20 : 230;
+                c->reduced(kDarkest).at(x, y) = moved ? 20 : 180;
+            }
+        ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
+        EXPECT_EQ(c->ghosts.skinRefFlag, moved);
+        EXPECT_EQ(c->ghosts.ghostPercent > 0, moved);
+    }
+}
+
 TEST(DeghostHardMask, DoesWithoutFramesThatLieElsewhere) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
     for (const auto& [dark, bright, marker] : {std::tuple{1, 0, 1}, {0, 1, 2}, {1, 1, 3}}) {
@@ -110,7 +132,7 @@ TEST(DeghostHardMask, GivesUpTheDarkestFrameWhenMostOfItDiffers) {
         combine(c->matched(kDarkest), [](int luma) { return 255 - luma; });
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
         EXPECT_EQ(c->twoFrameMarker, 1) << mode;
-        EXPECT_GT(c->deghostStats[0], 50) << mode;
+        EXPECT_GT(c->ghosts.ghostPercent, 50) << mode;
         EXPECT_EQ(allWeight(*c, kDarkest), 0) << mode;
     }
 }
