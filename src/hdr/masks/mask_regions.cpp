@@ -1,35 +1,41 @@
 #include "hdr/masks/mask_regions.h"
 
 #include <algorithm>
+#include <numeric>
 
-#include "engine/mat/regions.h"
 #include "hdr/frames/plane_tools.h"
+#include "hdr/masks/label_runs.h"
 
 namespace tov {
 
 MaskRegions::MaskRegions(Plane<const uint8_t> mask, bool set, int connectivity) {
     const int64_t area = int64_t{mask.width} * mask.height;
-    const Buf<uint8_t> left = Buf<uint8_t>::alloc(area);  // 255: not yet in a region
-    pixels_ = Buf<__tag_point>::alloc(area);
-    starts_ = Buf<int32_t>::alloc(area + 1);
-    if (!left || !pixels_ || !starts_) return;
-    const Plane<uint8_t> pending = left.plane(mask.width, mask.height);
-    for (int y = 0; y < mask.height; ++y) {
-        for (int x = 0; x < mask.width; ++x) pending.at(x, y) = (mask.at(x, y) != 0) == set ? 255 : 0;
-    }
+    const Buf<int32_t> numbers = Buf<int32_t>::alloc(area);
+    const Buf<int32_t> links = Buf<int32_t>::alloc(area / 2 + 2);  // a chessboard has most regions
+    if (!numbers || !links) return;
+    const Plane<int32_t> labels = numbers.plane(mask.width, mask.height);
+    const int last = labelRuns<FirstInRow::left>(mask, connectivity, labels, {links.data(), links.end()},
+                                                 [set](uint8_t value) { return (value != 0) == set; });
+    count_ = numberRegions({links.data(), static_cast<size_t>(last) + 1});
 
-    FloodFill fill(pending);
-    int32_t found = 0;
-    starts_[0] = 0;
+    starts_ = Buf<int32_t>::zeroed(int64_t{count_} + 2);
+    if (!starts_) return;
+    for (int32_t& number : numbers) {
+        number = links[number];
+        ++starts_[number + 1];
+    }
+    starts_[1] = 0;  // pixels of no region
+    std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+    pixels_ = Buf<__tag_point>::alloc(starts_[count_ + 1]);
+    if (!pixels_) return;
+    // Each start moves on to the next one's place while its region fills up.
     for (int y = 0; y < mask.height; ++y) {
         for (int x = 0; x < mask.width; ++x) {
-            if (!pending.at(x, y)) continue;
-            fill({x, y}, 0, connectivity, [&](int px, int py) { pixels_[found++] = {px, py}; });
-            if (!fill) return;
-            starts_[++count_] = found;
+            if (const int32_t region = labels.at(x, y)) pixels_[starts_[region]++] = {x, y};
         }
     }
-    complete_ = static_cast<bool>(fill);
+    starts_[0] = 0;
+    complete_ = true;
 }
 
 Status dropSmallRegions(Plane<uint8_t> mask, int least) {
@@ -42,12 +48,15 @@ Status dropSmallRegions(Plane<uint8_t> mask, int least) {
     return Status::ok;
 }
 
-Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most) {
+Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most, Plane<uint8_t> other) {
     const MaskRegions holes(mask, false, 4);
     if (!holes) return Status::noMemory;
     for (int r = 0; r < holes.count(); ++r) {
         if (static_cast<int>(holes.pixels(r).size()) > most) continue;
-        for (const auto [x, y] : holes.pixels(r)) mask.at(x, y) = 255;
+        for (const auto [x, y] : holes.pixels(r)) {
+            mask.at(x, y) = 255;
+            if (other) other.at(x, y) = 0;
+        }
     }
     return Status::ok;
 }

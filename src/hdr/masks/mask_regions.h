@@ -32,8 +32,9 @@ class MaskRegions {
 /// Clears every region with fewer than `least` pixels.
 Status dropSmallRegions(Plane<uint8_t> mask, int least);
 
-/// Sets every clear region, cut off by sides alone, with at most `most` pixels.
-Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most);
+/// Sets every clear region, cut off by sides alone, with at most `most` pixels; and clears it in `other`, if
+/// given.
+Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most, Plane<uint8_t> other = {});
 
 /// Adds every region of `others` that has a pixel in common with `seeds`, grown by two steps, to `mask`. What
 /// is set in `except`, if given, and the last row stay as they are. `seeds` may be `mask`.

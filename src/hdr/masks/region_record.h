@@ -1,0 +1,13 @@
+// How the functions of tovalin/hdr_regions.h read their records.
+#pragma once
+
+#include "base/plane.h"
+#include "tovalin/hdr_regions.h"
+
+namespace tov {
+
+inline Plane<int16_t> labelsOf(const KME_TRegionLabel& rec) {
+    return {rec.labels, rec.width, rec.height, ptrdiff_t{rec.width} * 2};
+}
+
+}  // namespace tov
