@@ -25,11 +25,11 @@ Status KME_AdjustImageByTable(const HdrFrame& dark, const HdrLevelTable& table, 
     return Status::ok;
 }
 
-std::optional<Perspective> fitFeatures(const KmeFeatureTrack& track, int width, int height) {
+std::optional<Perspective> fitFeatures(const FeatureTrack& track, int width, int height) {
     std::array<FrameMatch, kMostMatches> matches;
     size_t count = 0;
     for (int i = 0; i < track.count(); ++i) {
-        const Feature& f = track[i];
+        const Feature f = track[i];
         if (f.foundWithin(kSameLook)) matches[count++] = {f.x, f.y, f.foundX, f.foundY};
     }
     return KME_RansacPerspective({matches.data(), count}, width, height);
@@ -54,13 +54,13 @@ bool coversEnough(const __tag_rect& valid, int width, int height) {
 }
 
 /// Features with what the model leaves unexplained of their motion.
-void keepPoints(const KmeFeatureTrack& track, const Perspective& model, const HdrFrames& run,
+void keepPoints(const FeatureTrack& track, const Perspective& model, const HdrFrames& run,
                 HdrAlignment& alignment) {
     // Whoever reads these has other needs than the fit; a dark frame that came first gets the looser limit.
     const int limit = run.bright == 0 ? 29 : kSameLook;
     alignment.pointCount = track.count();
     for (int i = 0; i < track.count(); ++i) {
-        const Feature& f = track[i];
+        const Feature f = track[i];
         const Perspective::Place at = model(f.x, f.y);
         alignment.points[static_cast<size_t>(i)] = {f.x, f.y, static_cast<float>(f.foundX - at.x),
                                                     static_cast<float>(f.foundY - at.y),
@@ -76,7 +76,7 @@ Status hdrAlign(HdrFrames& run, HdrAlignment& alignment) {
     TOV_TRY(hdrOpenFrames(run));
     HdrFrame& dark = run.darkFrame();
     const HdrFrame& bright = run.brightFrame();
-    KmeFeatureTrack track;
+    FeatureTrack track;
     TOV_TRY(track.create(bright.work.y.plane()));
     alignment.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
     Yuv444 brightened;

@@ -1,9 +1,12 @@
-// The corners of one picture, found again in another one.
+// The corners of one picture, found again in others. Outside the library it is KME_CreateTrack and what
+// belongs to it; inside, a FeatureTrack holds the record and matches on a pool.
 #pragma once
 
-#include "hdr/align/corners.h"
-#include "hdr/align/descriptor.h"
-#include "hdr/align/pyramid.h"
+#include <utility>
+
+#include "base/plane.h"
+#include "base/status.h"
+#include "tovalin/hdr_alignment.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -16,22 +19,32 @@ struct Feature {
     bool foundWithin(int limit) const { return distance >= 0 && distance <= limit; }
 };
 
-class KmeFeatureTrack {
+class FeatureTrack {
   public:
-    Status create(Plane<const uint8_t> reference);
+    FeatureTrack() = default;
+    ~FeatureTrack() { KME__FreeTrack(memory_, track_); }
+    FeatureTrack(FeatureTrack&& other) noexcept { *this = std::move(other); }
+    FeatureTrack& operator=(FeatureTrack&& other) noexcept {
+        std::swap(track_, other.track_);
+        std::swap(memory_, other.memory_);
+        return *this;
+    }
 
-    /// `picture` has the reference's size and about its brightness.
+    /// At most five corners in each of 5 x 4 cells, 5 along the longer side.
+    Status create(Plane<const uint8_t> reference, PlatMemHandle memory = nullptr);
+
+    /// `picture` has about the reference's brightness. Invalid: another size.
     Status match(QcvParallelPool* pool, Plane<const uint8_t> picture);
 
-    int count() const { return count_; }
-    const Feature& operator[](int i) const { return features_[static_cast<size_t>(i)]; }
+    int count() const { return track_ ? track_->pointCount : 0; }
+    Feature operator[](int i) const {
+        const KmeFeatureTrack& t = *track_;
+        return {t.refX[i], t.refY[i], t.trackedX0[i], t.trackedY0[i], t.results0[i]};
+    }
 
   private:
-    Pyramid reference_;
-    GradientPyramid gradients_;
-    std::array<Feature, std::tuple_size_v<decltype(CornerList::at)>> features_;
-    std::array<PatchDescriptor, std::tuple_size_v<decltype(CornerList::at)>> looks_;
-    int count_ = 0;
+    KmeFeatureTrack* track_ = nullptr;
+    PlatMemHandle memory_ = nullptr;
 };
 
 }  // namespace tov

@@ -1,35 +1,47 @@
 #include "hdr/align/pyramid.h"
 
 #include <algorithm>
+#include <type_traits>
+
+#include "hdr/align/small_images.h"
 
 namespace tov {
+namespace {
 
-void KME_CalcDownSample(Plane<const uint8_t> src, Plane<uint8_t> dst) {
+template <class T>
+using Sum = std::conditional_t<sizeof(T) == 1, int, int64_t>;
+
+/// Pixel (x, y) is the mean of the 3 x 3 around (2x, 2y), weighted 1 2 1 both ways and rounded down. Edge
+/// pixels repeat on the left and above.
+template <class T>
+void halve(Plane<const T> src, Plane<T> dst) {
     for (int y = 0; y < dst.height; ++y) {
-        const uint8_t *const above = src.row(std::max(2 * y - 1, 0)), *const middle = src.row(2 * y),
-                             *const below = src.row(2 * y + 1);
-        uint8_t* const out = dst.row(y);
-        const auto column = [&](int x) { return above[x] + 2 * middle[x] + below[x]; };
-        if (dst.width > 0) out[0] = static_cast<uint8_t>((3 * column(0) + column(1)) >> 4);
+        const T *const above = src.row(std::max(2 * y - 1, 0)), *const middle = src.row(2 * y),
+                       *const below = src.row(2 * y + 1);
+        T* const out = dst.row(y);
+        const auto column = [&](int x) { return Sum<T>{above[x]} + 2 * Sum<T>{middle[x]} + below[x]; };
+        if (dst.width > 0) out[0] = static_cast<T>((3 * column(0) + column(1)) >> 4);
         for (int x = 1; x < dst.width; ++x) {
-            out[x] = static_cast<uint8_t>((column(2 * x - 1) + 2 * column(2 * x) + column(2 * x + 1)) >> 4);
+            out[x] = static_cast<T>((column(2 * x - 1) + 2 * column(2 * x) + column(2 * x + 1)) >> 4);
         }
     }
 }
 
-void gradients(Plane<const uint8_t> src, Plane<int8_t> dx, Plane<int8_t> dy) {
+/// Sobel gradients to the right and down, an eighth of their value, rounded down. Edge pixels repeat outside.
+template <class T, class Slope>
+void gradients(Plane<const T> src, Plane<Slope> dx, Plane<Slope> dy) {
     const int last = src.width - 1;
-    for (int y = 0; y < src.height; ++y) {
-        const uint8_t *const above = src.row(std::max(y - 1, 0)), *const middle = src.row(y),
-                             *const below = src.row(std::min(y + 1, src.height - 1));
-        int8_t *const outX = dx.row(y), *const outY = dy.row(y);
+    for (int y = 0; last >= 0 && y < src.height; ++y) {
+        const T *const above = src.row(std::max(y - 1, 0)), *const middle = src.row(y),
+                       *const below = src.row(std::min(y + 1, src.height - 1));
+        Slope *const outX = dx.row(y), *const outY = dy.row(y);
+        const auto sum = [](T a, T b, T c) { return Sum<T>{a} + 2 * Sum<T>{b} + c; };
         const auto pixel = [&](int left, int x, int right) {
-            outX[x] = static_cast<int8_t>(((above[right] + 2 * middle[right] + below[right]) -
-                                           (above[left] + 2 * middle[left] + below[left])) >>
-                                          3);
-            outY[x] = static_cast<int8_t>(
-                ((below[left] + 2 * below[x] + below[right]) - (above[left] + 2 * above[x] + above[right])) >>
-                3);
+            outX[x] = static_cast<Slope>((sum(above[right], middle[right], below[right]) -
+                                          sum(above[left], middle[left], below[left])) >>
+                                         3);
+            outY[x] = static_cast<Slope>(
+                (sum(below[left], below[x], below[right]) - sum(above[left], above[x], above[right])) >> 3);
         };
         pixel(0, 0, std::min(1, last));
         for (int x = 1; x < last; ++x) pixel(x - 1, x, x + 1);
@@ -37,30 +49,55 @@ void gradients(Plane<const uint8_t> src, Plane<int8_t> dx, Plane<int8_t> dy) {
     }
 }
 
-Status Pyramid::build(Plane<const uint8_t> image, int levelCount) {
-    count = levelCount;
-    for (int l = 0; l < count; ++l) {
-        ImageMat& level = levels[static_cast<size_t>(l)];
-        if (!matTryCreate(level, image.height >> l, image.width >> l, kU8)) return Status::noMemory;
-        if (l > 0) {
-            KME_CalcDownSample((*this)[l - 1], level.plane());
-        } else {
-            for (int y = 0; y < image.height; ++y) std::copy_n(image.row(y), image.width, level.row(y));
-        }
-    }
-    return Status::ok;
+template <class Image>
+int32_t halveImage(const void* scratch, const Image* src, Image* dst) {
+    if (!scratch || !src || !dst || dst->width > src->width / 2 || dst->height > src->height / 2)
+        return TOV_INVALID;
+    halve(Plane<const std::remove_pointer_t<decltype(src->data)>>(planeOf(*src)), planeOf(*dst));
+    return TOV_OK;
 }
 
-Status GradientPyramid::build(const Pyramid& pyramid) {
-    for (size_t l = 0; l < static_cast<size_t>(pyramid.count); ++l) {
-        const ImageMat& level = pyramid.levels[l];
-        if (!matTryCreate(dx[l], level.rows, level.cols, kS8) ||
-            !matTryCreate(dy[l], level.rows, level.cols, kS8)) {
-            return Status::noMemory;
+template <class Image, class Slopes>
+int32_t slopesAndHalf(const void* scratch, const Image* src, Slopes* dx, Slopes* dy, Image* half) {
+    if (!src || !dx || !dy) return TOV_INVALID;
+    for (const Slopes* slopes : {dx, dy}) {
+        if (slopes->width != src->width || slopes->height != src->height ||
+            planeOf(*slopes).pitch != planeOf(*src).pitch) {
+            return TOV_INVALID;
         }
-        gradients(level.plane(), dx[l].plane<int8_t>(), dy[l].plane<int8_t>());
     }
-    return Status::ok;
+    if (!scratch) return TOV_OK;
+    if (half) {
+        if (const int32_t status = halveImage(scratch, src, half)) return status;
+    }
+    gradients(Plane<const std::remove_pointer_t<decltype(src->data)>>(planeOf(*src)), planeOf(*dx),
+              planeOf(*dy));
+    return TOV_OK;
+}
+
+}  // namespace
+
+void halveLevels(KmeImageU8* const* levels, int count) {
+    for (int l = 1; l < count; ++l) halve<uint8_t>(planeOf(*levels[l - 1]), planeOf(*levels[l]));
+}
+
+void findGradients(KmeImageU8* const* levels, KmeImageS8* const* dx, KmeImageS8* const* dy, int count) {
+    for (int l = 0; l < count; ++l) gradients<uint8_t>(planeOf(*levels[l]), planeOf(*dx[l]), planeOf(*dy[l]));
 }
 
 }  // namespace tov
+
+int32_t KME_CalcDownSample(uint32_t* scratch, const KmeImageU8* src, KmeImageU8* dst) {
+    return tov::halveImage(scratch, src, dst);
+}
+int32_t KME_CalcDownSample32(uint32_t* scratch, const KmeImageS32* src, KmeImageS32* dst) {
+    return tov::halveImage(scratch, src, dst);
+}
+int32_t KME_CalcDownSampleAndDxDy(uint32_t* scratch, const KmeImageU8* src, KmeImageS8* dx, KmeImageS8* dy,
+                                  KmeImageU8* half) {
+    return tov::slopesAndHalf(scratch, src, dx, dy, half);
+}
+int32_t KME_CalcDownSampleAndDxDy32(uint32_t* scratch, const KmeImageS32* src, KmeImageS32* dx,
+                                    KmeImageS32* dy, KmeImageS32* half) {
+    return tov::slopesAndHalf(scratch, src, dx, dy, half);
+}

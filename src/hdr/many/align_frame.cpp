@@ -38,12 +38,12 @@ Status matchLuma(const KmeExpContext& c, size_t frame, const OwnedImage& out) {
 }
 
 Status findMotion(KmeExpContext& c, Plane<const uint8_t> picture, std::optional<Perspective>& motion) {
-    KmeFeatureTrack& track = c.track;
+    FeatureTrack& track = c.track;
     TOV_TRY(track.match(c.pool, picture));
     std::array<FrameMatch, kMostMatches> matches;
     size_t count = 0;
     for (int i = 0; i < track.count() && count < matches.size(); ++i)
-        if (const Feature& f = track[i]; f.foundWithin(kSameLook))
+        if (const Feature f = track[i]; f.foundWithin(kSameLook))
             matches[count++] = {f.x, f.y, f.foundX, f.foundY};
     motion = KME_RansacPerspective({matches.data(), count}, picture.width, picture.height);
     return Status::ok;

@@ -112,7 +112,7 @@ struct HdrRunState {
     std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
 
     // ---- alignment ----
-    KmeFeatureTrack track;                                             ///< corners of the reduced reference
+    FeatureTrack track;                                                ///< corners of the reduced reference
     std::array<std::array<HdrResidual, kMostMatches>, 3> residuals{};  ///< of those corners, by frame
     std::array<HdrShift, 3> alignOffsets{};                            ///< by role
     int32_t localGridCols = 0, localGridRows = 0;
