@@ -153,6 +153,45 @@ TOV_API int32_t KME_ResetTrack(PlatMemHandle memory, KmeFeatureTrack* track,
 TOV_API int32_t KME_GetRefPoints(const KmeFeatureTrack* track, float* outX, float* outY);
 TOV_API void KME__FreeTrack(PlatMemHandle memory, KmeFeatureTrack* track);
 
+/* ---- models of the motion between two frames ----
+ * The point (x1[i], y1[i]) of one frame was found at (x2[i], y2[i]) in the other; many may be wrong. The fits
+ * look for the model that explains most, and always find the same one. `work` has 5 n words; the functions
+ * that end with H get it from `memory` and answer with TOV_NO_MEMORY when there is none.
+ *
+ * A perspective model is `linear` {a, b, c, d}, `translation` {tx, ty} and `projective` {g, h}: it maps (x,
+ * y) to ((a x + b y + tx) / w, (c x + d y + ty) / w) with w = 1 - g x - h y. */
+
+/* For what a hand moves between two shots: frames whose scale changes by less than 5 % and that turn by less
+ * than 4 degrees. 0; -1: no such model; -2: too few points, or too few agree; -3: all in one place or on a
+ * line. After a failure the model is the best guess, without any the identity. */
+TOV_API int32_t KME_RansacPerspective(uint32_t* work, int32_t width, int32_t height, const float* x1,
+                                      const float* y1, const float* x2, const float* y2, int32_t n,
+                                      double linear[4], double translation[2], double projective[2]);
+TOV_API int32_t KME_RansacPerspectiveH(PlatMemHandle memory, int32_t width, int32_t height, const float* x1,
+                                       const float* y1, const float* x2, const float* y2, int32_t n,
+                                       double linear[4], double translation[2], double projective[2]);
+/* Any affine map, without `projective`. TOV_INVALID for fewer than four points, 3 when fewer than eight, or a
+ * fifth of them, agree. */
+TOV_API int32_t KME_RansacAffine(uint32_t* work, int32_t width, int32_t height, const float* x1,
+                                 const float* y1, const float* x2, const float* y2, int32_t n,
+                                 double linear[4], double translation[2]);
+TOV_API int32_t KME_RansacAffineH(PlatMemHandle memory, int32_t width, int32_t height, const float* x1,
+                                  const float* y1, const float* x2, const float* y2, int32_t n,
+                                  double linear[4], double translation[2]);
+/* `model` {g, h, k, s} maps (x, y) to ((x - s y + tx) / w, (s x + y + ty) / w) with w = g x + h y + k.
+ * `projective` repeats g and h. 0; -1: no model; -2: too few points; -3: all in one place. */
+TOV_API int32_t KME_RansacSimilarPerspective(uint32_t* work, int32_t width, int32_t height, const float* x1,
+                                             const float* y1, const float* x2, const float* y2, int32_t n,
+                                             double model[4], double translation[2], double projective[2]);
+TOV_API int32_t KME_RansacSimilarPerspectiveH(PlatMemHandle memory, int32_t width, int32_t height,
+                                              const float* x1, const float* y1, const float* x2,
+                                              const float* y2, int32_t n, double model[4],
+                                              double translation[2], double projective[2]);
+/* Marks the points on which three views from afar agree to within 1.5 pixels. 4 to 128 points, else
+ * TOV_INVALID; 3 when fewer than eight, or a fifth of them, agree. */
+TOV_API int32_t KME_RansacAffine3D(const float* x1, const float* y1, const float* x2, const float* y2,
+                                   const float* x3, const float* y3, int32_t n, uint8_t* mask);
+
 TOV_C_END
 
 #endif

@@ -5,13 +5,9 @@
 #include <span>
 
 #include "hdr/align/perspective.h"
+#include "hdr/align/robust_fit.h"
 
 namespace tov {
-
-/// (x, y) of the bright frame was found at (toX, toY).
-struct FrameMatch {
-    float x, y, toX, toY;
-};
 
 inline constexpr size_t kMostMatches = 128;
 

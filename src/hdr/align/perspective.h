@@ -1,6 +1,7 @@
 // The motion between two frames of one scene.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "hdr/frames/two_frame_run.h"
@@ -13,6 +14,21 @@ struct Perspective {
     double a = 1, b = 0, c = 0, d = 1;
     double tx = 0, ty = 0;
     double g = 0, h = 0;
+
+    /// As the functions of tovalin/hdr_alignment.h pass it.
+    static Perspective from(const double* linear, const double* translation, const double* projective) {
+        return {linear[0],      linear[1],      linear[2],     linear[3],
+                translation[0], translation[1], projective[0], projective[1]};
+    }
+    void store(double* linear, double* translation, double* projective) const {
+        const double values[] = {a, b, c, d};
+        std::copy_n(values, 4, linear);
+        translation[0] = tx;
+        translation[1] = ty;
+        if (!projective) return;
+        projective[0] = g;
+        projective[1] = h;
+    }
 
     double denominator(double x, double y) const { return 1 - g * x - h * y; }
 
