@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/box_sums.h"
-#include "imgproc/parallel/bands.h"
+#include "hdr/frames/window_fits.h"
+#include "tovalin/hdr_filters.h"
 
 namespace tov {
 namespace {
@@ -39,20 +39,6 @@ Status forSums(QcvParallelPool* pool, const Framed& image, int radius, const Wri
                                  return static_cast<int>(high[i] - low[i]);
                              });
                          });
-}
-
-struct Line {
-    int a, b;
-};
-
-Line fitLine(int p, int i, int ip, int ii, int count, double eps, int top = 255) {
-    if (p <= 0 || p >= top * count) return {0, 16 * p / count};  // flat windows keep their value exactly
-    const double share = 1.0 / count;
-    const double meanI = i * share, meanP = p * share;
-    const double a = (ip * share - meanI * meanP) / (eps + (ii * share - meanI * meanI));
-    const double b = meanP - a * meanI;
-    return {static_cast<int>(clampTo(a, -32.0, 32.0) * 1024),
-            static_cast<int>(clampTo(b, -4096.0, 4096.0) * 16)};
 }
 
 /// Calls use(y, at) for every row, where at(x) is the mean line around x.
@@ -90,36 +76,24 @@ Status forMeanLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat
 template <class T, class Use>
 Status forMeanLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const T> input, int top,
                     GuidedWindow window, const Use& use) {
-    const int radius = window.radius, count = (2 * radius + 1) * (2 * radius + 1);
-    const int width = guide.width, height = guide.height;
-    const int64_t pixels = int64_t{width} * height;
-    const auto samples = Buf<int32_t>::alloc(4 * pixels);
-    const auto lines = Buf<Line>::alloc(pixels);
-    if (!samples || !lines) return Status::noMemory;
-    forEachRow(pool, height, [&](int y) {
-        int32_t* out = samples.data() + 4 * int64_t{y} * width;
-        for (int x = 0; x < width; ++x, out += 4) {
+    const int count = (2 * window.radius + 1) * (2 * window.radius + 1);
+    const auto fill = [&](int y, int first, int end, int32_t* out) {
+        for (int x = first; x < end; ++x, out += 4) {
             const int i = guide.row(y)[x], p = input.row(y)[x];
             out[0] = p;
             out[1] = i;
             out[2] = i * p;
             out[3] = i * i;
         }
-    });
-    const auto sum = [](const uint32_t* low, const uint32_t* high, int i) {
-        return static_cast<int>(high[i] - low[i]);
     };
-    TOV_TRY((forBoxSums<4>(pool, Plane<const int32_t>(samples.plane(4 * width, height)), radius,
-                           [&](int y, const uint32_t* low, const uint32_t* high) {
-                               Line* const out = lines.data() + int64_t{y} * width;
-                               for (int x = 0; x < width; ++x) {
-                                   const auto s = [&](int c) { return sum(low, high, 4 * x + c); };
-                                   out[x] = fitLine(s(0), s(1), s(2), s(3), count, window.eps, top);
-                               }
-                           })));
-    const Plane<const int32_t> numbers = lines.plane(width, height).template as<int32_t>();
-    return forBoxSums<2>(pool, numbers, radius, [&](int y, const uint32_t* low, const uint32_t* high) {
-        use(y, [&](int x) { return Line{sum(low, high, 2 * x) / count, sum(low, high, 2 * x + 1) / count}; });
+    const auto fit = [&](const auto& sum, int32_t* out) {
+        const Line line = fitLine(sum(0), sum(1), sum(2), sum(3), count, window.eps, top);
+        out[0] = line.a;
+        out[1] = line.b;
+    };
+    const FilteredPart whole{guide.width, guide.height, {0, 0, guide.width, guide.height}};
+    return forMeanFits<4, 2>(pool, whole, window.radius, fill, fit, [&](int y, const auto& mean) {
+        use(y, [&](int x) { return Line{mean(x, 0), mean(x, 1)}; });
     });
 }
 
@@ -186,3 +160,63 @@ Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const 
 }
 
 }  // namespace tov
+
+using namespace tov;
+
+namespace {
+
+constexpr int kMostRadius = 90;  // sums of a window fit 32 bits
+
+/// One byte for each pixel of plane 0.
+ImageMat window(const __tag_PXFR_OFFSCREEN& image, const __tag_rect& part) {
+    ImageMat whole, inside;
+    matWrapData(whole, image.planes[0], image.width, image.height,
+                image.pitches[0] ? image.pitches[0] : image.width, kU8);
+    matWrapRoi(inside, whole, {part.left, part.top, part.right - part.left, part.bottom - part.top});
+    return inside;
+}
+
+/// Whether a picture can be mirrored at the part's edges, and all planes reach so far.
+bool canFilter(const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input, int radius,
+               const __tag_rect* rect, __tag_rect& part) {
+    if (!guide || !input || !guide->planes[0] || !input->planes[0]) return false;
+    part = rect ? *rect : __tag_rect{0, 0, input->width, input->height};
+    return radius >= 0 && radius <= kMostRadius && part.left >= 0 && part.top >= 0 &&
+           part.right <= std::min(input->width, guide->width) &&
+           part.bottom <= std::min(input->height, guide->height) && part.right - part.left > radius &&
+           part.bottom - part.top > radius;
+}
+
+/// Without it, a window whose guide has one level divides by 0.
+double positive(double eps) { return std::max(1e-9, eps); }
+
+}  // namespace
+
+int32_t GuidedFilter1D_HH(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input,
+                          int32_t radius, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output,
+                          double eps) {
+    __tag_rect part;
+    if (!canFilter(guide, input, radius, rect, part) || !output || !output->planes[0] ||
+        output->planes[0] == input->planes[0] || output->width < part.right || output->height < part.bottom) {
+        return TOV_INVALID;
+    }
+    ImageMat to = window(*output, part);
+    return code(tov::GuidedFilter1D_HH(nullptr, window(*guide, part), window(*input, part),
+                                       {radius, positive(eps)}, to));
+}
+
+int32_t GuidedFilter1D_AB_HH(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+                             const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                             int16_t* meanA, int16_t* meanB, double eps) {
+    __tag_rect part;
+    if (!canFilter(guide, input, radius, rect, part) || !meanA || !meanB) return TOV_INVALID;
+    ImageMat planes[2], parts[2];
+    int16_t* const data[] = {meanA, meanB};
+    for (int i = 0; i < 2; ++i) {
+        matWrapData(planes[i], data[i], input->width, input->height, 2 * input->width, kS16);
+        matWrapRoi(parts[i], planes[i],
+                   {part.left, part.top, part.right - part.left, part.bottom - part.top});
+    }
+    return code(tov::GuidedFilter1D_AB_HH(nullptr, window(*guide, part), window(*input, part),
+                                          {radius, positive(eps)}, parts[0], parts[1]));
+}

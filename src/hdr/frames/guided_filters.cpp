@@ -1,0 +1,248 @@
+// The guided filters of tovalin/hdr_filters.h that see all of the picture around their rectangle.
+#include <algorithm>
+#include <climits>
+#include <optional>
+
+#include "base/numeric.h"
+#include "hdr/frames/window_fits.h"
+#include "imgproc/image/layout.h"
+#include "tovalin/hdr_filters.h"
+
+using namespace tov;
+
+namespace {
+
+constexpr int kMostRadius = 90, kMostRadius16 = 63;  // sums of a window fit 32 bits
+constexpr int kBands = 8;
+constexpr int kTop8 = 255, kTop16 = 510;
+
+/// Without it, a window whose guide has one level divides by 0.
+double positive(double eps) { return std::max(1e-9, eps); }
+
+/// One kind of sample of an image.
+struct Channel {
+    Plane<uint8_t> bytes;
+    int offset = 0, step = 1;
+    int width = 0, height = 0;
+    int shift = 0;  ///< 1: half the picture's size
+
+    uint8_t& at(int x, int y) const { return bytes.row(y)[offset + x * step]; }
+};
+
+/// Nothing for a format that has no such channel of bytes.
+std::optional<Channel> channelOf(const __tag_PXFR_OFFSCREEN* image, uint32_t format, int channel) {
+    Plane<uint8_t> planes[4];
+    if (!image || image->format != format || planesOf(*image, planes) != Status::ok) return {};
+    const int width = image->width, height = image->height;
+    switch (format) {
+        case TOV_NV12:
+        case TOV_NV21:
+            if (channel == 0) return Channel{planes[0], 0, 1, width, height};
+            return Channel{planes[1], channel - 1, 2, width / 2, height / 2, 1};
+        case TOV_BGR888:
+        case TOV_YUV:
+            return Channel{planes[0], channel, 3, width, height};
+        case TOV_GRAY8:
+            if (channel > 0) return {};
+            [[fallthrough]];
+        case TOV_I444:
+            return Channel{planes[channel], 0, 1, width, height};
+        default:
+            return {};
+    }
+}
+
+/// The rectangle, or the whole picture, as far as it exists; at half the size for `shift` 1.
+__tag_rect partOf(const __tag_rect* rect, int width, int height, int shift) {
+    if (!rect) return {0, 0, width, height};
+    return {std::max(rect->left >> shift, 0), std::max(rect->top >> shift, 0),
+            std::min(rect->right >> shift, width), std::min(rect->bottom >> shift, height)};
+}
+
+template <class Input>
+auto samplesOf(const Channel& guide, const Input& input) {
+    return [&guide, &input](int y, int first, int end, int32_t* out) {
+        for (int x = first; x < end; ++x, out += 4) {
+            const int i = guide.at(x, y), p = input.at(x, y);
+            out[0] = p;
+            out[1] = i;
+            out[2] = i * p;
+            out[3] = i * i;
+        }
+    };
+}
+
+auto lineFit(int radius, double eps, int top) {
+    return [count = (2 * radius + 1) * (2 * radius + 1), eps, top](const auto& sum, int32_t* out) {
+        const Line line = fitLine(sum(0), sum(1), sum(2), sum(3), count, eps, top);
+        out[0] = line.a;
+        out[1] = line.b;
+    };
+}
+
+/// The same in whole numbers, both in 1/256. Limits keep the sum of a window's fits within 32 bits.
+auto wholeFit(int radius) {
+    return [count = (2 * radius + 1) * (2 * radius + 1)](const auto& sum, int32_t* out) {
+        const int p = sum(0) / count, i = sum(1) / count, ip = sum(2) / count, ii = sum(3) / count;
+        const bool flat = sum(0) <= 0 || sum(0) >= kTop16 * count;
+        const int limit = INT_MAX / count;
+        const int64_t a = flat ? 0 : int64_t{ip - p * i} * 256 / (ii - i * i + 5);
+        out[0] = static_cast<int32_t>(clampTo<int64_t>(a, -limit, limit));
+        out[1] = static_cast<int32_t>(clampTo<int64_t>(p * 256 - a * i, -limit, limit));
+    };
+}
+
+/// Calls write(x, y, value) with the filtered value of every pixel.
+template <class Write>
+Status filterChannel(const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input, int channel,
+                     int radius, const __tag_rect* rect, int bands, double eps, const Write& write) {
+    if (!guide || !input || radius < 0 || radius > kMostRadius) return Status::invalid;
+    const auto i = channelOf(guide, guide->format, channel), p = channelOf(input, guide->format, channel);
+    if (!i) return Status::unsupported;
+    if (!p || p->width != i->width || p->height != i->height) return Status::invalid;
+    radius >>= i->shift;
+    const FilteredPart part{i->width, i->height, partOf(rect, i->width, i->height, i->shift), bands};
+    return forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, *p), lineFit(radius, positive(eps), kTop8),
+                             [&](int y, const auto& mean) {
+                                 for (int x = part.rect.left; x < part.rect.right; ++x) {
+                                     write(x, y, (mean(x, 0) * i->at(x, y) + mean(x, 1) * 64) >> 10);
+                                 }
+                             });
+}
+
+/// The same into a channel of an image.
+template <class Narrow>
+Status filterInto(const __tag_PXFR_OFFSCREEN* output, const __tag_PXFR_OFFSCREEN* guide,
+                  const __tag_PXFR_OFFSCREEN* input, int channel, int radius, const __tag_rect* rect,
+                  int bands, double eps, const Narrow& narrow) {
+    if (!guide) return Status::invalid;
+    const auto out = channelOf(output, guide->format, channel);
+    if (!out || output->width < guide->width || output->height < guide->height) {
+        return channelOf(guide, guide->format, channel) ? Status::invalid : Status::unsupported;
+    }
+    return filterChannel(guide, input, channel, radius, rect, bands, eps,
+                         [&](int x, int y, int value) { out->at(x, y) = narrow(value); });
+}
+
+uint8_t signedByte(int value) { return static_cast<uint8_t>(clampTo(value, -128, 127)); }
+
+/// What the functions on planes of 16 bits have in common. `use` as in forMeanFits.
+template <class Use>
+int32_t filter16(const __tag_PXFR_OFFSCREEN* guide, const int16_t* input, int radius, const __tag_rect* rect,
+                 int mode, int pitch, double eps, const Use& use) {
+    if (!guide || !input || radius < 0 || radius > kMostRadius16 || pitch < guide->width) return TOV_INVALID;
+    const bool known = guide->format != TOV_BGR888 && guide->format != TOV_YUV;
+    const auto i = known ? channelOf(guide, guide->format, 0) : std::nullopt;
+    if (!i || mode < 0 || mode > 1) return TOV_UNSUPPORTED;
+    const Plane<const int16_t> p{input, i->width, i->height, ptrdiff_t{2} * pitch};
+    const FilteredPart part{i->width, i->height, partOf(rect, i->width, i->height, 0), kBands};
+    const auto rows = [&](int y, const auto& mean) {
+        for (int x = part.rect.left; x < part.rect.right; ++x) use(x, y, i->at(x, y), mean(x, 0), mean(x, 1));
+    };
+    if (mode == 0)
+        return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, p), wholeFit(radius), rows));
+    return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, p),
+                                  lineFit(radius, positive(eps), kTop16), rows));
+}
+
+}  // namespace
+
+int32_t KME_GuidedFilter1D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+                           const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                           const __tag_PXFR_OFFSCREEN* output, double eps) {
+    return code(filterInto(output, guide, input, 0, radius, rect, kBands, truncSat<int>(eps), clampU8));
+}
+
+int32_t KME_GuidedFilter1DS(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+                            const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                            const __tag_PXFR_OFFSCREEN* output, double eps) {
+    return code(filterInto(output, guide, input, 0, radius, rect, 1, eps, signedByte));
+}
+
+int32_t GuidedFilter1D_3C(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input,
+                          int32_t radius, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+    if (guide && guide->format == TOV_GRAY8) return TOV_UNSUPPORTED;
+    for (int channel = 0; channel < 3; ++channel) {
+        const Status status = filterInto(output, guide, input, channel, radius, rect, 1, 4, clampU8);
+        if (status != Status::ok) return code(status);
+    }
+    return TOV_OK;
+}
+
+int32_t KME_GuidedFilter1DS16(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const int16_t* input,
+                              int32_t radius, const __tag_rect* rect, int16_t* output, int32_t mode,
+                              int32_t pitch, double eps) {
+    if (!output) return TOV_INVALID;
+    return filter16(guide, input, radius, rect, mode, pitch, eps, [=](int x, int y, int i, int a, int b) {
+        const int64_t value = mode == 0 ? (int64_t{a} * i + b) >> 8 : (int64_t{a} * i + b * 64) >> 10;
+        output[int64_t{y} * pitch + x] = static_cast<int16_t>(value);
+    });
+}
+
+int32_t KME_GuidedFilter1DS16_AB(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const int16_t* input,
+                                 int32_t radius, const __tag_rect* rect, int16_t* meanA, int32_t* meanB,
+                                 int32_t mode, int32_t pitch, float eps) {
+    if (!meanA || !meanB) return TOV_INVALID;
+    return filter16(guide, input, radius, rect, mode, pitch, double{eps},
+                    [=](int x, int y, int, int a, int b) {
+                        const int64_t i = int64_t{y} * pitch + x;
+                        meanA[i] = static_cast<int16_t>(clampTo(a, -32768, 32767));
+                        meanB[i] = mode == 0 ? b : b * 64;
+                    });
+}
+
+int32_t GuidedFilter_circle(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
+                            const __tag_PXFR_OFFSCREEN* input, const __tag_PXFR_OFFSCREEN* output,
+                            int32_t iterations, int32_t plane, double eps) {
+    constexpr int kRadius = 16;
+    Plane<uint8_t> planes[3][4];
+    const __tag_PXFR_OFFSCREEN* const images[] = {guide, input, output};
+    for (int i = 0; i < 3; ++i) {
+        if (!images[i] || plane < 0 || plane > 3) return TOV_INVALID;
+        const Status status = planesOf(*images[i], planes[i]);
+        if (status != Status::ok) return code(status);
+        const Plane<uint8_t>& p = planes[i][plane];
+        if (!p || p.width != images[i]->width || p.height != images[i]->height) return TOV_UNSUPPORTED;
+        if (p.width != guide->width || p.height != guide->height) return TOV_INVALID;
+    }
+    const Plane<uint8_t> i = planes[0][plane], p = planes[1][plane], out = planes[2][plane];
+    const int64_t pixels = int64_t{i.width} * i.height;
+    const auto block = Buf<uint8_t>::alloc(3 * pixels, memory);
+    if (!block) return TOV_NO_MEMORY;
+    const auto gray = [&](uint8_t* data, ptrdiff_t pitch) {
+        return __tag_PXFR_OFFSCREEN{TOV_GRAY8, i.width, i.height, {data}, {static_cast<int32_t>(pitch)}};
+    };
+    const auto self = gray(block.data(), i.width), filtered = gray(block.data() + pixels, i.width),
+               result = gray(block.data() + 2 * pixels, i.width), by = gray(i.data, i.pitch);
+    int32_t status = KME_GuidedFilter1DS(memory, &by, &by, kRadius, nullptr, &self, eps);
+    for (int y = 0; y < i.height; ++y)
+        std::copy_n(p.row(y), i.width, result.planes[0] + int64_t{y} * i.width);
+    for (int32_t pass = 0; pass < iterations && status == TOV_OK; ++pass) {
+        status = KME_GuidedFilter1DS(memory, &by, &result, kRadius, nullptr, &filtered, eps);
+        for (int64_t k = 0; k < pixels; ++k) {
+            const int own = i.at(static_cast<int>(k % i.width), static_cast<int>(k / i.width));
+            result.planes[0][k] =
+                clampU8((10 * filtered.planes[0][k] - 8 * self.planes[0][k] + 8 * own) / 10);
+        }
+    }
+    if (status != TOV_OK) return status;
+    for (int y = 0; y < i.height; ++y)
+        std::copy_n(result.planes[0] + int64_t{y} * i.width, i.width, out.row(y));
+    return TOV_OK;
+}
+
+int32_t BilateralFilter1D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, int32_t radius, int32_t range,
+                          const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+    Plane<uint8_t> from[4], to[4];
+    if (!image || !output) return TOV_INVALID;
+    if (!channelOf(image, image->format, 0)) return TOV_UNSUPPORTED;
+    if (planesOf(*image, from) != Status::ok || planesOf(*output, to) != Status::ok ||
+        output->format != image->format || output->width != image->width || output->height != image->height) {
+        return TOV_INVALID;
+    }
+    for (int p = 0; p < 4 && from[0].data != to[0].data; ++p) {
+        for (int y = 0; y < from[p].height; ++y) std::copy_n(from[p].row(y), from[p].width, to[p].row(y));
+    }
+    const auto squared = static_cast<uint32_t>(range) * static_cast<uint32_t>(range);
+    return code(filterInto(output, image, image, 0, radius, rect, 1, squared >> 2, clampU8));
+}
