@@ -192,6 +192,60 @@ TOV_API int32_t KME_RansacSimilarPerspectiveH(PlatMemHandle memory, int32_t widt
 TOV_API int32_t KME_RansacAffine3D(const float* x1, const float* y1, const float* x2, const float* y2,
                                    const float* x3, const float* y3, int32_t n, uint8_t* mask);
 
+/* The model on a grid: node (i, j) stands at pixel ((i - 0.5) 2^k, (j - 0.5) 2^k) and holds that place less
+ * its counterpart, in whole pixels. k is 1 to 30. Returns 0. */
+TOV_API int32_t KME_Perspective_Grid(const double* linear, const double* translation,
+                                     const double* projective, int32_t* gridX, int32_t* gridY, int32_t k,
+                                     int32_t columns, int32_t rows);
+/* Subtracts from each (u, v) the place where the model expects (x, y). Returns 1. */
+TOV_API int32_t KME_PointOffset_Perspective(const float* x, const float* y, float* u, float* v, int32_t count,
+                                            const double* linear, const double* translation,
+                                            const double* projective);
+
+/* ---- moving images ----
+ * Both images have one format and size; `region` is the part of the destination that is written, null all of
+ * it. A pixel whose counterpart the source doesn't show stays as it is. `validRect`, if given, becomes the
+ * rectangle in which every pixel has one. */
+
+/* Each destination pixel (x, y) shows what the source shows where the model maps (x, y). TOV_GRAY8, TOV_I444,
+ * TOV_NV12, TOV_NV21, TOV_BAYER_RGGB and TOV_SIGNED16X3; of others only `validRect` is found. Return 1. */
+TOV_API int32_t KME_AlignImage_Perspective(const __tag_PXFR_OFFSCREEN* source,
+                                           __tag_PXFR_OFFSCREEN* destination, const double* linear,
+                                           const double* translation, const double* projective,
+                                           const __tag_rect* region, __tag_rect* validRect);
+/* The same, but planes 1 and 2 of TOV_I444 hold the high and low bytes of one number. */
+TOV_API int32_t KME_AlignImage_Perspective_Bayer(const __tag_PXFR_OFFSCREEN* source,
+                                                 __tag_PXFR_OFFSCREEN* destination, const double* linear,
+                                                 const double* translation, const double* projective,
+                                                 const __tag_rect* region, __tag_rect* validRect);
+/* The same pixel by pixel, slow and exact, for TOV_NV12 and TOV_NV21. `validRect` is the whole image. */
+TOV_API int32_t KME_AlignImage_Perspective_NV21_Float(const __tag_PXFR_OFFSCREEN* source,
+                                                      __tag_PXFR_OFFSCREEN* destination, const double* linear,
+                                                      const double* translation, const double* projective,
+                                                      const __tag_rect* region, __tag_rect* validRect);
+
+/* By measured shifts: node (i, j) of the grids, with (width / 2^k rounded up) + 1 nodes in a row, stands at
+ * pixel (i 2^k, j 2^k) and holds that place less its counterpart, in pixels. k is 0 to 14. TOV_NV12,
+ * TOV_NV21, TOV_I420, TOV_I444, TOV_UYVY and TOV_VYUY. */
+TOV_API int32_t KME_AlignImageWithBlock(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_OFFSCREEN* destination,
+                                        const float* gridX, const float* gridY, int32_t k,
+                                        const __tag_rect* region, __tag_rect* validRect);
+/* Only the rectangle that it would find, which also goes to `rectOut` unless that is null. */
+TOV_API __tag_rect KME_GetAlignImageCropRect(int32_t width, int32_t height, const float* gridX,
+                                             const float* gridY, int32_t k, __tag_rect* rectOut);
+/* Copies what lies outside the rectangle from `reference`, which has the same pitches. Not for TOV_I444. */
+TOV_API int32_t KME_FillAlignedImageEdge(const __tag_PXFR_OFFSCREEN* reference, __tag_PXFR_OFFSCREEN* aligned,
+                                         const __tag_rect* rect);
+/* One plane of that, in bytes. */
+TOV_API void KME_CopyOutsideRect(const uint8_t* fromPlane, uint8_t* toPlane, int32_t pitch, int32_t rowBytes,
+                                 int32_t rows, int32_t left, int32_t top, int32_t right, int32_t bottom);
+/* Moves by a grid and keeps only `crop` (null: everything), with sides rounded down to even numbers and rows
+ * `align` bytes apart, a power of 2 up to 64, as far as there is room. `destination` brings a block of width
+ * x height x 3 / 2 bytes in plane 0; the rest of it is set. TOV_NV12 and TOV_NV21. */
+TOV_API int32_t KME_AlignAndCropImage(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_OFFSCREEN* destination,
+                                      const float* gridX, const float* gridY, int32_t k,
+                                      const __tag_rect* crop, int32_t align);
+
 TOV_C_END
 
 #endif
