@@ -153,6 +153,15 @@ TOV_API int32_t KME_ResetTrack(PlatMemHandle memory, KmeFeatureTrack* track,
 TOV_API int32_t KME_GetRefPoints(const KmeFeatureTrack* track, float* outX, float* outY);
 TOV_API void KME__FreeTrack(PlatMemHandle memory, KmeFeatureTrack* track);
 
+/* ---- brightness ---- */
+
+/* 256 entries that bring the levels of one frame to those of another, by a smooth curve through the
+ * twentieths of their histograms; each counts `pixelCount` pixels. All 0 when they hold too few levels for
+ * one. Features are found in frames of different exposure only after this, or after KME_GetMatchTableY of
+ * hdr_tools.h. */
+TOV_API int32_t KME_GetMatchTableByHist(uint8_t* table, const uint32_t* srcHist, const uint32_t* refHist,
+                                        int32_t pixelCount);
+
 /* ---- models of the motion between two frames ----
  * The point (x1[i], y1[i]) of one frame was found at (x2[i], y2[i]) in the other; many may be wrong. The fits
  * look for the model that explains most, and always find the same one. `work` has 5 n words; the functions

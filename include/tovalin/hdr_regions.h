@@ -109,6 +109,30 @@ TOV_API int32_t KME_cvtAllRegionToMask(const KME_TRegionLabel* rec, const __tag_
 TOV_API int32_t RegionGrowInRect(PlatMemHandle memory, uint8_t* mask, const uint8_t* image, int32_t width,
                                  int32_t height, int32_t pitch, int32_t tolerance, const __tag_rect* part);
 
+/* ---- distances ----
+ * How far each pixel is from the nearest seed, when a step to one of the eight neighbours costs 1 and the
+ * difference of colours more. The steps work on images with a border of one pixel; what they hand out goes
+ * back with PlatMemFree, and is null without memory. */
+
+/* Distances from the pixels that are 0 in maskA and maskB: `*outA` and `*outB` begin with width x height
+ * numbers without gaps; 655360 is where no seed leads to. `image` has three planes of bytes, the masks no
+ * gaps. Returns 1, and hands nothing out, without memory. */
+TOV_API int32_t KME_HDT_main(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image, const uint8_t* maskA,
+                             const uint8_t* maskB, int32_t** outA, int32_t** outB);
+
+/* With a border of `fill` bytes. The second one interleaves three planes with the pitch of plane 0. */
+TOV_API uint8_t* MakeNewImg(PlatMemHandle memory, const uint8_t* src, int32_t width, int32_t height,
+                            int32_t bytesPerPixel, uint8_t fill);
+TOV_API uint8_t* MakeNewImgPlane(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image, uint8_t fill);
+/* What a step between two pixels of n bytes costs. Three bytes are Y, U and V. */
+TOV_API int32_t EuclideanDistance_v(const uint8_t* a, const uint8_t* b, int32_t n);
+/* Eight numbers for each pixel of a bordered image, row by row around it; 0 for the border's own. */
+TOV_API int32_t* Make_distance(PlatMemHandle memory, const uint8_t* image, int32_t width, int32_t height,
+                               int32_t channels);
+/* The distances from the seeds that are 0. Sizes are those with borders; `out` has room for them and begins
+ * with the distances inside, without gaps. */
+TOV_API void hdt(int32_t* out, const uint8_t* seeds, const int32_t* weights, int32_t width, int32_t height);
+
 TOV_C_END
 
 #endif

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/numeric.h"
+#include "tovalin/hdr_alignment.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {
@@ -141,6 +142,17 @@ HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& brig
 }  // namespace tov
 
 using namespace tov;
+
+int32_t KME_GetMatchTableByHist(uint8_t* table, const uint32_t* srcHist, const uint32_t* refHist,
+                                int32_t pixelCount) {
+    HdrHistogram from, to;
+    HdrLevelTable curve;
+    std::copy_n(srcHist, from.size(), from.begin());
+    std::copy_n(refHist, to.size(), to.begin());
+    tov::KME_GetMatchTableByHist(from, to, pixelCount, curve);
+    std::copy(curve.begin(), curve.end(), table);
+    return TOV_OK;
+}
 
 int32_t KME_CorrectCurveY(int32_t* src, int32_t* ref, int32_t mode) {
     if (mode == 2) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "tovalin/hdr_alignment.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {
@@ -71,6 +72,15 @@ TEST(HdrMatchTable, CopesWithFewLevels) {
     EXPECT_EQ(table[0], 50);
     EXPECT_EQ(table[1], 60);
     EXPECT_EQ(table[255], 255);
+}
+
+TEST(HdrMatchTable, ExportedCurveIsTheSame) {
+    const HdrHistogram dark = histogram([](double x) { return x / 2; }),
+                       bright = histogram([](double x) { return x; });
+    HdrLevelTable curve, exported;
+    ASSERT_TRUE(KME_GetMatchTableByHist(dark, bright, kPixels, curve));
+    EXPECT_EQ(::KME_GetMatchTableByHist(exported.data(), dark.data(), bright.data(), kPixels), 0);
+    EXPECT_EQ(exported, curve);
 }
 
 TEST(HdrMatchTable, BendsHighlightsBackToWhereTheyWere) {
