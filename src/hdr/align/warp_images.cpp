@@ -120,8 +120,7 @@ __tag_rect align(const __tag_PXFR_OFFSCREEN& source, __tag_PXFR_OFFSCREEN& desti
     if (!writes) return warp([](const WarpPair&, const MovedRow&) {});
     switch (p.format) {
         case TOV_GRAY8:
-            return warp(
-                [](const WarpPair& q, const MovedRow& r) { KME_WarpRow_Bilinear8(q.from[0], q.to[0], r); });
+            return warp(KME_WarpCell_Gray);
         case TOV_I444:
             return split ? warp(warpSplit16) : warp(KME_WarpCell_Planar444);
         case TOV_BAYER_RGGB:

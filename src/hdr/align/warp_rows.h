@@ -70,6 +70,9 @@ inline void KME_WarpCell_YUV420SP(const WarpPair& p, const MovedRow& row) {
     warpChroma420(p, 1, 2, true, row);
 }
 
+inline void KME_WarpCell_Gray(const WarpPair& p, const MovedRow& row) {
+    KME_WarpRow_Bilinear8(p.from[0], p.to[0], row);
+}
 inline void KME_WarpCell_Planar444(const WarpPair& p, const MovedRow& row) {
     for (int plane = 0; plane < 3; ++plane) KME_WarpRow_Bilinear8(p.from[plane], p.to[plane], row);
 }
