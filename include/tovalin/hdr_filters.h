@@ -31,8 +31,9 @@ TOV_API int32_t GuidedFilter1D_AB_HH(PlatMemHandle memory, const __tag_PXFR_OFFS
 
 /* ---- with all of the picture around the rectangle, whose edge pixels repeat outside ----
  * The output may be the input. Guides are TOV_NV12, TOV_NV21, TOV_GRAY8, TOV_I444, TOV_BGR888 or TOV_YUV;
- * others give TOV_UNSUPPORTED. Input and output images have the guide's format and size. Rows are cut into
- * eight bands that are averaged apart. */
+ * others give TOV_UNSUPPORTED. Input and output are at least as large and have their samples where the guide
+ * has them; for plane 0 of a guide with planes that includes TOV_GRAY8. Rows are cut into eight bands that
+ * are averaged apart. */
 
 /* Plane 0, or the first byte of each pixel. Only whole levels of `eps` count. */
 TOV_API int32_t KME_GuidedFilter1D(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,

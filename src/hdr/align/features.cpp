@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 
 #include "base/buf.h"
@@ -232,7 +233,7 @@ int32_t KME_GetRefPoints(const KmeFeatureTrack* track, float* outX, float* outY)
 
 void KME__FreeTrack(PlatMemHandle memory, KmeFeatureTrack* track) {
     if (!track) return;
-    for (int l = 0; l < kMostThreads; ++l) {
+    for (size_t l = 0; l < std::size(track->levels); ++l) {
         KME__FreeImageU8(memory, track->levels[l]);
         KME__FreeImageS8(memory, track->dxLevels[l]);
         KME__FreeImageS8(memory, track->dyLevels[l]);

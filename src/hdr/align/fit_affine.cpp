@@ -111,8 +111,8 @@ int32_t KME_RansacSimilarPerspective(uint32_t* work, int32_t width, int32_t heig
     std::copy_n(values, 4, model);
     translation[0] = m.tx;
     translation[1] = m.ty;
-    projective[0] = result == 0 ? m.g : 0;
-    projective[1] = result == 0 ? m.h : 0;
+    projective[0] = m.solved ? m.g : 0;
+    projective[1] = m.solved ? m.h : 0;
     return result;
 }
 

@@ -101,6 +101,7 @@ bool MatchMoments::solveSimilar(SimilarPerspective& model) const {
                mean_[kX];
     model.ty = model.g * mean_[kXToY] + model.h * mean_[kYToY] + model.k * mean_[kToY] - model.s * mean_[kX] -
                mean_[kY];
+    model.solved = true;
     return true;
 }
 

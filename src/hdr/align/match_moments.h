@@ -14,8 +14,9 @@ namespace tov {
 /// Maps (x, y) to ((x - s y + tx) / w, (s x + y + ty) / w) with w = g x + h y + k: a turn, a scale and a
 /// tilt.
 struct SimilarPerspective {
-    double g = 1, h = 0, k = 0, s = 1;  // what failed fits have always left
+    double g = 1, h = 0, k = 0, s = 1;  // what failed fits leave
     double tx = 0, ty = 0;
+    bool solved = false;
 };
 
 class MatchMoments {

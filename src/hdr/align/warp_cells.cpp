@@ -1,5 +1,7 @@
 #include "hdr/align/warp_cells.h"
 
+#include <limits>
+
 #include "base/numeric.h"
 
 namespace tov {
@@ -21,6 +23,12 @@ Inside insideOf(int64_t from, int64_t to, int64_t limit, int64_t length, int64_t
         in.last = std::min(lastPixel, room > 1 ? (room - 1) / span : (room - span) / span);
     }
     return in;
+}
+
+/// In 1/16 pixel.
+int shiftTo(double place, int from) {
+    constexpr int64_t kMost = std::numeric_limits<int>::max();
+    return static_cast<int>(clampTo(int64_t{truncSat<int>(kSub * place)} - kSub * from, -kMost, kMost));
 }
 
 }  // namespace
@@ -57,8 +65,8 @@ void KME_MapCellCorners(const Perspective& model, WarpCell& cell) {
         cell.dx[i] = cell.dy[i] = 0;
         if (model.denominator(x, y) <= 0) continue;
         const Perspective::Place at = model.project(x, y);
-        cell.dx[i] = truncSat<int>(kSub * at.x) - kSub * x;
-        cell.dy[i] = truncSat<int>(kSub * at.y) - kSub * y;
+        cell.dx[i] = shiftTo(at.x, x);
+        cell.dy[i] = shiftTo(at.y, y);
     }
 }
 

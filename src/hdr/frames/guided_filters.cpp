@@ -19,37 +19,46 @@ constexpr int kTop8 = 255, kTop16 = 510;
 /// Without it, a window whose guide has one level divides by 0.
 double positive(double eps) { return std::max(1e-9, eps); }
 
-/// One kind of sample of an image.
+/// One kind of sample of an image: a byte every `step` bytes.
 struct Channel {
-    Plane<uint8_t> bytes;
-    int offset = 0, step = 1;
+    int plane = 0, offset = 0, step = 1;
     int width = 0, height = 0;
     int shift = 0;  ///< 1: half the picture's size
+    uint8_t* data = nullptr;
+    ptrdiff_t pitch = 0;
 
-    uint8_t& at(int x, int y) const { return bytes.row(y)[offset + x * step]; }
+    uint8_t& at(int x, int y) const { return data[y * pitch + ptrdiff_t{x} * step]; }
 };
 
-/// Nothing for a format that has no such channel of bytes.
-std::optional<Channel> channelOf(const __tag_PXFR_OFFSCREEN* image, uint32_t format, int channel) {
-    Plane<uint8_t> planes[4];
-    if (!image || image->format != format || planesOf(*image, planes) != Status::ok) return {};
-    const int width = image->width, height = image->height;
-    switch (format) {
+/// Nothing for a format that has no such channel of bytes. The samples themselves come from an image.
+std::optional<Channel> channelOf(const __tag_PXFR_OFFSCREEN& guide, int channel) {
+    const int width = guide.width, height = guide.height;
+    switch (guide.format) {
         case TOV_NV12:
         case TOV_NV21:
-            if (channel == 0) return Channel{planes[0], 0, 1, width, height};
-            return Channel{planes[1], channel - 1, 2, width / 2, height / 2, 1};
+            if (channel == 0) return Channel{0, 0, 1, width, height};
+            return Channel{1, channel - 1, 2, width / 2, height / 2, 1};
         case TOV_BGR888:
         case TOV_YUV:
-            return Channel{planes[0], channel, 3, width, height};
+            return Channel{0, channel, 3, width, height};
         case TOV_GRAY8:
             if (channel > 0) return {};
             [[fallthrough]];
         case TOV_I444:
-            return Channel{planes[channel], 0, 1, width, height};
+            return Channel{channel, 0, 1, width, height};
         default:
             return {};
     }
+}
+
+/// Reads the channel from an image of any format that has its samples in the same places, such as a mask.
+bool readFrom(const __tag_PXFR_OFFSCREEN* image, Channel& channel) {
+    if (!image || !image->planes[channel.plane]) return false;
+    const int pixels = image->width >> channel.shift, pitch = image->pitches[channel.plane];
+    channel.data = image->planes[channel.plane] + channel.offset;
+    channel.pitch = pitch ? pitch : ptrdiff_t{pixels} * channel.step;
+    return pixels >= channel.width && image->height >> channel.shift >= channel.height &&
+           channel.pitch >= ptrdiff_t{channel.width} * channel.step;
 }
 
 /// The rectangle, or the whole picture, as far as it exists; at half the size for `shift` 1.
@@ -92,36 +101,25 @@ auto wholeFit(int radius) {
     };
 }
 
-/// Calls write(x, y, value) with the filtered value of every pixel.
-template <class Write>
-Status filterChannel(const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input, int channel,
-                     int radius, const __tag_rect* rect, int bands, double eps, const Write& write) {
-    if (!guide || !input || radius < 0 || radius > kMostRadius) return Status::invalid;
-    const auto i = channelOf(guide, guide->format, channel), p = channelOf(input, guide->format, channel);
-    if (!i) return Status::unsupported;
-    if (!p || p->width != i->width || p->height != i->height) return Status::invalid;
-    radius >>= i->shift;
-    const FilteredPart part{i->width, i->height, partOf(rect, i->width, i->height, i->shift), bands};
-    return forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, *p), lineFit(radius, positive(eps), kTop8),
-                             [&](int y, const auto& mean) {
-                                 for (int x = part.rect.left; x < part.rect.right; ++x) {
-                                     write(x, y, (mean(x, 0) * i->at(x, y) + mean(x, 1) * 64) >> 10);
-                                 }
-                             });
-}
-
-/// The same into a channel of an image.
+/// Filters a channel into an image, with each value as narrow(value).
 template <class Narrow>
 Status filterInto(const __tag_PXFR_OFFSCREEN* output, const __tag_PXFR_OFFSCREEN* guide,
                   const __tag_PXFR_OFFSCREEN* input, int channel, int radius, const __tag_rect* rect,
                   int bands, double eps, const Narrow& narrow) {
-    if (!guide) return Status::invalid;
-    const auto out = channelOf(output, guide->format, channel);
-    if (!out || output->width < guide->width || output->height < guide->height) {
-        return channelOf(guide, guide->format, channel) ? Status::invalid : Status::unsupported;
-    }
-    return filterChannel(guide, input, channel, radius, rect, bands, eps,
-                         [&](int x, int y, int value) { out->at(x, y) = narrow(value); });
+    if (!guide || radius < 0 || radius > kMostRadius) return Status::invalid;
+    const auto known = channelOf(*guide, channel);
+    if (!known) return Status::unsupported;
+    Channel i = *known, p = i, out = i;
+    if (!readFrom(guide, i) || !readFrom(input, p) || !readFrom(output, out)) return Status::invalid;
+    radius >>= i.shift;
+    const FilteredPart part{i.width, i.height, partOf(rect, i.width, i.height, i.shift), bands};
+    return forMeanFits<4, 2>(nullptr, part, radius, samplesOf(i, p), lineFit(radius, positive(eps), kTop8),
+                             [&](int y, const auto& mean) {
+                                 for (int x = part.rect.left; x < part.rect.right; ++x) {
+                                     const int value = (mean(x, 0) * i.at(x, y) + mean(x, 1) * 64) >> 10;
+                                     out.at(x, y) = narrow(value);
+                                 }
+                             });
 }
 
 uint8_t signedByte(int value) { return static_cast<uint8_t>(clampTo(value, -128, 127)); }
@@ -131,17 +129,18 @@ template <class Use>
 int32_t filter16(const __tag_PXFR_OFFSCREEN* guide, const int16_t* input, int radius, const __tag_rect* rect,
                  int mode, int pitch, double eps, const Use& use) {
     if (!guide || !input || radius < 0 || radius > kMostRadius16 || pitch < guide->width) return TOV_INVALID;
-    const bool known = guide->format != TOV_BGR888 && guide->format != TOV_YUV;
-    const auto i = known ? channelOf(guide, guide->format, 0) : std::nullopt;
-    if (!i || mode < 0 || mode > 1) return TOV_UNSUPPORTED;
-    const Plane<const int16_t> p{input, i->width, i->height, ptrdiff_t{2} * pitch};
-    const FilteredPart part{i->width, i->height, partOf(rect, i->width, i->height, 0), kBands};
+    const bool known = guide->format != TOV_BGR888 && guide->format != TOV_YUV && channelOf(*guide, 0);
+    if (!known || mode < 0 || mode > 1) return TOV_UNSUPPORTED;
+    Channel i = *channelOf(*guide, 0);
+    if (!readFrom(guide, i)) return TOV_INVALID;
+    const Plane<const int16_t> p{input, i.width, i.height, ptrdiff_t{2} * pitch};
+    const FilteredPart part{i.width, i.height, partOf(rect, i.width, i.height, 0), kBands};
     const auto rows = [&](int y, const auto& mean) {
-        for (int x = part.rect.left; x < part.rect.right; ++x) use(x, y, i->at(x, y), mean(x, 0), mean(x, 1));
+        for (int x = part.rect.left; x < part.rect.right; ++x) use(x, y, i.at(x, y), mean(x, 0), mean(x, 1));
     };
     if (mode == 0)
-        return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, p), wholeFit(radius), rows));
-    return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(*i, p),
+        return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(i, p), wholeFit(radius), rows));
+    return code(forMeanFits<4, 2>(nullptr, part, radius, samplesOf(i, p),
                                   lineFit(radius, positive(eps), kTop16), rows));
 }
 
@@ -235,7 +234,7 @@ int32_t BilateralFilter1D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, int3
                           const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
     Plane<uint8_t> from[4], to[4];
     if (!image || !output) return TOV_INVALID;
-    if (!channelOf(image, image->format, 0)) return TOV_UNSUPPORTED;
+    if (!channelOf(*image, 0)) return TOV_UNSUPPORTED;
     if (planesOf(*image, from) != Status::ok || planesOf(*output, to) != Status::ok ||
         output->format != image->format || output->width != image->width || output->height != image->height) {
         return TOV_INVALID;

@@ -178,6 +178,16 @@ TEST(GuidedFilters, SeeThePictureAroundTheRectangle) {
             ASSERT_EQ(mask.plane().at(x, y), out.plane().at(x, y)) << "in place";
     }
 
+    // The luma of a picture guides a mask as well.
+    GuardedPlane<uint8_t> chroma(kWidth, kHeight, 5), again(kWidth, kHeight, 3);
+    __tag_PXFR_OFFSCREEN yuv = g;
+    yuv.format = TOV_I444;
+    yuv.planes[1] = yuv.planes[2] = chroma.plane().data;
+    yuv.pitches[1] = yuv.pitches[2] = yuv.pitches[0];
+    const auto unfiltered = gray(original), a = gray(again);
+    ASSERT_EQ(KME_GuidedFilter1D(nullptr, &yuv, &unfiltered, 4, &kPart, &a, 3.9), 0);
+    EXPECT_EQ(again.pixels(), out.pixels());
+
     GuardedPlane<uint8_t> bytes(kWidth, kHeight, 3);
     const auto s = gray(bytes), p = gray(original);
     ASSERT_EQ(KME_GuidedFilter1DS(nullptr, &g, &p, 4, &kPart, &s, 2.5), 0);
