@@ -26,6 +26,7 @@ struct ColumnSums {
     static int across(const int32_t* sums, int x) { return sums[x - 1] + sums[x] + sums[x + 1]; }
 };
 
+/// Of every pixel; edge pixels repeat outside.
 Status measureStrength(Plane<const int8_t> dx, Plane<const int8_t> dy, Plane<int32_t> strength,
                        PlatMemHandle memory) {
     // One more column on either side, so that edge pixels have neighbours.
@@ -143,6 +144,7 @@ Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, cons
     const Plane<int32_t> strength = block.plane(dx.width, dx.height);
     TOV_TRY(measureStrength(dx, dy, strength, memory));
 
+    const int distance = std::max(grid.distance, 1);  // no pixel is a corner twice
     // The first cells are a pixel larger where the size doesn't divide; later ones may be empty.
     const auto edge = [](int cell, int cells, int size) {
         return cell * (size / cells) + std::min(cell, size % cells);
@@ -153,9 +155,8 @@ Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, cons
         for (int i = 0; i < std::min(grid.cols, width); ++i) {
             const int left = grid.part.left + edge(i, grid.cols, width),
                       right = grid.part.left + edge(i + 1, grid.cols, width);
-            picked.pickFrom(
-                {strength.window(left, top, right - left, bottom - top), left, top, grid.distance},
-                grid.perCell);
+            picked.pickFrom({strength.window(left, top, right - left, bottom - top), left, top, distance},
+                            grid.perCell);
         }
     }
     return Status::ok;

@@ -242,8 +242,9 @@ TEST(HdrCorners, MakeRoomForStrongerOnes) {
     KmeImageU8* const levels[] = {&gray};
     KmeImageS8 *const rights[] = {&right}, *const downs[] = {&down};
     int32_t x[4], y[4];
-    const auto find = [&](int distance, int most, const __tag_rect* part) {
-        return KME_CalcHarrisPoints(nullptr, levels, rights, downs, distance, 3, 1, 1, most, x, y, part);
+    const auto find = [&](int distance, int most, const __tag_rect* part, int perCell = 1) {
+        return KME_CalcHarrisPoints(nullptr, levels, rights, downs, distance, 3, 1, perCell, most, x, y,
+                                    part);
     };
     EXPECT_EQ(find(20, 4, nullptr), 3);
     EXPECT_EQ(find(20, 2, nullptr), 2);
@@ -253,6 +254,8 @@ TEST(HdrCorners, MakeRoomForStrongerOnes) {
     EXPECT_EQ(x[0] / 30, 2);
     const __tag_rect left{0, 0, 30, 30};
     EXPECT_EQ(find(20, 4, &left), 1);
+    ASSERT_EQ(find(0, 2, &left, 2), 2);
+    EXPECT_TRUE(x[0] != x[1] || y[0] != y[1]) << "neighbours, not the same pixel";
     EXPECT_EQ(KME_CalcHarrisPoints(nullptr, levels, rights, downs, 5, 0, 1, 1, 4, x, y, nullptr), 0);
 }
 
