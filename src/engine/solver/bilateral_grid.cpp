@@ -123,13 +123,18 @@ Status forCellRows(QcvParallelPool* pool, const Builder& b, Body body) {
 
 }  // namespace
 
+bool fitsLuma(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+    if (!luma || !chroma || luma.width < 1 || luma.height < 1 || chroma.width < 1 || chroma.height < 1)
+        return false;
+    const auto half = [](int full, int part) { return part == full / 2 || part == (full + 1) / 2; };
+    return (chroma.width == luma.width && chroma.height == luma.height) ||
+           (half(luma.width, chroma.width) && half(luma.height, chroma.height));
+}
+
 Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
                           const GridSigmas& sigmas, BilateralGrid& grid) {
-    const auto half = [](int full, int part) { return part == full / 2 || part == (full + 1) / 2; };
+    if (!fitsLuma(luma, chroma)) return Status::invalid;
     const bool sameSize = chroma.width == luma.width && chroma.height == luma.height;
-    if (!luma || !chroma || luma.width < 1 || luma.height < 1 || chroma.width < 1 || chroma.height < 1 ||
-        !(sameSize || (half(luma.width, chroma.width) && half(luma.height, chroma.height))))
-        return Status::invalid;
 
     Builder b{luma,
               chroma,
@@ -150,11 +155,10 @@ Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plan
     grid.height = luma.height;
     grid.cellSize = b.cellSize;
     grid.vertexOfPixel = Buf<int32_t>::alloc(pixels);
-    grid.firstVertex = Buf<int32_t>::alloc(b.cellRows + 1);
     b.cellFirst = Buf<int32_t>::alloc(cells + 1);
     // Before the vertices of all cells are counted, each row of cells leaves its keys where its pixels begin.
     Buf<int32_t> keys = Buf<int32_t>::alloc(pixels);
-    if (!grid.vertexOfPixel || !grid.firstVertex || !b.cellFirst || !keys) return Status::noMemory;
+    if (!grid.vertexOfPixel || !b.cellFirst || !keys) return Status::noMemory;
     const auto rowKeys = [&](int cy) { return keys.data() + int64_t{cy} * b.cellSize * luma.width; };
 
     TOV_TRY(forCellRows(pool, b, [&](int first, int end, Buf<int32_t>& table) {
@@ -172,14 +176,14 @@ Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plan
     int32_t total = 0;
     for (int i = 0; i < cells; ++i) total += std::exchange(b.cellFirst[i], total);
     b.cellFirst[cells] = total;
-    for (int cy = 0; cy <= b.cellRows; ++cy) grid.firstVertex[cy] = b.cellFirst[cy * b.cellColumns];
     grid.vertexCount = total;
     b.keyOf = Buf<int32_t>::alloc(total);
     grid.links = Buf<Links>::alloc(total);
     if (!b.keyOf || !grid.links) return Status::noMemory;
-    for (int cy = 0; cy < b.cellRows; ++cy)
-        std::copy_n(rowKeys(cy), grid.firstVertex[cy + 1] - grid.firstVertex[cy],
-                    b.keyOf.data() + grid.firstVertex[cy]);
+    for (int cy = 0; cy < b.cellRows; ++cy) {
+        const int first = b.cellFirst[cy * b.cellColumns], end = b.cellFirst[(cy + 1) * b.cellColumns];
+        std::copy_n(rowKeys(cy), end - first, b.keyOf.data() + first);
+    }
 
     return forCellRows(pool, b, [&](int first, int end, Buf<int32_t>& table) {
         for (int cy = first; cy < end; ++cy)

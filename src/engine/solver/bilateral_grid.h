@@ -33,13 +33,16 @@ struct BilateralGrid {
     int32_t cellSize = 0;
     int32_t vertexCount = 0;
     Buf<int32_t> vertexOfPixel;  ///< row by row
-    Buf<int32_t> firstVertex;    ///< of each row of cells, and behind the last one
     Buf<Links> links;
 
-    int cellRows() const { return static_cast<int>(firstVertex.size()) - 1; }
+    /// Pixels of different rows of cells never share a vertex.
+    int cellRows() const { return (height + cellSize - 1) / cellSize; }
 };
 
-/// `chroma` has the size of `luma`, or half of it, rounded up or down. Invalid: another size.
+/// Whether `chroma` has the size of `luma`, or half of it, rounded up or down.
+bool fitsLuma(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+
+/// Invalid: chroma that doesn't fit.
 Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
                           const GridSigmas& sigmas, BilateralGrid& grid);
 

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <new>
 #include <numeric>
+#include <utility>
 
 #include "base/numeric.h"
 #include "base/vec.h"
@@ -13,11 +14,15 @@
 namespace tov {
 namespace {
 
-constexpr int kBands = 8;  // sums are formed band by band, so that they don't depend on the pool
-constexpr int kMaxSteps = 150;
-constexpr float kTolerance = 1e-4f;   // of the residual's length, relative to the right side's
+constexpr int kBands = 8;             // sums are formed band by band, so that they don't depend on the pool
 constexpr float kExact = 1.0f / 256;  // what an even map may lose on the way, and must not show as speckles
 constexpr float kLambdaUnit = 16384;  // the weight of a pixel that the matcher is sure of
+
+/// When the iteration ends.
+struct Patience {
+    int steps;
+    float tolerance;  // of the residual's length, relative to the right side's
+};
 
 /// Below this a launch costs more than it saves.
 constexpr int kWorthSharing = 4000;
@@ -89,7 +94,7 @@ class System {
     }
 
     /// Returns x, one value for each vertex.
-    const float* solve() {
+    const float* solveConjugateGradient(const Patience& patience) {
         // From the weighted means on.
         const double size = sum([&](int first, int end) {
             for (int v = first; v < end; ++v) {
@@ -100,7 +105,7 @@ class System {
             return dot(right(), right(), first, end);
         });
         if (size == 0) return x();
-        const double enough = kTolerance * kTolerance * size;
+        const double enough = patience.tolerance * patience.tolerance * size;
 
         double residual = sum([&](int first, int end) {
             for (int v = first; v < end; ++v) r()[v] = right()[v] - applied(v, x()[v]);
@@ -111,7 +116,7 @@ class System {
             for (int v = first; v < end; ++v) p()[v] = r()[v] / diagonal()[v];
             return dot(r(), p(), first, end);
         });
-        for (int step = 0; step < kMaxSteps && residual >= enough; ++step) {
+        for (int step = 0; step < patience.steps && residual >= enough; ++step) {
             forVertices([&](int first, int end) {
                 for (int v = first; v < end; ++v) scaled()[v] = solver_.scale[v] * p()[v];
             });
@@ -119,8 +124,10 @@ class System {
                 for (int v = first; v < end; ++v) ap()[v] = applied(v, p()[v]);
                 return dot(p(), ap(), first, end);
             });
+            lastStep_ = 0;
             if (!(curvature > 0)) break;  // exact, or too small for the number format
             const auto alpha = static_cast<float>(slope / curvature);
+            lastStep_ = alpha;
             residual = sum([&](int first, int end) {
                 for (int v = first; v < end; ++v) {
                     x()[v] += alpha * p()[v];
@@ -129,6 +136,7 @@ class System {
                 }
                 return dot(r(), r(), first, end);
             });
+            if (residual < enough || step + 1 == patience.steps) break;  // p stays, for markUnsettled
             const double next = sum([&](int first, int end) { return dot(r(), z, first, end); });
             const auto beta = static_cast<float>(next / slope);
             slope = next;
@@ -137,6 +145,39 @@ class System {
             });
         }
         return x();
+    }
+
+    /// Sets `mark` for the vertices that moved or erred most in the last step, in ten classes from the worst
+    /// on: whole classes, until half a percent of the vertices is marked. Steps below a level don't count.
+    void markUnsettled(uint8_t* mark) {
+        const auto largest = [&](const float* v) {
+            float most = 0;
+            for (int i = 0; i < count_; ++i) most = std::max(most, std::abs(v[i]));
+            return most;
+        };
+        const float scale = std::abs(lastStep_);
+        const float step = scale * largest(p()), error = largest(r());
+        if (!(step >= 1)) return;
+
+        constexpr int kClasses = 10;
+        constexpr float kStill = 0.8f;
+        const auto classOf = [&](int v) {
+            const float moved = scale * std::abs(p()[v]), off = std::abs(r()[v]);
+            if (moved < kStill) return -1;
+            int k = kClasses - 1;
+            while (k > 0 && moved < static_cast<float>(k) * step / kClasses &&
+                   off < static_cast<float>(k) * error / kClasses)
+                --k;
+            return k;
+        };
+        int sizes[kClasses] = {};
+        for (int v = 0; v < count_; ++v)
+            if (const int k = classOf(v); k >= 0) ++sizes[k];
+        const int enough = static_cast<int>(static_cast<float>(count_) * 0.005f);
+        int lowest = kClasses;
+        for (int marked = 0; lowest > 0 && marked < enough;) marked += sizes[--lowest];
+        for (int v = 0; v < count_; ++v)
+            if (classOf(v) >= lowest) mark[v] = 255;
     }
 
   private:
@@ -172,25 +213,63 @@ class System {
     const BilateralSolver& solver_;
     int count_;
     float lambda_;
+    float lastStep_ = 0;  // how far x went along p
     Buf<float> memory_;
 };
 
+/// One byte of a vertex for each of its pixels.
+template <class Value>
+void slice(QcvParallelPool* pool, const BilateralGrid& grid, Plane<uint8_t> out, Value value) {
+    forBands(pool, grid.height, bands(kBands), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
+            uint8_t* const row = out.row(y);
+            for (int x = 0; x < grid.width; ++x) row[x] = value(vertex[x]);
+        }
+    });
+}
+
+Status solveMap(QcvParallelPool* pool, const BilateralSolver& solver, const Patience& patience,
+                Plane<const uint32_t> weights, Plane<uint8_t> map, Plane<uint8_t> unsettled) {
+    const BilateralGrid& grid = solver.grid;
+    const auto fits = [&](const auto& plane) {
+        return plane.width == grid.width && plane.height == grid.height;
+    };
+    if (!fits(map) || !fits(weights) || (unsettled && !fits(unsettled))) return Status::invalid;
+    System system(pool, solver);
+    if (!system) return Status::noMemory;
+    Buf<uint8_t> mark;
+    if (unsettled && !(mark = Buf<uint8_t>::zeroed(grid.vertexCount))) return Status::noMemory;
+
+    system.gather(pool, weights, map);
+    const float* const x = system.solveConjugateGradient(patience);
+    slice(pool, grid, map, [x](int v) { return clampU8(truncSat<int>(x[v] + kExact)); });
+    if (mark) {
+        system.markUnsettled(mark.data());
+        slice(pool, grid, unsettled, [&](int v) { return mark[v]; });
+    }
+    return Status::ok;
+}
+
 }  // namespace
+
+Status initBilateralSolverFromGrid(BilateralGrid&& grid, float lambda, BilateralSolver& solver) {
+    solver.grid = std::move(grid);
+    solver.lambda = lambda;
+    solver.scale = Buf<float>::zeroed(int64_t{solver.grid.vertexCount} + 1);
+    solver.degree = Buf<float>::zeroed(int64_t{solver.grid.vertexCount} + 1);
+    if (!solver.scale || !solver.degree) return Status::noMemory;
+    bistochastizeGrid(solver);
+    return Status::ok;
+}
 
 BilateralSolver* createBilateralSolver(QcvParallelPool* pool, Plane<const uint8_t> luma,
                                        Plane<const ChromaPair> chroma, const GridSigmas& sigmas,
                                        float lambda) {
+    BilateralGrid grid;
+    if (buildBilateralGrid(pool, luma, chroma, sigmas, grid) != Status::ok) return nullptr;
     BilateralSolver* const solver = new (std::nothrow) BilateralSolver;
-    if (!solver) return nullptr;
-    solver->lambda = lambda;
-    if (buildBilateralGrid(pool, luma, chroma, sigmas, solver->grid) == Status::ok) {
-        solver->scale = Buf<float>::zeroed(solver->grid.vertexCount + 1);
-        solver->degree = Buf<float>::zeroed(solver->grid.vertexCount + 1);
-        if (solver->scale && solver->degree) {
-            bistochastizeGrid(*solver);
-            return solver;
-        }
-    }
+    if (solver && initBilateralSolverFromGrid(std::move(grid), lambda, *solver) == Status::ok) return solver;
     delete solver;
     return nullptr;
 }
@@ -198,25 +277,13 @@ BilateralSolver* createBilateralSolver(QcvParallelPool* pool, Plane<const uint8_
 void destroyBilateralSolver(BilateralSolver* solver) { delete solver; }
 
 Status bilateralSolve(QcvParallelPool* pool, const BilateralSolver& solver, Plane<const uint32_t> weights,
-                      Plane<uint8_t> map) {
-    const BilateralGrid& grid = solver.grid;
-    if (map.width != grid.width || map.height != grid.height || weights.width != grid.width ||
-        weights.height != grid.height)
-        return Status::invalid;
-    System system(pool, solver);
-    if (!system) return Status::noMemory;
+                      Plane<uint8_t> map, Plane<uint8_t> unsettled) {
+    return solveMap(pool, solver, {150, 1e-4f}, weights, map, unsettled);
+}
 
-    system.gather(pool, weights, map);
-    const float* const x = system.solve();
-    forBands(pool, grid.height, bands(kBands), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            const int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
-            uint8_t* const out = map.row(y);
-            for (int col = 0; col < grid.width; ++col)
-                out[col] = clampU8(truncSat<int>(x[vertex[col]] + kExact));
-        }
-    });
-    return Status::ok;
+Status bilateralSolveLibraryCg(QcvParallelPool* pool, const BilateralSolver& solver,
+                               Plane<const uint32_t> weights, Plane<uint8_t> map) {
+    return solveMap(pool, solver, {250, 1e-5f}, weights, map, {});
 }
 
 void replaceZeroLabels(Plane<uint32_t> weights) {

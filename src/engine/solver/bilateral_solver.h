@@ -29,16 +29,24 @@ BilateralSolver* createBilateralSolver(QcvParallelPool* pool, Plane<const uint8_
                                        float lambda);
 void destroyBilateralSolver(BilateralSolver* solver);
 
-/// Replaces `map` by its smoothed version. Every weight is at least 1. Invalid: planes of another size than
-/// the solver's picture.
+/// Makes a solver over a grid that stands already.
+Status initBilateralSolverFromGrid(BilateralGrid&& grid, float lambda, BilateralSolver& solver);
+
+/// Replaces `map` by its smoothed version. Every weight is at least 1. Where the values still moved when the
+/// time for it was up, `unsettled` becomes 255, elsewhere 0: about one vertex in 200, those that moved most.
+/// Invalid: planes of another size than the solver's picture.
 Status bilateralSolve(QcvParallelPool* pool, const BilateralSolver& solver, Plane<const uint32_t> weights,
-                      Plane<uint8_t> map);
+                      Plane<uint8_t> map, Plane<uint8_t> unsettled = {});
+
+/// The same to ten times the precision, for as many steps as that takes, up to 250.
+Status bilateralSolveLibraryCg(QcvParallelPool* pool, const BilateralSolver& solver,
+                               Plane<const uint32_t> weights, Plane<uint8_t> map);
 
 /// The same for a map with holes, where it is 0. Holes at the borders are filled from the nearest values
 /// inward, other holes with a high level of the values around them, the far side of the gap. Invalid: no
 /// solver, or planes of another size.
 Status bilateralRefineImage(QcvParallelPool* pool, const BilateralSolver* solver,
-                            Plane<const uint32_t> weights, Plane<uint8_t> map);
+                            Plane<const uint32_t> weights, Plane<uint8_t> map, Plane<uint8_t> unsettled = {});
 
 /// Gives pixels without a weight the weight 1.
 void replaceZeroLabels(Plane<uint32_t> weights);

@@ -23,8 +23,11 @@ void quantizeMapLevels(QcvParallelPool* pool, Plane<const uint8_t> map, int low,
     });
 }
 
-Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
-                          int connectivity, Plane<uint8_t> map) {
+namespace {
+
+/// Sets the labels of regions whose size lies in the range to 0.
+Status eraseLabels(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
+                   int connectivity) {
     const auto kept = static_cast<uint8_t>(highest + 1), measured = static_cast<uint8_t>(highest + 2);
     FloodFill fill(labels, memory);
     for (int y = 0; y < labels.height && fill; ++y) {
@@ -34,10 +37,24 @@ Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highe
             fill({x, y}, size >= area.least && size <= area.most ? 0 : kept, connectivity);
         }
     }
-    if (!fill) return Status::noMemory;
+    return fill ? Status::ok : Status::noMemory;
+}
+
+}  // namespace
+
+Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
+                          int connectivity, Plane<uint8_t> map) {
+    return eraseRegionsByAreaPair(memory, labels, highest, {}, 0, area, connectivity, map);
+}
+
+Status eraseRegionsByAreaPair(PlatMemHandle memory, Plane<uint8_t> labels1, int highest1,
+                              Plane<uint8_t> labels2, int highest2, AreaRange area, int connectivity,
+                              Plane<uint8_t> map) {
+    TOV_TRY(eraseLabels(memory, labels1, highest1, area, connectivity));
+    if (labels2) TOV_TRY(eraseLabels(memory, labels2, highest2, area, connectivity));
     for (int y = 0; y < map.height; ++y)
         for (int x = 0; x < map.width; ++x)
-            if (labels.at(x, y) == 0) map.at(x, y) = 0;
+            if (labels1.at(x, y) == 0 && (!labels2 || labels2.at(x, y) == 0)) map.at(x, y) = 0;
     return Status::ok;
 }
 

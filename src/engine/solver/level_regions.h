@@ -25,4 +25,10 @@ struct AreaRange {
 Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
                           int connectivity, Plane<uint8_t> map);
 
+/// The same with two sets of labels, each with its own highest one: the map is set to 0 where neither has a
+/// label any more.
+Status eraseRegionsByAreaPair(PlatMemHandle memory, Plane<uint8_t> labels1, int highest1,
+                              Plane<uint8_t> labels2, int highest2, AreaRange area, int connectivity,
+                              Plane<uint8_t> map);
+
 }  // namespace tov

@@ -75,7 +75,7 @@ Status fillMapHolesBand(Plane<uint8_t> map, int lonely) {
 }  // namespace
 
 Status bilateralRefineImage(QcvParallelPool* pool, const BilateralSolver* solver,
-                            Plane<const uint32_t> weights, Plane<uint8_t> map) {
+                            Plane<const uint32_t> weights, Plane<uint8_t> map, Plane<uint8_t> unsettled) {
     if (!solver || map.width != solver->grid.width || map.height != solver->grid.height)
         return Status::invalid;
     const int high = mapPercentileRange(map, 50).high;
@@ -87,7 +87,7 @@ Status bilateralRefineImage(QcvParallelPool* pool, const BilateralSolver* solver
         filled[band] = fillMapHolesBand(map.rows(first, end), high);
     });
     for (const Status s : filled) TOV_TRY(s);
-    return bilateralSolve(pool, *solver, weights, map);
+    return bilateralSolve(pool, *solver, weights, map, unsettled);
 }
 
 }  // namespace tov

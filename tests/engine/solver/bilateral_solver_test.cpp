@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -192,6 +193,65 @@ TEST(BilateralSolver, FillsHolesFromTheFarSide) {
     EXPECT_EQ(at(45, 35), 50);
     EXPECT_EQ(at(0, 10), (70 + 50) / 2);  // 2 x 2 pixels share a vertex
     destroyBilateralSolver(solver);
+}
+
+/// Noise on noise: every pixel is a vertex of its own level, and the system is far from solved after 150
+/// steps.
+struct Restless {
+    static constexpr int width = 160, height = 120;
+
+    Restless() : picture(makePicture(width, height, width, height)), map(width * height) {
+        std::mt19937 random(5);
+        for (auto& y : picture.luma) y = static_cast<uint8_t>(random());
+        for (auto& v : map) v = random() % 2 ? 255 : 1;
+        solver.reset(createBilateralSolver(nullptr, picture.lumaPlane(),
+                                           {picture.chroma.data(), width, height, 2 * width}, {6, 2, 4}, 30));
+    }
+    Plane<const uint32_t> weightPlane() const { return {weights.data(), width, height, 4 * width}; }
+
+    struct Destroy {
+        void operator()(BilateralSolver* s) const { destroyBilateralSolver(s); }
+    };
+    Picture picture;
+    std::vector<uint8_t> map;
+    std::vector<uint32_t> weights = std::vector<uint32_t>(width * height, 1);
+    std::unique_ptr<BilateralSolver, Destroy> solver;
+};
+
+TEST(BilateralSolver, MarksWhatStillMoves) {
+    Restless r;
+    ASSERT_TRUE(r.solver);
+    std::vector<uint8_t> mark(r.map.size(), 7), settled(r.map.size(), 7);
+    const auto plane = [](std::vector<uint8_t>& v) {
+        return Plane<uint8_t>{v.data(), Restless::width, Restless::height, Restless::width};
+    };
+    const std::vector<uint8_t> start = r.map;
+    std::vector<uint8_t> same = r.map, plain(r.map.size(), 90);
+    ASSERT_EQ(bilateralSolve(nullptr, *r.solver, r.weightPlane(), plane(r.map), plane(mark)), Status::ok);
+    ASSERT_EQ(bilateralSolve(nullptr, *r.solver, r.weightPlane(), plane(same)), Status::ok);
+    EXPECT_EQ(r.map, same) << "looking on changes nothing";
+    ASSERT_EQ(bilateralSolve(nullptr, *r.solver, r.weightPlane(), plane(plain), plane(settled)), Status::ok);
+    EXPECT_EQ(std::count(settled.begin(), settled.end(), 0), std::ssize(settled));
+
+    const auto marked = std::count(mark.begin(), mark.end(), 255);
+    EXPECT_EQ(marked + std::count(mark.begin(), mark.end(), 0), std::ssize(mark));
+    EXPECT_GE(marked, r.solver->grid.vertexCount / 200);
+    EXPECT_LT(marked, std::ssize(mark) / 20);
+
+    // More steps change the marked pixels more than the others.
+    std::vector<uint8_t> precise = start;
+    ASSERT_EQ(bilateralSolveLibraryCg(nullptr, *r.solver, r.weightPlane(), plane(precise)), Status::ok);
+    double all = 0, atMarks = 0;
+    for (size_t i = 0; i < mark.size(); ++i) {
+        const int change = std::abs(precise[i] - r.map[i]);
+        all += change;
+        atMarks += mark[i] ? change : 0;
+    }
+    EXPECT_GT(atMarks / static_cast<double>(marked), 2 * all / static_cast<double>(mark.size()));
+
+    std::vector<uint8_t> small(4);
+    EXPECT_EQ(bilateralSolve(nullptr, *r.solver, r.weightPlane(), plane(same), {small.data(), 2, 2, 2}),
+              Status::invalid);
 }
 
 TEST(BilateralSolver, RefusesWhatDoesNotFit) {

@@ -60,6 +60,21 @@ TEST(LevelRegions, ErasePatchesOfACertainSize) {
     EXPECT_EQ(unlabelled.map.row(15)[15], 0);
 }
 
+TEST(LevelRegions, EraseWhereNeitherSetHasALabel) {
+    Surface a, b;
+    b.labels.row(3)[11] = 1;  // inside the patch of 16 pixels, which has 15 there
+    ASSERT_EQ(
+        eraseRegionsByAreaPair(nullptr, a.labels.plane(), 2, b.labels.plane(), 1, {16, 25}, 4, a.map.plane()),
+        Status::ok);
+    EXPECT_EQ(a.map.row(3)[22], 200) << "above the second set's highest label, so it keeps it";
+    b = Surface();
+    ASSERT_EQ(
+        eraseRegionsByAreaPair(nullptr, a.labels.plane(), 2, b.labels.plane(), 2, {16, 25}, 4, a.map.plane()),
+        Status::ok);
+    EXPECT_EQ(a.map.row(3)[22], 0);
+    EXPECT_EQ(a.map.row(3)[3], 200);
+}
+
 TEST(LevelRegions, ReportsMissingMemory) {
     test::failEachAllocation([](auto fromHere) {
         Surface s;
