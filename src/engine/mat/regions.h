@@ -23,6 +23,12 @@ struct FloodStats {
 
     int width() const { return maxX - minX + 1; }
     int height() const { return maxY - minY + 1; }
+    /// The longer side of the bounds by the shorter one, and the part of them that is covered.
+    float elongation() const {
+        return static_cast<float>(std::max(width(), height())) /
+               static_cast<float>(std::min(width(), height()));
+    }
+    float filling() const { return static_cast<float>(area) / static_cast<float>(width() * height()); }
 };
 
 /// Fills run by run. The queue of runs is made once for an image and serves any number of fills.

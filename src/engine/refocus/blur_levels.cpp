@@ -13,6 +13,7 @@
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
 #include "engine/mat/tone.h"
+#include "engine/refocus/gather_pixels.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
 
@@ -93,40 +94,9 @@ void clearUnder(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<uint8_
     });
 }
 
-/// By how much a pixel's weight grows with its brightness, in 1/65536 per level, for every focus weight.
-constexpr std::array<int32_t, 256> kHighlightSlope = {23051, 21689, 20240, 18763, 17477, 16237, 15103,
-                                                      13913, 12643, 11353, 10218, 8900,  7607,  6358,
-                                                      5155,  4007,  2963,  1920,  816};
-
-/// What the three passes start from at one pixel.
-struct GatherPixel {
-    int blur;  ///< 1 to 126
-    int gain;  ///< 1 to 90
-};
-
-template <class Body>
-void forGatherPixels(QcvParallelPool* pool, const GatherInput& in, Plane<int16_t> weights, const Body& body) {
-    forBands(pool, weights.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            const uint8_t* const focus = in.focusWeights.row(y);
-            const uint8_t* const bright = in.brightness.row(y);
-            const uint8_t* const sharp = in.sharpness.row(y);
-            body(y, weights.width, [=](int x) {
-                return GatherPixel{127 - sharp[x], (bright[x] * kHighlightSlope[focus[x]] >> 16) + 1};
-            });
-        }
-    });
-}
-
-/// The weight of a highlight whose gain is kept beside it. The gain exceeds 2 there.
-int dimmed(int gain) { return static_cast<int>(128.0f / static_cast<float>(gain)); }
-
-/// c ? a : b without a branch, into which the compiler would move the division above and give up on vectors.
+/// c ? a : b without a branch, into which the compiler would move the division of `dimmed` and give up on
+/// vectors.
 int select(bool c, int a, int b) { return b + c * (a - b); }
-
-int weightCap(int area) {
-    return static_cast<int>(div0<int64_t>(std::numeric_limits<int32_t>::max(), int64_t{area} * 255));
-}
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/numeric.h"
 #include "engine/mat/draw.h"
 #include "engine/mat/image_mat.h"
 #include "engine/mat/resize.h"
@@ -117,14 +118,6 @@ void paintLine(Plane<uint8_t> image, LineDirection direction) {
         (direction == LineDirection::across ? image.at(i, middle) : image.at(middle, i)) = 255;
 }
 
-bool makeImages(KernelImages& images, int count) {
-    constexpr int kMultiple = KernelImages::kRowMultiple;
-    images.pitch = (2 * count + 1 + kMultiple - 1) / kMultiple * kMultiple;
-    images.pixels = Buf<uint8_t>::zeroed(int64_t{images.pitch} * KernelImages::rowsBefore(count));
-    images.count = images.pixels ? count : 0;
-    return static_cast<bool>(images.pixels);
-}
-
 }  // namespace
 
 Status buildDiscShapes(KernelShapes& shapes, int diameter) {
@@ -147,14 +140,21 @@ Status buildLineShapes(KernelShapes& shapes, int diameter, LineDirection directi
         [](Plane<const uint8_t> image, int, RectBuilder& rects) { traceRuns(image, 1, rects); });
 }
 
+Status allocKernelImages(KernelImages& images, int count) {
+    images.pitch = roundUp(2 * count + 1, KernelImages::kRowMultiple);
+    images.pixels = Buf<uint8_t>::zeroed(int64_t{images.pitch} * KernelImages::rowsBefore(count));
+    images.count = images.pixels ? count : 0;
+    return images.pixels ? Status::ok : Status::noMemory;
+}
+
 Status buildMaskImages(KernelImages& images, int count, Plane<const uint8_t> mask) {
-    if (!makeImages(images, count)) return Status::noMemory;
+    TOV_TRY(allocKernelImages(images, count));
     for (int i = 0; i < count; ++i) TOV_TRY(resizeArea8(nullptr, mask, images[i]));
     return Status::ok;
 }
 
 Status buildLineImages(KernelImages& images, int count, LineDirection direction) {
-    if (!makeImages(images, count)) return Status::noMemory;
+    TOV_TRY(allocKernelImages(images, count));
     for (int i = 0; i < count; ++i) paintLine(images[i], direction);
     return Status::ok;
 }

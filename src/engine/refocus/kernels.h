@@ -55,6 +55,8 @@ struct KernelImages {
     }
 };
 
+/// Empty pictures, all 0.
+Status allocKernelImages(KernelImages& images, int count);
 Status buildMaskImages(KernelImages& images, int count, Plane<const uint8_t> mask);
 Status buildLineImages(KernelImages& images, int count, LineDirection direction);
 

@@ -21,19 +21,23 @@ void guidedRefineWeight(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8
     (void)guidedFilterProcess(filter, pool, rawAsGrayImage(weight), rawAsGrayImage(weight));
 }
 
+void plainSharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
+                      Plane<uint8_t> weight) {
+    const LevelRamp ramp = tables ? sharpRamp(*tables, r.maxBlurLevelByte) : sharpRamp(range);
+    levelRampMT(r.pool, r.blurLevelMap.plane(), ramp, weight);
+}
+
 /// How sharp every pixel stays, at working size.
 Status guidedSharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
                          Plane<uint8_t> weight) {
-    const auto levels = r.blurLevelMap.plane<const uint8_t>();
+    plainSharpWeight(r, range, tables, weight);
     int threshold;  // up to which a level counts as in focus
     if (tables) {
         const int count = r.maxBlurLevelByte;
-        levelRampMT(r.pool, levels, sharpRamp(*tables, count), weight);
         const auto& first = tables->first.kernel;
         threshold = static_cast<int>(std::find(first.begin(), first.begin() + count, 1) - first.begin());
         if (threshold == count) threshold = 0;
     } else {
-        levelRampMT(r.pool, levels, sharpRamp(range), weight);
         const int begin = range.min >= 2 ? range.min / 2 : 1;
         const float kernels =
             static_cast<float>(3 * (range.max - range.min)) / static_cast<float>(std::max(range.count, 7));
@@ -42,7 +46,7 @@ Status guidedSharpWeight(const RefocusObject& r, const LevelRange& range, const 
     if (r.dofRangeChange <= 0.0001) return Status::ok;
     const ScratchMaps<1> maps(weight.width, weight.height);
     if (!maps) return Status::noMemory;
-    maskBelowThreshold(r.pool, levels, maps.planes[0], threshold);
+    maskBelowThreshold(r.pool, r.blurLevelMap.plane(), maps.planes[0], threshold);
     guidedRefineWeight(r.pool, maps.planes[0], weight);
     return Status::ok;
 }
@@ -77,6 +81,14 @@ Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uin
     return Status::ok;
 }
 
+/// The same with jumps a pixel wider, as which they come back. `narrow` is scratch of their size.
+Status smoothWideJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> narrow,
+                       Plane<uint8_t> weight, Plane<uint8_t> scratch) {
+    copyPlane(r.pool, jumps, narrow);
+    dilate3x3(r.pool, narrow, jumps);
+    return smoothJumps(r, jumps, weight, scratch);
+}
+
 /// Smooths the weight of the destination's size and blends by it. `scratch` has that size too.
 Status composite(const RefocusObject& r, Plane<const uint8_t> weight, Plane<uint8_t> scratch,
                  const LayerImages& images) {
@@ -109,9 +121,24 @@ Status renderBlurLayer(const RefocusObject& r, const LevelRange& range, const Tw
     TOV_TRY(guidedSharpWeight(r, range, tables, weight));
     TOV_TRY(addSubject(r, weight, jumps));
     TOV_TRY(scaleMap(r.pool, weight, large));
-    copyPlane(r.pool, jumps, weight);
-    dilate3x3(r.pool, weight, jumps);
-    TOV_TRY(smoothJumps(r, jumps, large, scratch));
+    TOV_TRY(smoothWideJumps(r, jumps, weight, large, scratch));
+    return composite(r, large, scratch, images);
+}
+
+Status renderBlurLayerAlt(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
+                          Plane<const uint8_t> least, Plane<uint8_t> jumps, const LayerImages& images) {
+    const ScratchMaps<1> work(jumps.width, jumps.height);
+    const ScratchMaps<2> full(images.luma.width, images.luma.height);
+    if (!work || !full) return Status::noMemory;
+    const Plane<uint8_t> weight = work.planes[0];
+    const auto [large, scratch] = full.planes;
+
+    plainSharpWeight(r, range, tables, weight);
+    TOV_TRY(addSubject(r, weight, jumps));
+    TOV_TRY(scaleMap(r.pool, weight, large));
+    TOV_TRY(smoothWideJumps(r, jumps, weight, large, scratch));
+    TOV_TRY(scaleMap(r.pool, least, scratch));
+    maxInPlace8(r.pool, large, scratch);
     return composite(r, large, scratch, images);
 }
 

@@ -72,7 +72,9 @@ struct RefocusObject {
     const ImageMat* segMask = nullptr;  ///< the subject, at the network's resolution
     __tag_rect segMaskRect{};           ///< the part of the picture that it covers
     bool largeRegionFlag = false;
-    ImageMat depthNorm;  ///< the depth without its extremes, stretched
+    const __tag_rect* auxValue1 = nullptr;  ///< for refineBlurMapGFb: where the person is
+    const ImageMat* auxValue2 = nullptr;    ///< and the silhouette there
+    ImageMat depthNorm;                     ///< the depth without its extremes, stretched
     float depthStretchGain = 1.0f;
     float depthToLevelGain = 0;
     ImageMat depthEdgeMap;  ///< W x H: a soft band around depth edges
@@ -117,5 +119,12 @@ struct RefocusObject {
     RefocusObject(const RefocusObject&) = delete;
     RefocusObject& operator=(const RefocusObject&) = delete;
 };
+
+/// Both must outlive the next refinement.
+inline void refocusSetAuxPointers(RefocusObject& refocus, const __tag_rect* window,
+                                  const ImageMat* silhouette) {
+    refocus.auxValue1 = window;
+    refocus.auxValue2 = silhouette;
+}
 
 }  // namespace tov

@@ -19,20 +19,20 @@ namespace {
 using ShineTable = std::array<uint8_t, 256>;
 
 /// 0 up to a luma that is lower in brighter pictures and at higher levels, then rising to the threshold.
-ShineTable makeTable(const RefocusObject& r) {
-    const auto luma = r.workLuma.plane<const uint8_t>();
+ShineTable makeTable(const ShineInput& in) {
+    const Plane<const uint8_t> luma = in.luma;
     int64_t sum = 0;
     for (int y = 0; y < luma.height; y += 2)
         for (int x = 0; x < luma.width; x += 2) sum += luma.at(x, y);
     const int64_t samples = std::max<int64_t>(int64_t{luma.width} * luma.height / 4, 1);
     const auto mean = static_cast<float>(std::max<int64_t>(sum / samples, 100));
     const float spread = 2 * (mean / 100 - 1) + 1;
-    const int range = static_cast<int>(static_cast<float>(255 * r.settings.shineLevel) / (100 / spread));
+    const int range = static_cast<int>(static_cast<float>(255 * in.settings.shineLevel) / (100 / spread));
 
     ShineTable table{};
     for (int i = 0; i < 256 && range > 0; ++i) {
         const int above = std::max(i + range - 255, 0);
-        table[i] = static_cast<uint8_t>(((above * 16384 / range >> 7) * r.settings.shineThreshold) >> 7);
+        table[i] = static_cast<uint8_t>(((above * 16384 / range >> 7) * in.settings.shineThreshold) >> 7);
     }
     return table;
 }
@@ -54,22 +54,22 @@ void liftRow(const uint8_t* luma, const uint8_t* around, int width, uint8_t* __r
 }
 
 /// Coloured lights rarely come near white: they count by how much they outshine their surroundings.
-Status buildColorShineMap(const RefocusObject& r, Plane<uint8_t> luma) {
-    const auto work = r.workLuma.plane<const uint8_t>();
-    const auto chroma = r.workChroma.plane<const ChromaPair>();
+Status buildColorShineMap(const ShineInput& in, Plane<uint8_t> luma) {
+    const Plane<const uint8_t> work = in.luma;
+    const Plane<const ChromaPair> chroma = in.chroma;
     const ScratchMaps<2> quarter(work.width / 4, work.height / 4);
     const ScratchMaps<1> full(work.width, work.height);
     if (!quarter || !full) return Status::noMemory;
     const auto [a, b] = quarter.planes;
     const Plane<uint8_t> around = full.planes[0];
-    downscale4xAverage(r.pool, work, a);
-    dilate3x3(r.pool, a, b);
-    erode3x3(r.pool, b, a);
-    TOV_TRY(blur3Tap(r.pool, a, b));
-    erode7x7(r.pool, b, a);
-    dilate7x7(r.pool, a, b);
-    TOV_TRY(resizeBilinear(r.pool, b, around));
-    forBands(r.pool, work.height, bands(8), [&](int first, int end, int) {
+    downscale4xAverage(in.pool, work, a);
+    dilate3x3(in.pool, a, b);
+    erode3x3(in.pool, b, a);
+    TOV_TRY(blur3Tap(in.pool, a, b));
+    erode7x7(in.pool, b, a);
+    dilate7x7(in.pool, a, b);
+    TOV_TRY(resizeBilinear(in.pool, b, around));
+    forBands(in.pool, work.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* const out = luma.row(y);
             markColoured(chroma.row(std::min(y / 2, chroma.height - 1)), chroma.width, out);
@@ -80,17 +80,10 @@ Status buildColorShineMap(const RefocusObject& r, Plane<uint8_t> luma) {
     return Status::ok;
 }
 
-float elongation(const FloodStats& s) {
-    return static_cast<float>(std::max(s.width(), s.height())) /
-           static_cast<float>(std::min(s.width(), s.height()));
-}
-float filling(const FloodStats& s) {
-    return static_cast<float>(s.area) / static_cast<float>(s.width() * s.height());
-}
 /// Whether a region fills its rectangle as a disc does; small ones may do so a little less.
 bool isCompact(const FloodStats& s) {
     const int steps = std::clamp((100 - static_cast<int>(s.area)) / 2, 0, 4);
-    return filling(s) >= 0.51f - 0.0099999979f * static_cast<float>(steps);
+    return s.filling() >= 0.51f - 0.0099999979f * static_cast<float>(steps);
 }
 
 /// Gives every region of 255 for which keep(region) holds the value 128, the others 0.
@@ -99,47 +92,9 @@ Status keepRegions(Plane<uint8_t> mask, Keep keep) {
     return judgeRegions(mask, {255, 128}, 4, [&](const FloodStats& s) { return keep(s) ? 128 : 0; });
 }
 
-uint32_t largestLight(const RefocusObject& r) {
-    return static_cast<uint32_t>(static_cast<float>(r.shineMap.total()) * r.largeShineAreaRatio);
-}
-
-/// Keeps shine only in small round lights inside small bright areas.
-Status removeLargeShineAreas(RefocusObject& r) {
-    const auto shine = r.shineMap.plane();
-    const ScratchMaps<3> maps(shine.width, shine.height);
-    if (!maps) return Status::noMemory;
-    const auto [spots, bright, scratch] = maps.planes;
-    const uint32_t limit = largestLight(r), least = static_cast<uint32_t>(r.settings.largeShineCount);
-    maskAboveThreshold(r.pool, shine, spots, 0);
-    TOV_TRY(keepRegions(spots, [&](const FloodStats& s) {
-        return s.area < limit && s.area >= least && elongation(s) <= 3.0f && isCompact(s);
-    }));
-
-    maskAboveThreshold(r.pool, r.workLuma.plane(), bright, r.largeShineLevel);
-    dilate7x7(r.pool, bright, scratch);
-    erode7x7(r.pool, scratch, bright);
-    dilate3x3(r.pool, bright, scratch);
-    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * r.settings.largeShineScale);
-    TOV_TRY(keepRegions(scratch, [&](const FloodStats& s) {
-        return s.area < brightLimit && elongation(s) <= r.settings.largeShineRectangle &&
-               filling(s) >= r.settings.largeShineShape;
-    }));
-    dilate3x3(r.pool, scratch, bright);
-    mapPixels(r.pool, shine, Plane<const uint8_t>(shine), Plane<const uint8_t>(spots),
-              Plane<const uint8_t>(bright), [](uint8_t value, uint8_t spot, uint8_t area) {
-                  return spot == 128 && area == 128 ? value : uint8_t{0};
-              });
-    return Status::ok;
-}
-
-/// Marks what isn't a small round light.
-Status markLargeShineAreas(RefocusObject& r) {
-    const auto mask = r.dsMaskB.plane();
-    maskAboveThreshold(r.pool, r.shineMap.plane(), mask, 0);
-    const uint32_t limit = largestLight(r);
-    return keepRegions(mask, [&](const FloodStats& s) {
-        return !(s.area < limit && elongation(s) <= 5.0f && isCompact(s));
-    });
+uint32_t largestLight(const ShineInput& in, Plane<const uint8_t> shine) {
+    return static_cast<uint32_t>(static_cast<float>(int64_t{shine.width} * shine.height) *
+                                 in.largeShineAreaRatio);
 }
 
 Status unifySpotChroma(RefocusObject& r) {
@@ -155,7 +110,7 @@ Status unifySpotChroma(RefocusObject& r) {
     TOV_TRY(forRegions(wider, 255, [&](FloodFill& fill, __tag_point seed) {
         ChromaPair strongest{128, 128};
         const FloodStats s = floodFillMaxChroma(fill, seed, 128, 4, pairs, strongest);
-        if (s.area < 255 && elongation(s) < 2.0f && double{filling(s)} > 0.6)
+        if (s.area < 255 && s.elongation() < 2.0f && double{s.filling()} > 0.6)
             floodFillPaint(fill, seed, 64, 4, pairs, strongest);
     }));
     downscale2xChroma(r.pool, pairs, r.workChroma.plane<ChromaPair>());
@@ -164,21 +119,64 @@ Status unifySpotChroma(RefocusObject& r) {
 
 }  // namespace
 
-Status preprocessShineSpots(RefocusObject& r) {
-    const auto shine = r.shineMap.plane();
-    const ShineTable table = makeTable(r);
-    Plane<const uint8_t> luma = r.workLuma.plane();
-    if (r.settings.enhanceColorSpotLevel) {
-        TOV_TRY(buildColorShineMap(r, shine));
+Status makeShineMap(const ShineInput& in, Plane<uint8_t> shine) {
+    const ShineTable table = makeTable(in);
+    Plane<const uint8_t> luma = in.luma;
+    if (in.settings.enhanceColorSpotLevel) {
+        TOV_TRY(buildColorShineMap(in, shine));
         luma = shine;
     }
-    mapPixels(r.pool, shine, luma, [&](uint8_t value) { return table[value]; });
+    mapPixels(in.pool, shine, luma, [&](uint8_t value) { return table[value]; });
+    return Status::ok;
+}
 
-    const bool marksAreas = r.settings.refocusMethod == 1 || r.settings.refocusMethod == 2;
-    if (r.settings.removeLargeShineArea)
-        TOV_TRY(removeLargeShineAreas(r));
-    else if (marksAreas)
-        TOV_TRY(markLargeShineAreas(r));
+Status removeLargeShineAreas(const ShineInput& in, Plane<uint8_t> shine) {
+    const ScratchMaps<3> maps(shine.width, shine.height);
+    if (!maps) return Status::noMemory;
+    const auto [spots, bright, scratch] = maps.planes;
+    const RefocusSettings& settings = in.settings;
+    const uint32_t limit = largestLight(in, shine), least = static_cast<uint32_t>(settings.largeShineCount);
+    maskAboveThreshold(in.pool, shine, spots, 0);
+    TOV_TRY(keepRegions(spots, [&](const FloodStats& s) {
+        return s.area < limit && s.area >= least && s.elongation() <= 3.0f && isCompact(s);
+    }));
+
+    maskAboveThreshold(in.pool, in.luma, bright, in.largeShineLevel);
+    dilate7x7(in.pool, bright, scratch);
+    erode7x7(in.pool, scratch, bright);
+    dilate3x3(in.pool, bright, scratch);
+    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * settings.largeShineScale);
+    TOV_TRY(keepRegions(scratch, [&](const FloodStats& s) {
+        return s.area < brightLimit && s.elongation() <= settings.largeShineRectangle &&
+               s.filling() >= settings.largeShineShape;
+    }));
+    dilate3x3(in.pool, scratch, bright);
+    mapPixels(in.pool, shine, Plane<const uint8_t>(shine), Plane<const uint8_t>(spots),
+              Plane<const uint8_t>(bright), [](uint8_t value, uint8_t spot, uint8_t area) {
+                  return spot == 128 && area == 128 ? value : uint8_t{0};
+              });
+    return Status::ok;
+}
+
+Status markLargeShineAreas(const ShineInput& in, Plane<const uint8_t> shine, Plane<uint8_t> marks) {
+    maskAboveThreshold(in.pool, shine, marks, 0);
+    const uint32_t limit = largestLight(in, shine);
+    return keepRegions(marks, [&](const FloodStats& s) {
+        return !(s.area < limit && s.elongation() <= 5.0f && isCompact(s));
+    });
+}
+
+Status detectShineSpots(const ShineInput& in, Plane<uint8_t> shine, Plane<uint8_t> marks) {
+    TOV_TRY(makeShineMap(in, shine));
+    const int method = in.settings.refocusMethod;
+    if (in.settings.removeLargeShineArea) return removeLargeShineAreas(in, shine);
+    return method == 1 || method == 2 ? markLargeShineAreas(in, shine, marks) : Status::ok;
+}
+
+Status preprocessShineSpots(RefocusObject& r) {
+    const ShineInput in{r.pool,     r.workLuma.plane(), r.workChroma.plane<ChromaPair>(),
+                        r.settings, r.largeShineLevel,  r.largeShineAreaRatio};
+    TOV_TRY(detectShineSpots(in, r.shineMap.plane(), r.dsMaskB.plane()));
     return r.settings.enhanceColorSpotLevel == 2 ? unifySpotChroma(r) : Status::ok;
 }
 

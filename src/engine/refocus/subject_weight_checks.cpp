@@ -35,11 +35,17 @@ bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int 
     const int width = face.right - face.left, height = face.bottom - face.top;
     const int x = face.left + width / 4, y = face.top + height / 4;
     const int w = width - width / 2, h = height - height / 2;
-    if (x < 0 || y < 0 || w < 1 || h < 1 || x + w > levels.width || y + h > levels.height) return false;
-    const Plane<const uint8_t> centre = levels.window(x, y, w, h);
+    return faceRectInFocus(levels, {x, y, x + w, y + h}, sharpest, dofRange);
+}
+
+bool faceRectInFocus(Plane<const uint8_t> levels, const __tag_rect& r, int sharpest, float dofRange) {
+    if (r.left < 0 || r.top < 0 || r.left >= r.right || r.top >= r.bottom || r.right > levels.width ||
+        r.bottom > levels.height)
+        return false;
+    const Plane<const uint8_t> part = levels.window(r.left, r.top, r.right - r.left, r.bottom - r.top);
     if (dofRange > 0.0001)
-        return imagePercentileRange(centre, 300).low <= sharpest && imagePercentileRange(centre, 20).low < 2;
-    return imagePercentileRange(centre, 100).low <= sharpest;
+        return imagePercentileRange(part, 300).low <= sharpest && imagePercentileRange(part, 20).low < 2;
+    return imagePercentileRange(part, 100).low <= sharpest;
 }
 
 Status focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few) {
@@ -110,6 +116,22 @@ Status findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask, 
     open7x7(pool, conflict, other);
     TOV_TRY(countLargeBlobs(conflict, minArea, large));
     found.maskAwayFromFocus = large > 0;
+    return Status::ok;
+}
+
+Status focusMaskMatchesMask(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<const uint8_t> levels,
+                            int threshold, bool& matches) {
+    constexpr int kCertain = 164;
+    const ScratchMaps<2> scratch(levels.width, levels.height);
+    if (!scratch) return Status::noMemory;
+    const auto [differs, other] = scratch.planes;
+    maskBelowThreshold(pool, levels, differs, threshold);
+    maskAboveThreshold(pool, mask, other, kCertain);
+    maskXor(pool, differs, other, differs);
+    open7x7(pool, differs, other);
+    int large;
+    TOV_TRY(countLargeBlobs(differs, static_cast<uint32_t>(0.0045 * levels.width * levels.height), large));
+    matches = large == 0;
     return Status::ok;
 }
 

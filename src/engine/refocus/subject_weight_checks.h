@@ -11,6 +11,9 @@ namespace tov {
 /// more of it has to be sharp.
 bool faceCentreInFocus(Plane<const uint8_t> levels, const __tag_rect& face, int sharpest, float dofRange);
 
+/// The same for a whole rectangle.
+bool faceRectInFocus(Plane<const uint8_t> levels, const __tag_rect& rect, int sharpest, float dofRange);
+
 /// Whether what is in focus is one piece that doesn't fill the whole window.
 Status focusBlobsAreFew(QcvParallelPool* pool, Plane<const uint8_t> levels, int threshold, bool& few);
 
@@ -26,5 +29,9 @@ struct FocusConflicts {
 };
 Status findFocusMaskConflicts(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<const uint8_t> levels,
                               int threshold, FocusConflicts& found);
+
+/// Whether silhouette and focus differ nowhere by more than a thin fringe.
+Status focusMaskMatchesMask(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<const uint8_t> levels,
+                            int threshold, bool& matches);
 
 }  // namespace tov
