@@ -1,0 +1,55 @@
+#include "engine/refocus/layers.h"
+
+#include "engine/refocus/portrait_fixture.h"
+#include "support/fail.h"
+
+namespace tov {
+namespace {
+
+using test::filled;
+using test::paint;
+
+/// Levels that are sharp on the left and blurred on the right, under a destination of twice their size.
+struct Layers {
+    static constexpr int kWidth = 80, kHeight = 60;
+
+    Layers() {
+        r.blurLevelMap = filled(kHeight, kWidth, kU8, 2);
+        paint(r.blurLevelMap, {40, 0, kWidth, kHeight}, 100);
+        r.maxBlurLevelByte = 100;
+    }
+    LayerImages images() {
+        return {sharp.plane(), sharpColour.plane<ChromaPair>(), out.plane(), outColour.plane<ChromaPair>()};
+    }
+    int luma(int x) const { return out.row(kHeight)[x]; }
+
+    RefocusObject r;
+    ImageMat jumps = filled(kHeight, kWidth, kU8, 0);
+    ImageMat sharp = filled(2 * kHeight, 2 * kWidth, kU8, 200),
+             out = filled(2 * kHeight, 2 * kWidth, kU8, 50);
+    ImageMat sharpColour = filled(kHeight, kWidth, kU8C2, 140),
+             outColour = filled(kHeight, kWidth, kU8C2, 100);
+    const LevelRange range{10, 100, 20};
+};
+
+TEST(Layers, BringTheSharpPictureBackWhereLevelsAreLow) {
+    Layers usual, alt;
+    ASSERT_EQ(renderBlurLayer(usual.r, usual.range, nullptr, usual.jumps.plane(), usual.images()),
+              Status::ok);
+    ImageMat least = filled(30, 40, kU8, 0);
+    paint(least, {30, 0, 40, 30}, 255);  // a part of the background
+    ASSERT_EQ(renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumps.plane(), alt.images()),
+              Status::ok);
+    for (const Layers* l : {&usual, &alt}) {
+        EXPECT_EQ(l->luma(20), 200);
+        EXPECT_EQ(l->luma(100), 50);
+        EXPECT_EQ(l->luma(150), l == &alt ? 200 : 50);
+        EXPECT_EQ(l->outColour.row<ChromaPair>(30)[75].u, l == &alt ? 140 : 100);
+    }
+    test::failEachAllocation([&] {
+        return renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumps.plane(), alt.images());
+    });
+}
+
+}  // namespace
+}  // namespace tov
