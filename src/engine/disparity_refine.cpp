@@ -38,15 +38,8 @@ int faceLevel(Plane<const uint8_t> map, Plane<const uint8_t> subject, const __ta
     return *most ? static_cast<int>(most - histogram) : 255;
 }
 
-/// What the map was when the stage began, after the solver, and now.
-struct FaceMaps {
-    Plane<const uint8_t> before, solved;
-    Plane<uint8_t> now;
-};
+}  // namespace
 
-/// Keeps what belongs to the only face in the picture on its level: the near region that is connected to the
-/// face takes the solver's values, and parts of the subject that the stage has pushed back return to where
-/// they came from. Does nothing without memory.
 void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     if (in.faces.size() != 1 || in.rawSegMask.empty() || in.segMask.empty()) return;
     const Plane<uint8_t> map = maps.now;
@@ -99,8 +92,6 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
             }
         }
 }
-
-}  // namespace
 
 Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
     ImageMat source, near, cleaned;

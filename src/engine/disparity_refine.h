@@ -31,4 +31,14 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
 /// surrounds them: far specks on near surfaces.
 Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map);
 
+/// What the map was when the stage began, after the solver, and now.
+struct FaceMaps {
+    Plane<const uint8_t> before, solved;
+    Plane<uint8_t> now;
+};
+/// Keeps what belongs to the only face in the picture on its level: the near region that is connected to the
+/// face takes the solver's values, and parts of the subject that the stage has pushed back return to where
+/// they came from. Does nothing without memory.
+void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps);
+
 }  // namespace tov
