@@ -10,24 +10,36 @@
 namespace tov {
 namespace {
 
-constexpr LightStyle kMainStyle{.border = true, .darkLeast = 70, .darkStep = 5, .reports = false};
-constexpr LightStyle kPackedStyle{.firstPixelOnly = true};
-constexpr LightStyle kWideChromaStyle{.blockGain = true};
-constexpr LightStyle kPlanarStyle{.calmerChroma = true};
+using Border = LightStyle::Border;
 
-const LightStyle* styleOf(int64_t format) {
+constexpr int kBands = 8;
+
+constexpr LightStyle kPackedStyle{.firstPixelOnly = true};
+constexpr LightStyle kWideChromaStyle{.plainLuma = true, .blockGain = true};
+constexpr LightStyle kPlanarStyle{.calmerChroma = true};
+constexpr LightStyle kMainStyle{.border = Border::gain, .darkLeast = 70, .darkStep = 5, .reports = false};
+
+// With blocks of more than 2 x 2 pixels.
+constexpr LightStyle kCoarseUyvyStyle{.blockGain = true};
+constexpr LightStyle kCoarseYuy2Style{.blockGain = true, .border = Border::gain};
+constexpr LightStyle kCoarsePlanarStyle{.blockGain = true, .calmerChroma = true};
+constexpr LightStyle kCoarseMainStyle{
+    .blockGain = true, .border = Border::colour, .calmerChroma = true, .darkLeast = 70, .darkStep = 5};
+
+const LightStyle* styleOf(int64_t format, bool coarse) {
     switch (format) {
         case KDL_UYVY:
+            return coarse ? &kCoarseUyvyStyle : &kPackedStyle;
         case KDL_YUY2:
-            return &kPackedStyle;
+            return coarse ? &kCoarseYuy2Style : &kPackedStyle;
         case KDL_NV12:
         case KDL_NV21:
-            return &kMainStyle;
+            return coarse ? &kCoarseMainStyle : &kMainStyle;
         case KDL_NV16:
         case KDL_I422:
             return &kWideChromaStyle;
         case KDL_I420:
-            return &kPlanarStyle;
+            return coarse ? &kCoarsePlanarStyle : &kPlanarStyle;
         default:
             return nullptr;
     }
@@ -43,7 +55,7 @@ struct Level {
 struct Pass {
     const LightImage& image;
     const LightStyle& style;
-    const LocalLight& light;
+    const LightRows& light;
     const LightGains& gains;
     const BorderWeights& border;
     const uint8_t* columns;  ///< BorderWeights::column of each 2 x 2 pixels
@@ -52,6 +64,7 @@ struct Pass {
     std::array<int, 256> dark;
     const std::array<uint16_t, 3072>& divisors;
     int base, saturation;
+    int factor;  ///< 2 x 2 pixels for each measurement, each way
 };
 
 /// The light around 2 x 2 pixels.
@@ -62,7 +75,8 @@ struct Place {
 /// In 256ths.
 int gainOf(const Pass& pass, const Place& place, int log) {
     const int distance = pass.base - log + (((log - place.mean) * place.divisor) >> 10);
-    const int more = ((pass.gains[distance >> 1] - 256) * place.border) >> 10;
+    const int border = pass.style.border == Border::gain ? place.border : 1024;
+    const int more = ((pass.gains[distance >> 1] - 256) * border) >> 10;
     return 256 + ((more * place.dark) >> 10);
 }
 
@@ -70,9 +84,10 @@ uint8_t brighten(const Level& level, int gain) {
     return clampU8((((gain * level.tone) >> 14) * level.luma) >> 8);
 }
 
-void scaleChroma(const Pass& pass, int gain, int dark, uint8_t& u, uint8_t& v) {
-    if (pass.style.calmerChroma) gain = 256 + (((gain - 256) * dark) >> 10);
-    const int scale = (gain * pass.saturation) >> 5;
+void scaleChroma(const Pass& pass, const Place& place, int gain, uint8_t& u, uint8_t& v) {
+    if (pass.style.calmerChroma) gain = 256 + (((gain - 256) * place.dark) >> 10);
+    int scale = (gain * pass.saturation) >> 5;
+    if (pass.style.border == Border::colour) scale = (scale * place.border + 512) >> 10;
     const auto scaled = [&](uint8_t c) {
         return clampU8((((pass.chromaMap[c] - 128) * scale + 128) >> 8) + 128);
     };
@@ -88,8 +103,8 @@ void enhanceLuma(const Pass& pass, const Place& place, uint8_t* const (&rows)[2]
         gains[0] = gains[1] = gainOf(pass, place, first.log);
         const int gain = (gains[0] * first.tone) >> 14;
         for (uint8_t* const row : rows) {
-            row[0] = clampU8((gain * row[0]) >> 8);
-            row[step] = clampU8((gain * row[step]) >> 8);
+            row[0] = clampU8((gain * pass.levels[row[0]].luma) >> 8);
+            row[step] = clampU8((gain * pass.levels[row[step]].luma) >> 8);
         }
         return;
     }
@@ -101,23 +116,32 @@ void enhanceLuma(const Pass& pass, const Place& place, uint8_t* const (&rows)[2]
     }
 }
 
+/// The border weights of two rows. Rows of larger blocks share the weights of the first; the second block
+/// begins with those of the picture's edge, until the next ones come.
+const int* borderOf(const Pass& pass, int pair) {
+    const int factor = pass.factor;
+    if (factor == 1) return pass.border.row(2 * pair);
+    const int first = pair ? (pass.light.measured(pair) - 1) / factor * factor * 2 : 0;
+    const int* const weights = pass.border.row(first);
+    return first < pass.image.height / 2 && weights == pass.border.row(2 * factor) ? pass.border.row(0)
+                                                                                   : weights;
+}
+
 template <bool blockGain>
-void enhancePair(const Pass& pass, int pair) {
+void enhancePair(const Pass& pass, int pair, int band) {
     const LightImage& image = pass.image;
-    const int16_t *const mean = pass.light.mean.row(pair), *const deviation = pass.light.deviation.row(pair),
-                         *const dark = pass.light.dark.row(pair);
-    const int* const border = pass.border.row(2 * pair);
+    const auto [mean, deviation, dark] = pass.light.at(pair, band);
+    const int* const border = borderOf(pass, pair);
     const int step = image.luma.step, chromaStep = image.u.step, chromaRow = pair * image.chromaRows;
     uint8_t* rows[2] = {image.luma.row(2 * pair), image.luma.row(2 * pair + 1)};
-    for (int i = 0; i < pass.light.mean.width; ++i) {
+    for (int i = 0; i < image.width / 2; ++i) {
         const Place place{mean[i], pass.divisors[static_cast<size_t>(3 * deviation[i] >> 3)],
-                          pass.style.border ? border[pass.columns[i]] : 1024,
-                          pass.dark[static_cast<size_t>(dark[i])]};
+                          border[pass.columns[i]], pass.dark[static_cast<size_t>(dark[i])]};
         int gains[2];
         enhanceLuma<blockGain>(pass, place, rows, step, gains);
         for (int j = 0; j < image.chromaRows; ++j) {
             const ptrdiff_t at = ptrdiff_t{i} * chromaStep;
-            scaleChroma(pass, gains[j], place.dark, image.u.row(chromaRow + j)[at],
+            scaleChroma(pass, place, gains[j], image.u.row(chromaRow + j)[at],
                         image.v.row(chromaRow + j)[at]);
         }
         for (uint8_t*& row : rows) row += 2 * step;
@@ -125,24 +149,30 @@ void enhancePair(const Pass& pass, int pair) {
 }
 
 void enhancePairs(QcvParallelPool* pool, const Pass& pass, int first, int end) {
-    forBands(pool, end - first, bands(8), [&](int from, int to, int) {
+    forBands(pool, end - first, bands(kBands), [&](int from, int to, int band) {
         for (int pair = first + from; pair < first + to; ++pair) {
-            pass.style.blockGain ? enhancePair<true>(pass, pair) : enhancePair<false>(pass, pair);
+            pass.style.blockGain ? enhancePair<true>(pass, pair, band) : enhancePair<false>(pass, pair, band);
         }
     });
 }
 
-/// Reports at 40, 50, ... per cent, each time after the first row pair that reaches it.
+/// Reports at 40, 50, ... per cent, each time after the first rows that reach it: a pair, or those of a
+/// block.
 LightResult enhanceInSteps(QcvParallelPool* pool, const Pass& pass, const LightProgress& progress) {
     const int pairs = pass.image.height / 2, height = pass.image.height;
     if (!progress.call || !pass.style.reports) {
         enhancePairs(pool, pass, 0, pairs);
         return Status::ok;
     }
-    const auto percentAfter = [=](int pair) { return static_cast<int>(30 + int64_t{140} * pair / height); };
+    const int factor = pass.factor;
+    const auto percentAfter = [&](int pair) {
+        const int block =
+            factor == 1 ? pair : (pass.light.measured(pair) + factor - 1) / factor * factor - factor;
+        return static_cast<int>(30 + int64_t{140} * std::max(block, 0) / height);
+    };
     for (int first = 0, next = 40; first < pairs; next += 10) {
         int last = first;
-        while (last < pairs - 1 && percentAfter(last) < next) ++last;
+        while (last < pairs - 1 && (percentAfter(last) < next || last % factor)) ++last;
         enhancePairs(pool, pass, first, last + 1);
         if (percentAfter(last) >= next && progress.stops(percentAfter(last))) return LightResult::stopped();
         first = last + 1;
@@ -166,16 +196,17 @@ int lightBase(int logLevel, int targetLuma) {
 }
 
 LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress) {
+                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+                    LightBlocks blocks) {
     if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
-    const LightStyle* const style = styleOf(image.format);
+    const LightStyle* const style = styleOf(image.format, blocks != LightBlocks::of2);
     if (!style) return Status::unsupported;
 
-    const std::array<Level, 256> levels = levelsOf(scene, !style->blockGain);
+    const std::array<Level, 256> levels = levelsOf(scene, !style->plainLuma);
     std::array<int16_t, 256> logs;
     std::transform(levels.begin(), levels.end(), logs.begin(), [](const Level& l) { return l.log; });
     LocalLight light;
-    TOV_TRY(measureLight(memory, pool, image, logs, *style, scene.pyramidPercent, light));
+    TOV_TRY(measureLight(memory, pool, image, logs, *style, blocks, scene.pyramidPercent, light));
     if (progress.stops(20)) return LightResult::stopped();
     LightFading fading{90, 80, 2};
     TOV_TRY(kdlPyramidFilter(memory, pool, light.deviation, fading));
@@ -185,12 +216,13 @@ LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
 
     const BorderWeights border(image.width, image.height, static_cast<float>(scene.borderReduceRate) * 0.01f);
     const Buf<uint8_t> columns = Buf<uint8_t>::alloc(image.width / 2, memory);
-    if (!columns) return Status::noMemory;
+    const LightRows rows(memory, light, kBands);
+    if (!columns || !rows) return Status::noMemory;
     for (int i = 0; i < image.width / 2; ++i) columns[i] = static_cast<uint8_t>(border.column(2 * i));
 
     Pass pass{image,
               *style,
-              light,
+              rows,
               gains,
               border,
               columns.data(),
@@ -199,8 +231,9 @@ LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
               kdlDark_Region_Weight(scene.darkRegionMethod),
               KdlDivTable(),
               lightBase(scene.logLevel, (scene.targetLuma + 50) / 100),
-              scene.saturation};
-    if (style->blockGain) {
+              scene.saturation,
+              light.factor};
+    if (style->plainLuma) {
         for (size_t i = 0; i < 256; ++i) pass.chromaMap[i] = static_cast<uint8_t>(i);
     }
     return enhanceInSteps(pool, pass, progress);

@@ -3,6 +3,7 @@
 
 #include "retinex/light_image.h"
 #include "retinex/light_tables.h"
+#include "retinex/local_light.h"
 #include "retinex/scene.h"
 
 namespace tov {
@@ -35,9 +36,12 @@ struct LightProgress {
 /// For a pixel with the logarithm L at a place with the mean M and the deviation s,
 ///     gain = gains((base - L + 336 (L - M) / s') / 2),
 /// with s' the place's deviation in the units of KdlDivTable, and base halfway between the scene's light
-/// and the wanted one. Status::unsupported for layouts that are measured only.
+/// and the wanted one. With larger blocks, 2 x 2 pixels share a gain, and the light between blocks is
+/// interpolated. Status::unsupported for layouts that are measured only, Status::invalid for pictures smaller
+/// than a block.
 LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress);
+                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+                    LightBlocks blocks = LightBlocks::of2);
 
 /// The same for KDL_BGR24: a gain for each pixel, which multiplies its three colours.
 Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
