@@ -51,6 +51,21 @@ TOV_API void PortraitFilter_SetFaceFocus(PortraitFilter* filter, int64_t hasFace
 TOV_API int32_t PortraitFilter_Process(PortraitFilter* filter, const __tag_PXFR_OFFSCREEN* image);
 
 /*
+ * Grades the rows [firstRow, endRow), both even, with a look of the caller's own and on the calling thread;
+ * `_video` as a filter with `video` 1 does. `mask` is TOV_GRAY8 with a weight for each 2 x 2 pixels. `look`
+ * holds Y, U and V for every colour, at 17 levels of blue (0, 16, ... 256) and all 256 of green and red:
+ * those of a colour begin at 3 (256 (256 blue + green) + red). The context and the three bytes aren't used.
+ */
+TOV_API int32_t PortraitLightFilterOperating(int64_t context, int32_t firstRow, int32_t endRow,
+                                             uint8_t reserved1, uint8_t reserved2, uint8_t reserved3,
+                                             float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                                             const __tag_PXFR_OFFSCREEN* image, const uint8_t* look);
+TOV_API int32_t PortraitLightFilterOperating_video(int64_t context, int32_t firstRow, int32_t endRow,
+                                                   uint8_t reserved1, uint8_t reserved2, uint8_t reserved3,
+                                                   float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                                                   const __tag_PXFR_OFFSCREEN* image, const uint8_t* look);
+
+/*
  * Mode 0 widens [minimum, maximum] to the values of `source`; start from 255 and 0. Any other mode stretches
  * that range to 0 ... 255 in `destination`; an empty range gives 0 everywhere. Both images are TOV_GRAY8 of
  * one size and may be the same; mode 0 doesn't need the destination.

@@ -9,6 +9,28 @@
 struct TovHdr {
     static constexpr int kMostFaces = 10;
 
+    /// What the engine is given to work in. It keeps its handle there; the images of a run still come from
+    /// the heap.
+    class EnginePool {
+      public:
+        EnginePool() : block_(PlatMemAlloc(nullptr, kSize)), manager_(PlatMemMgrCreate(block_, kSize)) {}
+        ~EnginePool() {
+            if (manager_) PlatMemMgrDestroy(manager_);
+            PlatMemFree(nullptr, block_);
+        }
+        EnginePool(const EnginePool&) = delete;
+        EnginePool& operator=(const EnginePool&) = delete;
+
+        PlatMemHandle manager() const { return manager_; }  ///< null without memory
+
+      private:
+        static constexpr int64_t kSize = int64_t{120} << 20;
+
+        void* block_;
+        PlatMemHandle manager_;
+    };
+
+    EnginePool pool;
     tov::KhdrHandle* engine = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
@@ -70,7 +92,8 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
     if (!*out) return TOV_NO_MEMORY;
     TovHdr& hdr = **out;
     hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
-    const int32_t status = tov::KHDR_EXP_Init(nullptr, &hdr.engine);
+    const int32_t status =
+        hdr.pool.manager() ? tov::KHDR_EXP_Init(hdr.pool.manager(), &hdr.engine) : TOV_NO_MEMORY;
     if (status != TOV_OK)
         TOV_HDR_Uninit(out);
     else
@@ -81,7 +104,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
 int32_t TOV_HDR_Uninit(TovHdr** out) {
     if (!out || !*out) return TOV_INVALID;
     const TovHdr& hdr = **out;
-    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(nullptr, hdr.engine) : TOV_FAILED;
+    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(hdr.pool.manager(), hdr.engine) : TOV_FAILED;
     delete *out;
     *out = nullptr;
     return status;

@@ -125,8 +125,7 @@ Status tov::gradePortrait(const PortraitFilter& filter, const Image& image) {
     if (!buffer) return Status::noMemory;
     const Plane<uint8_t> weights = buffer.plane(yuv.chroma.width, yuv.chroma.height);
     TOV_TRY(prepareWeights(filter, weights));
-    (filter.video ? PortraitLightFilterOperating_video : PortraitLightFilterOperating)(
-        filter.pool, yuv, weights, filter.intensity, filter.look);
+    (filter.video ? gradeVideo : gradeStill)(filter.pool, yuv, weights, filter.intensity, filter.look);
     return Status::ok;
 }
 

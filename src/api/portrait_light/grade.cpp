@@ -1,7 +1,11 @@
 #include "api/portrait_light/grade.h"
 
+#include <algorithm>
+
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
+#include "tovalin/portrait_light.h"
 
 namespace tov {
 namespace {
@@ -13,7 +17,8 @@ class BlockColour {
         : r_((22987 * (v - 128) + 8192) >> 14),
           g_((-11698 * (v - 128) - 5636 * (u - 128) + 8192) >> 14),
           b_((29049 * (u - 128) + 8192) >> 14) {}
-    Graded graded(int luma, const LookTable& look) const {
+    template <class Look>
+    Graded graded(int luma, const Look& look) const {
         return look(clampU8(luma + r_), clampU8(luma + g_), clampU8(luma + b_));
     }
 
@@ -35,8 +40,8 @@ struct Blend {
 };
 
 struct StillBlocks {
-    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend,
-                      const LookTable& look) {
+    template <class Look>
+    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend, const Look& look) {
         const BlockColour colour(u, v);
         Graded sum = 0;
         for (uint8_t* const luma : {top, top + 1, bottom, bottom + 1}) {
@@ -54,8 +59,8 @@ struct StillBlocks {
 };
 
 struct VideoBlocks {
-    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend,
-                      const LookTable& look) {
+    template <class Look>
+    static void grade(uint8_t* top, uint8_t* bottom, uint8_t& u, uint8_t& v, Blend blend, const Look& look) {
         const BlockColour colour(u, v);
         const Graded left = colour.graded(top[0], look), right = colour.graded(top[1], look);
         for (const int i : {0, 1}) {
@@ -74,9 +79,9 @@ struct VideoBlocks {
     }
 };
 
-template <class Blocks>
+template <class Blocks, class Look>
 void gradeRows(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
-               const LookTable& look) {
+               const Look& look) {
     const int uAt = image.uFirst ? 0 : 1;
     forBands(pool, mask.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
@@ -93,16 +98,60 @@ void gradeRows(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t
     });
 }
 
+/// A look as hosts hand it over: see portrait_light.h.
+struct HostLook {
+    const uint8_t* entries;
+
+    Graded operator()(int r, int g, int b) const {
+        constexpr int kRow = 256 * 3, kPlane = 256 * kRow;
+        const uint8_t* const at = entries + (b >> 4) * kPlane + g * kRow + 3 * r;
+        const auto colour = [](const uint8_t* p) {
+            return Graded{p[0]} | Graded{p[1]} << 16 | Graded{p[2]} << 32;
+        };
+        return mixGraded(colour(at), colour(at + kPlane), static_cast<unsigned>(b & 15));
+    }
+};
+
+template <class Blocks>
+Status gradeForHost(int firstRow, int endRow, float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                    const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
+    if (!mask || !image || !look || firstRow < 0 || mask->format != TOV_GRAY8) return Status::invalid;
+    if (image->format != TOV_NV21 && image->format != TOV_NV12) return Status::unsupported;
+    Plane<uint8_t> planes[4], weights[4];
+    TOV_TRY(planesOf(*image, planes));
+    TOV_TRY(planesOf(*mask, weights));
+    const int width = std::min(weights[0].width, image->width / 2);
+    const int first = firstRow / 2, end = std::min({endRow / 2, image->height / 2, weights[0].height});
+    if (first >= end) return Status::ok;
+    const YuvImage rows{planes[0].rows(2 * first, 2 * end), planes[1].as<ChromaPair>().rows(first, end),
+                        image->format == TOV_NV12};
+    gradeRows<Blocks>(nullptr, rows, weights[0].window(0, first, width, end - first),
+                      intensity > 0 ? std::min(intensity, 1.0f) : 0.0f, HostLook{look});
+    return Status::ok;
+}
+
 }  // namespace
 
-void PortraitLightFilterOperating(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask,
-                                  float intensity, const LookTable& look) {
+void gradeStill(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
+                const LookTable& look) {
     gradeRows<StillBlocks>(pool, image, mask, intensity, look);
 }
 
-void PortraitLightFilterOperating_video(QcvParallelPool* pool, const YuvImage& image,
-                                        Plane<const uint8_t> mask, float intensity, const LookTable& look) {
+void gradeVideo(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
+                const LookTable& look) {
     gradeRows<VideoBlocks>(pool, image, mask, intensity, look);
 }
 
 }  // namespace tov
+
+int32_t PortraitLightFilterOperating(int64_t, int32_t firstRow, int32_t endRow, uint8_t, uint8_t, uint8_t,
+                                     float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                                     const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
+    return code(tov::gradeForHost<tov::StillBlocks>(firstRow, endRow, intensity, mask, image, look));
+}
+
+int32_t PortraitLightFilterOperating_video(int64_t, int32_t firstRow, int32_t endRow, uint8_t, uint8_t,
+                                           uint8_t, float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                                           const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
+    return code(tov::gradeForHost<tov::VideoBlocks>(firstRow, endRow, intensity, mask, image, look));
+}

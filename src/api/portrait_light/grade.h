@@ -15,11 +15,11 @@ struct YuvImage {
 };
 
 /// `mask` has one weight for each 2 x 2 block, multiplied by `intensity` (0 to 1).
-void PortraitLightFilterOperating(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask,
-                                  float intensity, const LookTable& look);
+void gradeStill(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
+                const LookTable& look);
 
 /// Looks up the upper two pixels of each block only; the lower two follow them.
-void PortraitLightFilterOperating_video(QcvParallelPool* pool, const YuvImage& image,
-                                        Plane<const uint8_t> mask, float intensity, const LookTable& look);
+void gradeVideo(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_t> mask, float intensity,
+                const LookTable& look);
 
 }  // namespace tov

@@ -130,6 +130,54 @@ void paintRamp(GuardedNv21& image) {
     }
 }
 
+/// Swaps red and blue and halves their strength, in the layout that hosts use.
+std::vector<uint8_t> swappingLook() {
+    std::vector<uint8_t> look;
+    look.reserve(17 * 256 * 256 * 3);
+    for (int b = 0; b < 17; ++b)
+        for (int g = 0; g < 256; ++g)
+            for (int r = 0; r < 256; ++r) {
+                const int blue = std::min(16 * b, 255);
+                look.push_back(static_cast<uint8_t>((r + g + blue) / 3));
+                look.push_back(static_cast<uint8_t>(128 + (r - g) / 4));
+                look.push_back(static_cast<uint8_t>(128 + (blue - g) / 4));
+            }
+    return look;
+}
+
+TEST(PortraitFilter, GradesRowsWithAHostsOwnLook) {
+    const std::vector<uint8_t> look = swappingLook();
+    GuardedPlane<uint8_t> mask(20, 15);
+    mask.fill(255);
+    for (int y = 0; y < 15; ++y) mask.plane().at(3, y) = 0;
+    __tag_PXFR_OFFSCREEN weights{};
+    weights.format = TOV_GRAY8;
+    weights.width = 20;
+    weights.height = 15;
+    weights.planes[0] = mask.plane().data;
+    weights.pitches[0] = static_cast<int32_t>(mask.plane().pitch);
+    for (const auto operating : {PortraitLightFilterOperating, PortraitLightFilterOperating_video}) {
+        GuardedNv21 image(40, 30, 1);
+        image.y.fill(100);
+        image.vu.fill(128);
+        for (int y = 0; y < 15; ++y)
+            for (int x = 0; x < 40; x += 2) image.vu.plane().at(x, y) = 178;  // R 170, G 64, B 100
+        ASSERT_EQ(operating(0, 10, 20, 0, 0, 0, 1, &weights, &image.image, look.data()), TOV_OK);
+        const auto luma = [&](int x, int y) { return int{image.y.plane().at(x, y)}; };
+        EXPECT_NEAR(luma(20, 10), (170 + 64 + 100) / 3, 2);
+        EXPECT_NEAR(luma(20, 19), luma(20, 10), 1);
+        EXPECT_NEAR(image.vu.plane().at(20, 5), 128 + (100 - 64) / 4, 2);
+        EXPECT_NEAR(image.vu.plane().at(21, 5), 128 + (170 - 64) / 4, 2);
+        EXPECT_EQ(luma(20, 9), 100);
+        EXPECT_EQ(luma(20, 20), 100);
+        EXPECT_EQ(luma(6, 15), 100 * 255 >> 8) << "no weight";
+        EXPECT_EQ(operating(0, 0, 30, 0, 0, 0, 1, nullptr, &image.image, look.data()), TOV_INVALID);
+        image.image.format = TOV_I420;
+        EXPECT_EQ(operating(0, 0, 30, 0, 0, 0, 1, &weights, &image.image, look.data()), TOV_UNSUPPORTED);
+        image.image.format = TOV_NV21;
+    }
+}
+
 TEST(PortraitFilter, VideoStaysCloseToStills) {
     const Filter still(10, 0.8f), video(10, 0.8f, 1);
     GuardedNv21 a(100, 60, 1), b(100, 60, 1);
