@@ -49,4 +49,10 @@ void mapPixels(QcvParallelPool* pool, Plane<T> dst, Plane<A> a, Plane<B> b, Plan
     detail::mapPlanes(pool, dst, f, a, b, c);
 }
 
+template <class T>
+void copyPlane(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
+    detail::mapPlanes(
+        pool, dst, [](T p) { return p; }, src);
+}
+
 }  // namespace tov

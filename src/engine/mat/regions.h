@@ -45,13 +45,22 @@ class FloodFill {
     template <class OnPixel>
     FloodStats operator()(__tag_point seed, uint8_t value, int connectivity, OnPixel onPixel) {
         if (seed.x < 0 || seed.y < 0 || seed.x >= labels_.width || seed.y >= labels_.height) return {};
-        old_ = labels_.at(seed.x, seed.y);
-        if (old_ == value || !complete_) return {};
+        const uint8_t old = labels_.at(seed.x, seed.y);
+        if (old == value) return {};
+        const auto same = [old](uint8_t label, int, int) { return label == old; };
+        return where(seed, value, connectivity, same, onPixel);
+    }
+
+    /// Gives `value` to the seed and everything that it reaches over pixels for which joins(label, x, y)
+    /// holds. None with that label may.
+    template <class Joins, class OnPixel>
+    FloodStats where(__tag_point seed, uint8_t value, int connectivity, Joins joins, OnPixel onPixel) {
+        if (!complete_) return {};
         value_ = value;
         reach_ = connectivity == 8 ? 1 : 0;
 
         FloodStats stats{0, seed.x, seed.y, seed.x, seed.y};
-        const Run first = fillRun(seed.x, seed.y, true, onPixel);
+        const Run first = fillRun(seed.x, seed.y, true, joins, onPixel);
         push({first, seed.y, {first.right + 1, first.right}, 1});  // an empty parent: both rows are new
         while (pending_ > 0) {
             const Segment s = pop();
@@ -61,9 +70,9 @@ class FloodFill {
             stats.minY = std::min(stats.minY, s.y);
             stats.maxY = std::max(stats.maxY, s.y);
             // On the parent's row, only what the parent doesn't cover is new.
-            scan(s, -s.toParent, {s.run.left - reach_, s.run.right + reach_}, onPixel);
-            scan(s, s.toParent, {s.run.left - reach_, s.parent.left - 1}, onPixel);
-            scan(s, s.toParent, {s.parent.right + 1, s.run.right + reach_}, onPixel);
+            scan(s, -s.toParent, {s.run.left - reach_, s.run.right + reach_}, joins, onPixel);
+            scan(s, s.toParent, {s.run.left - reach_, s.parent.left - 1}, joins, onPixel);
+            scan(s, s.toParent, {s.parent.right + 1, s.run.right + reach_}, joins, onPixel);
         }
         return stats;
     }
@@ -85,23 +94,23 @@ class FloodFill {
     };
 
     /// Fills every run of the region that begins or goes on in `range` of a row next to the segment.
-    template <class OnPixel>
-    void scan(const Segment& s, int direction, Run range, OnPixel& onPixel) {
+    template <class Joins, class OnPixel>
+    void scan(const Segment& s, int direction, Run range, const Joins& joins, OnPixel& onPixel) {
         const int y = s.y + direction;
         if (y < 0 || y >= labels_.height) return;
         const uint8_t* const row = labels_.row(y);
         const int end = std::min(range.right, labels_.width - 1);
         for (int x = std::max(range.left, 0); x <= end; ++x) {
-            if (row[x] != old_) continue;
-            const Run run = fillRun(x, y, false, onPixel);
+            if (!joins(row[x], x, y)) continue;
+            const Run run = fillRun(x, y, false, joins, onPixel);
             push({run, y, s.run, -direction});
             x = run.right + 1;
         }
     }
 
     /// Which side is filled first decides between equals in floodFillMaxChroma.
-    template <class OnPixel>
-    Run fillRun(int x, int y, bool rightFirst, OnPixel& onPixel) {
+    template <class Joins, class OnPixel>
+    Run fillRun(int x, int y, bool rightFirst, const Joins& joins, OnPixel& onPixel) {
         uint8_t* const row = labels_.row(y);
         const auto fill = [&](int at) {
             row[at] = value_;
@@ -109,11 +118,12 @@ class FloodFill {
         };
         Run run{x, x};
         const auto growRight = [&] {
-            while (run.right + 1 < labels_.width && row[run.right + 1] == old_) fill(++run.right);
+            while (run.right + 1 < labels_.width && joins(row[run.right + 1], run.right + 1, y))
+                fill(++run.right);
         };
         fill(x);
         if (rightFirst) growRight();
-        while (run.left > 0 && row[run.left - 1] == old_) fill(--run.left);
+        while (run.left > 0 && joins(row[run.left - 1], run.left - 1, y)) fill(--run.left);
         if (!rightFirst) growRight();
         return run;
     }
@@ -136,7 +146,7 @@ class FloodFill {
     Buf<Segment> queue_;  // a ring: `pending_` segments from `read_` on
     int64_t read_ = 0, pending_ = 0;
     bool complete_;
-    uint8_t old_ = 0, value_ = 0;
+    uint8_t value_ = 0;
     int reach_ = 0;
 };
 

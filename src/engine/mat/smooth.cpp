@@ -87,6 +87,32 @@ template <int Shift>
 constexpr auto rounded =
     [](auto sum) { return static_cast<decltype(sum)>(sum + (1 << (Shift - 1))) >> Shift; };
 
+/// `column` holds the five rows' weighted sums, at most 16 x 255.
+template <int kChannels>
+void halveRow(const uint16_t* column, int srcWidth, uint8_t* out, int dstWidth) {
+    const auto at = [&](int x, int c) { return column[x * kChannels + c]; };
+    const auto edge = [&](int x) {
+        const int last = 2 * x + 2 < srcWidth ? srcWidth - 1 : std::min(std::max(2 * x, 1), srcWidth - 1);
+        const auto inside = [&](int i) { return std::clamp(i, 0, last); };
+        for (int c = 0; c < kChannels; ++c) {
+            const int sum = at(inside(2 * x - 2), c) + at(inside(2 * x + 2), c) +
+                            4 * (at(inside(2 * x - 1), c) + at(inside(2 * x + 1), c)) +
+                            6 * at(inside(2 * x), c);
+            out[x * kChannels + c] = static_cast<uint8_t>((sum + 128) >> 8);
+        }
+    };
+    const int inner = std::min((srcWidth - 1) / 2, dstWidth);  // the first column whose window doesn't fit
+    for (int x = 1; x < inner; ++x) {
+        for (int c = 0; c < kChannels; ++c) {
+            const int sum = at(2 * x - 2, c) + at(2 * x + 2, c) + 4 * (at(2 * x - 1, c) + at(2 * x + 1, c)) +
+                            6 * at(2 * x, c);
+            out[x * kChannels + c] = static_cast<uint8_t>((sum + 128) >> 8);
+        }
+    }
+    edge(0);
+    for (int x = std::max(inner, 1); x < dstWidth; ++x) edge(x);
+}
+
 }  // namespace
 
 Status blur3Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
@@ -130,26 +156,36 @@ Status pyrDownLevel(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
     return forColumnSums<K, 1, uint16_t>(pool, src, kBorderReflect101, dst.height, 2, row);
 }
 
-Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
-    using K = Kernel<1, 4, 6, 4, 1>;
-    const int used = (src.width - 1) / 2 * 2 + 1;
-    const auto row = [=](int y, uint16_t* sums) {
-        extend<K, 3>(sums, used, kBorderReplicate);
-        uint8_t* const out = dst.as<uint8_t>().row(y);
-        for (int x = 0; x < dst.width; ++x) {
-            for (int c = 0; c < 3; ++c) {
-                const uint16_t* const from = sums + 3 * (2 * x - K::radius) + c;
-                out[3 * x + c] =
-                    static_cast<uint8_t>(rounded<8>(K::sum<uint32_t>([&](int i) { return from[3 * i]; })));
+Status pyrDownMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int channels) {
+    if (channels != 1 && channels != 3) return Status::unsupported;
+    const BandRule rule = bands(8);
+    const Buf<uint16_t> scratch = Buf<uint16_t>::alloc(rule.count * int64_t{src.width});
+    if (!scratch) return Status::noMemory;
+    forBands(pool, dst.height, rule, [&](int first, int end, int band) {
+        uint16_t* const column = scratch.data() + int64_t{band} * src.width;
+        for (int y = first; y < end; ++y) {
+            const auto row = [&](int i) { return src.row(std::clamp(2 * y + i, 0, src.height - 1)); };
+            const uint8_t *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
+            for (int x = 0; x < src.width; ++x) {
+                column[x] = static_cast<uint16_t>(a[x] + e[x] + 4 * (b[x] + d[x]) + 6 * c[x]);
+            }
+            if (channels == 1) {
+                halveRow<1>(column, src.width, dst.row(y), dst.width);
+            } else {
+                halveRow<3>(column, src.width / 3, dst.row(y), dst.width / 3);
             }
         }
-    };
-    return forColumnSums<K, 3, uint16_t>(pool, src.as<const uint8_t>(), kBorderReplicate, dst.height, 2, row);
+    });
+    return Status::ok;
+}
+
+Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst) {
+    return pyrDownMT(pool, src.as<const uint8_t>(), dst.as<uint8_t>(), 3);
 }
 
 Status mean3x3Band(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     // A rounded division by 9 in 16 bits, exact for every sum of nine bytes.
-    const auto ninth = [](uint16_t sum) { return (sum + 4u) * 7282u >> 16; };
+    const auto ninth = [](uint16_t sum) { return static_cast<uint16_t>(sum + 4) * 7282u >> 16; };
     return smooth<Kernel<1, 1, 1>, uint16_t>(pool, src, dst, kBorderReflect101, ninth);
 }
 

@@ -18,8 +18,9 @@ Status blur7Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> 
 /// One level of a pyramid: 1 4 6 4 1 around every second pixel, from the first one on, mirrored about the
 /// edges. `dst` has half the size, rounded up.
 Status pyrDownLevel(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
-/// The same in colour, with edge pixels repeated. `dst` has half the size, rounded either way. The last
-/// column of an even width isn't read.
+/// The same for 1 or 3 interleaved channels, with edge pixels repeated. `dst` has half the size, rounded
+/// either way. The last column of an even width isn't read.
+Status pyrDownMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int channels = 1);
 Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst);
 
 /// The rounded mean of 3 x 3 pixels. Edges are mirrored: the pixel outside is the one inside the edge pixel.

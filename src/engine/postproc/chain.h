@@ -4,18 +4,11 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
+#include "engine/postproc/point_match.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
-
-/// A feature found in both views, in pixels of the guide image and of the other view.
-struct PointMatch {
-    float x1, y1;
-    float x2, y2;
-    float score = 0;  ///< of the search that found it, which says what it means
-};
-static_assert(sizeof(PointMatch) == 20);
 
 /// The full-size gray image that the points refer to. The disparity of its pixel (x, y) is the map's at
 /// (columns[x], rows[y]).

@@ -17,6 +17,9 @@
 
 namespace tov {
 
+/// The largest number of whole disparities that is searched.
+inline constexpr int kMostDisparities = 128;
+
 /// Why a pixel has no disparity. Passes keep each other's codes.
 enum class Invalid : int {
     noMatch = 1,         ///< no candidate passed the matcher's tests, or lies inside the other view

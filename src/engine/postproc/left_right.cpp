@@ -27,7 +27,6 @@ bool isIdentity(const ColumnMap& map, int width) {
     return same;
 }
 
-constexpr int kMostShifts = 128;  ///< the largest dispCount that searchShifted takes
 constexpr int kChunkColumns = 1024;
 
 /// The winners of right columns [first, end), at most kChunkColumns, when left column c at disparity d meets
@@ -39,9 +38,9 @@ void searchShifted(const T* costs, int16_t* right, int first, int end, int width
     using Index = std::make_unsigned_t<T>;
     constexpr auto kNone = std::numeric_limits<Index>::max();
     // With room for the columns of other chunks, so that every left column updates as many.
-    constexpr int kSize = kChunkColumns + 2 * kMostShifts;
+    constexpr int kSize = kChunkColumns + 2 * kMostDisparities;
     T best[kSize];
-    Index winner[kSize], shifts[kMostShifts];
+    Index winner[kSize], shifts[kMostDisparities];
     std::fill_n(best, kSize, static_cast<T>(std::numeric_limits<T>::max() - 1));
     std::fill_n(winner, kSize, kNone);
     for (int i = 0; i < dispCount; ++i) shifts[i] = static_cast<Index>(dispCount - 1 - i);
@@ -49,7 +48,7 @@ void searchShifted(const T* costs, int16_t* right, int first, int end, int width
     const int begin = std::max(first + minDisp, 0), stop = std::min(end - 1 + minDisp + dispCount, width);
     for (int c = begin; c < stop; ++c) {
         const T* __restrict cost = costs + int64_t{c} * dispCount;
-        const int at = c - minDisp - dispCount + 1 - first + kMostShifts;
+        const int at = c - minDisp - dispCount + 1 - first + kMostDisparities;
         T* __restrict bestAt = best + at;
         Index* __restrict winnerAt = winner + at;
         for (int i = 0; i < dispCount; ++i) {
@@ -59,7 +58,7 @@ void searchShifted(const T* costs, int16_t* right, int first, int end, int width
         }
     }
     for (int x = first; x < end; ++x) {
-        const Index d = winner[x - first + kMostShifts];
+        const Index d = winner[x - first + kMostDisparities];
         right[x] = d == kNone ? invalidCode(minDisp, Invalid::noMatch)
                               : static_cast<int16_t>((minDisp + static_cast<int>(d)) * 16);
     }
@@ -88,7 +87,7 @@ void searchMapped(const T* costs, int16_t* right, int first, int end, int minDis
 template <class T>
 void searchRight(const T* costs, int16_t* right, int width, int first, int end, int minDisp, int dispCount,
                  const ColumnMap& map) {
-    if (dispCount > kMostShifts || !isIdentity(map, width)) {
+    if (dispCount > kMostDisparities || !isIdentity(map, width)) {
         searchMapped(costs, right, first, end, minDisp, dispCount, map);
         return;
     }

@@ -25,7 +25,7 @@ class Levels {
     }
 
   private:
-    static constexpr int kSize = 2048;
+    static constexpr int kSize = 16 * kMostDisparities;
     int lowest_;
     uint8_t table_[kSize];
 };

@@ -121,7 +121,7 @@ Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> l
     const ScratchMaps<1> half(halfWidth, halfHeight), copy(luma.width, luma.height);
     if (!half || !copy) return Status::noMemory;
     TOV_TRY(scaleMap(r.pool, jumps, half.planes[0]));
-    mapPixels(r.pool, copy.planes[0], Plane<const uint8_t>(luma), [](uint8_t p) { return p; });
+    copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
     maskedMedianHalfRes(r.pool, copy.planes[0], luma, half.planes[0], radius);
     return Status::ok;
 }
@@ -145,7 +145,7 @@ Status renderDefocus(RefocusObject& r) {
         const ScratchMaps<1> copy(r.blurLuma.cols, r.blurLuma.rows);
         if (!copy) return Status::noMemory;
         const auto luma = r.blurLuma.plane();
-        mapPixels(r.pool, copy.planes[0], Plane<const uint8_t>(luma), [](uint8_t p) { return p; });
+        copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
         TOV_TRY(r.settings.shineMode == 1 ? blur3Tap(r.pool, copy.planes[0], luma)
                                           : blur5Tap(r.pool, copy.planes[0], luma));
     }

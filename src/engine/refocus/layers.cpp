@@ -62,10 +62,6 @@ Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> 
     return Status::ok;
 }
 
-void copyPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    mapPixels(pool, dst, src, [](uint8_t p) { return p; });
-}
-
 /// Smooths the weight where the blur jumps. `jumps` refers to the working size.
 Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uint8_t> weight,
                    Plane<uint8_t> scratch) {
@@ -76,7 +72,7 @@ Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uin
         TOV_TRY(scaleMap(r.pool, jumps, resized.plane()));
         jumps = resized.plane();
     }
-    copyPlane(r.pool, weight, scratch);
+    copyPlane<uint8_t>(r.pool, weight, scratch);
     maskedMedianHalfRes(r.pool, scratch, weight, jumps, 3);
     return Status::ok;
 }
@@ -84,7 +80,7 @@ Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uin
 /// The same with jumps a pixel wider, as which they come back. `narrow` is scratch of their size.
 Status smoothWideJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> narrow,
                        Plane<uint8_t> weight, Plane<uint8_t> scratch) {
-    copyPlane(r.pool, jumps, narrow);
+    copyPlane<uint8_t>(r.pool, jumps, narrow);
     dilate3x3(r.pool, narrow, jumps);
     return smoothJumps(r, jumps, weight, scratch);
 }
@@ -160,14 +156,14 @@ Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<u
     dilate5x5(r.pool, jumps, wideJumps);
     upscale2xBilinear(r.pool, wideJumps, halfJumps);
     upscale2xBilinear(r.pool, weight, halfWeight);
-    copyPlane(r.pool, halfWeight, cleaned);
+    copyPlane<uint8_t>(r.pool, halfWeight, cleaned);
     if (r.settings.shineMode != 1) {
         downscale2xAverage(r.pool, images.sharpLuma, halfLuma);
         const auto chroma = images.sharpChroma.as<const uint8_t>();
         // The weight is good without this, too.
         (void)maskedJointBilateral(r.pool, nullptr, halfWeight, halfLuma, chroma, halfJumps, cleaned, 19, -1,
                                    {24, 16, 8});
-        copyPlane(r.pool, cleaned, halfWeight);
+        copyPlane<uint8_t>(r.pool, cleaned, halfWeight);
     }
     maskedMedian(r.pool, cleaned, halfWeight, halfJumps, 2);
     upscale2xBilinear(r.pool, halfWeight, large);

@@ -4,7 +4,7 @@
 
 #include "base/mat3.h"
 #include "base/status.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 
 namespace tov {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/corners.h"
 
 namespace tov {

@@ -5,7 +5,7 @@
 #include <array>
 
 #include "engine/mat/image_mat.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/stereo_model.h"
 
 namespace tov {

@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "base/status.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/track.h"
 
 namespace tov {

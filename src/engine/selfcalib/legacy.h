@@ -4,7 +4,7 @@
 
 #include "base/status.h"
 #include "engine/mat/spans.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/rectify_fit.h"
 #include "engine/selfcalib/track.h"
 

@@ -5,7 +5,7 @@
 #include "base/mat3.h"
 #include "base/status.h"
 #include "engine/mat/image_mat.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 
 namespace tov {
 

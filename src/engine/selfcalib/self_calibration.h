@@ -4,7 +4,7 @@
 #include "base/buf.h"
 #include "base/mat3.h"
 #include "base/status.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/rectify_fit.h"
 #include "tovalin/parallel.h"
 

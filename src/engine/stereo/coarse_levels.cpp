@@ -128,7 +128,7 @@ void CoarseLevels::fuseRow(const MatchRun& run, int y, const CostVolume<Sum>& su
     for (int x = 0; x < run.work.width; ++x) {
         Sum* const out = sums.at(x, y);
         const int frameX = run.tables.frameColumn[x], frameY = run.tables.frameRow[y];
-        float fused[128];
+        float fused[kMostDisparities];
         for (int i = 0; i < numD; ++i) fused[i] = static_cast<float>(out[i]) * static_cast<float>(weights[0]);
         for (int k = 0; k < count_; ++k) {
             const Level& level = levels_[k];

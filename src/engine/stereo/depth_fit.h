@@ -6,7 +6,7 @@
 
 #include "base/status.h"
 #include "engine/mat/image_mat.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

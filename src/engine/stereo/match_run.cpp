@@ -82,7 +82,7 @@ class Levels {
     uint8_t operator()(int disparity) const { return table_[clampTo(disparity - base_, 0, kCount - 1)]; }
 
   private:
-    static constexpr int kCount = 2048;  // 128 disparities
+    static constexpr int kCount = 16 * kMostDisparities;
     int base_;
     uint8_t table_[kCount];
 };
@@ -136,7 +136,7 @@ Status MatchRun::prepare() {
 
     const auto take = [&](Plane<const uint8_t> luma, Plane<uint8_t> out, bool smooth) {
         if (smooth) return boxMean3x3MT(pool, luma, out);
-        mapPixels(pool, out, luma, [](uint8_t p) { return p; });
+        copyPlane<uint8_t>(pool, luma, out);
         return Status::ok;
     };
     // Blocks smooth by themselves. Smoothing both views would leave too little of a noisy pair to tell pixels

@@ -40,9 +40,9 @@ bool usable(const MatcherPriorRecord& prior) {
 
 bool valid(const MatcherParams& p) {
     const auto isScale = [](float s) { return s > 0 && s <= 1; };
-    return p.method >= 1 && p.method <= 5 && isCostKind(p.costKind) && p.numD >= 1 && p.numD <= 128 &&
-           p.minD >= -128 && p.minD <= 128 && isScale(p.scaleRows) && isScale(p.scaleCols) &&
-           (p.method != 1 || p.costKind == static_cast<int>(CostKind::gradient));
+    return p.method >= 1 && p.method <= 5 && isCostKind(p.costKind) && p.numD >= 1 &&
+           p.numD <= kMostDisparities && p.minD >= -128 && p.minD <= 128 && isScale(p.scaleRows) &&
+           isScale(p.scaleCols) && (p.method != 1 || p.costKind == static_cast<int>(CostKind::gradient));
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
     const int below = smallest >= 15 ? 0 : std::min(15 - smallest, 60);
     const int range = below + largest;
     params.minD = -below;
-    params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, 128);
+    params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, kMostDisparities);
 }
 
 Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& given,

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "base/buf.h"
 #include "engine/filters/domain_transform.h"
 #include "engine/filters/morphology.h"
 #include "engine/mat/map_pixels.h"
+#include "engine/mat/regions.h"
 
 namespace tov {
 namespace {
@@ -16,38 +16,19 @@ bool createLike(ImageMat& mat, Plane<const uint8_t> plane, uint32_t type = kU8) 
     return matTryCreate(mat, plane.height, plane.width, type);
 }
 
-/// Marks the surface around a pixel: what can be reached from it, also across corners, at nearly its depth.
-class SurfaceFill {
-  public:
-    static constexpr uint8_t kMarked = 128;
-
-    SurfaceFill(Plane<const uint8_t> depth, Plane<uint8_t> marks)
-        : depth_(depth), marks_(marks), open_(Buf<__tag_point>::alloc(int64_t{depth.width} * depth.height)) {}
-    explicit operator bool() const { return static_cast<bool>(open_); }
-
-    void operator()(int x, int y) {
-        const int depth = depth_.at(x, y);
-        int64_t count = 0;
-        const auto mark = [&](int i, int j) {
-            marks_.at(i, j) = kMarked;
-            open_[count++] = {i, j};
+/// Marks the surfaces on which there are pixels of 255: what can be reached from them, also across corners,
+/// at nearly their depth.
+Status markSurfaces(Plane<const uint8_t> depth, Plane<uint8_t> marks) {
+    constexpr uint8_t kMarked = 128;
+    return forRegions(marks, 255, [&](FloodFill& fill, __tag_point seed) {
+        const int level = depth.at(seed.x, seed.y);
+        const auto joins = [&](uint8_t mark, int x, int y) {
+            const int other = depth.at(x, y);
+            return mark != kMarked && other != 0 && std::abs(other - level) <= 3;
         };
-        mark(x, y);
-        while (count > 0) {
-            const __tag_point p = open_[--count];
-            for (int j = std::max(p.y - 1, 0); j <= std::min(p.y + 1, depth_.height - 1); ++j)
-                for (int i = std::max(p.x - 1, 0); i <= std::min(p.x + 1, depth_.width - 1); ++i) {
-                    const int other = depth_.at(i, j);
-                    if (marks_.at(i, j) != kMarked && other != 0 && std::abs(other - depth) <= 3) mark(i, j);
-                }
-        }
-    }
-
-  private:
-    Plane<const uint8_t> depth_;
-    Plane<uint8_t> marks_;
-    Buf<__tag_point> open_;  // marked pixels with neighbours to look at; none comes twice
-};
+        fill.where(seed, kMarked, 8, joins, [](int, int) {});
+    });
+}
 
 }  // namespace
 
@@ -105,12 +86,7 @@ Status secondMapOcclusionMask(QcvParallelPool* pool, Plane<const uint8_t> depth,
     dilateDisc9x9(pool, marks, scratch);
     dilateDisc9x9(pool, scratch, marks);
 
-    SurfaceFill fill(depth, marks);
-    if (!fill) return Status::noMemory;
-    for (int y = 0; y < marks.height; ++y)
-        for (int x = 0; x < marks.width; ++x)
-            if (marks.at(x, y) == 255) fill(x, y);
-
+    TOV_TRY(markSurfaces(depth, marks));
     dilateDisc7x7(pool, marks, scratch);
     erodeDisc7x7(pool, scratch, marks);
     mapPixels(pool, marks, marks, [](uint8_t m) { return 255 - m; });

@@ -38,7 +38,7 @@ Status halfResDilateErode7(QcvParallelPool* pool, Plane<uint8_t> largest, Plane<
     TOV_TRY(half.make(largest.width / 2, largest.height / 2));
     struct Side {
         Plane<uint8_t> plane;
-        Layer::Morph morph;
+        Morph morph;
     };
     for (const auto& [plane, morph] : {Side{largest, dilate7x7}, Side{smallest, erode7x7}}) {
         downscale2xAverage(pool, plane, half.plane());

@@ -8,10 +8,18 @@
 
 namespace tov {
 
+using Morph = void (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>);
+
+/// Filters `mask` that many times; `scratch` has its size.
+inline void applyMorph(QcvParallelPool* pool, ImageMat& mask, ImageMat& scratch, Morph morph, int times = 1) {
+    for (int i = 0; i < times; ++i) {
+        morph(pool, std::as_const(mask).plane(), scratch.plane());
+        std::swap(mask, scratch);
+    }
+}
+
 class Layer {
   public:
-    using Morph = void (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>);
-
     Status make(int width, int height) {
         return matTryCreate(now_, height, width, kU8) && matTryCreate(next_, height, width, kU8)
                    ? Status::ok
@@ -24,10 +32,7 @@ class Layer {
     }
 
     void apply(QcvParallelPool* pool, Morph morph, int times = 1) {
-        for (int i = 0; i < times; ++i) {
-            morph(pool, std::as_const(now_).plane(), next_.plane());
-            std::swap(now_, next_);
-        }
+        applyMorph(pool, now_, next_, morph, times);
     }
 
     /// Sets every pixel to value(x, y).

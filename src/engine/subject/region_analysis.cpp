@@ -3,17 +3,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/filters/morphology.h"
 #include "engine/mat/masks.h"
 #include "engine/mat/percentiles.h"
 #include "engine/mat/regions.h"
+#include "engine/subject/layer.h"
 #include "engine/subject/map_holes.h"
 #include "engine/subject/subject_windows.h"
 
 namespace tov {
 namespace {
-
-using Morph = void (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>);
 
 enum : uint8_t { kCounted = 1, kCentre = 128, kThin = 192, kNear = 255 };
 
@@ -40,10 +38,7 @@ struct Window {
         return matCopyTo(map, closed);
     }
     void apply(QcvParallelPool* pool, Morph morph, int times) {
-        for (int i = 0; i < times; ++i) {
-            morph(pool, closed.plane(), scratch.plane());
-            std::swap(closed, scratch);
-        }
+        applyMorph(pool, closed, scratch, morph, times);
     }
     /// Where the closing has raised pixels with the label `from` by more than `rise`, they are thin.
     void markThinParts(uint8_t from, int rise) {

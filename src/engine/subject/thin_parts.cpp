@@ -17,16 +17,7 @@
 namespace tov {
 namespace {
 
-using Morph = void (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>);
-
 enum : uint8_t { kSmall = 1, kBody = 128, kThin = 252, kNear = 255 };
-
-void apply(QcvParallelPool* pool, ImageMat& mask, ImageMat& scratch, Morph morph, int times = 1) {
-    for (int i = 0; i < times; ++i) {
-        morph(pool, mask.plane(), scratch.plane());
-        std::swap(mask, scratch);
-    }
-}
 
 bool sameSize(const ImageMat& like, ImageMat& m) { return matTryCreate(m, like.rows, like.cols, kU8); }
 
@@ -56,8 +47,8 @@ class ThinParts {
         split_ = range.low + (range.high - range.low) / 3;
         maskBelowThreshold(pool_, map_, near_.plane(), split_);
         if (scene_.bodies.count == 0) TOV_TRY(smoothRedRegions());
-        apply(pool_, near_, scratch, dilate5x5);
-        apply(pool_, near_, scratch, erode5x5);
+        applyMorph(pool_, near_, scratch, dilate5x5);
+        applyMorph(pool_, near_, scratch, erode5x5);
         matSetTo(label_, {});
         TOV_TRY(findAlongTop());
         if (scene_.bodies.count == 0) TOV_TRY(findAroundSubject());
@@ -142,10 +133,10 @@ Status ThinParts::findAlongTop() {
     if (count != 1) return Status::ok;
 
     TOV_TRY(matCopyTo(bodies, opened));
-    apply(pool_, opened, scratch, erode7x7, 3);
-    apply(pool_, opened, scratch, erode3x3);
-    apply(pool_, opened, scratch, dilate3x3);
-    apply(pool_, opened, scratch, dilate7x7, 3);
+    applyMorph(pool_, opened, scratch, erode7x7, 3);
+    applyMorph(pool_, opened, scratch, erode3x3);
+    applyMorph(pool_, opened, scratch, dilate3x3);
+    applyMorph(pool_, opened, scratch, dilate7x7, 3);
     const Plane<uint8_t> label = label_.plane().window(outer.x, outer.y, outer.width, outer.height);
     for (int y = 0; y < outer.height; ++y)
         for (int x = 0; x < outer.width; ++x)
@@ -172,13 +163,13 @@ Status ThinParts::findAroundSubject() {
     fill({r.width / 2, r.height / 2}, kBody, 8);
     if (!fill) return Status::noMemory;
     TOV_TRY(matCopyTo(body, opened));
-    apply(pool_, opened, scratch, erodeDisc9x9, 4);
-    apply(pool_, opened, scratch, dilateDisc9x9, 4);
+    applyMorph(pool_, opened, scratch, erodeDisc9x9, 4);
+    applyMorph(pool_, opened, scratch, dilateDisc9x9, 4);
     for (int y = 0; y < r.height; ++y)
         for (int x = 0; x < r.width; ++x)
             body.row(y)[x] = body.row(y)[x] == kBody && opened.row(y)[x] == 0 ? kNear : 0;
-    apply(pool_, body, scratch, erode3x3);
-    apply(pool_, body, scratch, dilate3x3);
+    applyMorph(pool_, body, scratch, erode3x3);
+    applyMorph(pool_, body, scratch, dilate3x3);
     const int dx = r.width / 10, dy = r.height / 10;
     TOV_TRY(keepParts(body.plane(), {r.x, r.y}, {dx, dy, r.width - 2 * dx, r.height - 2 * dy},
                       {750, 1600, 0.2f}));
@@ -313,8 +304,8 @@ Status ThinParts::paint(const MatRect& part, const Line (&edges)[2], const MatRe
         return Status::ok;
 
     const int level = static_cast<int>(most - histogram);
-    apply(pool_, wedge, scratch, erode5x5);
-    apply(pool_, wedge, scratch, dilate5x5);
+    applyMorph(pool_, wedge, scratch, erode5x5);
+    applyMorph(pool_, wedge, scratch, dilate5x5);
     const float step = 255.0f / static_cast<float>(scene_.disparityRange);
     for (int y = 0; y < area.height; ++y)
         for (int x = 0; x < area.width; ++x) {

@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "base/mat3.h"
-#include "engine/postproc/chain.h"
+#include "base/plane.h"
+#include "engine/postproc/point_match.h"
 #include "support/scene/scene.h"
 
 namespace tov::test {

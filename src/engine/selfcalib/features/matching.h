@@ -4,7 +4,7 @@
 #include <cfloat>
 
 #include "engine/mat/image_mat.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/features/feature_context.h"
 #include "engine/selfcalib/features/suppress.h"
 #include "tovalin/parallel.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/postproc/chain.h"
+#include "engine/postproc/point_match.h"
 #include "engine/selfcalib/features/feature_context.h"
 #include "engine/selfcalib/track.h"
 
