@@ -29,6 +29,15 @@ TEST(UpSample, HalvesTheWayRoundingDown) {
     EXPECT_EQ(row({9, 0}, upSampleRow<4>, 4), (Row{9, 6, 4, 2, 0, 0, 0, 0}));
     EXPECT_EQ(row({3, 4}, upSampleRow<2>, 2), (Row{3, 3, 4, 4}));
     EXPECT_EQ(row({7}, upSampleRow<4>, 4), (Row{7, 7, 7, 7}));
+
+    const Row mean{0, 8}, variance{3, 4};
+    Row pairs(8);
+    kdlMeanVarUpSample_4X4(mean.data(), variance.data(), 2, pairs.data());
+    EXPECT_EQ(pairs, (Row{0, 3, 4, 3, 8, 4, 8, 4}));
+    kdlMeanVarUpSample_2X2(mean.data(), variance.data(), 2, pairs.data());
+    EXPECT_EQ(Row(pairs.begin(), pairs.begin() + 4), (Row{0, 3, 8, 4}));
+    kdlMeanVarUpSample_Interp_8X8(mean.data(), variance.data(), 1, pairs.data());
+    EXPECT_EQ(Row(pairs.begin(), pairs.begin() + 2), (Row{1, 6}));
 }
 
 /// Row pairs as a walk over the picture finds them that keeps the last two measured rows, and their middle.

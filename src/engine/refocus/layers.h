@@ -23,6 +23,7 @@ Status renderBlurLayer(const RefocusObject& refocus, const LevelRange& range, co
 /// The same by a plain ramp of the levels, and with weights of at least `least`, a map of any size.
 Status renderBlurLayerAlt(const RefocusObject& refocus, const LevelRange& range, const TwoPassTables* tables,
                           Plane<const uint8_t> least, Plane<uint8_t> jumps, const LayerImages& images);
+inline constexpr auto& renderBlurLayer3Alt = renderBlurLayerAlt;  ///< with tables
 
 /// For a picture blurred at a quarter of its size: the weight map's edges are first laid onto those of the
 /// picture. Other sizes take the way above.

@@ -20,6 +20,7 @@ struct HashedBilateralGrid : BilateralGrid {
 /// whose hashes would no longer be unique.
 Status buildHashedGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
                        const GridSigmas& sigmas, HashedBilateralGrid& grid);
+inline constexpr auto& buildHashedGridParallel = buildHashedGrid;  ///< with a pool
 
 /// Sums of the pixels' values for each vertex of any grid; `pixels` has its size.
 template <class Sum, class T>

@@ -10,6 +10,9 @@ namespace tov {
 /// row and a column more than the image; with interleaved channels, a column more for each.
 void integralImageS16(Plane<const int16_t> image, int channels, Plane<uint32_t> table);
 void integralImageS32(Plane<const int32_t> image, int channels, Plane<uint32_t> table);
+inline constexpr auto& integralImageS16Vec = integralImageS16;
+inline constexpr auto& integralImageS32Vec = integralImageS32;
+inline constexpr auto& integralImageS32x2Vec = integralImageS32;
 
 struct ChromaSums {
     uint32_t v, u;
