@@ -67,16 +67,15 @@ struct Pass {
     int factor;  ///< 2 x 2 pixels for each measurement, each way
 };
 
-/// The light around 2 x 2 pixels.
+/// The light around 2 x 2 pixels, and what the picture's border leaves of their gain and colour.
 struct Place {
-    int mean, divisor, border, dark;
+    int mean, divisor, border, dark, colour;
 };
 
 /// In 256ths.
 int gainOf(const Pass& pass, const Place& place, int log) {
     const int distance = pass.base - log + (((log - place.mean) * place.divisor) >> 10);
-    const int border = pass.style.border == Border::gain ? place.border : 1024;
-    const int more = ((pass.gains[distance >> 1] - 256) * border) >> 10;
+    const int more = ((pass.gains[distance >> 1] - 256) * place.border) >> 10;
     return 256 + ((more * place.dark) >> 10);
 }
 
@@ -84,10 +83,11 @@ uint8_t brighten(const Level& level, int gain) {
     return clampU8((((gain * level.tone) >> 14) * level.luma) >> 8);
 }
 
+template <bool blockGain>
 void scaleChroma(const Pass& pass, const Place& place, int gain, uint8_t& u, uint8_t& v) {
     if (pass.style.calmerChroma) gain = 256 + (((gain - 256) * place.dark) >> 10);
     int scale = (gain * pass.saturation) >> 5;
-    if (pass.style.border == Border::colour) scale = (scale * place.border + 512) >> 10;
+    if (blockGain) scale = (scale * place.colour + 512) >> 10;
     const auto scaled = [&](uint8_t c) {
         return clampU8((((pass.chromaMap[c] - 128) * scale + 128) >> 8) + 128);
     };
@@ -136,13 +136,15 @@ void enhancePair(const Pass& pass, int pair, int band) {
     uint8_t* rows[2] = {image.luma.row(2 * pair), image.luma.row(2 * pair + 1)};
     for (int i = 0; i < image.width / 2; ++i) {
         const Place place{mean[i], pass.divisors[static_cast<size_t>(3 * deviation[i] >> 3)],
-                          border[pass.columns[i]], pass.dark[static_cast<size_t>(dark[i])]};
+                          pass.style.border == Border::gain ? border[pass.columns[i]] : 1024,
+                          pass.dark[static_cast<size_t>(dark[i])],
+                          pass.style.border == Border::colour ? border[pass.columns[i]] : 1024};
         int gains[2];
         enhanceLuma<blockGain>(pass, place, rows, step, gains);
         for (int j = 0; j < image.chromaRows; ++j) {
             const ptrdiff_t at = ptrdiff_t{i} * chromaStep;
-            scaleChroma(pass, place, gains[j], image.u.row(chromaRow + j)[at],
-                        image.v.row(chromaRow + j)[at]);
+            scaleChroma<blockGain>(pass, place, gains[j], image.u.row(chromaRow + j)[at],
+                                   image.v.row(chromaRow + j)[at]);
         }
         for (uint8_t*& row : rows) row += 2 * step;
     }
