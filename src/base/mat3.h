@@ -1,4 +1,4 @@
-// 3 x 3 matrices in double precision, row by row, and 3-vectors: homographies, rotations, corrections.
+// 3 x 3 matrices, row by row, and 3-vectors: homographies, rotations, corrections. Nearly all are of doubles.
 #pragma once
 
 #include <array>
@@ -7,24 +7,45 @@
 
 namespace tov {
 
-struct Mat3 {
-    std::array<double, 9> m = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+template <class T>
+struct Matrix3 {
+    using Vector = std::array<T, 3>;
 
-    double& operator()(int row, int column) { return m[static_cast<size_t>(3 * row + column)]; }
-    double operator()(int row, int column) const { return m[static_cast<size_t>(3 * row + column)]; }
-    bool operator==(const Mat3&) const = default;
+    std::array<T, 9> m = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
-    static constexpr Mat3 translation(double x, double y) { return {{1, 0, x, 0, 1, y, 0, 0, 1}}; }
-    static constexpr Mat3 scale(double x, double y) { return {{x, 0, 0, 0, y, 0, 0, 0, 1}}; }
+    T& operator()(int row, int column) { return m[static_cast<size_t>(3 * row + column)]; }
+    T operator()(int row, int column) const { return m[static_cast<size_t>(3 * row + column)]; }
+    bool operator==(const Matrix3&) const = default;
+
+    static constexpr Matrix3 translation(T x, T y) { return {{1, 0, x, 0, 1, y, 0, 0, 1}}; }
+    static constexpr Matrix3 scale(T x, T y) { return {{x, 0, 0, 0, y, 0, 0, 0, 1}}; }
+
+    friend Matrix3 operator*(const Matrix3& a, const Matrix3& b) {
+        Matrix3 c;
+        for (int i = 0; i < 3; ++i) {
+            for (int j = 0; j < 3; ++j) c(i, j) = a(i, 0) * b(0, j) + a(i, 1) * b(1, j) + a(i, 2) * b(2, j);
+        }
+        return c;
+    }
+    friend Vector operator*(const Matrix3& a, const Vector& v) {
+        return {a(0, 0) * v[0] + a(0, 1) * v[1] + a(0, 2) * v[2],
+                a(1, 0) * v[0] + a(1, 1) * v[1] + a(1, 2) * v[2],
+                a(2, 0) * v[0] + a(2, 1) * v[1] + a(2, 2) * v[2]};
+    }
+    friend Matrix3 transposed(const Matrix3& a) {
+        return {{a.m[0], a.m[3], a.m[6], a.m[1], a.m[4], a.m[7], a.m[2], a.m[5], a.m[8]}};
+    }
+    /// The inverse times the determinant.
+    friend Matrix3 adjugate(const Matrix3& x) {
+        const auto& a = x.m;
+        return {{a[4] * a[8] - a[5] * a[7], a[2] * a[7] - a[1] * a[8], a[1] * a[5] - a[2] * a[4],
+                 a[5] * a[6] - a[3] * a[8], a[0] * a[8] - a[2] * a[6], a[2] * a[3] - a[0] * a[5],
+                 a[3] * a[7] - a[4] * a[6], a[1] * a[6] - a[0] * a[7], a[0] * a[4] - a[1] * a[3]}};
+    }
 };
 
-inline Mat3 operator*(const Mat3& a, const Mat3& b) {
-    Mat3 c;
-    for (int i = 0; i < 3; ++i) {
-        for (int j = 0; j < 3; ++j) c(i, j) = a(i, 0) * b(0, j) + a(i, 1) * b(1, j) + a(i, 2) * b(2, j);
-    }
-    return c;
-}
+using Mat3 = Matrix3<double>;
+using Vec3 = Mat3::Vector;
 
 /// A singular matrix gives its adjugate, without the division.
 inline Mat3 inverse(const Mat3& x) {
@@ -34,22 +55,9 @@ inline Mat3 inverse(const Mat3& x) {
          (a[1] * a[5] * a[6] + ((a[0] * a[4] * a[8] - a[0] * a[5] * a[7]) - a[1] * a[3] * a[8]))) -
         a[2] * a[4] * a[6];
     const double f = std::fabs(det) > DBL_EPSILON ? 1 / det : 1;
-    return {
-        {(a[4] * a[8] - a[5] * a[7]) * f, (a[2] * a[7] - a[1] * a[8]) * f, (a[1] * a[5] - a[2] * a[4]) * f,
-         (a[5] * a[6] - a[3] * a[8]) * f, (a[0] * a[8] - a[2] * a[6]) * f, (a[2] * a[3] - a[0] * a[5]) * f,
-         (a[3] * a[7] - a[4] * a[6]) * f, (a[1] * a[6] - a[0] * a[7]) * f, (a[0] * a[4] - a[1] * a[3]) * f}};
-}
-
-using Vec3 = std::array<double, 3>;
-
-inline Vec3 operator*(const Mat3& a, const Vec3& v) {
-    return {a(0, 0) * v[0] + a(0, 1) * v[1] + a(0, 2) * v[2],
-            a(1, 0) * v[0] + a(1, 1) * v[1] + a(1, 2) * v[2],
-            a(2, 0) * v[0] + a(2, 1) * v[1] + a(2, 2) * v[2]};
-}
-
-inline Mat3 transposed(const Mat3& a) {
-    return {{a.m[0], a.m[3], a.m[6], a.m[1], a.m[4], a.m[7], a.m[2], a.m[5], a.m[8]}};
+    Mat3 b = adjugate(x);
+    for (double& e : b.m) e *= f;
+    return b;
 }
 
 inline Vec3 scaled(const Vec3& v, double s) { return {v[0] * s, v[1] * s, v[2] * s}; }

@@ -3,6 +3,8 @@
 #include "tovalin/smallmat.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <functional>
@@ -10,6 +12,7 @@
 #include <utility>
 
 #include "base/buf.h"
+#include "base/mat3.h"
 #include "base/numeric.h"
 #include "calib/svd.h"
 
@@ -127,19 +130,20 @@ double squareOf(const tag_TovVector& a) {
 
 // 3 x 3 matrices are passed and returned by value, so that a result may replace its source.
 
+/// The same numbers as the rest of the library calculates with them.
+template <class M>
+auto matrix(const M& a) {
+    return std::bit_cast<tov::Matrix3<std::remove_cvref_t<decltype(a.m[0])>>>(a);
+}
+
 template <class M>
 M product(M a, M b) {
-    M d;
-    for (int r = 0; r < 9; r += 3) {
-        for (int c = 0; c < 3; ++c)
-            d.m[r + c] = a.m[r] * b.m[c] + a.m[r + 1] * b.m[3 + c] + a.m[r + 2] * b.m[6 + c];
-    }
-    return d;
+    return std::bit_cast<M>(matrix(a) * matrix(b));
 }
 
 template <class M>
 M transposed(M a) {
-    return {{a.m[0], a.m[3], a.m[6], a.m[1], a.m[4], a.m[7], a.m[2], a.m[5], a.m[8]}};
+    return std::bit_cast<M>(transposed(matrix(a)));
 }
 
 template <class M>
@@ -151,14 +155,11 @@ auto determinant(const M& x) {
 
 template <class M>
 M inverse(M x) {
-    const auto& a = x.m;
     const auto det = determinant(x);
     // Floats are compared with the same threshold as doubles.
     if (!(std::fabs(det) > static_cast<decltype(det)>(kSmallestDeterminant)))
         return {{1, 0, 0, 0, 1, 0, 0, 0, 1}};
-    M b = {{a[4] * a[8] - a[5] * a[7], a[2] * a[7] - a[1] * a[8], a[1] * a[5] - a[2] * a[4],
-            a[5] * a[6] - a[3] * a[8], a[0] * a[8] - a[2] * a[6], a[2] * a[3] - a[0] * a[5],
-            a[3] * a[7] - a[4] * a[6], a[1] * a[6] - a[0] * a[7], a[0] * a[4] - a[1] * a[3]}};
+    M b = std::bit_cast<M>(adjugate(matrix(x)));
     for (auto& e : b.m) e /= det;
     return b;
 }
@@ -180,8 +181,8 @@ M sum(M a, const M& b) {
 
 template <class M, class T>
 void apply(const M& a, const T* x, T* y) {
-    const T x0 = x[0], x1 = x[1], x2 = x[2];
-    for (int r = 0; r < 3; ++r) y[r] = a.m[3 * r] * x0 + a.m[3 * r + 1] * x1 + a.m[3 * r + 2] * x2;
+    const std::array<T, 3> result = matrix(a) * std::array<T, 3>{x[0], x[1], x[2]};
+    std::copy(result.begin(), result.end(), y);
 }
 
 template <class T>
