@@ -4,6 +4,9 @@
 #include <iterator>
 
 #include "nn/graph/pool.h"
+#include "nn/opencl/classes.h"
+#include "nn/opencl/env.h"
+#include "nn/opencl/pool.h"
 #include "nn/portable/classes.h"
 #include "nn/vector/classes.h"
 
@@ -14,7 +17,9 @@ NetStatus portableClass(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t typ
     return portable::classFor(type, bottom(net, op), top(net, op), id);
 }
 
-constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass}, {kNeon, kNeonPool, vector::classFor}};
+constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass, false},
+                                 {kNeon, kNeonPool, vector::classFor, false},
+                                 {kOpenCl, opencl::kOclPool, opencl::classFor, true}};
 
 template <const EnvClass& kClass, uint32_t kDevice>
 TovN_Env_Stru* create() {
@@ -41,6 +46,13 @@ NetStatus genOpenv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t offset) {
     return op.openv ? NetStatus::ok : NetStatus::noMemory;
 }
 
+/// A net counts its use of the context from here to closeOpenCl(). Without a driver what it does next fails.
+TovN_Env_Stru* openOpenCl() {
+    (void)TovN_Ocl_InitContext();
+    return create<g_TovN_Env_Ocl_Stru_VTable, kOpenCl>();
+}
+void closeOpenCl(TovN_Env_Stru*) { (void)TovN_Ocl_UninitContext(); }
+
 }  // namespace
 
 const BackEnd* backEndOf(uint32_t device) {
@@ -61,3 +73,6 @@ constinit const EnvClass g_TovN_Env_Host_Stru_VTable{
     create<g_TovN_Env_Host_Stru_VTable, kHost>, release, createConst, releaseConst, createPool, genOpenv};
 constinit const EnvClass g_TovN_Env_Neon_Stru_VTable{
     create<g_TovN_Env_Neon_Stru_VTable, kNeon>, release, createConst, releaseConst, createPool, genOpenv};
+constinit const EnvClass g_TovN_Env_Ocl_Stru_VTable{
+    openOpenCl,          closeOpenCl, TovN_Ocl_CreateConstBlob, TovN_Ocl_ReleaseConstBlob,
+    TovN_Ocl_CreatePool, genOpenv};

@@ -1,5 +1,5 @@
-// The two devices that run on the calling thread. They read constants in place and plan memory in the same
-// pool, and differ in which class runs an operator.
+// The devices whose operators this library runs. The two that work on the calling thread read constants in
+// place and plan memory in the same pool.
 #pragma once
 
 #include "nn/registry.h"
@@ -11,6 +11,8 @@ struct BackEnd {
     /// The class for an operator, by its type and the types of its tensors. It may set how the operator's
     /// outputs lie in memory.
     NetStatus (*classFor)(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32_t* id);
+    /// Whether memory is the device's own, apart from the workspace.
+    bool remote;
 };
 
 /// Null for other devices.
@@ -23,6 +25,7 @@ uint32_t typeOf(TovN_Net_Stru* net, uint32_t offset);
 
 TOV_C_BEGIN
 
-extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable, g_TovN_Env_Neon_Stru_VTable;
+extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable, g_TovN_Env_Neon_Stru_VTable,
+    g_TovN_Env_Ocl_Stru_VTable;
 
 TOV_C_END

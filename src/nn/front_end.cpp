@@ -1,6 +1,7 @@
 #include "nn/front_end.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "nn/attributes.h"
 #include "nn/graph/ops.h"
@@ -24,6 +25,8 @@ NetStatus allocateWorkspace(Net* net) {
     if (!block) return NetStatus::noMemory;
     const auto start = reinterpret_cast<uint64_t>(block);
     const uint64_t aligned = (start + kWorkspaceAlign) / kWorkspaceAlign * kWorkspaceAlign;
+    // OpenCL nets find addresses there, or zeros.
+    if (net->device_type == kOpenCl) std::memset(reinterpret_cast<void*>(aligned), 0, net->workspace_size);
     block[aligned - start - 1] = static_cast<uint8_t>(aligned - start);
     net->workspace_base = aligned - 8;
     net->flags |= kOwnsWorkspace;

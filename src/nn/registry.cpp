@@ -10,6 +10,8 @@
 #include "nn/graph/heap.h"
 #include "nn/graph/op_classes.h"
 #include "nn/graph/pool.h"
+#include "nn/opencl/classes.h"
+#include "nn/opencl/pool.h"
 #include "nn/portable/classes.h"
 #include "nn/remote/front_end.h"
 #include "nn/vector/classes.h"
@@ -57,8 +59,10 @@ void add(uint32_t id, const ClassRecord* record, Kind kind) {
     addAll(opClasses(), Kind::op);
     addAll(portable::classes(), Kind::state);
     addAll(vector::classes(), Kind::state);
+    addAll(opencl::classes(), Kind::state);
     add(kHostPool, &g_TovN_Pool_Host_Stru_VTable, Kind::pool);
     add(kNeonPool, &g_TovN_Pool_Neon_Stru_VTable, Kind::pool);
+    add(opencl::kOclPool, &g_TovN_Pool_Ocl_Stru_VTable, Kind::pool);
     return true;
 }();
 
@@ -76,6 +80,7 @@ DeviceClasses classesOf(uint32_t device) {
         case kDsp:
             return {nullptr, &kRemoteMethods};
         case kOpenCl:
+            return {&g_TovN_Env_Ocl_Stru_VTable, &kGenericMethods};
         case kVulkan:
             return {nullptr, &kGenericMethods};
         default:

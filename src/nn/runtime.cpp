@@ -185,7 +185,7 @@ NetStatus TovN_BindNetMemory(TovN_Net_Stru* net) {
         const auto& blob = *at<TovN_Blob_Stru>(net, offset);
         if (blob.location && !blob.data) return NetStatus::invalid;
     }
-    openScratch(net);
+    if (!backEndOf(net->device_type)->remote) openScratch(net);
     return forStates(net, [&](const TovN_OpEnv_Stru_VTable& c, uint32_t openv, uint32_t op) {
         return c.bind(net, openv, op, net->pool);
     });

@@ -9,6 +9,8 @@
 #include "nn/graph/op_classes.h"
 #include "nn/graph/ops.h"
 #include "nn/graph/pool.h"
+#include "nn/opencl/classes.h"
+#include "nn/opencl/pool.h"
 #include "nn/registry.h"
 
 namespace tov::nn {
@@ -94,9 +96,29 @@ class Validator {
         return true;
     }
 
+    /// The nodes and references of a pool on the device.
+    bool devicePool(opencl::OclPool& pool) {
+        if (!vector(pool.references, 4) || !vector(pool.nodes, 4)) return false;
+        for (uint32_t i = 0; i < pool.nodes.count; ++i) {
+            const uint32_t offset = entries(net_, pool.nodes)[i];
+            if (!take(offset, sizeof(opencl::PoolNode), Use::taken)) return false;
+            at<opencl::PoolNode>(net_, offset)->data = nullptr;
+        }
+        for (uint32_t i = 0; i < pool.references.count; ++i) {
+            const uint32_t offset = entries(net_, pool.references)[i];
+            if (!take(offset, sizeof(opencl::BlobReference), Use::taken)) return false;
+            if (at<opencl::BlobReference>(net_, offset)->node >= pool.nodes.count) return false;
+        }
+        return true;
+    }
+
     bool pool() {
         if (!net_->pool) return true;
         if (!take(net_->pool, sizeof(TovN_Pool_Stru), Use::taken)) return false;
+        if (backEnd_ && backEnd_->remote) {
+            auto& own = *at<opencl::OclPool>(net_, net_->pool);
+            return idOf(own.class_ref) == backEnd_->pool && devicePool(own);
+        }
         auto& pool = *at<TovN_Pool_Stru>(net_, net_->pool);
         if (backEnd_ && idOf(pool.class_ref) != backEnd_->pool) return false;
         pool.block_base = 0;
@@ -113,6 +135,9 @@ class Validator {
             // A net made once more from the same buffer may have smaller tensors than planned.
             blob.planned_size = std::max(blob.planned_size, static_cast<uint32_t>(bytes));
             blob.data = 0;
+            if (!backEnd_ || !backEnd_->remote || !blob.location) continue;
+            if (!net_->pool || blob.location > at<opencl::OclPool>(net_, net_->pool)->references.count)
+                return false;
         }
         return true;
     }
@@ -125,6 +150,7 @@ class Validator {
             if (is(offset, Use::constant)) continue;
             if (!take(offset, sizeof(TovN_Blob_Stru), Use::constant)) return false;
             auto& blob = *at<TovN_Blob_Stru>(net_, offset);
+            blob.data = 0;
             std::fill(std::begin(blob.device_dims), std::end(blob.device_dims), 1u);
             const int64_t bytes = storedBytes(blob);
             const uint32_t alignment =
@@ -159,9 +185,11 @@ class Validator {
         uint32_t& reference = *at<uint32_t>(net_, op.openv);
         if (!backEnd_) return kindOf(reference) == Kind::unknown;
         uint32_t id = 0;
-        return backEnd_->classFor(net_, op, type, &id) == NetStatus::ok && idOf(reference) == id &&
-               kindOf(reference) == Kind::state &&
-               takeRest(op.openv, TovN_ResolveClass(net_, &reference)->object_size);
+        const bool fits = backEnd_->classFor(net_, op, type, &id) == NetStatus::ok && idOf(reference) == id &&
+                          kindOf(reference) == Kind::state &&
+                          takeRest(op.openv, TovN_ResolveClass(net_, &reference)->object_size);
+        if (fits && backEnd_->remote) opencl::conversionOf(id)->forget(&reference);
+        return fits;
     }
     /// The pieces of an object behind its first one.
     bool takeRest(uint32_t offset, uint32_t size) {

@@ -13,6 +13,7 @@
 #include "nn/graph/pool.h"
 #include "nn/registry.h"
 #include "nn/runtime.h"
+#include "tools/make_model/device_plan.h"
 
 namespace tov::nn {
 namespace {
@@ -67,15 +68,15 @@ GraphWriter::GraphWriter(uint32_t device, uint64_t modelId, std::vector<uint8_t>
     std::memcpy(weights_.data(), kVersion, sizeof kVersion);
     std::memcpy(weights_.data() + sizeof kVersion, &modelId, sizeof modelId);
 
-    TovN_Env_Stru* env = nullptr;
-    check(TovN_CreateEnv(&env, device), "no such device");
-    net_->env = reinterpret_cast<uint64_t>(env);
+    env_ = {TovN_FindEnvClass(device), device};
+    if (!env_.methods) stop("no such device", device);
+    net_->env = reinterpret_cast<uint64_t>(&env_);
 }
 
 uint32_t GraphWriter::place(const Constant& c) {
     const auto begin = weights_.begin() + kFirstConstant;
-    // Constants start at multiples of 4.
-    for (auto found = begin;; ++found) {
+    // Constants start at multiples of 4. For a device each is converted by itself.
+    for (auto found = begin; !onDevice(); ++found) {
         found = std::search(found, weights_.end(), c.bytes.begin(), c.bytes.end());
         if (found == weights_.end()) break;
         if ((found - begin) % 4 == 0) return static_cast<uint32_t>(found - weights_.begin()) + 8;
@@ -137,8 +138,7 @@ uint32_t GraphWriter::output(uint32_t blob) {
 /// A tensor has its memory from the operator that writes it to the last one that reads it.
 void GraphWriter::planMemory() {
     uint32_t pool = 0;
-    auto* const env = reinterpret_cast<TovN_Env_Stru*>(net_->env);
-    check(env->methods->create_pool(env, net_, &pool), "no pool");
+    check(env_.methods->create_pool(&env_, net_, &pool), "no pool");
     net_->pool = pool;
     std::map<uint32_t, uint32_t> usesLeft;
     check(forOps(net_,
@@ -206,13 +206,18 @@ Model GraphWriter::finish(uint32_t scratch) {
 Model GraphWriter::finishAsSized(uint32_t scratch) {
     // First the classes: they decide how tensors lie in memory.
     check(TovN_GenerateOpEnvs(net_), "an operator that the device doesn't have");
-    planMemory();
+    if (onDevice()) {
+        check(planOnDevice(net_, &env_, weights_), "an operator that the device refuses");
+    } else {
+        planMemory();
+    }
     forgetRun();
 
     constexpr uint32_t kAnyPosition = 0xc0000000;
     if (!TovN_ParamHeapInit(net_, offsetof(TovN_Net_Stru, workspace_heap), 8, kAnyPosition))
         stop("no room left");
-    net_->workspace_size = at<TovN_Pool_Stru>(net_, net_->pool)->high_water + scratch;
+    net_->workspace_size =
+        onDevice() ? kDeviceWorkspace : at<TovN_Pool_Stru>(net_, net_->pool)->high_water + scratch;
     net_->weight_size = static_cast<uint32_t>(weights_.size());
     // Holes that planning left stay unused: a stored graph has one free block.
     net_->used_end = at<uint32_t>(net_, net_->working_size - 8 * net_->free_count)[0];

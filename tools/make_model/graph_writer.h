@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "nn/graph/ops.h"
+#include "nn/registry.h"
 
 namespace tov::nn {
 
@@ -75,12 +76,14 @@ class GraphWriter {
     Model finishAsSized(uint32_t scratch = 0);
 
   private:
+    bool onDevice() const { return net_->device_type == kOpenCl; }
     uint32_t place(const Constant& constant);
     void planMemory();
     void forgetRun();
 
     std::vector<uint64_t> buffer_;
     TovN_Net_Stru* net_;
+    TovN_Env_Stru env_;  ///< doesn't open the device
     std::vector<uint8_t> weights_;
 };
 

@@ -1,0 +1,68 @@
+#include "nn/opencl/classes.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "nn/opencl/op.h"
+
+using namespace tov::nn;
+using namespace tov::nn::opencl;
+
+#define OPENV(id, type, name) \
+    extern "C" TOV_API const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Ocl_Stru_VTable;
+#include "nn/opencl/classes.def"
+#undef OPENV
+extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Ocl_Stru_VTable,
+    g_TovN_Output_OpEnv_Ocl_Stru_VTable;
+
+namespace tov::nn::opencl {
+
+#define OPENV(id, type, name) extern const Conversion conversionOf##name;
+#include "nn/opencl/classes.def"
+#undef OPENV
+extern const Conversion conversionOfInput, conversionOfOutput;
+
+namespace {
+
+struct Service {
+    uint32_t id, type;
+    const Conversion* conversion;
+};
+
+#define OPENV(id, type, name) {id, type, &conversionOf##name},
+constexpr Service kServices[] = {
+#include "nn/opencl/classes.def"
+    {0x7c, 1, &conversionOfInput}, {0x7d, 0, &conversionOfOutput}};
+#undef OPENV
+
+#define OPENV(id, type, name) {id, &g_TovN_##name##_OpEnv_Ocl_Stru_VTable},
+constexpr ListedClass kClasses[] = {
+#include "nn/opencl/classes.def"
+    {0x7c, &g_TovN_Input_OpEnv_Ocl_Stru_VTable}, {0x7d, &g_TovN_Output_OpEnv_Ocl_Stru_VTable}};
+#undef OPENV
+
+const Service* serviceOf(uint32_t id) {
+    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices),
+                                       [&](const Service& e) { return e.id == id; });
+    return s == std::end(kServices) ? nullptr : s;
+}
+
+}  // namespace
+
+ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; }
+
+NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32_t* id) {
+    constexpr uint32_t kConv = 2, kConvWeightInput = 0x280;
+    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices),
+                                       [&](const Service& e) { return e.type == type; });
+    if (s == std::end(kServices)) return NetStatus::noMemory;
+    *id = type == kConv && op.bottoms.count == 2 ? kConvWeightInput : s->id;
+    return NetStatus::ok;
+}
+
+const Conversion* conversionOf(uint32_t id) {
+    const Service* const s = serviceOf(id);
+    return s ? s->conversion : nullptr;
+}
+
+}  // namespace tov::nn::opencl

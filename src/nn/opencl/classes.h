@@ -1,0 +1,26 @@
+// The OpenCL back end as the rest of the engine sees it: its classes, and which of them runs an operator.
+#pragma once
+
+#include "nn/graph/classes.h"
+
+namespace tov::nn::opencl {
+
+/// All classes.
+ClassList classes();
+
+/// The class for an operator of a type. noMemory (1) if this device has none.
+NetStatus classFor(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, uint32_t* id);
+
+/// The steps of a class that its record doesn't have.
+struct Conversion {
+    /// For the converter, before a graph is stored: constants become what kernels read, and what lies between
+    /// an operator's kernels gets its place in the pool.
+    Run prepare, plan;
+    /// Clears what only a running net has, and files mustn't bring.
+    void (*forget)(void* state);
+};
+
+/// Null for other classes.
+const Conversion* conversionOf(uint32_t id);
+
+}  // namespace tov::nn::opencl

@@ -1,0 +1,186 @@
+#include "nn/opencl/context.h"
+
+#include <fstream>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "nn/opencl/embedded.h"
+#include "platform/device.h"
+
+namespace tov::nn::opencl {
+namespace {
+
+/// Guards setting up, tearing down and building, never a kernel that runs.
+std::mutex contextMutex;
+uint32_t users = 0;
+
+std::string deviceText(cl_device_id device, cl_uint what) {
+    char text[1024] = {};
+    (void)clGetDeviceInfoBrio(device, what, sizeof text - 1, text, nullptr);
+    return text;
+}
+
+/// All kernels of a program: one for each way to spread the work, with the same source.
+std::string sourceText(const gpu::StringPack& pack) {
+    constexpr const char* kUnits[] = {"UNIT_W", "UNIT_H", "UNIT_D", "UNIT_C", "UNIT_N"};
+    const auto append = [](std::string& to, std::span<const uint8_t> text) {
+        to.append(reinterpret_cast<const char*>(text.data()), text.size());
+    };
+    std::string text(pack.bytes, static_cast<size_t>(pack.size));
+    append(text, embedded::common);
+    for (size_t i = 0; i < pack.kernels.size(); ++i) {
+        const std::string number = std::to_string(i);
+        text += "\n#undef KERNEL\n#define KERNEL encrypted_kernel_name_" + number + "\n";
+        text += "#undef LOCAL\n#define LOCAL(name) name##_" + number + "\n";
+        for (int k = 0; k < 5; ++k) {
+            text += std::string("#undef ") + kUnits[k] + "\n#define " + kUnits[k] + " " +
+                    std::to_string(pack.kernels[i].unit[k]) + "\n";
+        }
+        for (const auto& family : {embedded::convert, embedded::elementwise}) append(text, family);
+    }
+    return text;
+}
+
+void writeBuildLog(cl_program program, cl_device_id device) {
+    size_t size = 0;
+    (void)clGetProgramBuildInfoBrio(program, device, kClBuildLog, 0, nullptr, &size);
+    std::string log(size, '\0');
+    (void)clGetProgramBuildInfoBrio(program, device, kClBuildLog, size, log.data(), nullptr);
+    std::ofstream("./build_error.log", std::ios::binary)
+        .write(log.data(), static_cast<std::streamsize>(size));
+}
+
+}  // namespace
+
+OclContext& OclContext::Global() {
+    static OclContext context;
+    return context;
+}
+
+bool OclContext::Init() {
+    const std::lock_guard lock(contextMutex);
+    if (users++ > 0) return queue != nullptr;
+    return LoadOpenCLLibraryBrio() && GetPlatformID(0) && GetDeviceID(0) && GetDeviceInfo() &&
+           CreateContext() && CreateCommandQueue() && CreateProgramPack();
+}
+
+bool OclContext::Uninit() {
+    const std::lock_guard lock(contextMutex);
+    if (users == 0 || --users > 0) return true;
+    release();
+    UnloadOpenCLLibraryBrio();
+    return true;
+}
+
+void OclContext::release() {
+    while (programs_) {
+        ProgramPack* const next = programs_->next;
+        (void)clReleaseProgramBrio(programs_->program);
+        delete programs_;
+        programs_ = next;
+    }
+    if (queue) {
+        (void)clFinishBrio(queue);
+        (void)clReleaseCommandQueueBrio(queue);
+    }
+    if (context) (void)clReleaseContextBrio(context);
+    if (device) (void)clReleaseDeviceBrio(device);
+    queue = nullptr;
+    context = nullptr;
+    device = nullptr;
+    platform = nullptr;
+}
+
+bool OclContext::GetPlatformID(uint32_t index) {
+    cl_uint count = 0;
+    if (clGetPlatformIDsBrio(0, nullptr, &count) != kClSuccess || index >= count) return false;
+    std::vector<cl_platform_id> all(count);
+    if (clGetPlatformIDsBrio(count, all.data(), nullptr) != kClSuccess) return false;
+    platform = all[index];
+    return true;
+}
+
+bool OclContext::GetDeviceID(uint32_t index) {
+    for (const cl_bitfield type : {kClDeviceGpu, kClDeviceAll}) {
+        cl_uint count = 0;
+        if (clGetDeviceIDsBrio(platform, type, 0, nullptr, &count) != kClSuccess || count == 0) continue;
+        std::vector<cl_device_id> all(count);
+        if (index >= count || clGetDeviceIDsBrio(platform, type, count, all.data(), nullptr) != kClSuccess) {
+            return false;
+        }
+        device = all[index];
+        return true;
+    }
+    return false;
+}
+
+bool OclContext::GetDeviceInfo() {
+    vendor = vendorOf(deviceText(device, kClDeviceVendor));
+    images = vendor == Vendor::qualcomm || vendor == Vendor::imagination;
+    return vendor != Vendor::unknown;
+}
+
+bool OclContext::CreateContext() {
+    // Performance hint high, priority low: the screen comes first.
+    constexpr intptr_t kHints[] = {0x40c2, 0x40c3, 0x40c9, 0x40cc, 0};
+    cl_int error = kClInvalidValue;
+    context = clCreateContextBrio(vendor == Vendor::qualcomm ? kHints : nullptr, 1, &device, nullptr, nullptr,
+                                  &error);
+    return context && error == kClSuccess;
+}
+
+bool OclContext::CreateCommandQueue() {
+    cl_int error = kClInvalidValue;
+    queue = clCreateCommandQueueBrio(context, device, 0, &error);
+    return queue && error == kClSuccess;
+}
+
+bool OclContext::CreateProgramPack() {
+    packSuffix =
+        packSuffixFor({vendor, deviceText(device, kClDeviceName), deviceText(device, kClDeviceVersion),
+                       systemProperty("ro.product.board"), systemProperty("ro.build.version.release")});
+    return true;
+}
+
+const gpu::StringPack* OclContext::sourceOf(const std::string& name) const {
+    const gpu::StringRegistry& registry = gpu::StringRegistry::Registry();
+    // Devices that no pack is tuned for run one that stores tensors as they do.
+    const char* const fallback = images ? "_arm64_adreno_640" : "_arm64_mali_g77_ros";
+    for (const std::string& suffix : {std::string(), packSuffix, std::string(fallback)}) {
+        const gpu::StringPack* const pack = registry.GetStringPack(name + suffix);
+        if (pack && pack->bytes) return pack;
+    }
+    return nullptr;
+}
+
+const ProgramPack* OclContext::GetProgram(const std::string& name) {
+    const std::lock_guard lock(contextMutex);
+    for (const ProgramPack* p = programs_; p; p = p->next) {
+        if (p->name == name) return p;
+    }
+    return CreateProgram(name);
+}
+
+const ProgramPack* OclContext::CreateProgram(const std::string& name) {
+    const gpu::StringPack* const source = sourceOf(name);
+    if (!source) return nullptr;
+    const std::string text = sourceText(*source);
+    const char* start = text.c_str();
+    const size_t length = text.size();
+    cl_int error = kClInvalidValue;
+    const cl_program program = clCreateProgramWithSourceBrio(context, 1, &start, &length, &error);
+    if (!program) return nullptr;
+    error = clBuildProgramBrio(program, 1, &device, "", nullptr, nullptr);
+    if (error == kClBuildFailure) writeBuildLog(program, device);
+    auto* const made =
+        error == kClSuccess ? new (std::nothrow) ProgramPack{name, program, source, programs_} : nullptr;
+    if (!made) {
+        (void)clReleaseProgramBrio(program);
+        return nullptr;
+    }
+    programs_ = made;
+    return made;
+}
+
+}  // namespace tov::nn::opencl

@@ -1,0 +1,18 @@
+// The last steps of a graph for the OpenCL device: operators convert their constants, and tensors share the
+// objects of the device's pool.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "nn/registry.h"
+
+namespace tov::nn {
+
+/// Bytes that a net needs to share one buffer between its constants.
+constexpr uint32_t kDeviceWorkspace = 16;
+
+/// Operators must have their states and tensors their sizes. `weights` is written anew.
+NetStatus planOnDevice(TovN_Net_Stru* net, TovN_Env_Stru* env, std::vector<uint8_t>& weights);
+
+}  // namespace tov::nn
