@@ -107,6 +107,7 @@ uint32_t GraphWriter::op(uint32_t type, const std::vector<uint32_t>& inputs,
         blob.location = place(c);
         blob.scale = c.scale;
         blob.zero_point = c.zeroPoint;
+        blob.layout = c.layout;
         std::copy(c.dims.begin(), c.dims.end(), blob.dims);
     }
     for (const uint32_t in : inputs) ++tensor(in).use_count;

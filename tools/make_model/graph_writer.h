@@ -35,6 +35,7 @@ struct Constant {
     std::vector<uint8_t> bytes;
     float scale = 1;
     int32_t zeroPoint = 0;
+    uint32_t layout = 0;  ///< 2 for one number for each channel, where operators take several forms
 
     template <class T>
     static Constant of(const Shape& dims, const std::vector<T>& values, uint32_t type) {

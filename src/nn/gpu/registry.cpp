@@ -45,10 +45,10 @@ StringRegisterer::StringRegisterer(const char* name, const char* bytes, int64_t 
 
 // Each program is a symbol of its own name.
 #define DEFINE(name, value) "#define " name " " #value "\n"
-#define WINDOW(h, w, sh, sw, dh, dw)                                                             \
-    DEFINE("KERNEL_H", h)                                                                        \
-    DEFINE("KERNEL_W", w) DEFINE("STRIDE_H", sh) DEFINE("STRIDE_W", sw) DEFINE("DILATION_H", dh) \
-        DEFINE("DILATION_W", dw)
+#define WINDOW(h, w, sh, sw, dh, dw) \
+    DEFINE("KERNEL_H", h)            \
+    DEFINE("KERNEL_W", w)            \
+    DEFINE("STRIDE_H", sh) DEFINE("STRIDE_W", sw) DEFINE("DILATION_H", dh) DEFINE("DILATION_W", dw)
 #define PADS(left, right, top, bottom) DEFINE("PAD_LEFT", left) DEFINE("PAD_TOP", top)
 #define VOLUME(d, h, w, sd, sh, sw, dd, dh, dw) \
     DEFINE("KERNEL_D", d) DEFINE("STRIDE_D", sd) DEFINE("DILATION_D", dd) WINDOW(h, w, sh, sw, dh, dw)

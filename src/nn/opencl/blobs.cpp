@@ -19,6 +19,7 @@ Storage storageOf(uint32_t kind) {
         case 0:
         case 4:
         case 16:
+        case 17:
         case 18:
         case 19:
             return Storage::planes;

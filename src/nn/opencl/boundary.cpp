@@ -40,6 +40,12 @@ Pitches planarPitches(const int32_t* dims, const int32_t (&align)[4]) {
             static_cast<uint64_t>(a.up(plane * dims[4], 2))};
 }
 
+/// Whether planes are put together on the host.
+template <class Op>
+bool usesHost(const Op& op, const TovN_Blob_Stru& blob) {
+    return interleaved(op.user_layout) || (semiPlanar(op.user_layout) && semiPlanar(blob.layout));
+}
+
 template <class Op, Direction kDirection>
 struct Boundary : Operator {
     using State = BoundaryState;
@@ -75,7 +81,8 @@ struct Boundary : Operator {
         if (!op.user_data) return NetStatus::ok;
         if (blob.dims[0] > 1 || !withinExtents(blob)) return NetStatus::invalid;
         if (semiPlanar(blob.layout) && !semiPlanar(op.user_layout)) return NetStatus::invalid;
-        if (interleaved(op.user_layout)) NN_TRY(growHost(s, blob, op));
+        if (usesHost(op, blob)) NN_TRY(growHost(s, blob, op));
+        if (semiPlanar(blob.layout) && op.user_data_type != kU8) return NetStatus::invalid;
         const bool known = op.user_data_type == kU8 || op.user_data_type == kFloat32;
         if (!known) return NetStatus::invalid;
         if (op.user_data_type == blob.data_type) {
@@ -151,9 +158,26 @@ struct Boundary : Operator {
         return NetStatus::ok;
     }
 
-    /// Between the caller's interleaved buffer and the host's planes.
+    /// The rows of a picture whose chroma pairs may be in the other order.
+    static NetStatus turnPicture(State& s, const Op& op, const TovN_Blob_Stru& blob) {
+        const int32_t w = blob.dims[3];
+        const bool beside = blob.dims[1] > 1;
+        const int32_t h = beside ? blob.dims[2] : blob.dims[2] * 2 / 3;
+        const Pitches p = planarPitches(blob.dims, op.align);
+        const auto row = static_cast<ptrdiff_t>(p.row);
+        const Picture user = userPlanes(op.user_layout, h, w, Alignment(op.align));
+        const Picture inside{
+            {{0, h, w, row}, {beside ? static_cast<ptrdiff_t>(p.batch) : row * h, h / 2, w, row}}, 0};
+        auto* const data = reinterpret_cast<uint8_t*>(op.user_data);
+        NN_TRY(transfer(planeView(data, user, 0, 1), planeView(s.host, inside, 0, 1), kDirection));
+        return transfer(pairs(planeView(data, user, 1, 1), op.user_layout != blob.layout),
+                        pairs(planeView(s.host, inside, 1, 1), false), kDirection);
+    }
+
+    /// Between the caller's buffer and the host's planes.
     static NetStatus turn(State& s, const Op& op, const TovN_Blob_Stru& blob) {
-        if (!interleaved(op.user_layout)) return NetStatus::ok;
+        if (!usesHost(op, blob)) return NetStatus::ok;
+        if (!interleaved(op.user_layout)) return turnPicture(s, op, blob);
         const auto bytes = static_cast<int>(elementBytes(op.user_data_type));
         const Alignment a(op.align);
         View planes = view(&blob);
@@ -174,7 +198,7 @@ struct Boundary : Operator {
             s.converts ? dataOf(device)->GetSlicePitch() : TovN_Ocl_BlobSlicePitch(&device);
         const Pitches there{s.converts ? dataOf(device)->GetRowPitch() : TovN_Ocl_BlobRowPitch(&device),
                             slice, slice * size(4)};
-        void* const user = interleaved(op.user_layout) ? s.host : reinterpret_cast<void*>(op.user_data);
+        void* const user = usesHost(op, blob) ? s.host : reinterpret_cast<void*>(op.user_data);
         const uint32_t failed = kIn ? TovN_Ocl_UploadPadded(&box, user, &host, dataOf(device), &there)
                                     : TovN_Ocl_DownloadPadded(&box, dataOf(device), &there, user, &host);
         return failed ? kNoObject : NetStatus::ok;

@@ -1,0 +1,40 @@
+// Transposed convolutions, and those over volumes.
+
+#if defined(OP_deconv) || defined(OP_group_deconv)
+// Each output sees every STRIDEth tap, counted from the end, for the weights are turned. The input's border is as wide
+// as outputs at the edge reach.
+__kernel void KERNEL(INPUT(in), PLANE_SIZES(in), PITCHES(in), OUTPUT(out), PLANE_SIZES(out), PITCHES(out),
+                     WEIGHTS(weights), VECTOR(bias), int groups, ACTIVATION, WORK) {
+    const int maps = inC / max(groups, 1), mapsOut = workC / max(groups, 1);
+    const int border = (KERNEL_H - 1) / STRIDE_H, borderX = (KERNEL_W - 1) / STRIDE_W;
+    EACH_ELEMENT(out, float sum = 0; for (int i = 0; i < maps; ++i) {
+        const int from = n * inC + c / mapsOut * maps + i;
+        for (int dy = y % STRIDE_H; dy < KERNEL_H; dy += STRIDE_H) {
+            for (int dx = x % STRIDE_W; dx < KERNEL_W; dx += STRIDE_W) {
+                const int tap = (KERNEL_H - 1 - dy) * KERNEL_W + KERNEL_W - 1 - dx;
+                sum += GET(in, (x - dx) / STRIDE_W + borderX, (y - dy) / STRIDE_H + border, from) *
+                       WEIGHT(weights, i * weightsRow + tap, c);
+            }
+        }
+    } sum += AT(bias, c);
+                 value = ACTIVATE(sum, c);)
+}
+#endif
+
+#ifdef OP_conv3d
+__kernel void KERNEL(INPUT(in), VOLUME_SIZES(in), PITCHES(in), OUTPUT(out), VOLUME_SIZES(out), PITCHES(out),
+                     WEIGHTS(weights), VECTOR(bias), int groups, ACTIVATION, WORK) {
+    EACH_ELEMENT(out, float sum = AT(bias, c); for (int i = 0; i < inC; ++i) {
+        for (int dz = 0; dz < KERNEL_D; ++dz) {
+            const int from = (n * inC + i) * inD + d * STRIDE_D + dz * DILATION_D;
+            for (int dy = 0; dy < KERNEL_H; ++dy) {
+                for (int dx = 0; dx < KERNEL_W; ++dx) {
+                    const int tap = (dz * KERNEL_H + dy) * KERNEL_W + dx;
+                    sum += GET(in, x * STRIDE_W + dx * DILATION_W, y * STRIDE_H + dy * DILATION_H, from) *
+                           WEIGHT(weights, i * weightsRow + tap, c);
+                }
+            }
+        }
+    } value = ACTIVATE(sum, c);)
+}
+#endif

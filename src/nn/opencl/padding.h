@@ -1,0 +1,60 @@
+// A tensor with a border around its planes, written before the kernel that reads it. The space between two
+// kernels of an operator comes from the pool.
+#pragma once
+
+#include "nn/opencl/op.h"
+
+namespace tov::nn::opencl {
+
+struct Pads {
+    int32_t left, right, top, bottom, front = 0, back = 0;
+    bool none() const { return !left && !right && !top && !bottom && !front && !back; }
+};
+
+/// Where an operator's state has what it takes.
+struct Border {
+    Stage* stage;
+    TovN_Blob_Stru* blob;
+    int32_t* node;
+    uint32_t* on;
+
+    /// For plan().
+    NetStatus plan(const Call& c, const Pads& pads) const;
+    NetStatus bind(const Call& c, const char* kernel) const;
+    NetStatus reshape(const Call& c, const Pads& pads) const;
+    /// The same for the kernels of volumes.
+    NetStatus reshape3d(const Call& c, const Pads& pads) const;
+    void run() const { TovN_Ocl_RunKernel(stage); }
+    void unbind() const;
+
+    /// What the next kernel reads.
+    const TovN_Blob_Stru& source(const Call& c) const { return *on ? *blob : c.in(); }
+
+  private:
+    NetStatus place(const Call& c, const Pads& pads) const;
+};
+
+#pragma pack(push, 1)
+struct BorderState {
+    Stage stage;
+    TovN_Blob_Stru blob;
+    int32_t node;
+    uint32_t on;
+    Border border() { return {&stage, &blob, &node, &on}; }
+    void forget() {
+        stage.kernel = nullptr;
+        blob.data = 0;
+    }
+};
+#pragma pack(pop)
+
+/// Gives a tensor that only lives inside an operator a node for as long.
+NetStatus planBetween(const Call& c, TovN_Blob_Stru& blob, int32_t* node);
+/// The tensor with its node's object. invalid if there is none or it is too small.
+NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node);
+
+/// The kernels by a convolution's pad mode.
+const char* paddingKernel(uint32_t mode);
+const char* padding3dKernel(uint32_t mode);
+
+}  // namespace tov::nn::opencl

@@ -1,0 +1,222 @@
+// Windows, whole planes and whole positions reduced to one number, and the boxes of single-shot detectors.
+#include <cmath>
+#include <cstdio>
+
+#include "nn/graph/pooling_pads.h"
+#include "nn/opencl/constants.h"
+#include "nn/opencl/padding.h"
+
+namespace tov::nn::opencl {
+namespace {
+
+#pragma pack(push, 1)
+struct PoolingState : TovN_OpEnv_Stru {
+    Stage stage;
+    BorderState border;
+    int32_t counted[4], pads[4];  ///< left, right, top, bottom
+    uint8_t unused[128];
+    void forget() {
+        stage.kernel = nullptr;
+        border.forget();
+    }
+};
+static_assert(sizeof(PoolingState) == 428);
+#pragma pack(pop)
+
+struct Pooling : Operator {
+    using State = PoolingState;
+    enum Method : uint32_t { kMax, kAverage };
+
+    static void construct(void* state) { static_cast<State*>(state)->border.node = -1; }
+    static NetStatus prepare(const Call& c) {
+        const bool known = c.outputs() <= 1 && c.in().data_type == c.out().data_type &&
+                           c.record<PoolingOp>().pool_method <= kAverage;
+        return known ? NetStatus::ok : NetStatus::invalid;
+    }
+    static NetStatus plan(const Call& c) {
+        State& s = c.state<State>();
+        auto& op = c.record<PoolingOp>();
+        const Pads pads = findPads(c);
+        const auto size = [](int32_t x) { return static_cast<uint32_t>(x); };
+        if (op.kernel_w == size(pads.left + c.in().dims[3] + pads.right) &&
+            op.kernel_h == size(pads.top + c.in().dims[2] + pads.bottom)) {
+            op.global_pooling = 1;
+        }
+        return s.border.border().plan(c, pads);
+    }
+    static NetStatus bind(const Call& c) {
+        State& s = c.state<State>();
+        const auto& op = c.record<PoolingOp>();
+        if (op.pool_method > kAverage) return NetStatus::invalid;
+        // What surrounds a plane must not win, and adds nothing to a sum.
+        NN_TRY(s.border.border().bind(c, op.pool_method == kMax ? "padding_replicate" : "padding_constant"));
+        const char* const method = op.pool_method == kMax ? "max" : "ave";
+        char name[96];
+        if (op.global_pooling) {
+            std::snprintf(name, sizeof name, "global_pooling_%s", method);
+        } else if (op.kernel_h == 1 && op.kernel_w == 1) {
+            std::snprintf(name, sizeof name, "pooling_k1x1_s%ux%u", op.stride_h, op.stride_w);
+        } else {
+            std::snprintf(name, sizeof name, "pooling_%s_k%ux%u_s%ux%u", method, op.kernel_h, op.kernel_w,
+                          op.stride_h, op.stride_w);
+        }
+        return createKernel(s.stage, name, c.type());
+    }
+    static NetStatus unbind(const Call& c) {
+        State& s = c.state<State>();
+        TovN_Ocl_ReleaseKernel(&s.stage);
+        s.border.border().unbind();
+        return NetStatus::ok;
+    }
+    static NetStatus reshape(const Call& c) {
+        State& s = c.state<State>();
+        const Border border = s.border.border();
+        NN_TRY(border.reshape(c, findPads(c)));
+        const TovN_Blob_Stru &in = c.in(), &source = border.source(c);
+        Arguments a(s.stage);
+        a.memory(dataOf(source)).numbers(in.dims[3], in.dims[2]).pitches(source).tensor(c.out());
+        for (const int32_t pad : s.counted) a.numbers(pad);
+        for (const int32_t pad : s.pads) a.numbers(pad);
+        return a.work(c.out());
+    }
+    static NetStatus run(const Call& c) {
+        State& s = c.state<State>();
+        s.border.border().run();
+        TovN_Ocl_RunKernel(&s.stage);
+        return NetStatus::ok;
+    }
+
+  private:
+    static Pads findPads(const Call& c) {
+        State& s = c.state<State>();
+        int32_t pads[4], counted[4];
+        TovN_GetPoolingPads(c.net, c.op, pads, pads + 1, pads + 2, pads + 3, counted, counted + 1,
+                            counted + 2, counted + 3);
+        std::copy_n(pads, 4, s.pads);
+        std::copy_n(counted, 4, s.counted);
+        return {pads[0], pads[1], pads[2], pads[3]};
+    }
+};
+
+#pragma pack(push, 1)
+struct ReductionState : TovN_OpEnv_Stru {
+    Stage stage;
+    uint32_t channels;  ///< or the plane
+    float scale;
+    uint8_t unused[120];
+    void forget() { stage.kernel = nullptr; }
+};
+static_assert(sizeof(ReductionState) == sizeof(SingleState));
+#pragma pack(pop)
+
+struct Reduction : SingleKernel<Reduction> {
+    using State = ReductionState;
+    enum How : uint32_t { kMean, kSum };
+
+    static void construct(void* state) { static_cast<State*>(state)->scale = 1; }
+    static NetStatus prepare(const Call& c) {
+        const auto& op = c.record<ReductionOp>();
+        const int32_t* const out = c.out().dims;
+        const bool channels = op.reduce_c == 1 && !op.reduce_h && !op.reduce_w && !op.reduce_d && out[1] == 1;
+        const bool plane = op.reduce_c == 0 && op.reduce_h == 1 && op.reduce_w == 1 && !op.reduce_d &&
+                           out[3] == 1 && out[2] == 1;
+        c.state<State>().channels = channels;
+        return op.reduce_op <= kSum && op.reduce_n == 0 && (channels || plane) ? NetStatus::ok
+                                                                               : NetStatus::invalid;
+    }
+    static const char* kernel(const Call& c) {
+        return c.state<State>().channels == 1 ? "reduce_mean_axis_c" : "reduce_mean_axis_hw";
+    }
+    static NetStatus unbind(const Call& c) {
+        c.state<State>().scale = 1;
+        return SingleKernel::unbind(c);
+    }
+    static void arguments(const Call& c, Arguments& a) {
+        State& s = c.state<State>();
+        const int32_t* const in = c.in().dims;
+        const int32_t count = s.channels == 1 ? in[1] : in[2] * in[3];
+        s.scale = c.record<ReductionOp>().reduce_op == kMean ? 1 / static_cast<float>(count) : 1;
+        a.volumes(c.in()).volumes(c.out()).numbers(float{s.scale});
+    }
+};
+
+struct Priorbox : SingleKernel<Priorbox> {
+    static constexpr const char* kKernel = "priorbox";
+    static constexpr uint32_t kMost = 30;
+
+    static bool stretched(float ratio) { return std::abs(double{ratio} - 1) >= 1e-6; }
+    static uint32_t ratios(const PriorboxOp& op) {
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < std::min(op.aspect_ratio_count, kMost); ++i)
+            count += stretched(op.aspect_ratios[i]);
+        return count;
+    }
+    static NetStatus prepare(const Call& c) {
+        const auto& op = c.record<PriorboxOp>();
+        const bool known = op.min_size_count <= kMost && op.aspect_ratio_count <= kMost && !c.constants() &&
+                           (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
+        if (!known || static_cast<uint32_t>(op.num_priors) != op.min_size_count * (ratios(op) + 2)) {
+            return NetStatus::invalid;
+        }
+        const auto count = [](uint32_t x) { return static_cast<int32_t>(std::max(x, 1u)); };
+        NN_TRY(appendVector(c, count(op.min_size_count), [](const Call& call, int32_t i) {
+            return float{call.record<PriorboxOp>().min_sizes[i]};
+        }));
+        NN_TRY(appendVector(c, count(op.max_size_count), [](const Call& call, int32_t i) {
+            return float{call.record<PriorboxOp>().max_sizes[i]};
+        }));
+        NN_TRY(appendVector(c, count(ratios(op)), rootOfRatio));
+        return convertConstants(c);
+    }
+    static void arguments(const Call& c, Arguments& a) {
+        const auto& op = c.record<PriorboxOp>();
+        const int32_t *const map = c.in().dims, *const image = c.in(1).dims;
+        const bool own = op.img_w != 0 && op.img_h != 0;
+        const int32_t w = own ? op.img_w : image[3], h = own ? op.img_h : image[2];
+        const bool steps = op.step_w != 0 && op.step_h != 0;
+        const auto step = [](int32_t size, int32_t cells) {
+            return static_cast<float>(size) / static_cast<float>(cells);
+        };
+        const uint32_t counts[] = {op.min_size_count, op.max_size_count, ratios(op)};
+        for (uint32_t i = 0; i < 3; ++i) {
+            a.memory(c.constant(i) ? dataOf(*c.constant(i)) : nullptr).numbers(counts[i]);
+        }
+        a.planes(c.out()).numbers(map[3], map[2], w, h);
+        a.numbers(steps ? float{op.step_w} : step(w, map[3]), steps ? float{op.step_h} : step(h, map[2]));
+        a.numbers(float{op.offset}, c.word(112), op.clip, op.num_priors);
+        for (int i = 0; i < 4; ++i) a.numbers(float{op.variance[op.variance_count == 1 ? 0 : i]});
+    }
+    static NetStatus work(const Call& c, Arguments& a) {
+        return a.work(c.in().dims[3], c.in().dims[2], 1, 1, 1);
+    }
+
+  private:
+    /// Of the i-th ratio that isn't 1.
+    static float rootOfRatio(const Call& c, int32_t i) {
+        const auto& op = c.record<PriorboxOp>();
+        for (uint32_t k = 0; k < op.aspect_ratio_count; ++k) {
+            if (stretched(op.aspect_ratios[k]) && i-- == 0) return std::sqrt(op.aspect_ratios[k]);
+        }
+        return 0;
+    }
+};
+
+struct Softmax : SingleKernel<Softmax> {
+    static constexpr const char* kNames[] = {nullptr, "softmax_axis_c", "softmax_axis_h", "softmax_axis_w"};
+    static bool known(const Call& c) {
+        const uint32_t axis = c.record<SoftmaxOp>().axis;
+        return axis >= 1 && axis < std::size(kNames);
+    }
+    static const char* kernel(const Call& c) { return kNames[c.record<SoftmaxOp>().axis]; }
+    static NetStatus prepare(const Call& c) { return known(c) ? sameSizes(c) : NetStatus::invalid; }
+    static NetStatus bind(const Call& c) { return known(c) ? SingleKernel::bind(c) : NetStatus::invalid; }
+    static void arguments(const Call& c, Arguments& a) { a.volumes(c.in()).volumes(c.out()); }
+};
+
+}  // namespace
+}  // namespace tov::nn::opencl
+
+OCL_OPERATOR(Pooling, 0x7e)
+OCL_OPERATOR(Softmax, 0x81)
+OCL_OPERATOR(Priorbox, 0x11b)
+OCL_OPERATOR(Reduction, 0x13c)
