@@ -17,7 +17,14 @@ SegStatus fromNetwork(uint32_t status) { return static_cast<SegStatus>(status); 
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::init() {
-    const ModelEntry& e = this->entry_;
+    const SegStatus status = make(this->entry_);
+    if (status == SegStatus::ok || !this->entry_.spare.graph) return status;
+    static_cast<void>(uninit());
+    return make(this->entry_.spare);
+}
+
+template <class Pixel>
+SegStatus BrioModel<Pixel>::make(const NetworkData& e) {
     if (!e.graph || !e.weights || e.graphSize < TovN_GetModelHeaderSize()) return SegStatus::invalid;
     const uint32_t graphBytes = TovN_GetModelMemSize(e.graph, TOVN_GRAPH_SIZE);
     const uint32_t workspaceBytes = TovN_GetModelMemSize(e.graph, TOVN_WORKSPACE_SIZE);

@@ -48,11 +48,15 @@ struct InoutBlobSpec {
 };
 
 /// What is linked in for one network.
-struct ModelEntry {
+struct NetworkData {
     const uint8_t* graph = nullptr;
     int64_t graphSize = 0;
     const uint8_t* weights = nullptr;
     int64_t weightSize = 0;
+};
+
+struct ModelEntry : NetworkData {
+    NetworkData spare;  ///< the same for another device, where that of the first has no driver
     int32_t inputCount = 0, outputCount = 0;
     std::array<InoutBlobSpec, 3> inputs, outputs;
 };
@@ -94,6 +98,7 @@ class BrioModel final : public Model<Pixel> {
     SegStatus uninit() override;
 
   private:
+    SegStatus make(const NetworkData& data);
     SegStatus makeInput(int index, const Pixel* image, data_format layout);
 
     PlatMemHandle memory_;

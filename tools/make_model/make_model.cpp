@@ -2,8 +2,8 @@
 //
 //     make_model weights.bin folder list.txt...
 //
-// writes folder/list_host.graph and folder/list_neon.graph for each list, for the two back ends, and
-// folder/weights.weights, which all of them share.
+// writes folder/list_host.graph, folder/list_neon.graph and folder/list_opencl.graph for each list, for the
+// three back ends; folder/weights.weights, which the first two share; and folder/weights_opencl.weights.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -40,18 +40,28 @@ int main(int argc, char** argv) {
     const std::filesystem::path weightPath = argv[1], folder = argv[2];
     std::ifstream file(weightPath, std::ios::binary);
     const std::vector<uint8_t> floats{std::istreambuf_iterator<char>(file), {}};
-    std::vector<uint8_t> shared;
+    // Where the device plans its memory, the engine tells all about it.
+    if (!std::freopen("/dev/null", "w", stdout)) return 1;
+    std::vector<uint8_t> shared, converted;
     for (int i = 3; i < argc; ++i) {
         const std::filesystem::path list = argv[i];
-        for (const uint32_t device : {kHost, kNeon}) {
-            GraphWriter writer(device, kModelId, shared);
+        const auto make = [&](uint32_t device, const char* suffix, const std::vector<uint8_t>& weights) {
+            GraphWriter writer(device, kModelId, weights);
             readList(writer, list, floats);
-            const Model model = writer.finish(kScratch);
-            shared = model.weights;
-            write(folder / (list.stem().string() + (device == kHost ? "_host.graph" : "_neon.graph")),
-                  model.graph);
+            Model model = writer.finish(kScratch);
+            write(folder / (list.stem().string() + suffix), model.graph);
+            return std::move(model.weights);
+        };
+        shared = make(kHost, "_host.graph", shared);
+        shared = make(kNeon, "_neon.graph", shared);
+        const std::vector<uint8_t> own = make(kOpenCl, "_opencl.graph", {});
+        if (!converted.empty() && converted != own) {
+            std::fputs("the lists have different constants\n", stderr);
+            return 1;
         }
+        converted = own;
     }
     write(folder / (weightPath.stem().string() + ".weights"), shared);
+    write(folder / (weightPath.stem().string() + "_opencl.weights"), converted);
     return 0;
 }

@@ -21,7 +21,18 @@ struct LinkedModel {
 /// Input: planes of B, G, R as floats from 0 to 1. Output: two planes of floats of the picture's size, whose
 /// softmax is the probability of background and person.
 ///
-/// `device` is kNeon, which is the fast one on every processor, or kHost, whose operators are the reference.
+/// `device` is kNeon, which is the fast one on every processor; kOpenCl; or kHost, whose operators are the
+/// reference.
 LinkedModel linkedModel(uint32_t id, uint32_t device = kNeon);
+
+/// The device to try first: phones have a GPU with an OpenCL driver. Elsewhere such a driver often is the
+/// processor itself, which is faster without it.
+constexpr uint32_t preferredDevice() {
+#ifdef __ANDROID__
+    return kOpenCl;
+#else
+    return kNeon;
+#endif
+}
 
 }  // namespace tov::nn

@@ -96,6 +96,8 @@ bool OclDataImage::Create(uint32_t type, const Extent& e) {
     shape.width = region_[0];
     shape.height = region_[1];
     shape.depth = flat_ ? 0 : region_[2];
+    // It means nothing for a single image, but a software driver takes its memory by it.
+    shape.arraySize = region_[2];
     cl_int error = kClInvalidValue;
     memory_ = clCreateImageBrio(context_.context, kClReadWriteHostMemory, &format, &shape, nullptr, &error);
     if (!memory_ || error != kClSuccess) return false;

@@ -21,6 +21,13 @@ inline bool deviceThere() {
 #define NEED_DEVICE \
     if (!tov::nn::test::deviceThere()) GTEST_SKIP() << "no OpenCL driver on this machine"
 
+/// Makes the context store tensors as phones with certain GPUs want them.
+class Images {
+  public:
+    Images() { opencl::OclContext::Global().images = 1; }
+    ~Images() { opencl::OclContext::Global().images = 0; }
+};
+
 /// A net whose inputs and outputs are floats.
 class DeviceNet {
   public:

@@ -66,32 +66,42 @@ Model build(const Case& c, uint32_t device, uint32_t type) {
     return w.finish();
 }
 
+void compare(const Case& c, uint32_t type) {
+    std::vector<std::vector<float>> in;
+    for (const Shape& s : c.inputs) in.push_back(noise(countOf(s), static_cast<uint32_t>(in.size())));
+    DeviceNet judge(build(c, kHost, kFloat32)), net(build(c, kOpenCl, type));
+    const auto expected = judge.run(in);
+    ASSERT_EQ(judge.status, 0u);
+    ASSERT_EQ(net.created, 0u);
+    net.spoilMemory();
+    const auto got = net.run(in);
+    ASSERT_EQ(net.status, 0u);
+    for (size_t o = 0; o < expected.size(); ++o) {
+        ASSERT_EQ(got[o].size(), expected[o].size());
+        for (size_t i = 0; i < got[o].size(); ++i) {
+            const float most = (type == kFloat32 ? 1e-4f : 1e-2f) * std::max(1.0f, std::abs(expected[o][i]));
+            ASSERT_NEAR(got[o][i], expected[o][i], most) << c.label << ": output " << o << " element " << i;
+        }
+    }
+}
+
 class OclOperators : public testing::TestWithParam<Case> {};
 
 TEST_P(OclOperators, EqualThePortableOnes) {
     NEED_DEVICE;
-    const Case& c = GetParam();
-    std::vector<std::vector<float>> in;
-    for (const Shape& s : c.inputs) in.push_back(noise(countOf(s), static_cast<uint32_t>(in.size())));
-    DeviceNet judge(build(c, kHost, kFloat32));
-    const auto expected = judge.run(in);
-    ASSERT_EQ(judge.status, 0u);
-    for (const uint32_t type : {kFloat32, kFloat16}) {
-        DeviceNet net(build(c, kOpenCl, type));
-        ASSERT_EQ(net.created, 0u);
-        net.spoilMemory();
-        const auto got = net.run(in);
-        ASSERT_EQ(net.status, 0u);
-        for (size_t o = 0; o < expected.size(); ++o) {
-            ASSERT_EQ(got[o].size(), expected[o].size());
-            for (size_t i = 0; i < got[o].size(); ++i) {
-                const float most =
-                    (type == kFloat32 ? 1e-4f : 1e-2f) * std::max(1.0f, std::abs(expected[o][i]));
-                ASSERT_NEAR(got[o][i], expected[o][i], most)
-                    << "output " << o << " element " << i << " type " << type;
-            }
-        }
-    }
+    compare(GetParam(), kFloat32);
+}
+
+/// A minute each for drivers that compile slowly: on request, with --gtest_also_run_disabled_tests.
+TEST_P(OclOperators, DISABLED_EqualThePortableOnesInHalfPrecision) {
+    NEED_DEVICE;
+    compare(GetParam(), kFloat16);
+}
+TEST_P(OclOperators, DISABLED_EqualThePortableOnesOnImages) {
+    NEED_DEVICE;
+    const Images images;
+    compare(GetParam(), kFloat32);
+    compare(GetParam(), kFloat16);
 }
 
 const Shape kSmall{1, 3, 5, 6, 1}, kDeep{1, 3, 5, 6, 2};
@@ -343,6 +353,15 @@ FAMILY(Chains)
 FAMILY(Layouts)
 FAMILY(Reductions)
 FAMILY(Others)
+
+/// One for each way to read and write tensors.
+TEST(OclForms, EqualThePortableOnes) {
+    NEED_DEVICE;
+    const Case* const cases[] = {&kElementwise[0], &kConvolutions[1], &kReductions[11], &kOthers[7]};
+    for (const Case* const c : cases) compare(*c, kFloat16);
+    const Images images;
+    for (const Case* const c : cases) compare(*c, kFloat32);
+}
 
 }  // namespace
 }  // namespace tov::nn::test

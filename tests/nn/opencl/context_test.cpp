@@ -1,0 +1,73 @@
+#include "nn/opencl/context.h"
+
+#include <cstdlib>
+
+#include "device.h"
+#include "nn/models/models.h"
+
+namespace tov::nn::opencl {
+namespace {
+
+TEST(OclDevices, HaveTheirPrograms) {
+    struct Case {
+        const char *maker, *name, *version, *board, *release, *suffix;
+    };
+    for (const Case& c : {
+             Case{"QUALCOMM", "", "OpenCL 2.0 Adreno(TM) 650", "", "11", "_arm64_adreno_640"},
+             Case{"QUALCOMM", "", "OpenCL 2.0 Adreno(TM) 610", "plimbo", "11", "_arm64_adreno_610_plimbo"},
+             Case{"QUALCOMM", "", "OpenCL 2.0 Adreno(TM) 540", "", "8", "_arm64_adreno_540"},
+             Case{"QUALCOMM", "", "OpenCL 3.0 Adreno(TM) 740", "", "13", "_arm64_adreno_640"},
+             Case{"ARM", "Mali-G78 r0p1", "", "", "11", "_arm64_mali_g77_ros"},
+             Case{"ARM", "Mali-G76", "", "", "10", "_arm64_mali_g76_qos"},
+             Case{"ARM", "Mali-G76", "", "VESKA-RM4", "8.1.0", "_arm64_mali_g76_veska_rm4_oos"},
+             Case{"ARM", "Mali-G710", "", "", "8.0.0", "_arm64_mali_g71_unknown"},
+             Case{"ARM", "Immortalis", "", "", "13", "_arm64_unknown_tos"},
+             Case{"Vivante Corporation", "Vivante OpenCL Device GC7000L", "", "", "9",
+                  "_arm64_vivante_gc7000l_pos"},
+             Case{"Imagination Technologies", "PowerVR Rogue GE8320", "", "", "9", "_arm64_rogue_ge8320"},
+             Case{"GenuineIntel", "Intel(R) UHD Graphics 630", "", "", "", "_arm64_intel_630"},
+             Case{"AuthenticAMD", "EPYC", "", "", "", "_arm64_unknown"},
+         }) {
+        EXPECT_EQ(packSuffixFor({vendorOf(c.maker), c.name, c.version, c.board, c.release}), c.suffix)
+            << c.name;
+    }
+    EXPECT_EQ(vendorOf("Somebody"), Vendor::unknown);
+}
+
+/// In a process of its own, since a driver stays once it's there.
+TEST(OclContextDeathTest, IsMissedByNobodyWithoutADriver) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    const auto live = [] {
+        setenv("OCL_ICD_VENDORS", "/nowhere/", 1);
+        cl_uint count = 7;
+        if (clGetPlatformIDsBrio(0, nullptr, &count) != kClInvalidValue || count != 7) std::exit(1);
+        if (clCreateBufferBrio(nullptr, 0, 8, nullptr, nullptr)) std::exit(2);
+        clSVMFreeBrio(nullptr, nullptr);
+        if (TovN_Ocl_InitContext() || TovN_Ocl_InitContext()) std::exit(3);
+        TovN_Ocl_UninitContext();
+        TovN_Ocl_UninitContext();
+
+        const std::vector<std::vector<float>> in(1, std::vector<float>(size_t{3} * 320 * 320));
+        const auto run = [&](uint32_t device, uint32_t created) {
+            const LinkedModel m = linkedModel(35, device);
+            test::DeviceNet net({{m.graph, m.graph + m.graphSize}, {m.weights, m.weights + m.weightSize}});
+            (void)net.run(in);
+            return net.created == created && (net.status == 0) == (created == 0);
+        };
+        if (!run(kOpenCl, 1)) std::exit(4);
+        std::exit(run(kNeon, 0) ? 0 : 5);
+    };
+    EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
+}
+
+TEST(OclContext, BuildsAProgramOnce) {
+    NEED_DEVICE;
+    OclContext& context = OclContext::Global();
+    const ProgramPack* const program = context.GetProgram("relu_buffer");
+    ASSERT_NE(program, nullptr);
+    EXPECT_EQ(context.GetProgram("relu_buffer"), program);
+    EXPECT_EQ(context.GetProgram("relu_nowhere"), nullptr);
+}
+
+}  // namespace
+}  // namespace tov::nn::opencl

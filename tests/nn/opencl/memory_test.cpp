@@ -1,0 +1,124 @@
+// Objects, the pool that shares them, and kernels' slots.
+#include "device.h"
+#include "nn/graph/heap.h"
+#include "nn/graph/lists.h"
+#include "nn/opencl/kernel.h"
+
+namespace tov::nn::opencl {
+namespace {
+
+using test::Images;
+
+TEST(OclData, LiesInMemoryAsItSays) {
+    NEED_DEVICE;
+    const Images images;
+    struct Case {
+        OclData* data;
+        uint32_t row, slice, size;
+    };
+    for (const Case& c : {Case{TovN_Ocl_NewBuffer(kFloat32, 5, 3, 2, 4, 1, 4), 8, 24, 384},
+                          // Whole pixels of four elements.
+                          Case{TovN_Ocl_NewImage2D(kFloat16, 6, 1, 3, 1, 1, 4), 6, 8, 64},
+                          Case{TovN_Ocl_NewImage3D(kFloat32, 5, 3, 2, 4, 4, 4), 8, 32, 512}}) {
+        ASSERT_NE(c.data, nullptr);
+        EXPECT_EQ(c.data->GetRowPitch(), c.row);
+        EXPECT_EQ(c.data->GetSlicePitch(), c.slice);
+        EXPECT_EQ(c.data->GetSize(), c.size);
+        TovN_Ocl_DeleteData(c.data);
+    }
+    EXPECT_EQ(TovN_Ocl_NewBlobData(7, kFloat32, 4, 4, 4), nullptr);
+    EXPECT_EQ(TovN_Ocl_NewBuffer(kFloat32, 1u << 20, 1u << 20, 1u << 20, 1, 1, 1), nullptr);
+}
+
+TEST(OclData, CanBePartOfABuffer) {
+    NEED_DEVICE;
+    OclData* const all = TovN_Ocl_NewBuffer(kFloat32, 256, 1, 1, 1, 1, 1);
+    float* const values = reinterpret_cast<float*>(all->Map());
+    for (int i = 0; i < 256; ++i) values[i] = static_cast<float>(i);
+    EXPECT_TRUE(all->Unmap());
+    OclData* const part = TovN_Ocl_NewBlobDataIn(all, 128, kVector, kFloat32, 1, 1, 8);
+    ASSERT_NE(part, nullptr);
+    EXPECT_EQ(reinterpret_cast<float*>(part->Map())[3], 35);
+    TovN_Ocl_DeleteData(part);
+    EXPECT_EQ(TovN_Ocl_NewBlobDataIn(all, 0, kVector, kFloat32, 1, 1, 260), nullptr)
+        << "larger than the buffer";
+    const Images images;
+    EXPECT_EQ(TovN_Ocl_NewBlobDataIn(all, 0, kWeights, kFloat32, 1, 1, 8), nullptr);
+    TovN_Ocl_DeleteData(all);
+}
+
+TEST(OclUpload, ClearsWhatLiesBetween) {
+    NEED_DEVICE;
+    OclData* const data = TovN_Ocl_NewBuffer(kU8, 4, 2, 2, 4, 1, 1);
+    std::memset(data->Map(), 0xff, 16);
+    (void)data->Unmap();
+    const uint8_t rows[] = {1, 2, 3, 4};
+    const HostBox box{1, 2, 1, 2, 1};
+    const Pitches from{2, 2, 4}, to{4, 8, 16};
+    EXPECT_EQ(TovN_Ocl_UploadPadded(&box, rows, &from, data, &to), 0u);
+    const uint8_t expected[16] = {1, 2, 0, 0, 0, 0, 0, 0, 3, 4};
+    EXPECT_EQ(std::memcmp(data->Map(), expected, 16), 0);
+    (void)data->Unmap();
+
+    uint8_t back[6] = {9, 9, 9, 9, 9, 9};
+    const Pitches apart{3, 3, 6};
+    EXPECT_EQ(TovN_Ocl_DownloadPadded(&box, data, &to, back, &apart), 0u);
+    const uint8_t returned[] = {1, 2, 9, 3, 4, 9};
+    EXPECT_EQ(std::memcmp(back, returned, 6), 0);
+
+    const Pitches far{4, 8, 17};
+    EXPECT_EQ(TovN_Ocl_UploadPadded(&box, rows, &from, data, &far), 1u) << "beyond the object";
+    TovN_Ocl_DeleteData(data);
+}
+
+TEST(OclPool, GivesTensorsTheSmallestGrowth) {
+    std::vector<uint64_t> buffer(2048);
+    TovN_Net_Stru* const net = TovN_HeapInit(buffer.data(), static_cast<uint32_t>(buffer.size() * 8));
+    ASSERT_EQ(TovN_HeapAlloc(net, sizeof(TovN_Net_Stru)), 8u);
+    OclPool pool{};
+    TovN_OclPool_Cntor(net, &pool);
+    const auto pick = [&](uint32_t x, uint32_t y, uint32_t z, uint32_t type = kFloat32) {
+        TovN_Blob_Stru blob{};
+        const uint32_t extent[] = {x, y, z};
+        std::copy(std::begin(extent), std::end(extent), blob.device_dims);
+        blob.data_type = type;
+        int32_t node = -2;
+        EXPECT_EQ(TovN_OclPool_PickNode(net, &pool.nodes, &blob, &node), NetStatus::ok);
+        return node;
+    };
+    const auto free = [&](int32_t node) { return TovN_OclPool_FreeNode(net, &pool.nodes, node); };
+    EXPECT_EQ(pick(4, 4, 4), 0);
+    EXPECT_EQ(pick(16, 8, 4), 1) << "the first is in use";
+    EXPECT_EQ(free(0), NetStatus::ok);
+    EXPECT_EQ(pick(8, 4, 4), 0) << "it grows by half of what is needed";
+    EXPECT_EQ(nodeAt(net, pool, 0).blob.device_dims[0], 8u);
+    EXPECT_EQ(free(0), NetStatus::ok);
+    EXPECT_EQ(free(1), NetStatus::ok);
+    EXPECT_EQ(pick(8, 8, 4), 1) << "large enough";
+    EXPECT_EQ(pick(4, 4, 4, kFloat16), 2) << "another type";
+    EXPECT_EQ(free(-1), NetStatus::noMemory);
+    EXPECT_EQ(free(3), NetStatus::noMemory);
+    TovN_OclPool_Dtor(net, &pool);
+}
+
+TEST(OclKernel, SpreadsItsWork) {
+    NEED_DEVICE;
+    KernelSlot slot{};
+    EXPECT_EQ(TovN_Ocl_SetWorkSize(&slot, 1, 1, 1, 1, 1), -1) << "no kernel";
+    TovN_Ocl_CreateKernel(&slot, "sigmoid", kFloat16);
+    ASSERT_NE(slot.kernel, nullptr);
+    EXPECT_STREQ(TovN_Ocl_KernelName(&slot), "sigmoid_buffer_half");
+    EXPECT_EQ(TovN_Ocl_SetWorkSize(&slot, 10, 0, 1, 3, 1), -1);
+    EXPECT_EQ(TovN_Ocl_SetWorkSize(&slot, 10, 2, 0, 3, 0), 0);
+    EXPECT_EQ(TovN_Ocl_SetWorkSize(&slot, 20, 4, 2, 6, 1), 0);
+    EXPECT_EQ(slot.x, 10u) << "the first work stays for tuning";
+    EXPECT_EQ(slot.z0, 1u);
+    TovN_Ocl_ReleaseKernel(&slot);
+
+    slot.variant = 3;
+    TovN_Ocl_CreateKernel(&slot, "sigmoid", kFloat16);
+    EXPECT_EQ(slot.kernel, nullptr) << "the program has one kernel only";
+}
+
+}  // namespace
+}  // namespace tov::nn::opencl
