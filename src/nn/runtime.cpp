@@ -8,6 +8,7 @@
 #include "nn/graph/op_classes.h"
 #include "nn/graph/ops.h"
 #include "nn/graph/scratch.h"
+#include "nn/opencl/blobs.h"
 #include "nn/registry.h"
 
 using namespace tov::nn;
@@ -115,11 +116,15 @@ class Runner {
 }  // namespace
 
 NetStatus TovN_InferShapes(TovN_Net_Stru* net) {
+    const BackEnd* const backEnd = backEndOf(net->device_type);
+    const bool remote = backEnd && backEnd->remote;
     const NetStatus status = forOps(net, [&](uint32_t offset) {
         NN_TRY(classOf<TovN_Op_Stru_VTable>(net, offset)->compute_dims(net, offset));
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         for (uint32_t i = 0; i < op.tops.count; ++i) {
-            if (!fits(*top(net, op, i))) return NetStatus::badShape;
+            const TovN_Blob_Stru& blob = *top(net, op, i);
+            if (!fits(blob) || (remote && blob.location && !opencl::withinExtents(blob)))
+                return NetStatus::badShape;
         }
         return NetStatus::ok;
     });

@@ -185,8 +185,9 @@ class Validator {
         uint32_t& reference = *at<uint32_t>(net_, op.openv);
         if (!backEnd_) return kindOf(reference) == Kind::unknown;
         uint32_t id = 0;
-        const bool fits = backEnd_->classFor(net_, op, type, &id) == NetStatus::ok && idOf(reference) == id &&
-                          kindOf(reference) == Kind::state &&
+        if (backEnd_->classFor(net_, op, type, &id) != NetStatus::ok) return false;
+        if (backEnd_->remote && opencl::replaces(idOf(reference), id)) id = idOf(reference);
+        const bool fits = idOf(reference) == id && kindOf(reference) == Kind::state &&
                           takeRest(op.openv, TovN_ResolveClass(net_, &reference)->object_size);
         if (fits && backEnd_->remote) opencl::conversionOf(id)->forget(&reference);
         return fits;

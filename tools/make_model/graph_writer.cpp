@@ -207,6 +207,10 @@ Model GraphWriter::finish(uint32_t scratch) {
 Model GraphWriter::finishAsSized(uint32_t scratch) {
     // First the classes: they decide how tensors lie in memory.
     check(TovN_GenerateOpEnvs(net_), "an operator that the device doesn't have");
+    for (const auto& [op, classId] : chosen_) {
+        TovN_DeleteObject(net_, record<TovN_Op_Stru>(op).openv);
+        record<TovN_Op_Stru>(op).openv = TovN_NewObject(net_, kClassId | classId);
+    }
     if (onDevice()) {
         check(planOnDevice(net_, &env_, weights_), "an operator that the device refuses");
     } else {

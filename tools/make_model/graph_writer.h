@@ -71,6 +71,9 @@ class GraphWriter {
 
     TovN_Net_Stru* net() { return net_; }
 
+    /// Has another class than the usual one run an operator on the device.
+    void useClass(uint32_t op, uint32_t classId) { chosen_.push_back({op, classId}); }
+
     /// `scratch` is working memory for operators, in bytes.
     Model finish(uint32_t scratch = 0);
     /// The same for tensors that have their sizes already, whether they fit the operators or not.
@@ -86,6 +89,7 @@ class GraphWriter {
     TovN_Net_Stru* net_;
     TovN_Env_Stru env_;  ///< doesn't open the device
     std::vector<uint8_t> weights_;
+    std::vector<std::array<uint32_t, 2>> chosen_;
 };
 
 }  // namespace tov::nn

@@ -7,7 +7,7 @@ namespace {
 /// Sigmoid and its like.
 template <class Self>
 struct Function : SingleKernel<Self> {
-    static NetStatus prepare(const Call& c) { return sameSizes(c); }
+    static bool fits(const Call& c) { return sameSizes(c); }
     static void arguments(const Call& c, Arguments& a) { a.tensor(c.in()).tensor(c.out()); }
 };
 
@@ -45,17 +45,18 @@ struct Rectifier : SingleKernel<Self> {
     static constexpr float kMost = FLT_MAX;
 
     static void construct(void* state) { static_cast<RectifierState*>(state)->most = Self::kMost; }
+    static bool fits(const Call& c) { return sameSizes(c); }
     static void arguments(const Call& c, Arguments& a) {
         const int32_t* const size = c.out().dims;
         a.tensor(c.in()).tensor(c.out()).numbers(size[3], size[2], size[1], c.state<RectifierState>().most);
-        a.constant(c.constant());
+        a.constant(c.constant(), size[1]);
     }
 };
 
 template <class Self>
 struct PlainRectifier : Rectifier<Self> {
     static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
+        if (!sameSizes(c)) return NetStatus::invalid;
         if (c.constants() == 0) {
             NN_TRY(appendVector(c, c.out().dims[1],
                                 [](const Call& call, int32_t) { return Self::slope(call); }));
@@ -72,44 +73,40 @@ struct ReLU6 : PlainRectifier<ReLU6> {
     static float slope(const Call&) { return 0; }
 };
 struct Prelu : Rectifier<Prelu> {
-    static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
-        return c.constants() ? convertConstants(c) : NetStatus::invalid;
-    }
+    static constexpr auto prepare = prepareWithConstants<Prelu, 1>;
 };
 
 struct Clamp : SingleKernel<Clamp> {
     static constexpr const char* kKernel = "clamp";
-    static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
-        return c.constants() < 2 ? NetStatus::invalid : convertConstants(c);
-    }
+    static bool fits(const Call& c) { return sameSizes(c); }
+    static constexpr auto prepare = prepareWithConstants<Clamp, 2>;
     static void arguments(const Call& c, Arguments& a) {
-        a.tensor(c.in()).tensor(c.out()).constant(c.constant()).constant(c.constant(1));
+        const int32_t channels = c.out().dims[1];
+        a.tensor(c.in()).tensor(c.out()).constant(c.constant(), channels).constant(c.constant(1), channels);
     }
 };
 
 struct Gman : SingleKernel<Gman> {
     static constexpr const char* kKernel = "gman";
-    static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
-        return c.constants() < 2 ? NetStatus::invalid : convertConstants(c);
-    }
+    static bool fits(const Call& c) { return sameSizes(c); }
+    static constexpr auto prepare = prepareWithConstants<Gman, 2>;
     static void arguments(const Call& c, Arguments& a) {
-        // Hinges of all channels; 0 stands for the usual number.
-        const int32_t hinges = static_cast<int32_t>(c.word(8)), channels = c.in().dims[1];
-        a.tensor(c.in()).tensor(c.out()).constant(c.constant()).constant(c.constant(1));
-        a.numbers(channels > 0 ? hinges / channels : 0);
+        // The record has the hinges of all channels; 0 stands for the usual number.
+        const int32_t channels = c.in().dims[1], hinges = static_cast<int32_t>(c.word(8)) / channels;
+        const int64_t all = int64_t{hinges > 0 ? hinges : 16} * channels;
+        a.tensor(c.in())
+            .tensor(c.out())
+            .constant(c.constant(), all)
+            .constant(c.constant(1), all)
+            .numbers(hinges);
     }
 };
 
 struct EqualSelect : SingleKernel<EqualSelect> {
     static constexpr const char* kKernel = "equal_select";
-    static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
-        const bool same = std::equal(c.in(1).dims + 1, std::end(c.in(1).dims), c.out().dims + 1) &&
-                          c.in(1).data_type == c.out().data_type;
-        return same ? NetStatus::ok : NetStatus::invalid;
+    static bool fits(const Call& c) {
+        return sameSizes(c) && std::equal(std::begin(c.in(1).dims), std::end(c.in(1).dims), c.out().dims) &&
+               c.in(1).data_type == c.out().data_type;
     }
     static void arguments(const Call& c, Arguments& a) {
         a.tensor(c.in()).tensor(c.in(1)).tensor(c.in(1)).tensor(c.out());
@@ -134,17 +131,21 @@ template <class Self>
 struct Scaling : SingleKernel<Self> {
     static constexpr const char* kKernel = "scale";
     static void construct(void* state) { static_cast<ScaleState*>(state)->fused.most = FLT_MAX; }
+    static bool fits(const Call& c) { return sameSizes(c); }
     static void arguments(const Call& c, Arguments& a) {
-        a.tensor(c.in()).tensor(c.out()).constant(c.constant());
-        a.constant(c.constants() > 1 ? c.constant(1) : c.constant());
-        a.activation(c.state<ScaleState>().fused, c.constant(2));
+        const int32_t channels = c.out().dims[1];
+        a.tensor(c.in()).tensor(c.out()).constant(c.constant(), channels);
+        a.constant(c.constants() > 1 ? c.constant(1) : c.constant(), channels);
+        a.activation(c.state<ScaleState>().fused, c.constant(2), channels);
     }
 };
 
 struct Scale : Scaling<Scale> {
     using State = ScaleState;
     static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c, false));
+        if (!fits(c) || c.constants() < 2) return NetStatus::invalid;
+        // The kernel knows one factor for each channel only.
+        if (elementsOf(*c.constant()) != c.out().dims[1]) return NetStatus::invalid;
         NN_TRY(ensureSlopes(c, 2, c.record<ScaleOp>().activation));
         return convertConstants(c);
     }
@@ -158,10 +159,9 @@ struct Scale : Scaling<Scale> {
 struct Normalize : Scaling<Normalize> {
     using State = NormalizeState;
     static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c));
         const int32_t channels = c.out().dims[1];
         constexpr int kMost = std::size(NormalizeOp{}.scale);
-        if (c.constants() || channels > kMost || c.in().dims[0] != c.out().dims[0]) return NetStatus::invalid;
+        if (!fits(c) || c.constants() || channels > kMost) return NetStatus::invalid;
         using Value = float (*)(const Call&, int32_t);
         constexpr Value kFactor = [](const Call& call, int32_t i) {
             return float{call.record<NormalizeOp>().scale[i]};

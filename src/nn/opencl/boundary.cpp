@@ -90,7 +90,7 @@ struct Boundary : Operator {
             return NetStatus::ok;
         }
         NN_TRY(makeStaging(s, blob, op.user_data_type));
-        Arguments a(s.stage);
+        Arguments a(c, s.stage);
         const auto staged = [&] {
             a.memory(dataOf(s.staging))
                 .numbers(dataOf(s.staging)->GetRowPitch(), dataOf(s.staging)->GetSlicePitch());

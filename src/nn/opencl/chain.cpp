@@ -108,10 +108,10 @@ struct Eltwise : Chain<Eltwise> {
     /// The kind for two inputs; kKernels' size for sizes that don't go together.
     static uint32_t kindOf(const TovN_Blob_Stru& a, const TovN_Blob_Stru& b, const TovN_Blob_Stru& out) {
         const auto matches = [&](const TovN_Blob_Stru& x) {
-            return samePlane(x, out) && x.dims[1] == out.dims[1];
+            return samePlane(x, out) && x.dims[1] == out.dims[1] && x.dims[0] == out.dims[0];
         };
         const auto repeats = [&](const TovN_Blob_Stru& x) {
-            return samePlane(x, out) && out.dims[1] % x.dims[1] == 0;
+            return samePlane(x, out) && out.dims[1] % x.dims[1] == 0 && x.dims[0] == out.dims[0];
         };
         const auto single = [](const TovN_Blob_Stru& x) {
             return x.dims[2] == 1 && x.dims[3] == 1 && x.dims[4] == 1;
@@ -168,8 +168,9 @@ struct Eltwise : Chain<Eltwise> {
   private:
     static NetStatus launch(const Call& c, uint32_t i, const TovN_Blob_Stru& a, const TovN_Blob_Stru& b,
                             const TovN_Blob_Stru& out, const Fused& fused, bool swapped) {
-        Arguments arguments(c.state<State>().stages[i]);
-        arguments.volumes(a).volumes(b).volumes(out).activation(fused, c.constant());
+        if (kindOf(a, b, out) != c.state<State>().kinds[i]) return NetStatus::invalid;
+        Arguments arguments(c, c.state<State>().stages[i]);
+        arguments.volumes(a).volumes(b).volumes(out).activation(fused, c.constant(), out.dims[1]);
         arguments.numbers(static_cast<uint32_t>(swapped), c.record<EltwiseOp>().operation);
         return arguments.work(out);
     }
@@ -181,6 +182,11 @@ struct Join : Chain<Self> {
     using State = JoinState;
     static void construct(void* state) { static_cast<State*>(state)->fused.most = FLT_MAX; }
     static uint32_t tensors(const Call& c) { return c.inputs(); }
+    static NetStatus prepare(const Call& c) {
+        if (!Self::fits(c)) return NetStatus::invalid;
+        NN_TRY(ensureSlopes(c, 0, Self::activation(c)));
+        return convertConstants(c);
+    }
 
     /// What kernel i leaves: its operands' sizes are added along the axis.
     static void size(const Call& c, uint32_t i, uint32_t axis) {
@@ -201,7 +207,7 @@ struct Join : Chain<Self> {
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const uint32_t count = Chain<Self>::kernels(c);
-        if (count == 0) return NetStatus::invalid;
+        if (count == 0 || !Self::fits(c)) return NetStatus::invalid;
         const TovN_Blob_Stru* a = &c.in();
         for (uint32_t i = 0; i + 1 < count; ++i) {
             size(c, i, Self::axis(c));
@@ -215,11 +221,11 @@ struct Join : Chain<Self> {
   private:
     static NetStatus launch(const Call& c, uint32_t i, const TovN_Blob_Stru& a, const TovN_Blob_Stru& out,
                             const Fused& fused) {
-        Arguments arguments(c.state<State>().stages[i]);
+        Arguments arguments(c, c.state<State>().stages[i]);
         Self::first(c, arguments, a);
         arguments.tensor(c.in(i + 1))
             .tensor(out)
-            .activation(fused, c.constant())
+            .activation(fused, c.constant(), out.dims[1])
             .numbers(unitOf(out, Self::axis(c)));
         return arguments.work(out);
     }
@@ -231,16 +237,17 @@ struct Concat : Join<Concat> {
     static const char* kernel(const Call& c, uint32_t) {
         return axis(c) < kAxisH ? "concat_axis_c" : axis(c) == kAxisH ? "concat_axis_h" : nullptr;
     }
-    static NetStatus prepare(const Call& c) {
-        if (c.inputs() < 2 || c.inputs() > kMostTensors || axis(c) > kAxisH) return NetStatus::invalid;
+    static bool fits(const Call& c) {
+        if (c.inputs() < 2 || c.inputs() > kMostTensors || axis(c) > kAxisH) return false;
+        int64_t sum = 0;
         for (uint32_t i = 0; i < c.inputs(); ++i) {
-            if (c.in(i).data_type != c.out().data_type) return NetStatus::invalid;
+            if (c.in(i).data_type != c.out().data_type) return false;
             for (uint32_t k = 0; k < kAxes; ++k) {
-                if (k != axis(c) && c.in(i).dims[k] != c.out().dims[k]) return NetStatus::invalid;
+                if (k != axis(c) && c.in(i).dims[k] != c.out().dims[k]) return false;
             }
+            sum += c.in(i).dims[axis(c)];
         }
-        NN_TRY(ensureSlopes(c, 0, activation(c)));
-        return convertConstants(c);
+        return sum == c.out().dims[axis(c)];
     }
     static void first(const Call& c, Arguments& arguments, const TovN_Blob_Stru& a) {
         arguments.memory(dataOf(a)).numbers(a.dims[3], a.dims[2], unitOf(a, axis(c))).pitches(a);
@@ -251,19 +258,17 @@ struct ShuffleChannelConcat : Join<ShuffleChannelConcat> {
     static uint32_t axis(const Call&) { return kAxisC; }
     static uint32_t activation(const Call& c) { return c.word(20); }
     static const char* kernel(const Call&, uint32_t) { return "shuffle_channel_concat"; }
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const TovN_Blob_Stru& out = c.out();
-        if (c.inputs() != 2 || c.record<ShuffChannelConcatOp>().concat_axis != kAxisC)
-            return NetStatus::invalid;
+        if (c.inputs() != 2 || c.record<ShuffChannelConcatOp>().concat_axis != kAxisC) return false;
         for (uint32_t i = 0; i < 2; ++i) {
             const TovN_Blob_Stru& in = c.in(i);
-            const bool fits = in.data_type == out.data_type &&
-                              std::equal(in.dims + 2, std::end(in.dims), out.dims + 2) &&
-                              2 * in.dims[1] == out.dims[1];
-            if (!fits) return NetStatus::invalid;
+            const bool half = in.data_type == out.data_type && in.dims[0] == out.dims[0] &&
+                              2 * in.dims[1] == out.dims[1] &&
+                              std::equal(in.dims + 2, std::end(in.dims), out.dims + 2);
+            if (!half) return false;
         }
-        NN_TRY(ensureSlopes(c, 0, activation(c)));
-        return convertConstants(c);
+        return true;
     }
     static void first(const Call&, Arguments& arguments, const TovN_Blob_Stru& a) { arguments.tensor(a); }
 };
@@ -277,17 +282,18 @@ struct Slice : Chain<Slice> {
         return axis(c) <= kAxisC ? "slice_axis_c" : nullptr;
     }
 
-    static NetStatus prepare(const Call& c) {
-        if (c.outputs() < 2 || c.outputs() > kMostTensors || axis(c) > kAxisC) return NetStatus::invalid;
-        int32_t sum = 0;
+    static bool fits(const Call& c) {
+        if (c.outputs() < 2 || c.outputs() > kMostTensors || axis(c) > kAxisC) return false;
+        int64_t sum = 0;
         for (uint32_t i = 0; i < c.outputs(); ++i) {
             for (uint32_t k = 0; k < kAxes; ++k) {
-                if (k != axis(c) && c.out(i).dims[k] != c.in().dims[k]) return NetStatus::invalid;
+                if (k != axis(c) && c.out(i).dims[k] != c.in().dims[k]) return false;
             }
             sum += c.out(i).dims[axis(c)];
         }
-        return sum == c.in().dims[axis(c)] ? NetStatus::ok : NetStatus::invalid;
+        return sum == c.in().dims[axis(c)];
     }
+    static NetStatus prepare(const Call& c) { return fits(c) ? NetStatus::ok : NetStatus::invalid; }
     static NetStatus size(const Call& c, uint32_t i) {
         State& s = c.state<State>();
         const TovN_Blob_Stru& from = i == 0 ? c.in() : s.between[i - 1];
@@ -304,7 +310,7 @@ struct Slice : Chain<Slice> {
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const uint32_t count = kernels(c);
-        if (count == 0) return NetStatus::invalid;
+        if (count == 0 || !fits(c)) return NetStatus::invalid;
         const TovN_Blob_Stru* from = &c.in();
         for (uint32_t i = 0; i < count; ++i) {
             const bool last = i + 1 == count;
@@ -313,7 +319,7 @@ struct Slice : Chain<Slice> {
                 NN_TRY(place(c, i));
             }
             const TovN_Blob_Stru &first = c.out(i), &rest = last ? c.out(i + 1) : s.between[i];
-            Arguments a(s.stages[i]);
+            Arguments a(c, s.stages[i]);
             a.tensor(*from).tensor(first).tensor(rest).numbers(unitOf(first, axis(c)),
                                                                unitOf(*from, axis(c)));
             NN_TRY(a.work(*from));

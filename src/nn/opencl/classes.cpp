@@ -60,6 +60,11 @@ NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32
     return NetStatus::ok;
 }
 
+bool replaces(uint32_t id, uint32_t usual) {
+    constexpr uint32_t kConv = 0x7b, kConvWinograd = 0x138, kConv3d = 0x1c0, kConv3dWinograd = 0x1c5;
+    return (id == kConvWinograd && usual == kConv) || (id == kConv3dWinograd && usual == kConv3d);
+}
+
 const Conversion* conversionOf(uint32_t id) {
     const Service* const s = serviceOf(id);
     return s ? s->conversion : nullptr;

@@ -72,11 +72,9 @@ NetStatus convertConstants(const Call& c, uint32_t vectors) {
     return NetStatus::ok;
 }
 
-NetStatus sameSizes(const Call& c, bool depths) {
-    const TovN_Blob_Stru &in = c.in(), &out = c.out();
-    const bool same = std::equal(in.dims + 1, in.dims + 4, out.dims + 1) &&
-                      (!depths || in.dims[4] == out.dims[4]) && in.data_type == out.data_type;
-    return same ? NetStatus::ok : NetStatus::invalid;
+bool sameSizes(const Call& c) {
+    return std::equal(std::begin(c.in().dims), std::end(c.in().dims), c.out().dims) &&
+           c.in().data_type == c.out().data_type;
 }
 
 }  // namespace tov::nn::opencl

@@ -45,8 +45,14 @@ NetStatus ensureSlopes(const Call& c, uint32_t needed, uint32_t activation);
 /// each channel. The last step of a prepare().
 NetStatus convertConstants(const Call& c, uint32_t vectors = 0);
 
-/// What a prepare() demands of its first input and output, with `depths` also of their depth.
-NetStatus sameSizes(const Call& c, bool depths = true);
+/// prepare() of operators that bring their constants, at least as many as this.
+template <class Self, uint32_t kLeast>
+NetStatus prepareWithConstants(const Call& c) {
+    return Self::fits(c) && c.constants() >= kLeast ? convertConstants(c) : NetStatus::invalid;
+}
+
+/// Whether the first input and output have the same type and sizes.
+bool sameSizes(const Call& c);
 
 }  // namespace tov::nn::opencl
 

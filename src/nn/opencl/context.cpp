@@ -37,9 +37,10 @@ std::string sourceText(const gpu::StringPack& pack) {
             text += std::string("#undef ") + kUnits[k] + "\n#define " + kUnits[k] + " " +
                     std::to_string(pack.kernels[i].unit[k]) + "\n";
         }
-        for (const auto& family : {embedded::convert, embedded::elementwise, embedded::conv, embedded::deconv,
-                                   embedded::padding, embedded::chain, embedded::layout, embedded::normalize,
-                                   embedded::dense, embedded::pooling, embedded::resample})
+        for (const auto& family :
+             {embedded::convert, embedded::elementwise, embedded::conv, embedded::deconv, embedded::padding,
+              embedded::chain, embedded::layout, embedded::normalize, embedded::dense, embedded::pooling,
+              embedded::resample, embedded::winograd})
             append(text, family);
     }
     return text;

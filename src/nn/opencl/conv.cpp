@@ -13,8 +13,9 @@ struct ConvState : TovN_OpEnv_Stru {
     Stage stage;
     BorderState border;
     Fused fused;
-    uint32_t ownPads;  ///< the kernel knows the border
-    uint8_t unused[124];
+    uint32_t ownPads;    ///< the kernel knows the border
+    uint32_t coversAll;  ///< run time: the window is as large as the plane
+    uint8_t unused[120];
     void forget() {
         stage.kernel = nullptr;
         border.forget();
@@ -111,10 +112,12 @@ NetStatus turnPixelWeights(const Call& c) {
     return NetStatus::ok;
 }
 
-Arguments convolve(const Call& c, Stage& stage, const TovN_Blob_Stru& source) {
-    Arguments a(stage);
-    a.planes(source).planes(c.out());
-    return a;
+/// What follows the weights.
+NetStatus finish(const Call& c, Arguments& a, uint32_t bias, const Fused& fused) {
+    const int32_t channels = c.out().dims[1];
+    a.constant(c.constant(bias), channels).numbers(c.record<ConvOp>().group);
+    a.activation(fused, c.constant(bias + 1), channels);
+    return a.work(c.out());
 }
 
 struct Conv : Operator {
@@ -142,8 +145,9 @@ struct Conv : Operator {
         State& s = c.state<State>();
         const auto& op = c.record<ConvOp>();
         NN_TRY(s.border.border().bind(c, paddingKernel(op.pad_mode)));
-        const bool all = !s.ownPads && coversAll(c);
-        return createKernel(s.stage, all ? "depthwise_full_conv" : kernelName(op, s.ownPads).text, c.type());
+        s.coversAll = !s.ownPads && coversAll(c);
+        return createKernel(s.stage, s.coversAll ? "depthwise_full_conv" : kernelName(op, s.ownPads).text,
+                            c.type());
     }
     static NetStatus unbind(const Call& c) {
         State& s = c.state<State>();
@@ -155,12 +159,19 @@ struct Conv : Operator {
         State& s = c.state<State>();
         const auto& op = c.record<ConvOp>();
         const Border border = s.border.border();
-        // The kernel with a border of its own was chosen for these pads; others may follow from other sizes.
-        if (s.ownPads && !hasOwnPads(c)) return NetStatus::invalid;
+        // Kernels were chosen for a border, which may be another one for other sizes.
+        if (!fits(c) || (s.ownPads && !hasOwnPads(c)) || (s.coversAll && !coversAll(c)))
+            return NetStatus::invalid;
         if (!s.ownPads) NN_TRY(border.reshape(c, padsOf(op)));
-        Arguments a = convolve(c, s.stage, border.source(c));
-        a.constant(c.constant()).constant(c.constant(1)).numbers(op.group).activation(s.fused, c.constant(2));
-        return a.work(c.out());
+        Arguments a(c, s.stage);
+        a.planes(border.source(c)).planes(c.out());
+        const int32_t out = c.out().dims[1], in = c.in().dims[1] / static_cast<int32_t>(op.group);
+        if (op.kernel_h == 1 && op.kernel_w == 1) {
+            a.constant(c.constant(), in, out);
+        } else {
+            a.constant(c.constant(), out, in, int64_t{op.kernel_h} * op.kernel_w);
+        }
+        return finish(c, a, 1, s.fused);
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
@@ -225,18 +236,21 @@ struct ConvWeightInput : Operator {
         const auto& op = c.record<ConvOp>();
         const TovN_Blob_Stru& w = c.in(1);
         const int32_t inputs = c.in().dims[1] / static_cast<int32_t>(op.group), outputs = c.out().dims[1];
-        if (s.ownPads && !hasOwnPads(c)) return NetStatus::invalid;
-        const bool fitting = elementsOf(w) == int64_t{s.weights.device_dims[0]} * inputs * outputs &&
-                             static_cast<uint32_t>(inputs) == s.weights.device_dims[1];
-        if (!fitting) return NetStatus::invalid;
+        const auto* const extent = s.weights.device_dims;
+        const uint32_t area = op.kernel_h * op.kernel_w;
+        const bool sameWeights = elementsOf(w) == int64_t{area} * inputs * outputs && extent[0] == area &&
+                                 extent[1] == static_cast<uint32_t>(inputs) &&
+                                 extent[2] >= static_cast<uint32_t>(outputs) &&
+                                 s.weights.data_type == c.type();
+        if (!fits(c) || !sameWeights || (s.ownPads && !hasOwnPads(c))) return NetStatus::invalid;
         if (!s.ownPads) NN_TRY(s.border().reshape(c, padsOf(op)));
-        Arguments turn(s.weightStage);
+        Arguments turn(c, s.weightStage);
         turn.memory(dataOf(w)).numbers(w.dims[3], w.dims[2], inputs).pitches(w);
-        turn.constant(&s.weights);
+        turn.object(s.weights);
         NN_TRY(turn.work(inputs, outputs, 1, 1, 1));
-        Arguments a = convolve(c, s.stage, s.border().source(c));
-        a.constant(&s.weights).constant(c.constant()).numbers(op.group).activation(s.fused, c.constant(1));
-        return a.work(c.out());
+        Arguments a(c, s.stage);
+        a.planes(s.border().source(c)).planes(c.out()).object(s.weights);
+        return finish(c, a, 0, s.fused);
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();

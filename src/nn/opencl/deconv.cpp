@@ -36,13 +36,20 @@ struct DeConv : Operator {
         s.fused.most = FLT_MAX;
     }
 
+    /// How many inputs before its own an output sees.
+    static int32_t reach(uint32_t kernel, uint32_t stride) {
+        return kernel && stride ? static_cast<int32_t>((kernel - 1) / stride) : -1;
+    }
+    static bool fits(const Call& c) {
+        const auto groups = static_cast<int32_t>(c.record<DeConvOp>().group);
+        return c.in().data_type == c.out().data_type && groups > 0 && c.in().dims[1] % groups == 0 &&
+               c.out().dims[1] % groups == 0;
+    }
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<DeConvOp>();
         const int32_t in = c.in().dims[1], out = c.out().dims[1];
         const auto groups = static_cast<int32_t>(op.group);
-        if (c.in().data_type != c.out().data_type || groups < 1 || in % groups != 0 || out % groups != 0) {
-            return NetStatus::invalid;
-        }
+        if (!fits(c)) return NetStatus::invalid;
         NN_TRY(ensureSlopes(c, 2, op.activation));
         NN_TRY(turnWeights(c, groups, in / groups, out / groups));
         return convertConstants(c, 1);
@@ -52,9 +59,6 @@ struct DeConv : Operator {
         State& s = c.state<State>();
         const auto& op = c.record<DeConvOp>();
         if (!s.padsGiven) {
-            const auto reach = [](uint32_t kernel, uint32_t stride) {
-                return static_cast<int32_t>((kernel - 1) / stride);
-            };
             s.inputPads[0] = s.inputPads[2] = reach(op.kernel_h, op.stride_h);
             s.inputPads[1] = s.inputPads[3] = reach(op.kernel_w, op.stride_w);
         }
@@ -96,23 +100,27 @@ struct DeConv : Operator {
         State& s = c.state<State>();
         const auto& op = c.record<DeConvOp>();
         const Border border = s.border.border();
+        const bool cuts =
+            findCrops(c) && std::any_of(s.crops, s.crops + 4, [](int32_t crop) { return crop > 0; });
+        if (!fits(c) || !findCrops(c) || cuts != (s.crop.on != 0)) return NetStatus::invalid;
+        // The kernel relies on the border.
+        const int32_t above = reach(op.kernel_h, op.stride_h), beside = reach(op.kernel_w, op.stride_w);
+        const int32_t needed[] = {above, beside, above, beside};
+        if (!std::equal(needed, needed + 4, s.inputPads)) return NetStatus::invalid;
         NN_TRY(border.reshape(c, inputPads(s)));
-        if (!findCrops(c)) return NetStatus::invalid;
         if (s.crop.on) {
             sizeUncropped(c);
             NN_TRY(placeBetween(c, s.crop.blob, s.crop.node));
         }
         const TovN_Blob_Stru& target = s.crop.on ? s.crop.blob : c.out();
-        Arguments a(s.stage);
-        a.planes(border.source(c))
-            .planes(target)
-            .constant(c.constant())
-            .constant(c.constant(1))
-            .numbers(op.group);
-        a.activation(s.fused, c.constant(2));
+        const int32_t out = c.out().dims[1], in = c.in().dims[1] / static_cast<int32_t>(op.group);
+        Arguments a(c, s.stage);
+        a.planes(border.source(c)).planes(target);
+        a.constant(c.constant(), out, in, int64_t{op.kernel_h} * op.kernel_w).constant(c.constant(1), out);
+        a.numbers(op.group).activation(s.fused, c.constant(2), out);
         NN_TRY(a.work(target));
         if (!s.crop.on) return NetStatus::ok;
-        Arguments cut(s.crop.stage);
+        Arguments cut(c, s.crop.stage);
         cut.memory(dataOf(target)).numbers(target.dims[3], target.dims[2]).pitches(target).tensor(c.out());
         cut.numbers(s.crops[1], s.crops[3], s.crops[0], s.crops[2]);
         return cut.work(c.out());
@@ -227,9 +235,12 @@ struct Conv3d : Operator {
         State& s = c.state<State>();
         const Border border = s.border.border();
         NN_TRY(border.reshape3d(c, padsOf(c)));
-        Arguments a(s.stage);
-        a.volumes(border.source(c)).volumes(c.out()).constant(c.constant()).constant(c.constant(1));
-        a.numbers(c.record<Conv3dOp>().group).activation(s.fused, c.constant(2));
+        Arguments a(c, s.stage);
+        const auto& op = c.record<Conv3dOp>();
+        const int32_t out = c.out().dims[1];
+        a.volumes(border.source(c)).volumes(c.out());
+        a.constant(c.constant(), out, c.in().dims[1], int64_t{op.kernel_d} * op.kernel_h * op.kernel_w);
+        a.constant(c.constant(1), out).numbers(op.group).activation(s.fused, c.constant(2), out);
         return a.work(c.out());
     }
     static NetStatus run(const Call& c) {

@@ -54,14 +54,42 @@ struct InnerProduct : SingleKernel<InnerProduct> {
         }
         return convertConstants(c, 1);
     }
+    static bool fits(const Call& c) {
+        const int32_t *const in = c.in().dims, *const out = c.out().dims;
+        const bool planes =
+            in[0] == out[0] && in[4] == 1 && out[4] == 1 && c.in().data_type == c.out().data_type;
+        switch (c.state<State>().mode) {
+            case kAll:
+                return planes;
+            case kChannels:
+                return planes && in[2] * in[3] == out[2] * out[3];
+            default:
+                return planes && in[2] == out[2] && in[1] == out[1];
+        }
+    }
     static NetStatus plan(const Call& c) {
         c.state<State>().fused.plan(c.record<InnerProductOp>().activation);
         return NetStatus::ok;
     }
 
     static void arguments(const Call& c, Arguments& a) {
-        a.planes(c.in()).tensor(c.out()).constant(c.constant()).constant(c.constant(1));
-        a.activation(c.state<State>().fused, c.constant(2));
+        const int32_t *const in = c.in().dims, *const out = c.out().dims;
+        a.planes(c.in()).tensor(c.out());
+        int64_t outputs = 0;
+        switch (c.state<State>().mode) {
+            case kAll:
+                outputs = int64_t{out[1]} * out[2] * out[3];
+                a.constant(c.constant(), outputs, in[1], int64_t{in[2]} * padded(in[3]));
+                break;
+            case kChannels:
+                outputs = out[1];
+                a.constant(c.constant(), outputs, 1, in[1]);
+                break;
+            default:
+                outputs = out[3];
+                a.constant(c.constant(), outputs, 1, in[3]);
+        }
+        a.constant(c.constant(1), outputs).activation(c.state<State>().fused, c.constant(2), out[1]);
         a.numbers(c.out().dims[3], c.out().dims[2]);
     }
     static NetStatus work(const Call& c, Arguments& a) {
@@ -196,26 +224,26 @@ struct LSTM : Operator {
         setExtents(s.inputs);
         NN_TRY(placeBetween(c, s.inputs, s.node));
 
-        Arguments project(s.stages[0]);
+        Arguments project(c, s.stages[0]);
         project.memory(dataOf(in)).numbers(in.dims[3]).pitches(in);
         project.memory(dataOf(s.inputs))
             .numbers(units)
             .pitches(s.inputs)
-            .constant(c.constant())
-            .constant(c.constant(2));
+            .constant(c.constant(), 4 * padded(units), in.dims[3])
+            .constant(c.constant(2), 4 * padded(units));
         NN_TRY(project.work(units, kGates, out.dims[2], 1, 1));
 
-        Arguments gate(s.stages[1]);
+        Arguments gate(c, s.stages[1]);
         gate.numbers(0)
             .memory(dataOf(out))
             .numbers(units)
             .pitches(out)
             .memory(dataOf(s.gates))
             .numbers(units);
-        gate.constant(c.constant(1)).tensor(s.inputs);
+        gate.constant(c.constant(1), 4 * padded(units), units).tensor(s.inputs);
         NN_TRY(gate.work(units, kGates, 1, 1, 1));
 
-        Arguments update(s.stages[2]);
+        Arguments update(c, s.stages[2]);
         update.numbers(0).memory(dataOf(s.gates)).tensor(out).memory(dataOf(s.cells));
         return update.work(units, 1, 1, 1, 1);
     }

@@ -6,18 +6,18 @@ namespace tov::nn::opencl {
 namespace {
 
 bool sameTypes(const Call& c) { return c.in().data_type == c.out().data_type; }
-NetStatus require(bool fits) { return fits ? NetStatus::ok : NetStatus::invalid; }
+/// Types, and volumes of one plane.
+bool samePlanes(const Call& c) { return sameTypes(c) && c.in().dims[4] == 1 && c.out().dims[4] == 1; }
 
 struct ConstExpand : SingleKernel<ConstExpand> {
     static constexpr const char* kKernel = "constexpand_axis_c";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(c.record<ConstExpandOp>().axis == kAxisC && std::equal(in + 2, in + 5, out + 2) &&
-                       in[1] <= out[1] && sameTypes(c));
+        return c.record<ConstExpandOp>().axis == kAxisC && std::equal(in + 2, in + 5, out + 2) &&
+               in[1] <= out[1] && sameTypes(c);
     }
     static NetStatus bind(const Call& c) {
-        NN_TRY(require(c.record<ConstExpandOp>().axis == kAxisC));
-        return SingleKernel::bind(c);
+        return c.record<ConstExpandOp>().axis == kAxisC ? SingleKernel::bind(c) : NetStatus::invalid;
     }
     static void arguments(const Call& c, Arguments& a) {
         a.volumes(c.in()).volumes(c.out()).numbers(float{c.record<ConstExpandOp>().value});
@@ -27,10 +27,10 @@ struct ConstExpand : SingleKernel<ConstExpand> {
 /// Blocks of 2 x 2 pixels, from four channels or images.
 struct DepthToSpace : SingleKernel<DepthToSpace> {
     static constexpr const char* kKernel = "depth2space";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(sameTypes(c) && c.record<DepthToSpaceOp>().block_size == 2 && out[3] == 2 * in[3] &&
-                       out[2] == 2 * in[2] && in[1] == 4 * out[1]);
+        return samePlanes(c) && c.record<DepthToSpaceOp>().block_size == 2 && out[3] == 2 * in[3] &&
+               out[2] == 2 * in[2] && in[1] == 4 * out[1];
     }
     static void arguments(const Call& c, Arguments& a) {
         a.memory(dataOf(c.in())).numbers(c.in().dims[1]).pitches(c.in());
@@ -41,10 +41,10 @@ struct DepthToSpace : SingleKernel<DepthToSpace> {
 
 struct BatchToSpace : SingleKernel<BatchToSpace> {
     static constexpr const char* kKernel = "depth2space";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(sameTypes(c) && c.record<BatchToSpaceOp>().block_size == 2 && out[3] == 2 * in[3] &&
-                       out[2] == 2 * in[2] && in[1] == out[1] && in[0] == 4 * out[0]);
+        return samePlanes(c) && c.record<BatchToSpaceOp>().block_size == 2 && out[3] == 2 * in[3] &&
+               out[2] == 2 * in[2] && in[1] == out[1] && in[0] == 4 * out[0];
     }
     static void arguments(const Call& c, Arguments& a) {
         // Four neighbouring images are one with as many groups of channels.
@@ -56,10 +56,10 @@ struct BatchToSpace : SingleKernel<BatchToSpace> {
 
 struct SpaceToDepth : SingleKernel<SpaceToDepth> {
     static constexpr const char* kKernel = "space2depth";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(sameTypes(c) && c.record<SpaceToDepthOp>().block_size == 2 && 2 * out[3] == in[3] &&
-                       2 * out[2] == in[2] && out[1] == 4 * in[1] && out[3] >= 4);
+        return samePlanes(c) && c.record<SpaceToDepthOp>().block_size == 2 && 2 * out[3] == in[3] &&
+               2 * out[2] == in[2] && out[1] == 4 * in[1] && out[3] >= 4;
     }
     static void arguments(const Call& c, Arguments& a) {
         constexpr uint32_t kNeighbours = 1;
@@ -70,10 +70,10 @@ struct SpaceToDepth : SingleKernel<SpaceToDepth> {
 
 struct SpaceToBatch : SingleKernel<SpaceToBatch> {
     static constexpr const char* kKernel = "space2depth";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(sameTypes(c) && c.record<SpaceToBatchOp>().block_size == 2 && 2 * out[3] == in[3] &&
-                       2 * out[2] == in[2] && out[0] == 4 * in[0] && out[1] == in[1] && out[3] >= 4);
+        return samePlanes(c) && c.record<SpaceToBatchOp>().block_size == 2 && 2 * out[3] == in[3] &&
+               2 * out[2] == in[2] && out[0] == 4 * in[0] && out[1] == in[1] && out[3] >= 4;
     }
     static void arguments(const Call& c, Arguments& a) {
         constexpr uint32_t kGroups = 0;
@@ -82,7 +82,6 @@ struct SpaceToBatch : SingleKernel<SpaceToBatch> {
     }
     static NetStatus work(const Call& c, Arguments& a) {
         const int32_t* const out = c.out().dims;
-        NN_TRY(require(out[0] >= 4));
         return a.work(out[3], out[2], out[4], 4 * out[1], out[0] / 4);
     }
 };
@@ -90,13 +89,15 @@ struct SpaceToBatch : SingleKernel<SpaceToBatch> {
 /// All elements in the same order, into other sizes.
 struct Flatten : SingleKernel<Flatten> {
     static constexpr const char* kKernel = "reshape_chw";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        return require(out[3] == 1 && out[2] == 1 && out[1] == in[1] * in[2] * in[3]);
+        return samePlanes(c) && in[0] == out[0] && out[3] == 1 && out[2] == 1 &&
+               out[1] == in[1] * in[2] * in[3];
     }
     static void arguments(const Call& c, Arguments& a) { a.planes(c.in()).planes(c.out()); }
 };
 struct Reshape : SingleKernel<Reshape> {
+    static bool fits(const Call& c) { return samePlanes(c) && elementsOf(c.in()) == elementsOf(c.out()); }
     static const char* kernel(const Call& c) {
         constexpr uint32_t kChannelsLast = 4;
         return c.record<ReshapeOp>().reorder == kChannelsLast ? "reshape_hwc" : "reshape_chw";
@@ -106,7 +107,11 @@ struct Reshape : SingleKernel<Reshape> {
 
 struct Permute : SingleKernel<Permute> {
     static constexpr const char* kKernel = "permute";
-    static NetStatus prepare(const Call& c) { return require(sameTypes(c)); }
+    static bool fits(const Call& c) {
+        uint32_t axes = 0;
+        for (const uint32_t axis : c.record<PermuteOp>().order) axes |= axis < 4 ? 1u << axis : 0;
+        return samePlanes(c) && axes == 15;
+    }
     static void arguments(const Call& c, Arguments& a) {
         for (const TovN_Blob_Stru* const blob : {&c.in(), &c.out()}) {
             a.memory(dataOf(*blob)).numbers(blob->dims[3], blob->dims[2]).pitches(*blob);
@@ -120,10 +125,10 @@ struct Permute : SingleKernel<Permute> {
 /// Exchanges height and width.
 struct Transpose : SingleKernel<Transpose> {
     static constexpr const char* kKernel = "transpose";
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         constexpr int32_t kOnly[] = {0, 1, 2, 4, 3};
         const auto& op = c.record<TransposeOp>();
-        return require(std::equal(std::begin(kOnly), std::end(kOnly), op.perm));
+        return std::equal(std::begin(kOnly), std::end(kOnly), op.perm);
     }
     static void arguments(const Call& c, Arguments& a) {
         a.tensor(c.in()).tensor(c.out()).numbers(c.word(19), c.word(18));
@@ -132,15 +137,16 @@ struct Transpose : SingleKernel<Transpose> {
 
 struct ShuffleChannel : SingleKernel<ShuffleChannel> {
     static constexpr const char* kKernel = "shuffle_channel";
-    static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c, false));
+    static bool fits(const Call& c) {
         auto& op = c.record<ShuffChannelOp>();
         const int32_t channels = c.in().dims[1], groups = static_cast<int32_t>(op.group);
         if (op.batches == 0) {
             op.channels_per_group = groups > 0 ? channels / groups : 0;
             op.batches = 1;
         }
-        return require(channels == int64_t{groups} * op.channels_per_group * op.batches);
+        return sameSizes(c) && groups > 0 && op.channels_per_group > 0 && op.batches > 0 &&
+               channels / groups / op.channels_per_group == op.batches &&
+               channels % (groups * op.channels_per_group) == 0;
     }
     static void arguments(const Call& c, Arguments& a) {
         const auto& op = c.record<ShuffChannelOp>();
@@ -156,15 +162,21 @@ struct Tile : SingleKernel<Tile> {
     static const char* kernel(const Call& c) {
         return mode(c) < std::size(kNames) ? kNames[mode(c)] : nullptr;
     }
+    static bool fits(const Call& c) { return mode(c) == modeFor(c) && mode(c) < std::size(kNames); }
     static NetStatus prepare(const Call& c) {
-        const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        if (!sameTypes(c)) return NetStatus::invalid;
-        const bool single = in[3] == 1 && in[2] == 1 && in[4] == 1 && out[4] == 1 && in[1] == out[1];
-        mode(c) = single ? 0 : 1;
-        return require(single || (std::equal(in + 2, in + 5, out + 2) && out[1] % in[1] == 0));
+        mode(c) = modeFor(c);
+        return SingleKernel::prepare(c);
     }
     static void arguments(const Call& c, Arguments& a) {
         a.memory(dataOf(c.in())).numbers(c.in().dims[4], c.in().dims[1]).pitches(c.in()).tensor(c.out());
+    }
+
+  private:
+    static uint32_t modeFor(const Call& c) {
+        const int32_t *const in = c.in().dims, *const out = c.out().dims;
+        const bool single = in[3] == 1 && in[2] == 1 && in[4] == 1 && out[4] == 1 && in[1] == out[1];
+        const bool whole = std::equal(in + 2, in + 5, out + 2) && out[1] % in[1] == 0;
+        return !sameTypes(c) || in[0] != out[0] ? 2 : single ? 0 : whole ? 1 : 2;
     }
 };
 
@@ -180,8 +192,9 @@ constexpr uint32_t kVFirst = kNV21, kUFirst = kNV12;
 
 struct NV21ToRGB : SingleKernel<NV21ToRGB> {
     static constexpr const char* kKernel = "nv21_to_rgb";
+    static bool fits(const Call& c) { return holdsPicture(c.in(), c.out()); }
     static NetStatus prepare(const Call& c) {
-        NN_TRY(require(holdsPicture(c.in(), c.out())));
+        if (!fits(c)) return NetStatus::invalid;
         if (c.in().layout != kUFirst) c.in().layout = kVFirst;
         return NetStatus::ok;
     }
@@ -196,8 +209,9 @@ struct NV21ToRGB : SingleKernel<NV21ToRGB> {
 
 struct RGBToNV21 : SingleKernel<RGBToNV21> {
     static constexpr const char* kKernel = "rgb_to_nv21";
+    static bool fits(const Call& c) { return holdsPicture(c.out(), c.in()); }
     static NetStatus prepare(const Call& c) {
-        NN_TRY(require(holdsPicture(c.out(), c.in())));
+        if (!fits(c)) return NetStatus::invalid;
         if (c.out().layout != kUFirst) c.out().layout = kVFirst;
         return NetStatus::ok;
     }

@@ -33,10 +33,13 @@ struct Norm : Operator {
         s.unused2[0] = s.unused2[1] = -1;
         s.fused.most = FLT_MAX;
     }
+    static bool fits(const Call& c) {
+        const int32_t groups = Self::groups(c);
+        return sameSizes(c) && c.in().dims[0] == 1 && groups > 0 && c.in().dims[1] % groups == 0;
+    }
     static NetStatus prepare(const Call& c) {
-        NN_TRY(sameSizes(c, false));
-        const int32_t channels = c.in().dims[1], groups = Self::groups(c);
-        if (c.in().dims[0] != 1 || groups < 1 || channels % groups != 0) return NetStatus::invalid;
+        const int32_t channels = c.in().dims[1];
+        if (!fits(c)) return NetStatus::invalid;
         if (c.constants() == 0) {
             NN_TRY(appendVector(c, channels, [](const Call&, int32_t) { return 1.0f; }));
             NN_TRY(appendVector(c, channels, [](const Call&, int32_t) { return 0.0f; }));
@@ -80,9 +83,12 @@ struct Norm : Operator {
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const TovN_Blob_Stru &in = c.in(), &out = c.out();
-        const int32_t groups = Self::groups(c), planes = in.dims[1] * in.dims[4] / std::max(groups, 1);
-        if (static_cast<uint32_t>(groups) > s.mean.device_dims[2] || in.dims[0] != 1)
-            return NetStatus::invalid;
+        if (!fits(c)) return NetStatus::invalid;
+        const int32_t groups = Self::groups(c), planes = in.dims[1] * in.dims[4] / groups;
+        for (const TovN_Blob_Stru* const blob : {&s.mean, &s.variance}) {
+            const bool enough = static_cast<uint32_t>(groups) <= blob->device_dims[2];
+            if (!enough || blob->data_type != c.type()) return NetStatus::invalid;
+        }
 
         // As many items as the elements keep busy.
         const uint32_t elements = static_cast<uint32_t>(in.dims[2]) * up4(static_cast<uint32_t>(in.dims[3])) *
@@ -91,14 +97,16 @@ struct Norm : Operator {
         while (items < 256 && elements >= 8 * items) items *= 2;
         const uint32_t local[] = {items, 1, 1};
         std::copy(std::begin(local), std::end(local), s.statistics.local);
-        Arguments a(s.statistics);
+        Arguments a(c, s.statistics);
         a.memory(dataOf(in)).numbers(in.dims[3], in.dims[2]).pitches(in).tensor(s.mean).tensor(s.variance);
         a.numbers(planes, c.word(8));
         NN_TRY(a.work(static_cast<int32_t>(items), groups, 1, 1, 1));
 
-        Arguments b(s.normal);
+        Arguments b(c, s.normal);
         b.tensor(in).memory(dataOf(out)).numbers(out.dims[4]).pitches(out).tensor(s.mean).tensor(s.variance);
-        b.constant(c.constant()).constant(c.constant(1)).activation(s.fused, c.constant(2)).numbers(planes);
+        const int32_t channels = in.dims[1];
+        b.constant(c.constant(), channels).constant(c.constant(1), channels);
+        b.activation(s.fused, c.constant(2), channels).numbers(planes);
         return b.work(in);
     }
     static NetStatus run(const Call& c) {
@@ -137,7 +145,7 @@ static_assert(sizeof(MaxSelectNormState) == 388);
 struct MaxSelectNorm : Operator {
     using State = MaxSelectNormState;
     static void construct(void* state) { static_cast<State*>(state)->node = -1; }
-    static NetStatus prepare(const Call& c) { return sameSizes(c, false); }
+    static NetStatus prepare(const Call& c) { return sameSizes(c) ? NetStatus::ok : NetStatus::invalid; }
     static NetStatus plan(const Call& c) {
         State& s = c.state<State>();
         s.between = c.in();
@@ -156,13 +164,14 @@ struct MaxSelectNorm : Operator {
     }
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
+        if (!sameSizes(c)) return NetStatus::invalid;
         std::copy(std::begin(c.in().dims), std::end(c.in().dims), s.between.dims);
         setExtents(s.between);
         NN_TRY(placeBetween(c, s.between, s.node));
-        Arguments a(s.stages[0]);
+        Arguments a(c, s.stages[0]);
         a.planes(c.in()).planes(s.between).numbers(c.word(10), c.word(9));
         NN_TRY(a.work(c.in()));
-        Arguments b(s.stages[1]);
+        Arguments b(c, s.stages[1]);
         b.planes(s.between).planes(c.out()).numbers(c.word(9));
         return b.work(c.out());
     }
@@ -175,8 +184,8 @@ struct MaxSelectNorm : Operator {
 /// Coefficients from a coarse grid, found by place and by a guide's value, for each pixel of an image.
 struct BilateralSlice : SingleKernel<BilateralSlice> {
     static constexpr const char* kKernel = "bilateral_slice_apply";
-    static NetStatus prepare(const Call& c) {
-        if (c.inputs() != 3) return NetStatus::invalid;
+    static bool fits(const Call& c) {
+        if (c.inputs() != 3) return false;
         const auto& op = c.record<BilateralSliceOp>();
         const TovN_Blob_Stru &grid = c.in(), &guide = c.in(1), &image = c.in(2), &out = c.out();
         const auto samePlane = [](const TovN_Blob_Stru& a, const TovN_Blob_Stru& b) {
@@ -185,9 +194,9 @@ struct BilateralSlice : SingleKernel<BilateralSlice> {
         const bool cells =
             grid.dims[2] == op.grid_h && grid.dims[3] == op.grid_w &&
             int64_t{grid.dims[0]} * grid.dims[1] * grid.dims[4] >= int64_t{op.grid_depth} * op.grid_channels;
-        const bool fits = samePlane(guide, image) && samePlane(out, guide) && guide.dims[1] == 1 &&
-                          image.data_type == out.data_type && cells;
-        return fits ? NetStatus::ok : NetStatus::invalid;
+        const int64_t each = int64_t{image.dims[1]} + (op.has_offset ? 1 : 0);
+        return samePlane(guide, image) && samePlane(out, guide) && guide.dims[1] == 1 &&
+               image.data_type == out.data_type && cells && op.grid_channels >= out.dims[1] * each;
     }
     static void arguments(const Call& c, Arguments& a) {
         const auto& op = c.record<BilateralSliceOp>();

@@ -4,7 +4,7 @@
 //
 //     struct Sigmoid : SingleKernel<Sigmoid> {
 //         static constexpr const char* kKernel = "sigmoid";
-//         static NetStatus prepare(const Call& c) { return sameSizes(c); }
+//         static bool fits(const Call& c) { return sameSizes(c); }
 //         static void arguments(const Call& c, Arguments& a) { a.tensor(c.in()).tensor(c.out()); }
 //     };
 //
@@ -83,7 +83,7 @@ struct Call {
 /// Sets a kernel's arguments, in order.
 class Arguments {
   public:
-    explicit Arguments(KernelSlot& slot) : slot_(slot) { slot_.next = 0; }
+    Arguments(const Call& c, KernelSlot& slot) : slot_(slot), type_(c.type()) { slot_.next = 0; }
 
     Arguments& memory(const OclData* data) {
         const cl_mem handle = TovN_Ocl_GetMem(data);
@@ -107,16 +107,30 @@ class Arguments {
     Arguments& volumes(const TovN_Blob_Stru& b) {
         return memory(dataOf(b)).numbers(b.dims[3], b.dims[2], b.dims[4], b.dims[1]).pitches(b);
     }
-    /// Null for none.
-    Arguments& constant(const TovN_Blob_Stru* b) {
+    /// With the object's own distances.
+    Arguments& object(const TovN_Blob_Stru& b) {
+        return memory(dataOf(b)).numbers(TovN_Ocl_BlobRowPitch(&b), TovN_Ocl_BlobSlicePitch(&b));
+    }
+    /// A constant with at least n images of h by w elements. Without it, or with a smaller one, there is no
+    /// work().
+    Arguments& constant(const TovN_Blob_Stru* b, int64_t n, int64_t h = 1, int64_t w = 1) {
+        const bool enough = b && b->data && b->data_type == type_ && b->dims[0] >= n && b->dims[1] >= h &&
+                            int64_t{b->dims[2]} * b->dims[3] * b->dims[4] >= w;
+        sound_ = sound_ && (enough || n == 0);
         return memory(b ? dataOf(*b) : nullptr).numbers(TovN_Ocl_BlobRowPitch(b), TovN_Ocl_BlobSlicePitch(b));
     }
-    Arguments& activation(const Fused& fused, const TovN_Blob_Stru* slopes) {
-        return numbers(fused.on, fused.most).constant(slopes);
+    /// Just numbers, and how many of them count.
+    Arguments& list(const TovN_Blob_Stru* b, uint32_t count) {
+        sound_ = sound_ && b && b->data_type == type_ && b->dims[0] >= static_cast<int64_t>(count);
+        return memory(b ? dataOf(*b) : nullptr).numbers(count);
+    }
+    Arguments& activation(const Fused& fused, const TovN_Blob_Stru* slopes, int32_t channels) {
+        return numbers(fused.on, fused.most).constant(slopes, fused.on ? channels : 0);
     }
 
     /// The kernel's last five arguments are its work. invalid for an empty one, or without a kernel.
     NetStatus work(int32_t w, int32_t h, int32_t d, int32_t c, int32_t n) {
+        if (!sound_) return NetStatus::invalid;
         numbers(w, h, d, c, n);
         slot_.next = 0;
         const auto size = [](int32_t x) { return static_cast<uint32_t>(x); };
@@ -137,6 +151,8 @@ class Arguments {
     }
 
     KernelSlot& slot_;
+    uint32_t type_;
+    bool sound_ = true;
 };
 
 inline NetStatus createKernel(KernelSlot& slot, const char* name, uint32_t type) {
@@ -147,7 +163,6 @@ inline NetStatus createKernel(KernelSlot& slot, const char* name, uint32_t type)
 /// The defaults of all operators.
 struct Operator {
     static void construct(void*) {}
-    static NetStatus prepare(const Call&) { return NetStatus::ok; }
     static NetStatus plan(const Call&) { return NetStatus::ok; }
 };
 
@@ -155,6 +170,9 @@ template <class Self>
 struct SingleKernel : Operator {
     using State = SingleState;
 
+    /// Whether sizes, types and numbers of the record go together.
+    static bool fits(const Call&) { return true; }
+    static NetStatus prepare(const Call& c) { return Self::fits(c) ? NetStatus::ok : NetStatus::invalid; }
     static const char* kernel(const Call&) { return Self::kKernel; }
     static NetStatus bind(const Call& c) {
         return createKernel(c.state<SingleState>().stage, Self::kernel(c), c.type());
@@ -164,7 +182,8 @@ struct SingleKernel : Operator {
         return NetStatus::ok;
     }
     static NetStatus reshape(const Call& c) {
-        Arguments a(c.state<SingleState>().stage);
+        if (!Self::fits(c)) return NetStatus::invalid;
+        Arguments a(c, c.state<SingleState>().stage);
         Self::arguments(c, a);
         return Self::work(c, a);
     }

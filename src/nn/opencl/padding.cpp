@@ -27,11 +27,11 @@ NetStatus planBetween(const Call& c, TovN_Blob_Stru& blob, int32_t* node) {
 }
 
 NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node) {
-    const OclData* const data = TovN_OclPool_NodeData(c.net, node);
-    blob.data = reinterpret_cast<uint64_t>(data);
-    const uint64_t bytes = uint64_t{blob.device_dims[0]} * blob.device_dims[1] * blob.device_dims[2] *
-                           elementBytes(blob.data_type);
-    return data && bytes <= data->GetSize() ? NetStatus::ok : NetStatus::invalid;
+    blob.data = reinterpret_cast<uint64_t>(TovN_OclPool_NodeData(c.net, node));
+    const bool fits =
+        blob.data && blob.data_type == c.type() &&
+        nodeHolds(nodeAt(c.net, *at<OclPool>(c.net, c.net->pool), static_cast<uint32_t>(node)), blob);
+    return fits ? NetStatus::ok : NetStatus::invalid;
 }
 
 NetStatus Border::plan(const Call& c, const Pads& pads) const {
@@ -55,7 +55,7 @@ NetStatus Border::reshape(const Call& c, const Pads& p) const {
     if (!*on) return p.none() ? NetStatus::ok : NetStatus::invalid;
     NN_TRY(place(c, p));
     const TovN_Blob_Stru& in = c.in();
-    Arguments a(*stage);
+    Arguments a(c, *stage);
     a.memory(dataOf(in)).numbers(in.dims[3], in.dims[2]).pitches(in).tensor(*blob);
     a.numbers(p.left, p.right, p.top, p.bottom);
     return a.work(*blob);
@@ -65,7 +65,7 @@ NetStatus Border::reshape3d(const Call& c, const Pads& p) const {
     if (!*on) return p.none() ? NetStatus::ok : NetStatus::invalid;
     NN_TRY(place(c, p));
     const TovN_Blob_Stru& in = c.in();
-    Arguments a(*stage);
+    Arguments a(c, *stage);
     a.memory(dataOf(in)).numbers(in.dims[3], in.dims[2], in.dims[4]).pitches(in);
     a.memory(dataOf(*blob)).numbers(blob->dims[4]).pitches(*blob);
     a.numbers(p.left, p.right, p.top, p.bottom, p.front, p.back);

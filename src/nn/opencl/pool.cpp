@@ -10,6 +10,13 @@
 #include "nn/graph/lists.h"
 #include "nn/graph/openv.h"
 
+bool tov::nn::opencl::nodeHolds(const PoolNode& node, const TovN_Blob_Stru& blob) {
+    const bool number = blob.data_type == kFloat32 || blob.data_type == kFloat16;
+    return number && blob.data_type == node.blob.data_type && blob.layout == node.blob.layout &&
+           std::equal(blob.device_dims, blob.device_dims + 3, node.blob.device_dims,
+                      [](uint32_t needed, uint32_t there) { return needed <= there; });
+}
+
 using namespace tov::nn;
 using namespace tov::nn::opencl;
 
@@ -174,7 +181,9 @@ void TovN_OclPool_Place(TovN_Net_Stru* net, uint32_t offset, uint32_t blobOffset
     auto& blob = *at<TovN_Blob_Stru>(net, blobOffset);
     if (!blob.location) return;
     const auto& reference = *at<BlobReference>(net, entries(net, pool.references)[blob.location - 1]);
-    blob.data = reinterpret_cast<uint64_t>(nodeAt(net, pool, reference.node).data);
+    const PoolNode& node = nodeAt(net, pool, reference.node);
+    // A tensor that doesn't fit stays without memory, and the engine refuses the net.
+    if (nodeHolds(node, blob)) blob.data = reinterpret_cast<uint64_t>(node.data);
 }
 
 void TovN_OclPool_Discard(TovN_Net_Stru* net, uint32_t, uint32_t blob) {

@@ -36,6 +36,9 @@ inline PoolNode& nodeAt(TovN_Net_Stru* net, const OclPool& pool, uint32_t i) {
     return *at<PoolNode>(net, at<uint32_t>(net, pool.nodes.offset)[i]);
 }
 
+/// Whether a tensor of numbers may use the node's object.
+bool nodeHolds(const PoolNode& node, const TovN_Blob_Stru& blob);
+
 }  // namespace tov::nn::opencl
 
 TOV_C_BEGIN

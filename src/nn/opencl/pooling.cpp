@@ -71,9 +71,10 @@ struct Pooling : Operator {
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const Border border = s.border.border();
+        if (prepare(c) != NetStatus::ok) return NetStatus::invalid;
         NN_TRY(border.reshape(c, findPads(c)));
         const TovN_Blob_Stru &in = c.in(), &source = border.source(c);
-        Arguments a(s.stage);
+        Arguments a(c, s.stage);
         a.memory(dataOf(source)).numbers(in.dims[3], in.dims[2]).pitches(source).tensor(c.out());
         for (const int32_t pad : s.counted) a.numbers(pad);
         for (const int32_t pad : s.pads) a.numbers(pad);
@@ -114,15 +115,19 @@ struct Reduction : SingleKernel<Reduction> {
     enum How : uint32_t { kMean, kSum };
 
     static void construct(void* state) { static_cast<State*>(state)->scale = 1; }
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const auto& op = c.record<ReductionOp>();
         const int32_t* const out = c.out().dims;
-        const bool channels = op.reduce_c == 1 && !op.reduce_h && !op.reduce_w && !op.reduce_d && out[1] == 1;
-        const bool plane = op.reduce_c == 0 && op.reduce_h == 1 && op.reduce_w == 1 && !op.reduce_d &&
-                           out[3] == 1 && out[2] == 1;
-        c.state<State>().channels = channels;
-        return op.reduce_op <= kSum && op.reduce_n == 0 && (channels || plane) ? NetStatus::ok
-                                                                               : NetStatus::invalid;
+        const bool rest =
+            op.reduce_op <= kSum && !op.reduce_n && !op.reduce_d && c.in().data_type == c.out().data_type;
+        return rest &&
+               (c.state<State>().channels == 1
+                    ? op.reduce_c == 1 && !op.reduce_h && !op.reduce_w && out[1] == 1
+                    : !op.reduce_c && op.reduce_h == 1 && op.reduce_w == 1 && out[3] == 1 && out[2] == 1);
+    }
+    static NetStatus prepare(const Call& c) {
+        c.state<State>().channels = c.record<ReductionOp>().reduce_c;
+        return SingleKernel::prepare(c);
     }
     static const char* kernel(const Call& c) {
         return c.state<State>().channels == 1 ? "reduce_mean_axis_c" : "reduce_mean_axis_hw";
@@ -151,13 +156,15 @@ struct Priorbox : SingleKernel<Priorbox> {
             count += stretched(op.aspect_ratios[i]);
         return count;
     }
+    static bool fits(const Call& c) {
+        const auto& op = c.record<PriorboxOp>();
+        const bool known = op.min_size_count <= kMost && op.aspect_ratio_count <= kMost &&
+                           (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
+        return known && static_cast<uint32_t>(op.num_priors) == op.min_size_count * (ratios(op) + 2);
+    }
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<PriorboxOp>();
-        const bool known = op.min_size_count <= kMost && op.aspect_ratio_count <= kMost && !c.constants() &&
-                           (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
-        if (!known || static_cast<uint32_t>(op.num_priors) != op.min_size_count * (ratios(op) + 2)) {
-            return NetStatus::invalid;
-        }
+        if (!fits(c) || c.constants()) return NetStatus::invalid;
         const auto count = [](uint32_t x) { return static_cast<int32_t>(std::max(x, 1u)); };
         NN_TRY(appendVector(c, count(op.min_size_count), [](const Call& call, int32_t i) {
             return float{call.record<PriorboxOp>().min_sizes[i]};
@@ -178,9 +185,7 @@ struct Priorbox : SingleKernel<Priorbox> {
             return static_cast<float>(size) / static_cast<float>(cells);
         };
         const uint32_t counts[] = {op.min_size_count, op.max_size_count, ratios(op)};
-        for (uint32_t i = 0; i < 3; ++i) {
-            a.memory(c.constant(i) ? dataOf(*c.constant(i)) : nullptr).numbers(counts[i]);
-        }
+        for (uint32_t i = 0; i < 3; ++i) a.list(c.constant(i), counts[i]);
         a.planes(c.out()).numbers(map[3], map[2], w, h);
         a.numbers(steps ? float{op.step_w} : step(w, map[3]), steps ? float{op.step_h} : step(h, map[2]));
         a.numbers(float{op.offset}, c.word(112), op.clip, op.num_priors);
@@ -208,7 +213,7 @@ struct Softmax : SingleKernel<Softmax> {
         return axis >= 1 && axis < std::size(kNames);
     }
     static const char* kernel(const Call& c) { return kNames[c.record<SoftmaxOp>().axis]; }
-    static NetStatus prepare(const Call& c) { return known(c) ? sameSizes(c) : NetStatus::invalid; }
+    static bool fits(const Call& c) { return known(c) && sameSizes(c); }
     static NetStatus bind(const Call& c) { return known(c) ? SingleKernel::bind(c) : NetStatus::invalid; }
     static void arguments(const Call& c, Arguments& a) { a.volumes(c.in()).volumes(c.out()); }
 };

@@ -62,12 +62,11 @@ struct ResizeNearest : Resize<ResizeNearest> {
 
 /// Each factor is a kernel of its own.
 struct UpSample : SingleKernel<UpSample> {
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const auto factor = static_cast<int32_t>(c.record<UpsampleOp>().stride);
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
-        const bool fits = out[3] == factor * in[3] && out[2] == factor * in[2] && out[4] == in[4] &&
-                          out[1] == in[1] && c.in().data_type == c.out().data_type;
-        return fits ? NetStatus::ok : NetStatus::invalid;
+        return out[3] == factor * in[3] && out[2] == factor * in[2] && out[4] == in[4] && out[1] == in[1] &&
+               c.in().data_type == c.out().data_type;
     }
     static NetStatus bind(const Call& c) {
         const uint32_t factor = c.record<UpsampleOp>().stride;
@@ -84,15 +83,14 @@ struct UpSample : SingleKernel<UpSample> {
 };
 
 struct Upsample3d : SingleKernel<Upsample3d> {
-    static NetStatus prepare(const Call& c) {
+    static bool fits(const Call& c) {
         const auto& op = c.record<Upsample3dOp>();
         const int32_t *const in = c.in().dims, *const out = c.out().dims;
         const auto times = [&](int axis, uint32_t factor) {
             return out[axis] == static_cast<int32_t>(factor) * in[axis];
         };
-        const bool fits = times(3, op.factor_w) && times(2, op.factor_h) && times(4, op.factor_d) &&
-                          out[1] == in[1] && c.in().data_type == c.out().data_type;
-        return fits ? NetStatus::ok : NetStatus::invalid;
+        return times(3, op.factor_w) && times(2, op.factor_h) && times(4, op.factor_d) && out[1] == in[1] &&
+               c.in().data_type == c.out().data_type;
     }
     static NetStatus bind(const Call& c) {
         const auto& op = c.record<Upsample3dOp>();

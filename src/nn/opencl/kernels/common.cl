@@ -26,10 +26,10 @@
 #define OUTPUT(t) __write_only image3d_t t
 #define WEIGHTS(t) __read_only image2d_t t, PITCHES(t)
 __constant sampler_t exactPixel = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
-float lane(float4 pixel, int i) { return i == 0 ? pixel.x : i == 1 ? pixel.y : i == 2 ? pixel.z : pixel.w; }
-#define GET(t, x, y, z) lane(read_imagef(t, exactPixel, (int4)((x) >> 2, y, z, 0)), (x) & 3)
+float laneOf(float4 pixel, int i) { return i == 0 ? pixel.x : i == 1 ? pixel.y : i == 2 ? pixel.z : pixel.w; }
+#define GET(t, x, y, z) laneOf(read_imagef(t, exactPixel, (int4)((x) >> 2, y, z, 0)), (x) & 3)
 #define PUT(t, x, y, z, v) write_imagef(t, (int4)((x) >> 2, y, z, 0), (float4)((v)[0], (v)[1], (v)[2], (v)[3]))
-#define WEIGHT(t, i, o) lane(read_imagef(t, exactPixel, (int2)((i) >> 2, o)), (i) & 3)
+#define WEIGHT(t, i, o) laneOf(read_imagef(t, exactPixel, (int2)((i) >> 2, o)), (i) & 3)
 #else
 #define LANES 1
 #define INPUT(t) __global const REAL* restrict t
