@@ -8,6 +8,7 @@ if [ "${1:-}" != demo ]; then
   packages+=(
     ccache git googletest
     clang clang-format libclang-rt-14-dev    # formatting and fuzzing
+    ocl-icd-libopencl1 pocl-opencl-icd       # an OpenCL device for the tests: the processor
     g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
   )
 fi

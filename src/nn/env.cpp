@@ -46,13 +46,6 @@ NetStatus genOpenv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t offset) {
     return op.openv ? NetStatus::ok : NetStatus::noMemory;
 }
 
-/// A net counts its use of the context from here to closeOpenCl(). Without a driver what it does next fails.
-TovN_Env_Stru* openOpenCl() {
-    (void)TovN_Ocl_InitContext();
-    return create<g_TovN_Env_Ocl_Stru_VTable, kOpenCl>();
-}
-void closeOpenCl(TovN_Env_Stru*) { (void)TovN_Ocl_UninitContext(); }
-
 }  // namespace
 
 const BackEnd* backEndOf(uint32_t device) {
@@ -73,6 +66,16 @@ constinit const EnvClass g_TovN_Env_Host_Stru_VTable{
     create<g_TovN_Env_Host_Stru_VTable, kHost>, release, createConst, releaseConst, createPool, genOpenv};
 constinit const EnvClass g_TovN_Env_Neon_Stru_VTable{
     create<g_TovN_Env_Neon_Stru_VTable, kNeon>, release, createConst, releaseConst, createPool, genOpenv};
-constinit const EnvClass g_TovN_Env_Ocl_Stru_VTable{
-    openOpenCl,          closeOpenCl, TovN_Ocl_CreateConstBlob, TovN_Ocl_ReleaseConstBlob,
-    TovN_Ocl_CreatePool, genOpenv};
+constinit const EnvClass g_TovN_Env_Ocl_Stru_VTable{TovN_Ocl_CreateEnv,       TovN_Ocl_DestroyEnv,
+                                                    TovN_Ocl_CreateConstBlob, TovN_Ocl_ReleaseConstBlob,
+                                                    TovN_Ocl_CreatePool,      TovN_Ocl_GenOpEnv};
+
+TovN_Env_Stru* TovN_Ocl_CreateEnv(void) {
+    // Without a driver, what the net does next fails.
+    (void)TovN_Ocl_InitContext();
+    return create<g_TovN_Env_Ocl_Stru_VTable, kOpenCl>();
+}
+void TovN_Ocl_DestroyEnv(TovN_Env_Stru*) { (void)TovN_Ocl_UninitContext(); }
+NetStatus TovN_Ocl_GenOpEnv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t op) {
+    return genOpenv(env, net, op);
+}

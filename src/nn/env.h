@@ -28,4 +28,11 @@ TOV_C_BEGIN
 extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable, g_TovN_Env_Neon_Stru_VTable,
     g_TovN_Env_Ocl_Stru_VTable;
 
+/// A use of the OpenCL context more, and one less.
+TOV_API tov::nn::TovN_Env_Stru* TovN_Ocl_CreateEnv(void);
+TOV_API void TovN_Ocl_DestroyEnv(tov::nn::TovN_Env_Stru* env);
+/// invalid for an operator that has its state, noMemory for one that the device doesn't know.
+TOV_API tov::nn::NetStatus TovN_Ocl_GenOpEnv(tov::nn::TovN_Env_Stru* env, tov::nn::TovN_Net_Stru* net,
+                                             uint32_t op);
+
 TOV_C_END
