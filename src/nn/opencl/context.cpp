@@ -62,11 +62,13 @@ OclContext& OclContext::Global() {
     return context;
 }
 
-bool OclContext::Init() {
+bool OclContext::Init() try {
     const std::lock_guard lock(contextMutex);
     if (users++ > 0) return queue != nullptr;
     return LoadOpenCLLibraryBrio() && GetPlatformID(0) && GetDeviceID(0) && GetDeviceInfo() &&
            CreateContext() && CreateCommandQueue() && CreateProgramPack();
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool OclContext::Uninit() {
@@ -158,12 +160,14 @@ const gpu::StringPack* OclContext::sourceOf(const std::string& name) const {
     return nullptr;
 }
 
-const ProgramPack* OclContext::GetProgram(const std::string& name) {
+const ProgramPack* OclContext::GetProgram(const std::string& name) try {
     const std::lock_guard lock(contextMutex);
     for (const ProgramPack* p = programs_; p; p = p->next) {
         if (p->name == name) return p;
     }
     return CreateProgram(name);
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }
 
 const ProgramPack* OclContext::CreateProgram(const std::string& name) {

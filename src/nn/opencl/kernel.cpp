@@ -1,6 +1,7 @@
 #include "nn/opencl/kernel.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <new>
 
@@ -30,7 +31,7 @@ OclKernel::OclKernel(bool half) : context_(OclContext::Global()) {
     if (half) suffix_ += "_half";
 }
 
-bool OclKernel::Create(const char* operatorName, uint32_t index) {
+bool OclKernel::Create(const char* operatorName, uint32_t index) try {
     if (kernel_) return true;
     name_ = operatorName + suffix_;
     program_ = context_.GetProgram(name_);
@@ -39,10 +40,17 @@ bool OclKernel::Create(const char* operatorName, uint32_t index) {
     unit_ = &program_->source->kernels[index];
     kernel_ = createKernel(program_->program, index);
     return kernel_ != nullptr;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 bool OclKernel::SetArg(uint32_t index, size_t size, const void* value) {
-    return !kernel_ || clSetKernelArgBrio(kernel_, index, size, value) == kClSuccess;
+    if (!kernel_) return true;
+    if (index < std::size(arguments_) && size <= sizeof(Argument::value)) {
+        arguments_[index].size = size;
+        std::memcpy(arguments_[index].value, value, size);
+    }
+    return clSetKernelArgBrio(kernel_, index, size, value) == kClSuccess;
 }
 
 bool OclKernel::SetGlobalSize(const int32_t work[5]) {
@@ -77,19 +85,27 @@ bool OclKernel::Release() {
     return released;
 }
 
-bool OclKernel::PrepareTuning() {
+bool OclKernel::PrepareTuning() try {
     if (!program_) return false;
     for (size_t i = variants_.size(); i < program_->source->kernels.size(); ++i) {
         const cl_kernel kernel = createKernel(program_->program, i);
         if (!kernel) return false;
         variants_.push_back(kernel);
     }
+    for (const cl_kernel kernel : variants_) {
+        for (cl_uint i = 0; i < std::size(arguments_) && arguments_[i].size > 0; ++i) {
+            if (clSetKernelArgBrio(kernel, i, arguments_[i].size, arguments_[i].value) != kClSuccess)
+                return false;
+        }
+    }
     return true;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
-bool OclKernel::timed(cl_kernel kernel, const size_t* local, uint64_t* nanoseconds) {
+bool OclKernel::timed(cl_kernel kernel, const size_t* global, const size_t* local, uint64_t* nanoseconds) {
     cl_event event = nullptr;
-    if (clEnqueueNDRangeKernelBrio(context_.queue, kernel, 3, nullptr, global_, local, 0, nullptr, &event) !=
+    if (clEnqueueNDRangeKernelBrio(context_.queue, kernel, 3, nullptr, global, local, 0, nullptr, &event) !=
         kClSuccess) {
         return false;
     }
@@ -106,9 +122,10 @@ bool OclKernel::timed(cl_kernel kernel, const size_t* local, uint64_t* nanosecon
 bool OclKernel::Profile(uint32_t index, const int32_t work[5], int32_t local[3], uint64_t* time) {
     if (index >= variants_.size() || !sized_) return false;
     const cl_kernel kernel = variants_[index];
-    spread(work, program_->source->kernels[index], global_);
+    size_t global[3];
+    spread(work, program_->source->kernels[index], global);
     uint64_t best = 0;
-    if (!timed(kernel, nullptr, &best)) return false;
+    if (!timed(kernel, global, nullptr, &best)) return false;
     size_t most = 0;
     if (clGetKernelWorkGroupInfoBrio(kernel, context_.device, kClKernelWorkGroupSize, sizeof most, &most,
                                      nullptr) != kClSuccess) {
@@ -116,11 +133,12 @@ bool OclKernel::Profile(uint32_t index, const int32_t work[5], int32_t local[3],
     }
     std::fill_n(local, 3, 0);
     size_t size[3];
-    for (size[2] = 1; size[2] <= global_[2]; size[2] *= 2) {
-        for (size[1] = 1; size[1] <= global_[1]; size[1] *= 2) {
-            for (size[0] = 1; size[0] <= global_[0]; size[0] *= 2) {
+    for (size[2] = 1; size[2] <= global[2]; size[2] *= 2) {
+        for (size[1] = 1; size[1] <= global[1]; size[1] *= 2) {
+            for (size[0] = 1; size[0] <= global[0]; size[0] *= 2) {
                 uint64_t t = 0;
-                if (size[0] * size[1] * size[2] > most || !timed(kernel, size, &t) || t >= best) continue;
+                if (size[0] * size[1] * size[2] > most || !timed(kernel, global, size, &t) || t >= best)
+                    continue;
                 best = t;
                 std::copy_n(size, 3, local);
             }
@@ -132,7 +150,7 @@ bool OclKernel::Profile(uint32_t index, const int32_t work[5], int32_t local[3],
 
 bool OclKernel::Profile() {
     uint64_t time;
-    return kernel_ && sized_ && timed(kernel_, ownLocal_ ? local_ : nullptr, &time);
+    return kernel_ && sized_ && timed(kernel_, global_, ownLocal_ ? local_ : nullptr, &time);
 }
 
 }  // namespace tov::nn::opencl

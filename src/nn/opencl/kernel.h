@@ -44,7 +44,11 @@ class OclKernel {
     const std::string& name() const { return name_; }
 
   private:
-    bool timed(cl_kernel kernel, const size_t* local, uint64_t* nanoseconds);
+    struct Argument {
+        size_t size;
+        uint8_t value[8];
+    };
+    bool timed(cl_kernel kernel, const size_t* global, const size_t* local, uint64_t* nanoseconds);
 
     OclContext& context_;
     std::string name_, suffix_;
@@ -54,6 +58,7 @@ class OclKernel {
     size_t global_[3] = {}, local_[3] = {};
     bool sized_ = false, ownLocal_ = false;
     std::vector<cl_kernel> variants_;
+    Argument arguments_[48] = {};  ///< for the variants
 };
 
 /// Part of the operators' records in a graph.

@@ -120,5 +120,47 @@ TEST(OclKernel, SpreadsItsWork) {
     EXPECT_EQ(slot.kernel, nullptr) << "the program has one kernel only";
 }
 
+TEST(OclKernel, IsTunedForItsFirstWork) {
+    NEED_DEVICE;
+    GraphWriter w(kOpenCl, 1);
+    std::vector<float> ones(32, 1);
+    const uint32_t conv =
+        w.op(2, {w.input({1, 2, 6, 6, 1})},
+             {Constant::floats({4, 2, 2, 2, 1}, ones), Constant::floats({4, 1, 1, 1, 1}, {0, 1, 2, 3})});
+    auto& op = w.record<ConvOp>(conv);
+    op.num_output = 4, op.kernel_h = op.kernel_w = 2, op.bias_term = 1;
+    w.output(w.top(conv));
+    test::DeviceNet net(w.finish());
+    const std::vector<std::vector<float>> in(1, std::vector<float>(72, 0.5f));
+    const auto before = net.run(in);
+    ASSERT_EQ(net.status, 0u);
+    EXPECT_EQ(before[0].back(), 7);
+
+    // The state has its kernel behind the class; this program has two.
+    auto& slot =
+        *reinterpret_cast<KernelSlot*>(at<uint8_t>(net.net(), at<TovN_Op_Stru>(net.net(), conv)->openv) + 4);
+    OclContext& context = OclContext::Global();
+    constexpr cl_bitfield kProfiling = 2;
+    const cl_command_queue usual = context.queue;
+    TovN_Ocl_TuneKernel(&slot);
+    EXPECT_EQ(slot.local[0], 0u) << "without times nothing changes";
+    cl_int error = 1;
+    context.queue = clCreateCommandQueueBrio(context.context, context.device, kProfiling, &error);
+    ASSERT_EQ(error, kClSuccess);
+    uint64_t time = 0;
+    int32_t local[3];
+    const int32_t work[] = {5, 5, 1, 4, 1};
+    EXPECT_TRUE(slot.kernel->PrepareTuning());
+    EXPECT_TRUE(slot.kernel->Profile());
+    EXPECT_TRUE(slot.kernel->Profile(0, work, local, &time));
+    EXPECT_TRUE(slot.kernel->Profile(1, work, local, &time));
+    EXPECT_FALSE(slot.kernel->Profile(2, work, local, &time));
+    TovN_Ocl_TuneKernel(&slot);
+    EXPECT_LT(slot.variant, 2u);
+    (void)clReleaseCommandQueueBrio(context.queue);
+    context.queue = usual;
+    EXPECT_EQ(net.run(in), before);
+}
+
 }  // namespace
 }  // namespace tov::nn::opencl
