@@ -41,7 +41,7 @@ bool OclData::Release() {
 bool OclDataBuffer::measure(uint32_t type, const Extent& e) {
     rowPitch_ = roundedUp(e.x, e.alignX);
     const uint64_t rows = roundedUp(e.y, e.alignY), slices = roundedUp(e.z, e.alignZ);
-    if (!rowPitch_ || !rows || !slices || rowPitch_ > kMostBytes / rows) return false;
+    if (!rowPitch_ || !rows || !slices || !elementBytes(type) || rowPitch_ > kMostBytes / rows) return false;
     slicePitch_ = rowPitch_ * rows;
     if (slicePitch_ > kMostBytes / slices / elementBytes(type)) return false;
     size_ = slicePitch_ * slices * elementBytes(type);

@@ -85,10 +85,10 @@ class Arguments {
   public:
     Arguments(const Call& c, KernelSlot& slot) : slot_(slot), type_(c.type()) { slot_.next = 0; }
 
+    /// Without memory there is no work().
     Arguments& memory(const OclData* data) {
-        const cl_mem handle = TovN_Ocl_GetMem(data);
-        TovN_Ocl_SetArg(&slot_, sizeof handle, &handle);
-        return *this;
+        sound_ = sound_ && data;
+        return handle(data);
     }
     template <class... T>
     Arguments& numbers(T... values) {
@@ -117,12 +117,12 @@ class Arguments {
         const bool enough = b && b->data && b->data_type == type_ && b->dims[0] >= n && b->dims[1] >= h &&
                             int64_t{b->dims[2]} * b->dims[3] * b->dims[4] >= w;
         sound_ = sound_ && (enough || n == 0);
-        return memory(b ? dataOf(*b) : nullptr).numbers(TovN_Ocl_BlobRowPitch(b), TovN_Ocl_BlobSlicePitch(b));
+        return handle(b ? dataOf(*b) : nullptr).numbers(TovN_Ocl_BlobRowPitch(b), TovN_Ocl_BlobSlicePitch(b));
     }
     /// Just numbers, and how many of them count.
     Arguments& list(const TovN_Blob_Stru* b, uint32_t count) {
         sound_ = sound_ && b && b->data_type == type_ && b->dims[0] >= static_cast<int64_t>(count);
-        return memory(b ? dataOf(*b) : nullptr).numbers(count);
+        return handle(b ? dataOf(*b) : nullptr).numbers(count);
     }
     Arguments& activation(const Fused& fused, const TovN_Blob_Stru* slopes, int32_t channels) {
         return numbers(fused.on, fused.most).constant(slopes, fused.on ? channels : 0);
@@ -144,6 +144,11 @@ class Arguments {
     }
 
   private:
+    Arguments& handle(const OclData* data) {
+        const cl_mem memory = TovN_Ocl_GetMem(data);
+        TovN_Ocl_SetArg(&slot_, sizeof memory, &memory);
+        return *this;
+    }
     template <class T>
     void number(T value) {
         static_assert(sizeof value == 4);

@@ -4,6 +4,8 @@
 
 #include "device.h"
 #include "nn/models/models.h"
+#include "nn/opencl/classes.h"
+#include "support/temp_folder.h"
 
 namespace tov::nn::opencl {
 namespace {
@@ -67,6 +69,34 @@ TEST(OclContext, BuildsAProgramOnce) {
     ASSERT_NE(program, nullptr);
     EXPECT_EQ(context.GetProgram("relu_buffer"), program);
     EXPECT_EQ(context.GetProgram("relu_nowhere"), nullptr);
+}
+
+TEST(OclContext, SaysWhyAProgramIsRefused) {
+    NEED_DEVICE;
+    const tov::test::TempFolder folder;
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    constexpr char kText[] = "#error not today\n";
+    gpu::StringRegistry::Registry().AddStringPack("broken_buffer", kText, sizeof kText - 1,
+                                                  {{{1, 1, 1, 1, 1}}});
+    EXPECT_EQ(OclContext::Global().GetProgram("broken_buffer"), nullptr);
+    std::filesystem::current_path(before);
+    EXPECT_NE(folder.read("build_error.log").find("not today"), std::string::npos);
+}
+
+TEST(OclClasses, RunTheOperators) {
+    struct Case {
+        uint32_t type, inputs, id;  ///< 0 if there is none
+    };
+    for (const Case& c :
+         {Case{0, 1, 0x7d}, Case{1, 0, 0x7c}, Case{2, 1, 0x7b}, Case{2, 2, 0x280}, Case{2, 3, 0x7b},
+          Case{24, 1, 0x113}, Case{57, 1, 0x1c0}, Case{87, 1, 0x2bb}, Case{12, 1, 0}, Case{88, 1, 0}}) {
+        TovN_Op_Stru op{};
+        op.bottoms.count = c.inputs;
+        uint32_t id = 0;
+        EXPECT_EQ(classFor(nullptr, op, c.type, &id), c.id ? NetStatus::ok : NetStatus::noMemory) << c.type;
+        EXPECT_EQ(id, c.id) << c.type;
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "nn/graph/heap.h"
 #include "nn/graph/lists.h"
 #include "nn/opencl/kernel.h"
+#include "support/temp_folder.h"
 
 namespace tov::nn::opencl {
 namespace {
@@ -68,6 +69,29 @@ TEST(OclUpload, ClearsWhatLiesBetween) {
 
     const Pitches far{4, 8, 17};
     EXPECT_EQ(TovN_Ocl_UploadPadded(&box, rows, &from, data, &far), 1u) << "beyond the object";
+    TovN_Ocl_DeleteData(data);
+}
+
+TEST(OclDump, WritesEveryElement) {
+    NEED_DEVICE;
+    TovN_Blob_Stru blob{};
+    const int32_t dims[] = {1, 2, 1, 2, 1};
+    std::copy(std::begin(dims), std::end(dims), blob.dims);
+    blob.data_type = kFloat16;
+    setExtents(blob);
+    OclData* const data = TovN_Ocl_NewBlobData(kPlanes, kFloat16, 4, 4, 4);
+    blob.data = reinterpret_cast<uint64_t>(data);
+    auto* const halves = reinterpret_cast<uint16_t*>(data->Map());
+    std::fill_n(halves, 64, uint16_t{0x7e00});
+    halves[0] = 0x3c00, halves[1] = 0x4000, halves[16] = 0xc000, halves[17] = 0;
+    (void)data->Unmap();
+
+    const tov::test::TempFolder folder;
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    TovN_Ocl_DumpBlob(&blob, "halves");
+    std::filesystem::current_path(before);
+    EXPECT_EQ(folder.read("brio_ocl_dump/0_halves.data"), "1.000000\n2.000000\n-2.000000\n0.000000\n");
     TovN_Ocl_DeleteData(data);
 }
 
