@@ -40,6 +40,15 @@ float laneOf(float4 pixel, int i) { return i == 0 ? pixel.x : i == 1 ? pixel.y :
 #define WEIGHT(t, i, o) LOAD(t, (o) * t##Slice + (i))
 #endif
 
+// Four neighbours of a row, from a multiple of four on: rows have room for them.
+#if defined(IMAGE)
+#define GET4(t, x, y, z) read_imagef(t, exactPixel, (int4)((x) >> 2, y, z, 0))
+#elif defined(HALF)
+#define GET4(t, x, y, z) vload_half4(0, (t) + (z) * t##Slice + (y) * t##Row + (x))
+#else
+#define GET4(t, x, y, z) vload4(0, (t) + (z) * t##Slice + (y) * t##Row + (x))
+#endif
+
 // Numbers for each channel are buffers everywhere.
 #define VECTOR(t) __global const REAL* restrict t, PITCHES(t)
 #define AT(t, c) LOAD(t, (c) * t##Slice)

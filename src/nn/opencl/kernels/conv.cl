@@ -2,7 +2,38 @@
 // the program has PAD_LEFT and PAD_TOP. Weights are (outputs, inputs of the group, rows, columns); those of single
 // pixels (inputs, outputs).
 
-#if defined(OP_conv) || defined(OP_group_conv)
+#if defined(OP_conv) && KERNEL_H * KERNEL_W * STRIDE_H * STRIDE_W == 1 && UNIT_W == 4 && UNIT_H == 1 && UNIT_C == 4
+// Single pixels, most of what small networks do: four of them for four channels.
+__kernel void KERNEL(INPUT(in), PLANE_SIZES(in), PITCHES(in), OUTPUT(out), PLANE_SIZES(out), PITCHES(out),
+                     WEIGHTS(weights), VECTOR(bias), int groups, ACTIVATION, WORK) {
+    const int blocks = (workC + 3) / 4, n = get_global_id(2) / blocks, c = get_global_id(2) % blocks * 4;
+    const int x = get_global_id(0) * 4, y = get_global_id(1), last = workC - 1;
+    float4 sums[4] = {0, 0, 0, 0};
+    for (int i = 0; i < inC; ++i) {
+        const float4 v = GET4(in, x, y, n * inC + i);
+#ifdef IMAGE
+        const float4 taps = read_imagef(weights, exactPixel, (int2)(c >> 2, i));
+#else
+        const float4 taps = (float4)(WEIGHT(weights, c, i), WEIGHT(weights, min(c + 1, last), i),
+                                     WEIGHT(weights, min(c + 2, last), i), WEIGHT(weights, min(c + 3, last), i));
+#endif
+        sums[0] += v * taps.x;
+        sums[1] += v * taps.y;
+        sums[2] += v * taps.z;
+        sums[3] += v * taps.w;
+    }
+    for (int k = 0; k < 4 && c + k < workC; ++k) {
+        const float4 v = sums[k] + AT(bias, c + k);
+        const float all[4] = {v.x, v.y, v.z, v.w};
+        for (int i = 0; i < 4 && x + i < workW; i += LANES) {
+            float pixel[LANES];
+            for (int lane = 0; lane < LANES; ++lane) pixel[lane] = ACTIVATE(all[i + lane], c + k);
+            PUT(out, x + i, y, n * workC + c + k, pixel);
+        }
+    }
+}
+
+#elif defined(OP_conv) || defined(OP_group_conv)
 
 #if KERNEL_H == 1 && KERNEL_W == 1
 #define TAP(c, i, dy, dx) WEIGHT(weights, c, i)
