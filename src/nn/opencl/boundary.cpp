@@ -79,12 +79,11 @@ struct Boundary : Operator {
         State& s = c.state<State>();
         const TovN_Blob_Stru& blob = blobOf(c);
         if (!op.user_data) return NetStatus::ok;
-        if (blob.dims[0] > 1 || !withinExtents(blob)) return NetStatus::invalid;
-        if (semiPlanar(blob.layout) && !semiPlanar(op.user_layout)) return NetStatus::invalid;
+        const bool picture = semiPlanar(blob.layout);
+        if (!blob.data || blob.dims[0] > 1 || !withinExtents(blob)) return NetStatus::invalid;
+        if (op.user_data_type != kU8 && (op.user_data_type != kFloat32 || picture)) return NetStatus::invalid;
+        if (picture && !semiPlanar(op.user_layout)) return NetStatus::invalid;
         if (usesHost(op, blob)) NN_TRY(growHost(s, blob, op));
-        if (semiPlanar(blob.layout) && op.user_data_type != kU8) return NetStatus::invalid;
-        const bool known = op.user_data_type == kU8 || op.user_data_type == kFloat32;
-        if (!known) return NetStatus::invalid;
         if (op.user_data_type == blob.data_type) {
             s.converts = 0;
             return NetStatus::ok;
@@ -109,12 +108,15 @@ struct Boundary : Operator {
         State& s = c.state<State>();
         const TovN_Blob_Stru& blob = blobOf(c);
         if (!op.user_data) return NetStatus::ok;
-        if (!kIn && s.converts) TovN_Ocl_RunKernel(&s.stage);
-        NN_TRY(kIn ? turn(s, op, blob) : NetStatus::ok);
+        if (kIn) {
+            NN_TRY(turn(s, op, blob));
+            NN_TRY(transferPlanes(s, op, blob));
+            if (s.converts) TovN_Ocl_RunKernel(&s.stage);
+            return NetStatus::ok;
+        }
+        if (s.converts) TovN_Ocl_RunKernel(&s.stage);
         NN_TRY(transferPlanes(s, op, blob));
-        NN_TRY(kIn ? NetStatus::ok : turn(s, op, blob));
-        if (kIn && s.converts) TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
+        return turn(s, op, blob);
     }
 
   private:

@@ -288,3 +288,7 @@ struct LSTM : Operator {
 
 OCL_OPERATOR(InnerProduct, 0x7f)
 OCL_OPERATOR(LSTM, 0x2a6)
+
+/// What objects of the class begin with in a stored graph.
+extern "C" TOV_API const uint32_t g_id_TovN_LSTM_OpEnv_Ocl_Stru_VTable;
+constinit const uint32_t g_id_TovN_LSTM_OpEnv_Ocl_Stru_VTable = tov::nn::kClassId | 0x2a6;
