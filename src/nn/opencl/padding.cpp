@@ -26,10 +26,10 @@ NetStatus planBetween(const Call& c, TovN_Blob_Stru& blob, int32_t* node) {
     return TovN_OclPool_FreeNode(c.net, &nodes, *node);
 }
 
-NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node) {
+NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node, uint32_t type) {
     blob.data = reinterpret_cast<uint64_t>(TovN_OclPool_NodeData(c.net, node));
     const bool fits =
-        blob.data && blob.data_type == c.type() &&
+        blob.data && blob.data_type == type &&
         nodeHolds(nodeAt(c.net, *at<OclPool>(c.net, c.net->pool), static_cast<uint32_t>(node)), blob);
     return fits ? NetStatus::ok : NetStatus::invalid;
 }

@@ -50,8 +50,11 @@ struct BorderState {
 
 /// Gives a tensor that only lives inside an operator a node for as long.
 NetStatus planBetween(const Call& c, TovN_Blob_Stru& blob, int32_t* node);
-/// The tensor with its node's object. invalid if there is none or it is too small.
-NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node);
+/// The tensor with its node's object. invalid if there is none or it is too small, or of another type.
+NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node, uint32_t type);
+inline NetStatus placeBetween(const Call& c, TovN_Blob_Stru& blob, int32_t node) {
+    return placeBetween(c, blob, node, c.type());
+}
 
 /// The kernels by a convolution's pad mode.
 const char* paddingKernel(uint32_t mode);

@@ -16,7 +16,8 @@ constexpr int32_t kNumbers = 36, kTile = 4, kWindow = 3;
 struct WinogradState : TovN_OpEnv_Stru {
     Stage weightStage, inputStage, productStage, outputStage;
     BorderState border;
-    TovN_Blob_Stru weights, inputs, outputs;  ///< transformed; the weights' object is the operator's own
+    /// Transformed, in full precision. The weights' object is the operator's own.
+    TovN_Blob_Stru weights, inputs, outputs;
     int32_t inputNode, outputNode;
     Fused fused;
     uint8_t unused[128];
@@ -110,6 +111,7 @@ struct Winograd : Operator {
         setExtents(s.weights);
         s.inputs = c.in();
         s.outputs = c.out();
+        for (TovN_Blob_Stru* const b : {&s.weights, &s.inputs, &s.outputs}) b->data_type = kFloat32;
         sizeAll(c);
         // Each step reads what the one before it wrote.
         TovN_Vec& nodes = at<OclPool>(c.net, c.net->pool)->nodes;
@@ -135,7 +137,7 @@ struct Winograd : Operator {
         // Once for all runs.
         const int32_t in = c.in().dims[1], out = c.out().dims[1], columns = s.weights.dims[3];
         if (static_cast<uint32_t>(columns) > extent[0] || static_cast<uint32_t>(out) > extent[1] ||
-            static_cast<uint32_t>(kNumbers) > extent[2] || s.weights.data_type != c.type()) {
+            static_cast<uint32_t>(kNumbers) > extent[2] || s.weights.data_type != kFloat32) {
             return NetStatus::invalid;
         }
         Arguments a(c, s.weightStage);
@@ -168,8 +170,8 @@ struct Winograd : Operator {
         const Border border = s.border.border();
         NN_TRY(Space::kDepth > 1 ? border.reshape3d(c, padsOf(c)) : border.reshape(c, padsOf(c)));
         sizeAll(c);
-        NN_TRY(placeBetween(c, s.inputs, s.inputNode));
-        NN_TRY(placeBetween(c, s.outputs, s.outputNode));
+        NN_TRY(placeBetween(c, s.inputs, s.inputNode, kFloat32));
+        NN_TRY(placeBetween(c, s.outputs, s.outputNode, kFloat32));
         const TovN_Blob_Stru& source = border.source(c);
 
         Arguments a(c, s.inputStage);

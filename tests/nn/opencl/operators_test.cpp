@@ -39,7 +39,6 @@ struct Case {
     std::vector<Constant> constants;
     std::function<void(GraphWriter&, uint32_t op)> set;
     uint32_t outputs = 1;
-    float half = 1e-2f;  ///< how far results in half precision may be off
 };
 
 template <class Op, class F>
@@ -80,7 +79,7 @@ void compare(const Case& c, uint32_t type) {
     for (size_t o = 0; o < expected.size(); ++o) {
         ASSERT_EQ(got[o].size(), expected[o].size());
         for (size_t i = 0; i < got[o].size(); ++i) {
-            const float most = (type == kFloat32 ? 1e-4f : c.half) * std::max(1.0f, std::abs(expected[o][i]));
+            const float most = (type == kFloat32 ? 1e-4f : 1e-2f) * std::max(1.0f, std::abs(expected[o][i]));
             ASSERT_NEAR(got[o][i], expected[o][i], most) << c.label << ": output " << o << " element " << i;
         }
     }
@@ -199,15 +198,12 @@ auto by(uint32_t classId, F set) {
     };
 }
 
-// The way back multiplies the errors of transformed numbers, which shows in half precision.
 const Case kWinograd[] = {
     {"Planes",
      2,
      {{1, 6, 7, 9, 1}},
      {weights({5, 6, 3, 3, 1}), vector(5)},
-     by(0x138, convolution(5, 3, 1, 1, 1, kRelu)),
-     1,
-     0.1f},
+     by(0x138, convolution(5, 3, 1, 1, 1, kRelu))},
     {"Volumes",
      57,
      {{1, 5, 5, 6, 4}},
@@ -218,9 +214,7 @@ const Case kWinograd[] = {
             op.stride_d = op.dilation_d = 1;
             op.pad_top = op.pad_left = op.pad_front = op.pad_bottom = op.pad_right = op.pad_back = 1;
             op.bias_term = 1;
-        })),
-     1,
-     0.1f},
+        }))},
 };
 
 auto combined(uint32_t operation, uint32_t activation = 0) {
