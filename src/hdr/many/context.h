@@ -13,6 +13,7 @@
 #include "hdr/align/features.h"
 #include "hdr/align/fit_motion.h"
 #include "hdr/images/image_record.h"
+#include "hdr/many/align_state.h"
 #include "tovalin/hdr_frames.h"
 #include "tovalin/parallel.h"
 
@@ -27,9 +28,6 @@ inline constexpr int kHdrBands = 8;
 
 struct HdrRect {
     int32_t left = 0, top = 0, width = 0, height = 0;
-};
-struct HdrShift {
-    int32_t dx = 0, dy = 0;
 };
 
 /// How far a corner of the reference lies off in a frame that has been moved onto it, in reduced pixels.
@@ -127,6 +125,7 @@ struct HdrRunState {
     HdrRect mergeRect, validRect;  ///< what is merged; what every frame covers
     __tag_rect cropBox{};          ///< what is left of the picture in the end
     int32_t toneSplitRow = 0;
+    AlignState align;
 
     // ---- exposure matching ----
     int32_t mergeShiftA = 0, mergeShift = 2;

@@ -1,0 +1,193 @@
+#include "hdr/motion/frame_maps.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "tovalin/hdr_motion.h"
+
+namespace tov {
+namespace {
+
+constexpr int kLargeSide = 1024;  ///< levels larger both ways are counted in every fourth column and row
+
+struct Cut {
+    int level;
+    int64_t upTo;  ///< samples of this level and all darker ones
+};
+
+/// Of the first level up to which there are `count` samples and the one before it, that which comes nearer to
+/// `wanted`. Without the first, level 0.
+Cut cutNear(const uint32_t* histogram, int64_t count, int64_t wanted) {
+    int64_t before = 0, sum = 0;
+    int level = 0;
+    while (level < 256 && (sum = before + histogram[level]) < count) {
+        before = sum;
+        ++level;
+    }
+    if (level == 256) {
+        level = 0;
+        before = 0;
+        sum = histogram[0];
+    }
+    return sum - wanted >= wanted - before ? Cut{level - 1, before} : Cut{level, sum};
+}
+
+int64_t countOf(const uint32_t* histogram) { return std::accumulate(histogram, histogram + 256, int64_t{0}); }
+
+void countSamples(const uint8_t* plane, const LevelShape& level, uint32_t* histogram) {
+    const LevelSamples from(plane, level);
+    const int every = level.width > kLargeSide && level.height > kLargeSide ? 4 : 1;
+    for (int y = 0; y < level.height; y += every) {
+        const uint8_t* const row = from.row(y);
+        for (int x = 0; x < level.width; x += every) ++histogram[row[ptrdiff_t{x} * from.step]];
+    }
+}
+
+}  // namespace
+
+void balanceThresholds(const std::array<const uint32_t*, 3>& histograms, std::array<int32_t, 3>& thresholds) {
+    const int64_t half = countOf(histograms[0]) / 2;
+    Cut reference = cutNear(histograms[0], half, half);
+    if (reference.level < 0) reference = {0, histograms[0][0]};
+    thresholds[0] = std::min(reference.level, 254);  // nothing is above 255
+    for (size_t k : {1, 2})
+        if (histograms[k]) thresholds[k] = std::min(cutNear(histograms[k], half, reference.upTo).level, 254);
+}
+
+void findThresholds(const FrameMaps& frames, const LevelShape& level, std::array<int32_t, 3>& thresholds) {
+    std::array<std::array<uint32_t, 256>, 3> histograms{};
+    std::array<const uint32_t*, 3> given{};
+    for (size_t k = 0; k < 3; ++k) {
+        if (!frames.planes[k]) continue;
+        countSamples(frames.planes[k], level, histograms[k].data());
+        given[k] = histograms[k].data();
+    }
+    balanceThresholds(given, thresholds);
+}
+
+Status makeBitmaps(const FrameMaps& frames, const LevelShape& level, const MapShape& shape,
+                   const std::array<int32_t, 3>& thresholds, Scratch& scratch) {
+    for (size_t k = 0; k < 3; ++k)
+        if (frames.planes[k])
+            TOV_TRY(markAbove(frames.planes[k], level, thresholds[k], frames.maps[k], shape, scratch));
+    return Status::ok;
+}
+
+Status makeGradientMaps(const FrameMaps& frames, const LevelShape& level, const MapShape& shape) {
+    for (size_t k = 0; k < 3; ++k)
+        if (frames.planes[k]) TOV_TRY(markGradients(frames.planes[k], level, frames.maps[k], shape));
+    return Status::ok;
+}
+
+Status makeBalancedBitmaps(KmeExpContext& c, const FrameMaps& frames, const LevelShape& level,
+                           const MapShape& shape, int32_t& state, Scratch& scratch) {
+    std::array<int32_t, 3>& thresholds = c.align.thresholds[0];
+    if (state == kFromFrames) {
+        std::array<const uint32_t*, 3> histograms{};
+        for (HdrRole role : {kReference, kDarkest, kBrightest})
+            if (frames.planes[role])
+                histograms[role] = c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
+        balanceThresholds(histograms, thresholds);
+    } else if (state != kKept) {
+        findThresholds(frames, level, thresholds);
+    }
+    state = kKept;
+    return makeBitmaps(frames, level, shape, thresholds, scratch);
+}
+
+Status makeBlockBitmaps(KmeExpContext& c, const FrameMaps& frames, const LevelShape& level,
+                        const MapShape& shape, int32_t& state, int set, Scratch& scratch) {
+    std::array<int32_t, 3>& thresholds = c.align.thresholds[set ? 1 : 0];
+    if (state == 0) findThresholds(frames, level, thresholds);
+    state = 1;
+    return makeBitmaps(frames, level, shape, thresholds, scratch);
+}
+
+}  // namespace tov
+
+using namespace tov;
+
+namespace {
+
+/// Of two frames the other one has the role that the scene needs.
+FrameMaps pairOf(const KmeExpContext& context, const uint8_t* image1, const uint8_t* image2, uint8_t* map1,
+                 uint8_t* map2) {
+    const size_t role = context.align.exposureNeed == kNeedsDark ? kDarkest : kBrightest;
+    FrameMaps frames;
+    frames.planes[0] = image1;
+    frames.maps[0] = map1;
+    frames.planes[role] = image2;
+    frames.maps[role] = map2;
+    return frames;
+}
+
+}  // namespace
+
+int32_t KME_CalHistogramChannel(uint32_t* histogram, const uint8_t* data, int32_t shift, int32_t, int32_t,
+                                int32_t pitch, int32_t width, int32_t height, int32_t pitch3,
+                                int32_t pixelBytes) {
+    countSamples(data, {shift, pitch, width, height, pitch3, pixelBytes}, histogram);
+    return TOV_OK;
+}
+
+int32_t KME_ComputeBitmaps2Interleave(PlatMemHandle memory, KmeExpContext* context, const uint8_t* image1,
+                                      const uint8_t* image2, int32_t shift, int32_t, int32_t, int32_t pitch,
+                                      int32_t width, int32_t height, int32_t pitch3, uint8_t* bitmap1,
+                                      uint8_t* bitmap2, int32_t bitmapWidth, int32_t bitmapHeight,
+                                      int32_t stride, int32_t kind, int32_t pixelBytes, int32_t* state) {
+    if (!context || !image1 || !state) return TOV_INVALID;
+    Scratch scratch(memory);
+    return code(makeBalancedBitmaps(*context, pairOf(*context, image1, image2, bitmap1, bitmap2),
+                                    {shift, pitch, width, height, pitch3, pixelBytes},
+                                    {bitmapWidth, bitmapHeight, stride, kind}, *state, scratch));
+}
+
+int32_t KME_ComputeBitmaps3Interleave(PlatMemHandle memory, KmeExpContext* context, const uint8_t* image1,
+                                      const uint8_t* image2, const uint8_t* image3, int32_t shift, int32_t,
+                                      int32_t, int32_t pitch, int32_t width, int32_t height, int32_t pitch3,
+                                      uint8_t* bitmap1, uint8_t* bitmap2, uint8_t* bitmap3,
+                                      int32_t bitmapWidth, int32_t bitmapHeight, int32_t stride, int32_t kind,
+                                      int32_t pixelBytes, int32_t* state) {
+    if (!context || !image1 || !state) return TOV_INVALID;
+    Scratch scratch(memory);
+    return code(makeBalancedBitmaps(*context, {{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}},
+                                    {shift, pitch, width, height, pitch3, pixelBytes},
+                                    {bitmapWidth, bitmapHeight, stride, kind}, *state, scratch));
+}
+
+int32_t KME_ComputeBitmaps3InterleaveLocal(PlatMemHandle memory, KmeExpContext* context,
+                                           const uint8_t* image1, const uint8_t* image2,
+                                           const uint8_t* image3, int32_t shift, int32_t, int32_t,
+                                           int32_t pitch, int32_t width, int32_t height, int32_t pitch3,
+                                           uint8_t* bitmap1, uint8_t* bitmap2, uint8_t* bitmap3,
+                                           int32_t bitmapWidth, int32_t bitmapHeight, int32_t stride,
+                                           int32_t kind, int32_t pixelBytes, int32_t* state, uint8_t* scratch,
+                                           int32_t* scratchOffset, int32_t thresholdSet) {
+    if (!context || !image1 || !state) return TOV_INVALID;
+    Scratch room(memory, scratch, scratchOffset);
+    return code(makeBlockBitmaps(*context, {{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}},
+                                 {shift, pitch, width, height, pitch3, pixelBytes},
+                                 {bitmapWidth, bitmapHeight, stride, kind}, *state, thresholdSet, room));
+}
+
+int32_t KME_ComputeBitmaps2Interleave_Grad(PlatMemHandle, KmeExpContext*, const uint8_t* image1,
+                                           const uint8_t* image2, int32_t shift, int32_t, int32_t,
+                                           int32_t pitch, int32_t width, int32_t height, int32_t,
+                                           uint8_t* map1, uint8_t* map2, int32_t bitmapWidth,
+                                           int32_t bitmapHeight, int32_t stride, int32_t kind,
+                                           int32_t pixelBytes) {
+    return code(makeGradientMaps({{image1, image2}, {map1, map2}},
+                                 {shift, pitch, width, height, 0, pixelBytes},
+                                 {bitmapWidth, bitmapHeight, stride, kind}));
+}
+
+int32_t KME_ComputeBitmaps3Interleave_Grad(PlatMemHandle, KmeExpContext*, const uint8_t* image1,
+                                           const uint8_t* image2, const uint8_t* image3, int32_t shift,
+                                           int32_t, int32_t, int32_t pitch, int32_t width, int32_t height,
+                                           int32_t, uint8_t* map1, uint8_t* map2, uint8_t* map3,
+                                           int32_t bitmapWidth, int32_t bitmapHeight, int32_t stride,
+                                           int32_t kind, int32_t pixelBytes) {
+    return code(makeGradientMaps({{image1, image2, image3}, {map1, map2, map3}},
+                                 {shift, pitch, width, height, 0, pixelBytes},
+                                 {bitmapWidth, bitmapHeight, stride, kind}));
+}

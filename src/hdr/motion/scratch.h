@@ -1,0 +1,33 @@
+// Working memory of the search for shifts: pieces of the caller's block, one behind the other, or blocks of
+// the memory handle where there's none.
+#pragma once
+
+#include "base/buf.h"
+
+namespace tov {
+
+class Scratch {
+  public:
+    explicit Scratch(PlatMemHandle memory) : memory_(memory) {}
+    Scratch(PlatMemHandle memory, uint8_t* block, int32_t* used)
+        : memory_(memory), block_(block), used_(used) {}
+
+    /// Bytes that aren't set. `owner` keeps them when they don't belong to the caller's block. Null without
+    /// memory.
+    uint8_t* take(int bytes, Buf<uint8_t>& owner) {
+        if (block_ && used_) {
+            uint8_t* const piece = block_ + *used_;
+            *used_ += bytes;
+            return piece;
+        }
+        owner = Buf<uint8_t>::alloc(bytes, memory_);
+        return owner.data();
+    }
+
+  private:
+    PlatMemHandle memory_;
+    uint8_t* block_ = nullptr;
+    int32_t* used_ = nullptr;
+};
+
+}  // namespace tov
