@@ -107,6 +107,40 @@ TOV_API uint32_t KME_CountNonZero_Grad(const uint8_t* map, int32_t width, int32_
                                        const uint8_t* table, int32_t wx, int32_t wy, int32_t tiled,
                                        int32_t margin);
 
+/* ---- shifts of whole frames, from small sizes to large ones ----
+ * `format` is a layout with 8-bit luma: TOV_YUYV, TOV_UYVY, TOV_I420, TOV_I422H, TOV_NV12, TOV_NV21 or
+ * TOV_LPI422H. Frames of a registered context are packed luma, with room for a third more behind it, where
+ * smaller copies go. `levels` is how often they are halved at most; `*state` as above. The callback's answer
+ * 6 ends the search with 6. `pitch` is the width of packed luma. */
+TOV_API int32_t KME_DownSampleAlignment2Image(PlatMemHandle memory, KmeExpContext* context, uint8_t* image1,
+                                              uint8_t* image2, uint32_t format, int32_t shift,
+                                              int32_t fullWidth, int32_t, int32_t pitch, int32_t width,
+                                              int32_t height, int32_t pitch3, int32_t* dx, int32_t* dy,
+                                              int32_t* state, int32_t levels, int32_t,
+                                              KmeProgressCallback progress, void* userData);
+/* The third image may be null; its shift is 0 then. */
+TOV_API int32_t KME_DownSampleAlignment3Image(PlatMemHandle memory, KmeExpContext* context, uint8_t* image1,
+                                              uint8_t* image2, uint8_t* image3, uint32_t format,
+                                              int32_t shift, int32_t fullWidth, int32_t, int32_t pitch,
+                                              int32_t width, int32_t height, int32_t pitch3, int32_t* dx2,
+                                              int32_t* dy2, int32_t* dx3, int32_t* dy3, int32_t* state,
+                                              int32_t levels, int32_t, KmeProgressCallback progress,
+                                              void* userData);
+/* Blocks of frames, where they lie; two threads may search with different sets of thresholds. */
+TOV_API int32_t KME_DownSampleAlignment3ImageLocal(
+    PlatMemHandle memory, KmeExpContext* context, uint8_t* image1, uint8_t* image2, uint8_t* image3, uint32_t,
+    int32_t shift, int32_t, int32_t, int32_t pitch, int32_t width, int32_t height, int32_t pitch3,
+    int32_t* dx2, int32_t* dy2, int32_t* dx3, int32_t* dy3, int32_t* state, int32_t levels,
+    int32_t twoBytePixels, uint8_t* scratch, int32_t* scratchOffset, int32_t thresholdSet, void*, void*);
+
+/* The luma of a part of a frame, black outside it. Other formats leave `dst` as it was. */
+TOV_API int32_t KME_CropImageToGrayImage(const uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
+                                         uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch,
+                                         int32_t left, int32_t top, uint32_t format);
+/* Means of 2 x 2 samples, in rows without gaps. */
+TOV_API int32_t KME_CreateDownImage(const uint8_t* src, int32_t srcPitch, int32_t, uint8_t* dst,
+                                    int32_t dstWidth, int32_t dstHeight);
+
 TOV_C_END
 
 #endif

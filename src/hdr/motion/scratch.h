@@ -14,10 +14,10 @@ class Scratch {
 
     /// Bytes that aren't set. `owner` keeps them when they don't belong to the caller's block. Null without
     /// memory.
-    uint8_t* take(int bytes, Buf<uint8_t>& owner) {
+    uint8_t* take(int64_t bytes, Buf<uint8_t>& owner) {
         if (block_ && used_) {
             uint8_t* const piece = block_ + *used_;
-            *used_ += bytes;
+            *used_ += static_cast<int32_t>(bytes);
             return piece;
         }
         owner = Buf<uint8_t>::alloc(bytes, memory_);
