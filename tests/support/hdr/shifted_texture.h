@@ -20,8 +20,8 @@ class Texture {
     double at(int x, int y) const {
         double sum = 0, most = 0;
         for (int size = 2; size <= 128; size *= 2) {
-            sum += size * smooth(x, y, size);
-            most += size;
+            sum += std::sqrt(size) * smooth(x, y, size);
+            most += std::sqrt(size);
         }
         return std::clamp(0.5 + 2.2 * (sum / most - 0.5), 0.0, 1.0);
     }

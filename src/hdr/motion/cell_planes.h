@@ -1,0 +1,19 @@
+// The means of the frames' cells of 32 x 32 pixels, moved to where the reference shows the same.
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// Which frames the scene needs besides the reference, as ExposureNeed, and the range of each block.
+Status findExposureNeed(KmeExpContext& context);
+
+/// Moves a grid of cells, rows without gaps, by pixels. What comes in from outside keeps its values.
+Status moveCells(const KmeExpContext& context, uint16_t* cells, HdrShift by);
+
+/// Moves the grids of the others, and sets the grids of corrections from them: luma of the darkest frame and
+/// of the reference, and how far the darkest one's colours are off. Colours have to be measured anew before
+/// it can be done again.
+Status prepareCorrections(KmeExpContext& context, HdrShift darkest, HdrShift brightest);
+
+}  // namespace tov

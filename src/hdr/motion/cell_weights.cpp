@@ -1,0 +1,381 @@
+#include "hdr/motion/cell_weights.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "tovalin/hdr_motion.h"
+
+namespace tov {
+namespace {
+
+constexpr int kFull = 256;
+
+// ---- measures ----
+
+/// What counts as different, and as clipped.
+struct Measure {
+    int most, big, clippedFrom;
+    bool clippedInOther;  ///< else in the reference
+};
+constexpr Measure kDarkMeasure{64, 64, 252, false}, kBrightMeasure{255, 32, 249, true};
+
+struct Difference {
+    uint32_t count = 0, sum = 0, big = 0, clipped = 0;
+    int mean() const { return count ? static_cast<int>(sum / count) : 0; }
+};
+
+struct CellPlace {
+    int x, y, width, lastRow;  ///< rows up to y + lastRow
+};
+
+/// Every second column of every second row. Of the other frame, which lies (dx, dy) further back, only
+/// columns 0 to `lastColumn` are read.
+Difference compareCell(const Measure& m, const uint8_t* reference, const uint8_t* other, int pitch,
+                       const CellPlace& cell, const uint8_t* table, HdrShift by, int lastColumn) {
+    Difference d;
+    const int x0 = cell.x - by.dx;
+    const int first = x0 < 0 ? (1 - x0) / 2 * 2 : 0, end = std::min(cell.width, lastColumn - x0 + 1);
+    for (int y = 0; y <= cell.lastRow; y += 2) {
+        const uint8_t* const a = reference + ptrdiff_t{cell.y + y} * pitch + cell.x;
+        const uint8_t* const b = other + ptrdiff_t{cell.y + y - by.dy} * pitch + x0;
+        for (int x = first; x < end; x += 2) {
+            const int away = std::abs(table[b[x]] - a[x]);
+            ++d.count;
+            d.sum += static_cast<uint32_t>(std::min(away, m.most));
+            d.big += away > m.big;
+            d.clipped += (m.clippedInOther ? b[x] : a[x]) >= m.clippedFrom;
+        }
+    }
+    return d;
+}
+
+// ---- weights ----
+
+struct Weights {
+    int own, dark, bright;
+};
+
+struct Cell {
+    int luma, darkLuma, colour;
+    Difference dark, bright;
+};
+
+struct CellRules {
+    const ToneThresholds& t;
+    const std::array<uint8_t, 256>& fromDark;
+
+    int highlightRamp(int luma) const {
+        return std::clamp(t.highlightSlope * (t.highlight - luma), 0, kFull);
+    }
+    int shadowRamp(int luma) const { return std::clamp(t.shadowSlope * (t.shadow - luma), 0, kFull); }
+
+    Weights weigh(const Cell& c) const {
+        if (c.luma >= t.highlight - 32) return highlight(c);
+        return c.luma < t.shadow && c.bright.clipped <= 1 ? shadow(c) : middle(c);
+    }
+
+    Weights highlight(const Cell& c) const {
+        const int mean = c.dark.mean();
+        Weights w{0, kFull, 0};
+        if (c.luma < t.highlight) {
+            w.own = highlightRamp(c.luma);
+            w.dark = c.dark.big <= 16 && mean <= 32 ? kFull - w.own : kMismatch;
+        } else if ((mean >= 32 || c.dark.big >= 32) && 50 * c.dark.clipped < c.dark.count) {
+            w = {kFull, c.colour < 20 ? kMismatch : kGhost, 0};
+        }
+        if (c.bright.clipped < 2) return w;
+        w.bright = kClipped;
+        if (mean <= 63 && c.bright.clipped >= 129 && c.dark.big <= 63) w = {0, kFull, kClipped};
+        return w;
+    }
+
+    Weights shadow(const Cell& c) const {
+        const int mean = c.bright.mean(), darkMean = c.dark.mean();
+        Weights w{0, 0, kFull};
+        if (c.luma > t.shadowFull) {
+            const int ramp = shadowRamp(c.luma);
+            w = {kFull - ramp, 0, c.bright.big <= 32 && mean <= 16 ? ramp : kGhost};
+        } else if (mean > (16 * c.luma + 256) >> 6 || c.bright.big > 32) {
+            w = {kFull, 0, kGhost};
+        }
+        w.dark = c.darkLuma >= c.luma ? kClipped : 0;
+        const bool off =
+            std::abs(fromDark[static_cast<size_t>(std::clamp(c.darkLuma, 0, 255))] - c.luma) >= 19;
+        if ((darkMean > 32 || darkMean > c.luma) && c.darkLuma < c.luma && c.darkLuma >= 33 && off)
+            w.dark = kMismatch;
+        return w;
+    }
+
+    Weights middle(const Cell& c) const {
+        const int mean = c.bright.mean();
+        const bool brightFits = mean <= 18 && c.bright.big <= 32;
+        Weights w{kFull, 0, kGhost};
+        if (c.darkLuma > 32 && (c.dark.mean() > 18 || c.dark.big > 32)) w.dark = kMismatch;
+        if (c.bright.clipped > 1) {
+            w.bright = kClipped;
+        } else if (brightFits) {
+            w.bright = std::clamp(4 * (128 - c.luma), 0, kFull);
+        }
+        if (c.luma <= 31 && brightFits && c.colour <= 20) w = {0, w.dark, kFull};
+        return w;
+    }
+};
+
+/// The quicker rules compare only the frame that matters most at the reference's level.
+struct QuickRules : CellRules {
+    bool comparesDark(int luma) const {
+        if (luma >= t.highlightStart) return true;
+        return luma >= t.shadow && luma - t.shadow > t.highlightStart - luma;
+    }
+    Weights weigh(const Cell& c) const {
+        const int dark = c.dark.mean(), bright = c.bright.mean();
+        if (c.luma >= t.highlightStart) {
+            const int ramp = highlightRamp(c.luma);
+            if (c.luma < t.highlight)
+                return {ramp, c.dark.big <= 64 && dark <= 32 ? kFull - ramp : kMismatch, 0};
+            if (dark <= 31 && c.dark.big < 64) return {0, kFull, 0};
+            return c.colour > 19 ? Weights{kFull, kMismatch, 0} : Weights{0, kGhost, 0};
+        }
+        if (c.luma < t.shadow) {
+            const int ramp = shadowRamp(c.luma);
+            if (c.luma > t.shadowFull)
+                return {kFull - ramp, 0, c.bright.big <= 64 && bright <= 16 ? ramp : kGhost};
+            return bright > c.luma >> 1 || c.bright.big >= 65 ? Weights{kFull, 0, kGhost}
+                                                              : Weights{0, 0, kFull};
+        }
+        if (comparesDark(c.luma)) {
+            const bool off = c.darkLuma >= 33 && c.darkLuma < c.luma && (dark > 8 || c.dark.big > 64);
+            return {kFull, off ? kMismatch : c.darkLuma >= c.luma ? kClipped : 0, 0};
+        }
+        return {kFull, 0, c.bright.clipped > 1 ? kClipped : bright > 8 || c.bright.big >= 65 ? kGhost : 0};
+    }
+};
+
+// ---- blocks ----
+
+void set(BlockSlot& slot, size_t cell, const Weights& w) {
+    slot.weights[kReference][cell] = static_cast<uint16_t>(w.own);
+    slot.weights[kDarkest][cell] = static_cast<uint16_t>(w.dark);
+    slot.weights[kBrightest][cell] = static_cast<uint16_t>(w.bright);
+}
+
+/// The outermost cells of a frame that has moved repeat their neighbours.
+void coverEdges(uint16_t* weights, int cols, int rows, HdrShift by) {
+    constexpr int kClear = 4;
+    if (std::abs(by.dx) >= kClear && cols > 1)
+        for (uint16_t* row = weights; row < weights + cols * rows; row += cols) {
+            row[0] = row[1];
+            row[cols - 1] = row[cols - 2];
+        }
+    if (std::abs(by.dy) < kClear || rows < 2) return;
+    std::copy_n(weights + cols, cols, weights);
+    std::copy_n(weights + (rows - 2) * cols, cols, weights + (rows - 1) * cols);
+}
+
+bool showsNothing(const __tag_rect& r) { return r.right <= r.left || r.bottom <= r.top; }
+
+struct CellGrid {
+    int cols, rows;
+    int count() const { return cols * rows; }
+    bool fits() const { return cols > 0 && rows > 0 && int64_t{cols} * rows <= BlockSlot::kCells; }
+};
+
+/// `compares(luma)` says whether the darkest and the brightest frame are looked at.
+template <class Rules, class Compares>
+void weighAll(const KmeExpContext& c, CellGrid grid, const BlockFrames& f, BlockSlot& slot,
+              const Rules& rules, Compares compares) {
+    const int width = f.width / grid.cols, height = f.height / grid.rows;
+    for (int i = 0; i < grid.count(); ++i) {
+        const auto at = static_cast<size_t>(i);
+        if (showsNothing(slot.valid)) {
+            set(slot, at, {kFull, 0, 0});
+            continue;
+        }
+        const CellPlace place{i % grid.cols * width, i / grid.cols * height, width, height - 2};
+        Cell cell{slot.luma[kReference][at],
+                  slot.luma[kDarkest][at],
+                  std::abs(slot.colour[0][at]) + std::abs(slot.colour[1][at]),
+                  {},
+                  {}};
+        const auto [dark, bright] = compares(cell.luma);
+        if (dark)
+            cell.dark = compareCell(kDarkMeasure, f.reference, f.darkest, f.pitch, place,
+                                    c.align.toReference[kDarkest].data(), f.darkestBy, f.width - 1);
+        if (bright && f.brightest)
+            cell.bright = compareCell(kBrightMeasure, f.reference, f.brightest, f.pitch, place,
+                                      c.align.toReference[kBrightest].data(), f.brightestBy, f.width - 1);
+        set(slot, at, rules.weigh(cell));
+    }
+    if (showsNothing(slot.valid)) return;
+    coverEdges(slot.weights[kDarkest].data(), grid.cols, grid.rows, f.darkestBy);
+    coverEdges(slot.weights[kBrightest].data(), grid.cols, grid.rows, f.brightestBy);
+}
+
+struct Compared {
+    bool dark, bright;
+};
+
+/// With two frames, luma alone decides.
+void weighTwo(const KmeExpContext& c, CellGrid grid, HdrShift by, BlockSlot& slot) {
+    const ToneThresholds& t = c.align.tone;
+    const CellRules rules{t, c.align.toReference[kDarkest]};
+    for (size_t i = 0; i < static_cast<size_t>(grid.count()); ++i) {
+        const int luma = slot.luma[kReference][i];
+        const int own =
+            showsNothing(slot.valid) || luma < t.highlightStart ? kFull : rules.highlightRamp(luma);
+        slot.weights[kReference][i] = static_cast<uint16_t>(own);
+        slot.weights[kDarkest][i] = static_cast<uint16_t>(kFull - own);
+    }
+    if (!showsNothing(slot.valid)) coverEdges(slot.weights[kDarkest].data(), grid.cols, grid.rows, by);
+}
+
+}  // namespace
+
+bool openBlock(const KmeExpContext& c, int cellsX, int cellsY, int blockX, int blockY, BlockSlot& slot) {
+    constexpr int kMany = 60;
+    slot.luma = {};
+    slot.colour = {};
+    int bright = 0;
+    for (int y = 0; y < cellsY && blockY * cellsY + y < c.blockRows; ++y)
+        for (int x = 0; x < cellsX && blockX * cellsX + x < c.blockCols; ++x) {
+            const auto to = static_cast<size_t>(y * cellsX + x);
+            const int64_t col = blockX * cellsX + x, row = blockY * cellsY + y;
+            for (HdrRole role : {kReference, kDarkest, kBrightest})
+                slot.luma[role][to] =
+                    static_cast<int16_t>(c.blockGrid(c.frameOf(role))[row * c.blockCols + col]);
+            const int64_t bordered = (row + 1) * c.frameGridCols + col + 1;
+            if (c.brightUGrid) slot.colour[0][to] = c.brightUGrid[bordered];
+            if (c.brightVGrid) slot.colour[1][to] = c.brightVGrid[bordered];
+            bright += slot.luma[kReference][to] > c.align.tone.highlightStart;
+        }
+    const int64_t block = int64_t{blockY} * (c.localGridCols - 2) + blockX;
+    const bool dark = block < 0 || block >= c.align.blockLeast.size() ||
+                      c.align.blockLeast[block] <= c.align.tone.highlightStart;
+    return bright > kMany || !dark;
+}
+
+void weighCells(const KmeExpContext& c, int cellsX, int cellsY, const BlockFrames& frames, BlockSlot& slot) {
+    const CellGrid grid{cellsX, cellsY};
+    if (c.frameCount == 3) {
+        weighAll(c, grid, frames, slot, CellRules{c.align.tone, c.align.toReference[kDarkest]}, [](int) {
+            return Compared{true, true};
+        });
+    } else {
+        weighTwo(c, grid, frames.darkestBy, slot);
+    }
+}
+
+}  // namespace tov
+
+using namespace tov;
+
+namespace {
+BlockSlot& slotOf(KmeExpContext& c, int which) { return c.align.slots[which ? 1 : 0]; }
+}  // namespace
+
+int32_t KME_CalNormalBlockLum(KmeExpContext* context, int32_t cellsX, int32_t cellsY, int32_t blockX,
+                              int32_t blockY, uint32_t* brightFlag, int32_t which) {
+    if (!context || !context->blockGrids || !CellGrid{cellsX, cellsY}.fits() || blockX < 0 || blockY < 0)
+        return TOV_INVALID;
+    const bool bright = openBlock(*context, cellsX, cellsY, blockX, blockY, slotOf(*context, which));
+    if (brightFlag) *brightFlag = bright;
+    return TOV_OK;
+}
+
+int32_t KME_CalAverageVariance(const int16_t* cellLum, int32_t cellsX, int32_t cellsY, const uint8_t* image,
+                               int32_t width, int32_t height, int32_t pitch, int32_t, int32_t, int32_t,
+                               uint8_t* flags) {
+    constexpr int kBright = 128, kVeryBright = 192;
+    if (cellsX < 1 || cellsY < 1) return TOV_INVALID;
+    const int w = width / cellsX, h = height / cellsY;
+    for (int i = 0; i < cellsX * cellsY; ++i) {
+        if (cellLum[i] <= kBright) {
+            flags[i] = 0;
+            continue;
+        }
+        int64_t count = 0, sum = 0;
+        for (int y = 0; y <= h - 2; y += 2)
+            for (int x = 0; x < w; x += 2) {
+                const int v = image[ptrdiff_t{i / cellsX * h + y} * pitch + i % cellsX * w + x];
+                count += v > cellLum[i];
+                sum += v > cellLum[i] ? v : 0;
+            }
+        if (count) flags[i] = sum / count > kVeryBright;
+    }
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference_low(const uint8_t* ref, int32_t, int32_t pitch, int32_t rows, int32_t cellX,
+                              int32_t startRow, int32_t cellWidth, const uint8_t* other, const uint8_t* table,
+                              int32_t, int32_t, int32_t dx, int32_t dy, uint32_t* count, uint32_t* sum,
+                              uint32_t* big, int32_t, int32_t, uint32_t* refSaturated) {
+    const Difference d =
+        compareCell(kDarkMeasure, ref, other, pitch, {cellX * cellWidth, startRow, cellWidth, rows}, table,
+                    {dx, dy}, INT32_MAX / 2);
+    *count = d.count;
+    *sum = d.sum;
+    *big = d.big;
+    if (refSaturated) *refSaturated = d.clipped;
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference_over_Old(const uint8_t* ref, int32_t limitX, int32_t pitch, int32_t rows,
+                                   int32_t cellX, int32_t startRow, int32_t cellWidth, const uint8_t* other,
+                                   const uint8_t* table, int32_t dx, int32_t dy, uint32_t* count,
+                                   uint32_t* sum, uint32_t* otherSaturated, uint32_t* big) {
+    const Difference d = compareCell(kBrightMeasure, ref, other, pitch,
+                                     {cellX * cellWidth, startRow, cellWidth, rows}, table, {dx, dy}, limitX);
+    *count = d.count;
+    *sum = d.sum;
+    *otherSaturated = d.clipped;
+    *big = d.big;
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference_For_3_Old(KmeExpContext* context, int32_t cellsX, int32_t cellsY,
+                                    const uint8_t* ref, const uint8_t* second, const uint8_t* third, int32_t,
+                                    int32_t, int32_t, int32_t width, int32_t height, int32_t pitch,
+                                    int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3, int32_t which) {
+    const CellGrid grid{cellsX, cellsY};
+    if (!context || !ref || !second || !grid.fits()) return TOV_INVALID;
+    weighAll(*context, grid, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
+             slotOf(*context, which), CellRules{context->align.tone, context->align.toReference[kDarkest]},
+             [](int) {
+                 return Compared{true, true};
+             });
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference_For_3_fast(KmeExpContext* context, int32_t cellsX, int32_t cellsY,
+                                     const uint8_t* ref, const uint8_t* second, const uint8_t* third, int32_t,
+                                     int32_t, int32_t, int32_t width, int32_t height, int32_t pitch,
+                                     int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3, int32_t which) {
+    const CellGrid grid{cellsX, cellsY};
+    if (!context || !ref || !second || !grid.fits()) return TOV_INVALID;
+    const QuickRules rules{{context->align.tone, context->align.toReference[kDarkest]}};
+    weighAll(*context, grid, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
+             slotOf(*context, which), rules, [&](int luma) {
+                 const bool dark = rules.comparesDark(luma);
+                 return Compared{dark, !dark};
+             });
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference_For_2(KmeExpContext* context, int32_t cellsX, int32_t cellsY, const uint8_t*,
+                                const uint8_t*, int32_t, int32_t, int32_t, int32_t dx, int32_t dy,
+                                int32_t which) {
+    const CellGrid grid{cellsX, cellsY};
+    if (!context || !grid.fits()) return TOV_INVALID;
+    weighTwo(*context, grid, {dx, dy}, slotOf(*context, which));
+    return TOV_OK;
+}
+
+int32_t KME_CalDifference(KmeExpContext* context, int32_t cellsX, int32_t cellsY, const uint8_t* ref,
+                          const uint8_t* second, const uint8_t* third, int32_t, int32_t, int32_t,
+                          int32_t width, int32_t height, int32_t pitch, int32_t dx2, int32_t dy2, int32_t dx3,
+                          int32_t dy3, int32_t which) {
+    if (!context || !CellGrid{cellsX, cellsY}.fits()) return TOV_INVALID;
+    weighCells(*context, cellsX, cellsY, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
+               slotOf(*context, which));
+    return TOV_OK;
+}

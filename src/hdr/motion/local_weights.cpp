@@ -1,0 +1,231 @@
+#include "hdr/motion/local_weights.h"
+
+#include <algorithm>
+
+#include "hdr/frames/plane_tools.h"
+#include "hdr/motion/cell_planes.h"
+#include "hdr/motion/cell_weights.h"
+#include "hdr/motion/frame_light.h"
+#include "hdr/motion/ghost_cells.h"
+#include "tovalin/hdr_motion.h"
+
+namespace tov {
+namespace {
+
+constexpr int kCells = BlockSlot::kSide;  ///< along a block
+constexpr int kCantMerge = 5;
+
+bool hasGrids(const KmeExpContext& c) {
+    return c.blockGrids && c.localDxGrids[1] && c.localDxGrids[2] && c.localDyGrids[1] && c.localDyGrids[2] &&
+           c.weightGrids[0] && c.weightGrids[1] && c.weightGrids[2];
+}
+
+/// One side of a block: where a frame that has moved covers it.
+struct Extent {
+    int first = 0, end = kBlock;
+
+    void narrow(int moved, int block, int blocks, int side) {
+        if (block == 0) {
+            first = std::max(first, moved);
+        } else if (block == blocks - 1) {
+            end = std::min(end, side - kBlock * (blocks - 1) + moved);
+        }
+    }
+};
+
+Status weighBlock(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole, int bx, int by,
+                  BlockSlot& slot) {
+    openBlock(c, kCells, kCells, bx, by, slot);
+    const int64_t node = int64_t{by + 1} * c.localGridCols + bx + 1;
+    const Samples& luma = *searchedLuma(f.format);
+    Extent x, y;
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        if (!f.planes[role]) continue;
+        HdrShift moved = whole[role];
+        if (role != kReference) {
+            moved = {moved.dx + c.localDxGrids[role][node], moved.dy + c.localDyGrids[role][node]};
+            x.narrow(moved.dx, bx, c.localGridCols - 2, f.width);
+            y.narrow(moved.dy, by, c.localGridRows - 2, f.height);
+        }
+        cropLuma(f.of(role), luma, kBlock * bx - moved.dx, kBlock * by - moved.dy, cropOf(slot, role));
+    }
+    slot.valid = {x.first, y.first, x.end, y.end};
+    weighCells(c, kCells, kCells,
+               {cropOf(slot, kReference).data,
+                cropOf(slot, kDarkest).data,
+                f.planes[kBrightest] ? cropOf(slot, kBrightest).data : nullptr,
+                kBlock,
+                kBlock,
+                kBlock,
+                {},
+                {}},
+               slot);
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        placeBlock(slot.weights[role].data(), kCells, kCells, bx, by,
+                   c.weightGrids[role].plane(c.frameGridCols, c.frameGridRows));
+    return Status::ok;
+}
+
+/// Blocks that the picture fills only in part, and those beyond it, take the last whole one's offset.
+void extendOffsets(int32_t* map, int cols, int rows, bool wholeColumns, bool wholeRows) {
+    for (int y = 1; y < rows - 1; ++y) {
+        int32_t* const row = map + int64_t{y} * cols;
+        row[0] = row[1];
+        if (!wholeColumns && cols > 3) row[cols - 2] = row[cols - 3];
+        row[cols - 1] = row[cols - 2];
+    }
+    const auto copyRow = [&](int from, int to) {
+        std::copy_n(map + int64_t{from} * cols, cols, map + int64_t{to} * cols);
+    };
+    copyRow(1, 0);
+    if (!wholeRows && rows > 3) copyRow(rows - 3, rows - 2);
+    copyRow(rows - 2, rows - 1);
+}
+
+template <class T>
+void setAll(const Buf<T>& b, int value) {
+    std::fill(b.begin(), b.end(), static_cast<T>(value));
+}
+
+/// For a scene that lies in shadow as a whole.
+void showBrightestOnly(KmeExpContext& c) {
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        setAll(c.localDxGrids[role], 0);
+        setAll(c.localDyGrids[role], 0);
+        setAll(c.weightGrids[role], role == kBrightest ? 255 : 0);
+    }
+}
+
+class WeightFinisher {
+  public:
+    WeightFinisher(KmeExpContext& c, const RoleShifts& shifts) : c_(c), shifts_(shifts) {
+        for (size_t role = 0; role < 3; ++role)
+            maps_[role] = c.weightGrids[role].plane(c.frameGridCols, c.frameGridRows);
+    }
+
+    Status run() {
+        scratch_ = Buf<int16_t>::alloc(c_.gridCells(), c_.memory);
+        if (!scratch_) return Status::noMemory;
+        const CellMap scratch = scratch_.plane(c_.frameGridCols, c_.frameGridRows);
+        for (HdrRole role : {kReference, kDarkest, kBrightest}) cover(role, role);
+        dropLonelyMarks(maps_[kDarkest], scratch);
+        std::copy(scratch_.begin(), scratch_.end(), maps_[kDarkest].data);
+        TOV_TRY(
+            settleGhosts(c_, maps_[kReference], maps_[kDarkest], maps_[kBrightest], scratch.as<uint16_t>()));
+        if (c_.align.scene.darkReference) cover(kReference, kBrightest);
+        for (HdrRole role : {kDarkest, kBrightest}) growMarks(maps_[role], scratch);
+        for (CellMap map : maps_) TOV_TRY(KME_BoxBlur_Int16(c_.pool, map, 2));
+        for (HdrRole role : {kDarkest, kBrightest}) cover(role, role);
+        giveEachCellWeight(maps_[kReference], maps_[kDarkest], maps_[kBrightest]);
+        return Status::ok;
+    }
+
+  private:
+    void cover(HdrRole role, HdrRole movedLike) const {
+        fillUncovered(maps_[role], shifts_[movedLike], (c_.localGridCols - 2) * kCells,
+                      (c_.localGridRows - 2) * kCells);
+    }
+    /// Around a mark the reference takes over.
+    void growMarks(CellMap map, CellMap scratch) const {
+        spreadLow(map, scratch, 2, kMismatch);
+        for (int y = 0; y < map.height; ++y)
+            for (int x = 0; x < map.width; ++x) {
+                int16_t& v = map.at(x, y);
+                const bool lost = v >= 1 && scratch.at(x, y) < 0;
+                if (lost) maps_[kReference].at(x, y) = 256;
+                v = lost ? int16_t{0} : scratch.at(x, y);
+            }
+    }
+
+    KmeExpContext& c_;
+    const RoleShifts& shifts_;
+    std::array<CellMap, 3> maps_;
+    Buf<int16_t> scratch_;
+};
+
+RoleShifts shiftsFrom(const int32_t* s) {
+    RoleShifts shifts{};
+    shifts[kDarkest] = {s[0], s[1]};
+    shifts[kBrightest] = {s[2], s[3]};
+    return shifts;
+}
+
+int32_t weighHalf(KmeExpContext* c, const __tag_PXFR_OFFSCREEN* frames, int count, const int32_t* shifts,
+                  BlockHalf half) {
+    if (!c || !shifts) return TOV_INVALID;
+    LumaFrames f;
+    const Status s = lumaFrames(*c, frames, count, f);
+    if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
+    return code(weighBlocks(*c, f, shiftsFrom(shifts), half));
+}
+
+}  // namespace
+
+Status weighBlocks(KmeExpContext& c, const LumaFrames& f, const RoleShifts& shifts, BlockHalf half) {
+    const bool lower = half == BlockHalf::lower;
+    BlockSlot& slot = c.align.slots[lower ? 1 : 0];
+    if (!hasGrids(c) || !slot.crops) return Status::noMemory;
+    const int cols = c.localGridCols - 2, rows = c.localGridRows - 2;
+    for (int by = lower ? rows / 2 : 0; by < (lower ? rows : rows / 2); ++by)
+        for (int bx = 0; bx < cols; ++bx) TOV_TRY(weighBlock(c, f, shifts, bx, by, slot));
+    return Status::ok;
+}
+
+Status finishWeights(KmeExpContext& c, int width, int height, const RoleShifts& shifts) {
+    for (BlockSlot& slot : c.align.slots) slot.crops = {};
+    if (!hasGrids(c)) return Status::noMemory;
+    for (HdrRole role : {kDarkest, kBrightest})
+        for (const Buf<int32_t>* grid : {&c.localDxGrids[role], &c.localDyGrids[role]})
+            extendOffsets(grid->data(), c.localGridCols, c.localGridRows, width % kBlock == 0,
+                          height % kBlock == 0);
+    TOV_TRY(WeightFinisher(c, shifts).run());
+    if (c.fallbackCode == kCantMerge) {
+        setAll(c.weightGrids[kReference], 255);
+        setAll(c.weightGrids[kDarkest], 0);
+        setAll(c.weightGrids[kBrightest], 0);
+    }
+    if (c.align.scene.shadowPoint == 16) showBrightestOnly(c);
+    return Status::ok;
+}
+
+}  // namespace tov
+
+using namespace tov;
+
+int32_t KME_AlignmentByRef_Local1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                                  int32_t frameCount, const int32_t* globalOffsets, KmeProgressCallback,
+                                  void*) {
+    return weighHalf(context, frames, frameCount, globalOffsets, BlockHalf::upper);
+}
+int32_t KME_AlignmentByRef_Local2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                                  int32_t frameCount, const int32_t* globalOffsets, KmeProgressCallback,
+                                  void*) {
+    return weighHalf(context, frames, frameCount, globalOffsets, BlockHalf::lower);
+}
+
+int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
+                                      const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
+                                      const int32_t* globalOffsets, KmeProgressCallback, void*) {
+    if (!context || !globalOffsets) return TOV_INVALID;
+    LumaFrames f;
+    const Status s = lumaFrames(*context, frames, frameCount, f);
+    if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
+    return code(finishWeights(*context, f.width, f.height, shiftsFrom(globalOffsets)));
+}
+
+int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context) {
+    if (!context || !context->inputFrames) return TOV_NO_MEMORY;
+    KmeExpContext& c = *context;
+    c.localGridCols = (c.inputFrames[0].width + kBlock - 1) / kBlock + 2;
+    c.localGridRows = (c.inputFrames[0].height + kBlock - 1) / kBlock + 2;
+    matchFrames(c);
+    c.align.gradientMaps = 1;
+    const auto& s = c.alignmentSummary;
+    if (const Status moved = prepareCorrections(c, {s[0], s[2]}, {s[1], s[3]}); moved != Status::ok)
+        return code(moved);
+    std::array<Buf<int16_t>, 3> weights;
+    for (Buf<int16_t>& grid : weights)
+        if (!(grid = Buf<int16_t>::zeroed(c.gridCells(), c.memory))) return TOV_NO_MEMORY;
+    c.weightGrids = std::move(weights);
+    return TOV_OK;
+}
