@@ -86,10 +86,11 @@ TOV_API int32_t KME_ProcessFrames(void);
 /* ---- a shot ---- */
 
 /* Measures two or three frames, finds out which is the reference and aligns the others to it. `frames` stays
- * in use until the run has ended. `flow` isn't read. Frames that can't be aligned are no failure here: RunHDR
- * answers with 5. */
+ * in use until the run has ended. The callback, if given, hears of each aligned frame. Frames that can't be
+ * aligned are no failure here: RunHDR answers with 5. */
 TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* context,
-                                      const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount, void* flow);
+                                      const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount,
+                                      KmeProgressCallback progress);
 
 /* Makes the picture from the frames that were registered last, into the reference among them; the others
  * stay. After it the context keeps nothing of the shot, whatever the answer. Arguments without a name aren't

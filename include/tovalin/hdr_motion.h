@@ -141,6 +141,23 @@ TOV_API int32_t KME_CropImageToGrayImage(const uint8_t* plane, int32_t width, in
 TOV_API int32_t KME_CreateDownImage(const uint8_t* src, int32_t srcPitch, int32_t, uint8_t* dst,
                                     int32_t dstWidth, int32_t dstHeight);
 
+/* ---- one frame and the reference, by corners ----
+ * Frames are registered; KME_PostProcessFrames does this for each. */
+
+/* Moves the reduced frame onto the reference, and keeps how blocks of the frame have moved. A frame that
+ * can't be aligned is marked, which RunHDR answers for. The callback hears the context's progress. */
+TOV_API int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
+                                              KmeProgressCallback progress, void* userData);
+/* Marks a frame whose middle, or whose face in pixels of the reduced frame, is still far off. */
+TOV_API int32_t KME_LocalAlignThumb(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
+                                    const __tag_rect* face, KmeProgressCallback, void*);
+/* Forgets the reference's corners. */
+TOV_API int32_t KME_FreeOpticalFlowMemory(PlatMemHandle, KmeExpContext* context);
+/* Sets the blocks' offsets from a coarse field of motion instead, which is smoothed over the whole frame. The
+ * callback's answer 6 is the status. */
+TOV_API int32_t CalculateDifferenceImage(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
+                                         KmeProgressCallback progress, void* userData);
+
 /* ---- how three frames have moved ----
  * `frames` are those that were registered; two frames, and layouts that can't be searched, are left alone
  * with TOV_OK. Shifts are four numbers: dx and dy of the darkest frame, then of the brightest. The steps
@@ -165,6 +182,20 @@ TOV_API int32_t KME_AlignmentByRef_Local2(PlatMemHandle, KmeExpContext* context,
 TOV_API int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
                                               const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
                                               const int32_t* shifts, KmeProgressCallback, void*);
+/* The same as stages of KME_AlignHighDynamicRangeImage (hdr_frames.h), with shifts that stay in the context.
+ * The first one measures the frames, which needn't be registered; the others may run side by side. */
+TOV_API int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContext* context,
+                                                      const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                      int32_t frameCount, int64_t, int64_t, int64_t,
+                                                      KmeProgressCallback progress, void* userData);
+TOV_API int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpContext* context,
+                                                        const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                        int32_t frameCount, int64_t, int64_t, int64_t,
+                                                        KmeProgressCallback, void*);
+TOV_API int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
+                                                        const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                        int32_t frameCount, int64_t, int64_t, int64_t,
+                                                        KmeProgressCallback, void*);
 /* What the merge needs without these steps: the cells' corrections, and no weights. */
 TOV_API int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context);
 

@@ -63,12 +63,13 @@ struct AlignState {
     int32_t inPlace = 0;  ///< frames are sampled where they lie; 0: packed copies, halved behind themselves
     int32_t tilingLevel = 1;  ///< the level count at which packed copies are compared in windows only
     int32_t exposureNeed = kNeedsDark | kNeedsBright;
+    std::array<Buf<float>, 2> coarseFlow;  ///< for who knows a frame's motion: CalculateDifferenceImage
+
     // ---- light ----
     ToneThresholds tone;
     SceneLight scene;
-    int32_t coloursAgree = 1;  ///< the darkest frame's with the reference's
-    /// By role: 8-bit levels of a frame to the reference's, and back.
-    std::array<std::array<uint8_t, 256>, 3> toReference{}, fromReference{};
+    int32_t coloursAgree = 1;                               ///< the darkest frame's with the reference's
+    std::array<std::array<uint8_t, 256>, 3> toReference{};  ///< by role: 8-bit levels to the reference's
 
     // ---- blocks ----
     std::array<BlockSlot, 2> slots;

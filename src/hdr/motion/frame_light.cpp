@@ -4,8 +4,10 @@
 #include <bit>
 #include <numeric>
 
+#include "hdr/align/match_table.h"
 #include "hdr/motion/tone_points.h"
 #include "tovalin/hdr_motion.h"
+#include "tovalin/hdr_steps.h"
 
 namespace tov {
 namespace {
@@ -251,6 +253,18 @@ void matchFrames(KmeExpContext& c) {
     const uint32_t* const luma = of(0, kReference);
     analyseLight(c, of(0, kDarkest), of(0, kBrightest), luma, std::accumulate(luma, luma + 256, 0u),
                  c.align.tone);
+}
+
+void matchLevels(KmeExpContext& c, HdrRole role) {
+    const HdrHistogram &own = c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))],
+                       &reference = c.frameHistograms[0][static_cast<size_t>(c.evMiddleIndex)];
+    const int pixels = static_cast<int>(std::accumulate(own.begin(), own.end(), 0u));
+    HdrLevelTable& table = c.align.toReference[role];
+    if (role == kDarkest) {
+        table = matchBrightness(own, reference, pixels);
+    } else {
+        KME_GetMatchTableY(table.data(), own.data(), reference.data(), pixels, 0, 0);
+    }
 }
 
 }  // namespace tov

@@ -13,4 +13,7 @@ void analyseLight(KmeExpContext& context, const uint32_t* darkest, const uint32_
 /// The same from the registered frames, with how far the others' colours are off.
 void matchFrames(KmeExpContext& context);
 
+/// Sets the table that brings a frame's levels to the reference's.
+void matchLevels(KmeExpContext& context, HdrRole role);
+
 }  // namespace tov

@@ -1,7 +1,7 @@
 // A whole shot: from registered frames to the finished picture.
 #include <algorithm>
 
-#include "hdr/many/registration.h"
+#include "hdr/motion/registration.h"
 #include "hdr/run/draw.h"
 #include "hdr/run/merge_light.h"
 #include "tovalin/hdr_skin.h"

@@ -32,11 +32,20 @@ class Texture {
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
                 all[static_cast<size_t>((y * width + x) * step)] = static_cast<uint8_t>(
-                    std::clamp(std::pow(light, 0.45) * (20 + 180 * at(x + dx, y + dy)), 0.0, 255.0));
+                    std::clamp(std::pow(light, 0.45) * level(x + dx, y + dy), 0.0, 255.0));
         return all;
     }
 
+    __tag_rect sun{}, shade{};  ///< parts of the landscape that lie in them
+
   private:
+    static bool isIn(const __tag_rect& r, int x, int y) {
+        return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
+    }
+    double level(int x, int y) const {
+        const double v = at(x, y);
+        return isIn(sun, x, y) ? 190 + 80 * v : isIn(shade, x, y) ? 4 + 40 * v : 20 + 180 * v;
+    }
     double corner(int i, int j, int size) const {
         const auto h = static_cast<unsigned>(i * 73 + j * 1151 + size * 37);
         return noise_[(h ^ h >> 9) % 4093];

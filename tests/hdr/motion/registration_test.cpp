@@ -1,4 +1,4 @@
-#include "hdr/many/registration.h"
+#include "hdr/motion/registration.h"
 
 #include <gtest/gtest.h>
 

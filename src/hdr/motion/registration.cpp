@@ -1,9 +1,10 @@
-#include "hdr/many/registration.h"
+#include "hdr/motion/registration.h"
 
 #include <numeric>
 
 #include "hdr/images/reduce.h"
 #include "hdr/many/exposure.h"
+#include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/hdr_steps.h"
 
@@ -43,16 +44,21 @@ void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
 
 Status openBuffers(KmeExpContext& c) {
     const int width = c.reducedWidth(), height = c.reducedHeight();
-    c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells(), c.memory);
-    if (!c.blockGrids) return Status::noMemory;
     for (size_t k = 0; k < 3; ++k) {
         TOV_TRY(c.reducedFrames[k].create(width, height, TOV_I444, c.memory));
         TOV_TRY(c.workImages[k].create(width, height, TOV_I444, c.memory));
         c.flowRanges[k] = {0, 0, width, height};
-        std::iota(c.frameTables[k].begin(), c.frameTables[k].end(), uint16_t{0});
     }
     TOV_TRY(c.reducedFrame.create(width, height, TOV_I444, c.memory));
     return c.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
+}
+
+/// Finds the reference's corners, and opens a field of motion without any.
+Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
+    const int64_t samples = (int64_t{picture.width} / kFlowSpacing + 2) * (picture.height / kFlowSpacing + 2);
+    for (Buf<float>& axis : c.align.coarseFlow)
+        if (!(axis = Buf<float>::zeroed(samples, c.memory))) return Status::noMemory;
+    return c.track.create(picture);
 }
 
 double measure(KmeExpContext& c, size_t frame) {
@@ -62,12 +68,20 @@ double measure(KmeExpContext& c, size_t frame) {
 
 }  // namespace
 
-Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
     KME_EXP_FreeBuffer(c.memory, &c);
     TOV_TRY(check(frames, count));
     c.inputFrames = frames;
     c.frameCount = count;
     setSizes(c, frames[0]);
+    c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells(), c.memory);
+    for (auto& table : c.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
+    return c.blockGrids ? Status::ok : Status::noMemory;
+}
+
+Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
+                      KmeProgressCallback progress) {
+    TOV_TRY(openShot(c, frames, count));
     TOV_TRY(openBuffers(c));
     for (size_t k = 0; k < static_cast<size_t>(count); ++k) {
         TOV_TRY(reduceFrame(c.pool, frames[k], *c.reducedFrames[k]));
@@ -78,14 +92,19 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
     const auto reference = static_cast<size_t>(c.evMiddleIndex);
     TOV_TRY(static_cast<Status>(
         KME_CopyImage_AOD(c.workImages[reference].get(), c.reducedFrames[reference].get())));
-    if (count > 1) TOV_TRY(c.track.create(c.reduced(kReference)));
+    if (count > 1) TOV_TRY(openReference(c, c.reduced(kReference)));
     for (HdrRole role : {kDarkest, kBrightest}) {
         if (c.frameOf(role) == c.evMiddleIndex) continue;
-        TOV_TRY(alignReduced(c, role));
+        TOV_TRY(alignFrame(c, role, progress, nullptr));
         measure(c, static_cast<size_t>(c.frameOf(role)));
         if (c.misaligned[static_cast<size_t>(c.frameOf(role))]) c.fallbackCode = kCantMerge;
     }
     return Status::ok;
+}
+
+HdrRole roleOf(const KmeExpContext* c, int frame) {
+    if (!c || !c->reducedFrame || frame == c->evMiddleIndex) return kReference;
+    return frame == c->evLargestIndex ? kDarkest : frame == c->evSmallestIndex ? kBrightest : kReference;
 }
 
 }  // namespace tov
@@ -93,14 +112,14 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
 int32_t KME_InitRefFrame(PlatMemHandle, KmeExpContext* context, const KmeImageAOD* image) {
     if (!context || !image || !image->planes[0]) return TOV_INVALID;
     return tov::code(
-        context->track.create({image->planes[0], image->width, image->height, image->pitches[0]}));
+        tov::openReference(*context, {image->planes[0], image->width, image->height, image->pitches[0]}));
 }
 int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const KmeImageAOD* image) {
     return KME_InitRefFrame(memory, context, image);
 }
 
 int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
-                              int64_t frameCount, void*) {
+                              int64_t frameCount, KmeProgressCallback progress) {
     if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
-    return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount)));
+    return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount), progress));
 }

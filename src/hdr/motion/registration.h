@@ -1,0 +1,22 @@
+// Takes the frames of a shot into a context: reduces, measures, orders and aligns them.
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// Pixels of the reduced frame between two samples of a coarse field of motion.
+inline constexpr int kFlowSpacing = 128;
+
+/// Throws away what an earlier shot left, and takes the sizes of two or three frames that are alike.
+Status openShot(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count);
+
+/// Two or three frames of one size and layout. Everything that an earlier shot left is thrown away first. The
+/// callback hears of each frame that has been aligned.
+Status registerFrames(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count,
+                      KmeProgressCallback progress = nullptr);
+
+/// Of a frame of the registered shot; kReference for every other number.
+HdrRole roleOf(const KmeExpContext* context, int frame);
+
+}  // namespace tov

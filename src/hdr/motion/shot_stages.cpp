@@ -1,0 +1,90 @@
+// The first stages of a run that lets the host set the tone: what the frames measure at their full size, how
+// they have moved, and which frame each cell comes from.
+#include <algorithm>
+
+#include "hdr/motion/frame_light.h"
+#include "hdr/motion/local_weights.h"
+#include "hdr/motion/registration.h"
+#include "tovalin/hdr_motion.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+bool isOpen(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    return c.blockGrids && c.inputFrames == frames && c.frameCount == count &&
+           std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
+               return f.format == c.frameFormat && f.width == c.frameWidth && f.height == c.frameHeight &&
+                      f.pitches[0] == c.framePitch;
+           });
+}
+
+/// Levels of colours, where no frame has lost them.
+void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
+    const uint8_t* planes[3][3];
+    uint32_t* histograms[2][3];
+    for (size_t k = 0; k < 3; ++k) {
+        for (size_t p = 0; p < 3; ++p) planes[p][k] = frames[k].planes[p];
+        histograms[0][k] = c.frameHistograms[1][k].data();
+        histograms[1][k] = c.frameHistograms[2][k].data();
+    }
+    const __tag_PXFR_OFFSCREEN& f = frames[0];
+    KME_CalUVHist(c.memory, &c, histograms[0], histograms[1], planes[0], planes[1], planes[2], f.width,
+                  f.height, f.pitches[0], f.pitches[1], f.pitches[2], f.format);
+}
+
+Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
+                   KmeProgressCallback progress, void* userData) {
+    if (!isOpen(c, frames, count)) TOV_TRY(openShot(c, frames, count));
+    std::array<double, 3> evs{};
+    for (int k = 0; k < count; ++k) {
+        if (progress && progress(c.progress, 0, userData) == 6) return Status::overTime;
+        const auto at = static_cast<size_t>(k);
+        evs[at] = KME_CalEVAndYAverage(&c, frames, k, c.lumWeightTable);
+        c.frameEvQ10[at] = static_cast<int32_t>(evs[at] * 1024 + 0.5);
+        ++c.progress;
+    }
+    KME_CalSelectImageByExposure(&c, evs.data(), count);
+    if (count == 3) countColours(c, frames);
+    KME_CalUVAverage(&c, frames, c.evMiddleIndex, c.blockGrid(3), c.blockGrid(4));
+    KME_CalUVAverage(&c, frames, c.evLargestIndex, c.blockGrid(8), c.blockGrid(9));
+    for (HdrRole role : {kDarkest, kBrightest})
+        if (c.frameOf(role) != c.evMiddleIndex) matchLevels(c, role);
+    c.alignOffsets = {};
+    return Status::ok;
+}
+
+int32_t* shiftsOf(KmeExpContext* c) { return &c->alignOffsets[kDarkest].dx; }  // the brightest frame's follow
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContext* context,
+                                              const __tag_PXFR_OFFSCREEN* frames, int64_t, int32_t frameCount,
+                                              int64_t, int64_t, int64_t, KmeProgressCallback progress,
+                                              void* userData) {
+    if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
+    if (const Status s = measureShot(*context, frames, frameCount, progress, userData); s != Status::ok)
+        return code(s);
+    return KME_AlignmentByRef_Global(memory, context, frames, frameCount, shiftsOf(context), progress,
+                                     userData);
+}
+
+int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpContext* context,
+                                                const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                int32_t frameCount, int64_t, int64_t, int64_t,
+                                                KmeProgressCallback, void*) {
+    if (!context) return TOV_INVALID;
+    return KME_AlignmentByRef_Local1(memory, context, frames, frameCount, shiftsOf(context), nullptr,
+                                     nullptr);
+}
+int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
+                                                const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                int32_t frameCount, int64_t, int64_t, int64_t,
+                                                KmeProgressCallback, void*) {
+    if (!context) return TOV_INVALID;
+    return KME_AlignmentByRef_Local2(memory, context, frames, frameCount, shiftsOf(context), nullptr,
+                                     nullptr);
+}

@@ -1,0 +1,110 @@
+#include "hdr/motion/align_frame.h"
+
+#include <gtest/gtest.h>
+
+#include "hdr/motion/registration.h"
+#include "support/fail.h"
+#include "support/hdr/shifted_frames.h"
+#include "tovalin/hdr_motion.h"
+
+namespace tov {
+namespace {
+
+using test::ShiftedFrames;
+
+test::Context registered(const ShiftedFrames& f, int64_t mode = 0) {
+    test::Context c = test::makeContext(mode);
+    EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+    return c;
+}
+
+int32_t nodeOf(const KmeExpContext& c, HdrRole role, int col, int row) {
+    return c.localDxGrids[role][int64_t{row} * c.localGridCols + col];
+}
+
+TEST(RefineOffsets, CorrectsOnlyWhereTheFeaturesMoveOn) {
+    const ShiftedFrames f(1600, 1200, {16, 0, -8, 0}, {1.6, 0.5, 3});
+    const test::Context c = registered(f), night = registered(f, 1024);
+    for (KmeExpContext* each : {c.get(), night.get()}) {
+        for (int32_t& dx : each->localDxGrids[kDarkest]) dx = 14;
+        // In the upper half of the reduced frame corners are a quarter of a pixel off.
+        std::vector<MotionRest> rests;
+        for (int y = 10; y < 150; y += 10)
+            for (int x = 10; x < 200; x += 20)
+                rests.push_back({static_cast<float>(x), static_cast<float>(y), y < 75 ? 0.25F : 0, 0, 10});
+        ASSERT_EQ(refineOffsets(*each, kDarkest, rests, nullptr, nullptr), Status::ok);
+    }
+    EXPECT_EQ(nodeOf(*c, kDarkest, 2, 1), 16);
+    EXPECT_EQ(nodeOf(*c, kDarkest, 4, 1), 16);
+    EXPECT_EQ(nodeOf(*c, kDarkest, 2, 4), 14);
+    EXPECT_EQ(nodeOf(*night, kDarkest, 2, 1), 14) << "noise would mislead it";
+    const std::vector<MotionRest> few(3, {60, 20, 2, 2, 10});
+    for (int32_t& dx : c->localDxGrids[kDarkest]) dx = 14;
+    ASSERT_EQ(refineOffsets(*c, kDarkest, few, nullptr, nullptr), Status::ok);
+    EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 14) << "three corners prove nothing";
+}
+
+TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
+    const ShiftedFrames f(2400, 2400, {0, 0, 0, 0}, {1.6, 0.5, 3});
+    const test::Context c = registered(f);
+    const __tag_rect face{100, 100, 160, 180};
+    const auto check = [&](const __tag_rect* r) {
+        c->misaligned = {};
+        EXPECT_EQ(KME_LocalAlignThumb(nullptr, c.get(), 1, r, nullptr, nullptr), TOV_OK);
+        return c->misaligned[1];
+    };
+    EXPECT_EQ(check(nullptr), 0);
+    EXPECT_EQ(check(&face), 0);
+    const Plane<uint8_t> luma = c->reduced(kDarkest);
+    for (int y = 0; y < luma.height; ++y)
+        std::copy_backward(luma.row(y), luma.row(y) + luma.width - 11, luma.row(y) + luma.width);
+    EXPECT_EQ(check(nullptr), 1);
+    EXPECT_EQ(check(&face), 1);
+    EXPECT_EQ(KME_LocalAlignThumb(nullptr, c.get(), 0, nullptr, nullptr, nullptr), TOV_INVALID)
+        << "the reference";
+}
+
+TEST(AlignFrame, SaysWhenTheReferenceHasNoCorners) {
+    ShiftedFrames f(640, 480, {0, 0, 0, 0});
+    for (auto& pixels : f.pixels) std::fill_n(pixels.begin(), 640 * 480, pixels[0]);
+    EXPECT_EQ(registered(f)->fallbackCode, 23);
+}
+
+TEST(AlignFrame, TellsOfItsProgressAndForgetsTheCorners) {
+    const ShiftedFrames f(640, 480, {4, 0, 0, -4});
+    const test::Context c = registered(f);
+    int calls = 0;
+    const auto count = [](int32_t, int32_t, void* n) { return ++*static_cast<int*>(n); };
+    EXPECT_EQ(KME_Align2ImagesByOpticalFlow(nullptr, c.get(), 1, count, &calls), TOV_OK);
+    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(KME_FreeOpticalFlowMemory(nullptr, c.get()), TOV_OK);
+    EXPECT_EQ(c->track.count(), 0);
+    EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_NO_MEMORY);
+}
+
+TEST(FlowOffsets, FollowASmoothField) {
+    const ShiftedFrames f(2560, 1920, {0, 0, 0, 0});
+    const test::Context c = registered(f);
+    constexpr int kCols = 4, kRows = 3;  // samples of the reduced frame, 320 x 240, every 128 pixels
+    const auto set = [&](double base, double perColumn) {
+        for (int i = 0; i < kCols * kRows; ++i) {
+            c->align.coarseFlow[0][i] = static_cast<float>(base + perColumn * (i % kCols));
+            c->align.coarseFlow[1][i] = -0.5F;
+        }
+    };
+    set(1.25, 0);
+    ASSERT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_OK);
+    ASSERT_EQ(c->localGridCols, 12);
+    for (int32_t dx : c->localDxGrids[kDarkest]) ASSERT_EQ(dx, 10);
+    for (int32_t dy : c->localDyGrids[kDarkest]) ASSERT_EQ(dy, -4);
+    set(0, 4);  // 32 pixels for 1024
+    const auto stop = [](int32_t value, int32_t, void*) { return value == 20 ? 6 : 0; };
+    EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 2, stop, nullptr), 6);
+    for (int row : {0, 4, 8})
+        for (int col = 2; col < 10; ++col)
+            EXPECT_NEAR(nodeOf(*c, kBrightest, col, row), 8 * (col - 0.5), 2.5);
+    test::failEachAllocation([&] { return CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr); });
+}
+
+}  // namespace
+}  // namespace tov
