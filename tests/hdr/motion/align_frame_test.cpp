@@ -55,11 +55,15 @@ TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
     };
     EXPECT_EQ(check(nullptr), 0);
     EXPECT_EQ(check(&face), 0);
-    const Plane<uint8_t> luma = c->reduced(kDarkest);
-    for (int y = 0; y < luma.height; ++y)
-        std::copy_backward(luma.row(y), luma.row(y) + luma.width - 11, luma.row(y) + luma.width);
-    EXPECT_EQ(check(nullptr), 1);
+    const auto moveRight = [luma = c->reduced(kDarkest)](int by) {
+        for (int y = 0; y < luma.height; ++y)
+            std::copy_backward(luma.row(y), luma.row(y) + luma.width - by, luma.row(y) + luma.width);
+    };
+    moveRight(7);
     EXPECT_EQ(check(&face), 1);
+    EXPECT_EQ(check(nullptr), 0);
+    moveRight(4);
+    EXPECT_EQ(check(nullptr), 1);
     EXPECT_EQ(KME_LocalAlignThumb(nullptr, c.get(), 0, nullptr, nullptr, nullptr), TOV_INVALID)
         << "the reference";
 }
