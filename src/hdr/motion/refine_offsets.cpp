@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "hdr/motion/align_frame.h"
 #include "hdr/motion/global_shift.h"
@@ -65,10 +66,11 @@ Status checkMiddle(KmeExpContext& c, HdrRole role, const __tag_rect* face) {
     const Samples& luma = layoutOf(TOV_I444)->y;
     cropLuma(c.reduced(kReference), luma, x, y, part(cropOf(slot, kReference), size));
     cropLuma(c.reduced(role), luma, x, y, part(cropOf(slot, kDarkest), size));
-    c.align.tilingLevel = 2;
+    const int tilingLevel =
+        std::exchange(c.align.tilingLevel, 2 * kLevels);  // never: windows would be too small
     HdrShift shift;
     const Status s = searchCrops(c, slot, size, kLevels, shift);
-    c.align.tilingLevel = 1;
+    c.align.tilingLevel = tilingLevel;
     if (std::abs(shift.dx) >= far || std::abs(shift.dy) >= far) c.misaligned[frame] = 1;
     return s;
 }
