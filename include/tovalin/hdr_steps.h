@@ -25,8 +25,8 @@ TOV_API int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context
 TOV_API int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* align,
                                           int32_t frameCount, int32_t width, int32_t height, void*);
 
-/* Orders the frames, measures the colours of their blocks and makes room for the blocks' corrections, which
- * stay neutral: nothing measures them yet. Frames more than 64 pixels apart can't be merged. */
+/* Orders the frames and measures how the light and the colours of their blocks differ. Frames more than 64
+ * pixels apart can't be merged. */
 TOV_API int32_t KME_AdjustImagesBasedAlignment(PlatMemHandle, KmeExpContext* context,
                                                const __tag_PXFR_OFFSCREEN* frames);
 

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "hdr/frames/plane_tools.h"
-#include "hdr/motion/cell_planes.h"
 #include "hdr/motion/cell_weights.h"
-#include "hdr/motion/frame_light.h"
 #include "hdr/motion/ghost_cells.h"
 #include "tovalin/hdr_motion.h"
 
@@ -211,21 +209,4 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
     const Status s = lumaFrames(*context, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
     return code(finishWeights(*context, f.width, f.height, shiftsFrom(globalOffsets)));
-}
-
-int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->inputFrames) return TOV_NO_MEMORY;
-    KmeExpContext& c = *context;
-    c.localGridCols = (c.inputFrames[0].width + kBlock - 1) / kBlock + 2;
-    c.localGridRows = (c.inputFrames[0].height + kBlock - 1) / kBlock + 2;
-    matchFrames(c);
-    c.align.gradientMaps = 1;
-    const auto& s = c.alignmentSummary;
-    if (const Status moved = prepareCorrections(c, {s[0], s[2]}, {s[1], s[3]}); moved != Status::ok)
-        return code(moved);
-    std::array<Buf<int16_t>, 3> weights;
-    for (Buf<int16_t>& grid : weights)
-        if (!(grid = Buf<int16_t>::zeroed(c.gridCells(), c.memory))) return TOV_NO_MEMORY;
-    c.weightGrids = std::move(weights);
-    return TOV_OK;
 }

@@ -53,20 +53,6 @@ void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
                  std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
 
-/// Corrections of blocks that nothing has measured change nothing; all weight lies on the reference.
-Status openBlockGrids(KmeExpContext& c) {
-    Buf<int16_t>* const grids[] = {&c.lumaDeltaGrid,  &c.lumaDeltaRefGrid, &c.brightLumaGrid,
-                                   &c.brightUGrid,    &c.brightVGrid,      &c.weightGrids[0],
-                                   &c.weightGrids[1], &c.weightGrids[2]};
-    for (Buf<int16_t>* grid : grids) {
-        if (*grid) continue;
-        *grid = Buf<int16_t>::zeroed(c.gridCells(), c.memory);
-        if (!*grid) return Status::noMemory;
-        if (grid == &c.weightGrids[kReference]) std::fill(grid->begin(), grid->end(), int16_t{255});
-    }
-    return Status::ok;
-}
-
 /// What follows from the strength of the tone.
 struct ToneChoice {
     int contrast, saturation, black, gain;
@@ -108,21 +94,6 @@ int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* ali
                    std::max(even(r.bottom) - r.top, 0)};
     keepCropBox(c, r);
     return TOV_OK;
-}
-
-int32_t KME_AdjustImagesBasedAlignment(PlatMemHandle, KmeExpContext* context,
-                                       const __tag_PXFR_OFFSCREEN* frames) {
-    constexpr int kFarthest = 64, kCantMerge = 5;
-    if (!context || !frames || !context->blockGrids) return TOV_NO_MEMORY;
-    KmeExpContext& c = *context;
-    KME_CalEvIndexByExposure(context, c.frameEvs.data(), c.frameCount);
-    KME_CalUVAverage(context, frames, c.evMiddleIndex, c.blockGrid(3), c.blockGrid(4));
-    KME_CalUVAverage(context, frames, c.evLargestIndex, c.blockGrid(8), c.blockGrid(9));
-    const HdrShift dark = c.alignOffsets[kDarkest], bright = c.alignOffsets[kBrightest];
-    c.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
-    for (int32_t moved : c.alignmentSummary)
-        if (std::abs(moved) > kFarthest) c.fallbackCode = kCantMerge;
-    return code(openBlockGrids(c));
 }
 
 int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
