@@ -117,6 +117,7 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
         c.misaligned[frame] = 1;
         return Status::ok;
     }
+    if (c.bayerInput) return Status::ok;  // mosaics have no luma to compare
     TOV_TRY(checkMiddle(c, role, nullptr));
     std::array<MotionRest, kMostMatches> rests;
     for (size_t i = 0; i < matches.count; ++i) rests[i] = restOf(matches.at[i], matches.distance[i], *model);
