@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "hdr/frames/plane_tools.h"
 #include "hdr/motion/cell_weights.h"
 #include "hdr/motion/ghost_cells.h"
 #include "tovalin/hdr_motion.h"
@@ -112,7 +111,9 @@ class WeightFinisher {
             settleGhosts(c_, maps_[kReference], maps_[kDarkest], maps_[kBrightest], scratch.as<uint16_t>()));
         if (c_.align.scene.darkReference) cover(kReference, kBrightest);
         for (HdrRole role : {kDarkest, kBrightest}) growMarks(maps_[role], scratch);
-        for (CellMap map : maps_) TOV_TRY(KME_BoxBlur_Int16(c_.pool, map, 2));
+        for (CellMap map : maps_)  // marks stay marks
+            TOV_TRY(static_cast<Status>(
+                ::KME_BoxBlur_Int16(c_.memory, map.data, map.width, map.height, map.width, 2, 0)));
         for (HdrRole role : {kDarkest, kBrightest}) cover(role, role);
         giveEachCellWeight(maps_[kReference], maps_[kDarkest], maps_[kBrightest]);
         return Status::ok;
@@ -169,13 +170,9 @@ Status weighBlocks(KmeExpContext& c, const LumaFrames& f, const RoleShifts& shif
     return Status::ok;
 }
 
-Status finishWeights(KmeExpContext& c, int width, int height, const RoleShifts& shifts) {
+Status finishWeights(KmeExpContext& c, const RoleShifts& shifts) {
     for (BlockSlot& slot : c.align.slots) slot.crops = {};
     if (!hasGrids(c)) return Status::noMemory;
-    for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid : {&c.localDxGrids[role], &c.localDyGrids[role]})
-            extendOffsets(grid->data(), c.localGridCols, c.localGridRows, width % kBlock == 0,
-                          height % kBlock == 0);
     TOV_TRY(WeightFinisher(c, shifts).run());
     if (c.fallbackCode == kCantMerge) {
         setAll(c.weightGrids[kReference], 255);
@@ -208,5 +205,10 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
     LumaFrames f;
     const Status s = lumaFrames(*context, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
-    return code(finishWeights(*context, f.width, f.height, shiftsFrom(globalOffsets)));
+    if (!hasGrids(*context)) return TOV_NO_MEMORY;
+    for (HdrRole role : {kDarkest, kBrightest})
+        for (const Buf<int32_t>* grid : {&context->localDxGrids[role], &context->localDyGrids[role]})
+            extendOffsets(grid->data(), context->localGridCols, context->localGridRows, f.width % kBlock == 0,
+                          f.height % kBlock == 0);
+    return code(finishWeights(*context, shiftsFrom(globalOffsets)));
 }

@@ -14,6 +14,6 @@ Status weighBlocks(KmeExpContext& context, const LumaFrames& frames, const RoleS
 
 /// Settles the marks in them, covers what the moved frames don't show, and smooths. A failure leaves the
 /// weights unfinished.
-Status finishWeights(KmeExpContext& context, int width, int height, const RoleShifts& shifts);
+Status finishWeights(KmeExpContext& context, const RoleShifts& shifts);
 
 }  // namespace tov
