@@ -1,5 +1,4 @@
-// What the search for motion and moved things keeps in a run. Arrays [2] count by frame other than the
-// reference: the darkest, the brightest.
+// What the search for motion and for moved things keeps in a run; hdr/motion fills it.
 #pragma once
 
 #include <array>
@@ -13,9 +12,6 @@ namespace tov {
 struct HdrShift {
     int32_t dx = 0, dy = 0;
 };
-
-/// What the scene needs besides the reference, as bits.
-enum ExposureNeed { kNeedsDark = 1, kNeedsBright = 2 };
 
 /// Levels of the reference, 0 to 256, between which the exposures take turns. Slopes are weights, in 1/256,
 /// for each level.
@@ -44,25 +40,18 @@ struct BlockSlot {
     Buf<uint8_t> crops;  ///< luma of the block in all three frames
     __tag_rect valid{};  ///< pixels of the block that every frame shows
     std::array<std::array<int16_t, kCells>, 3> luma{};
-    std::array<std::array<int16_t, kCells>, 2>
-        colour{};  ///< U and V of the darkest frame less the reference's
-    std::array<std::array<uint16_t, kCells>, 3> weights{};  ///< 0 to 256, or a CellMark
-};
-
-/// What a grid of weights says instead of a weight.
-enum CellMark : int16_t {
-    kMismatch = -1,  ///< the frame shows something else
-    kGhost = -2,     ///< something has moved there
-    kTakeover = -3,  ///< something has moved, and this frame shows it best
-    kClipped = 1,    ///< it shows only that it is too bright
+    std::array<std::array<int16_t, kCells>, 2> colour{};    ///< U, V: darkest frame less reference
+    std::array<std::array<uint16_t, kCells>, 3> weights{};  ///< 0 to 256, or negative marks
 };
 
 struct AlignState {
     // ---- search for shifts ----
     int32_t gradientMaps = 1;  ///< compare signs of gradients, which exposure changes least, not levels
     int32_t inPlace = 0;  ///< frames are sampled where they lie; 0: packed copies, halved behind themselves
-    int32_t tilingLevel = 1;  ///< the level count at which packed copies are compared in windows only
-    int32_t exposureNeed = kNeedsDark | kNeedsBright;
+    int32_t tilingLevel = 1;   ///< the level count at which packed copies are compared in windows only
+    int32_t exposureNeed = 3;  ///< frames that the scene needs: 1 the darkest, 2 the brightest
+    /// Levels that part each frame into halves: reference, darkest, brightest. The second set is for blocks.
+    std::array<std::array<int32_t, 3>, 2> thresholds{};
     std::array<Buf<float>, 2> coarseFlow;  ///< for who knows a frame's motion: CalculateDifferenceImage
 
     // ---- light ----
@@ -73,9 +62,7 @@ struct AlignState {
 
     // ---- blocks ----
     std::array<BlockSlot, 2> slots;
-    Buf<int16_t> blockLeast, blockMost;  ///< of the reference's cells in a block, without its border cells
-    /// Levels that part each frame into halves: reference, darkest, brightest. The second set is for blocks.
-    std::array<std::array<int32_t, 3>, 2> thresholds{};
+    Buf<int16_t> blockLeast;  ///< the darkest cell of each block of the reference
 };
 
 }  // namespace tov

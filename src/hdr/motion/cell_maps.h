@@ -12,6 +12,14 @@ namespace tov {
 
 using CellMap = Plane<int16_t>;
 
+/// What a grid of weights says instead of a weight.
+enum CellMark : int16_t {
+    kMismatch = -1,  ///< the frame shows something else
+    kGhost = -2,     ///< something has moved there
+    kTakeover = -3,  ///< something has moved, and this frame shows it best
+    kClipped = 1,    ///< it shows only that it is too bright
+};
+
 /// Copies a block's 8 x 8 cells to their places; those beyond the grid are dropped.
 void placeBlock(const uint16_t* block, int cellsX, int cellsY, int blockX, int blockY, CellMap map);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "hdr/motion/pyramid_search.h"
 #include "tovalin/hdr_motion.h"
 
 namespace tov {
@@ -34,9 +35,8 @@ Status open(const KmeExpContext& c, Buf<int16_t>& grid) {
 Status findExposureNeed(KmeExpContext& c) {
     constexpr int kStride = 16, kBorder = 1;  // cells
     const int cols = std::max(c.localGridCols - 2, 0), rows = std::max(c.localGridRows - 2, 0);
-    auto least = Buf<int16_t>::zeroed(int64_t{cols} * rows, c.memory),
-         most = Buf<int16_t>::zeroed(int64_t{cols} * rows, c.memory);
-    if (!least || !most || !c.blockGrids) return Status::noMemory;
+    auto least = Buf<int16_t>::zeroed(int64_t{cols} * rows, c.memory);
+    if (!least || !c.blockGrids) return Status::noMemory;
     const Plane<uint16_t> cells{c.blockGrid(c.evMiddleIndex), c.blockCols, c.blockRows, c.blockCols * 2};
     c.align.exposureNeed = 0;
     for (int by = 0; by < rows; ++by)
@@ -51,14 +51,11 @@ Status findExposureNeed(KmeExpContext& c) {
                     high = std::max<int>(high, cells.at(x, y));
                 }
             if (left >= right || top >= bottom) low = 0;
-            const int64_t i = int64_t{by} * cols + bx;
-            least[i] = static_cast<int16_t>(low);
-            most[i] = static_cast<int16_t>(high);
+            least[int64_t{by} * cols + bx] = static_cast<int16_t>(low);
             if (high > c.align.tone.highlightStart) c.align.exposureNeed |= kNeedsDark;
             if (low < c.align.tone.shadow) c.align.exposureNeed |= kNeedsBright;
         }
     c.align.blockLeast = std::move(least);
-    c.align.blockMost = std::move(most);
     return Status::ok;
 }
 

@@ -5,7 +5,8 @@
 
 namespace tov {
 
-/// Which frames the scene needs besides the reference, as ExposureNeed, and the range of each block.
+/// Which frames the scene needs besides the reference, as ExposureNeed, and the darkest cell of
+/// each block.
 Status findExposureNeed(KmeExpContext& context);
 
 /// Moves a grid of cells, rows without gaps, by pixels. What comes in from outside keeps its values.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "hdr/motion/cell_maps.h"
 #include "tovalin/hdr_motion.h"
 
 namespace tov {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "hdr/motion/pyramid_search.h"
 #include "tovalin/hdr_motion.h"
 
 namespace tov {

@@ -8,6 +8,9 @@
 
 namespace tov {
 
+/// What the scene needs besides the reference, as bits.
+enum ExposureNeed { kNeedsDark = 1, kNeedsBright = 2 };
+
 struct ShiftPyramid {
     /// Frames sampled where they lie need no copies. Of packed ones, the half-size copy of each level is
     /// written behind it: there is room for 4/3 of their size. Blocks are sampled in place, too, by two

@@ -52,6 +52,20 @@ TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
     });
 }
 
+TEST(CellPlanes, OfAFrameMoveTogether) {
+    const test::Context c = test::cellContext(kCols, kRows);
+    for (int plane : {1, 2, 8, 9})
+        for (int i = 0; i < kCols * kRows; ++i)
+            c->blockGrid(plane)[i] = static_cast<uint16_t>(32 * (i % kCols));
+    const int at = 5 * kCols + 5;
+    ASSERT_EQ(KME_TransformBlockLum_Low(nullptr, c.get(), 8, 0), TOV_OK);
+    for (int plane : {1, 8, 9}) EXPECT_EQ(c->blockGrid(plane)[at], 32 * 5 - 8);
+    EXPECT_EQ(c->blockGrid(2)[at], 32 * 5);
+    ASSERT_EQ(KME_TransformBlockLum_Over(nullptr, c.get(), -8, 0), TOV_OK);
+    EXPECT_EQ(c->blockGrid(2)[at], 32 * 5 + 8);
+    EXPECT_EQ(c->blockGrid(1)[at], 32 * 5 - 8);
+}
+
 TEST(CellPlanes, SayWhichExposuresTheSceneNeeds) {
     const test::Context c = test::cellContext(32, 16);  // as many cells as one block looks at, twice
     c->localGridCols = 4;

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "hdr/motion/cell_maps.h"
 #include "support/hdr/cell_grid.h"
 #include "tovalin/hdr_motion.h"
 
@@ -76,6 +77,24 @@ TEST_F(CellWeights, TheQuickRuleLooksAtOneFrame) {
     EXPECT_EQ(weigh(30, 30, 80, 0, true), (W{kFull, 0, kGhost}));
     EXPECT_EQ(weigh(200, 100, 10, 0, true), (W{kFull, kMismatch, 0}));
     EXPECT_EQ(weigh(100, 10, 130, 0, true), (W{kFull, 0, kGhost}));
+}
+
+TEST_F(CellWeights, StartFromTheMeansOfTheBlocksCells) {
+    for (int i = 0; i < 16 * 16; ++i) {
+        c_->blockGrid(0)[i] = static_cast<uint16_t>(i);
+        c_->blockGrid(2)[i] = static_cast<uint16_t>(1000 + i);
+    }
+    uint32_t bright = 9;
+    ASSERT_EQ(KME_CalNormalBlockLum(c_.get(), 8, 8, 1, 0, &bright, 1), TOV_OK);
+    const BlockSlot& s = c_->align.slots[1];
+    EXPECT_EQ(s.luma[kReference][0], 8);
+    EXPECT_EQ(s.luma[kReference][63], 7 * 16 + 15);
+    EXPECT_EQ(s.luma[kBrightest][9], 1000 + 16 + 9);
+    EXPECT_EQ(bright, 0u);
+    std::fill_n(c_->blockGrid(0), 16 * 16, uint16_t{225});
+    KME_CalNormalBlockLum(c_.get(), 8, 8, 0, 1, &bright, 1);
+    EXPECT_EQ(bright, 1u);
+    EXPECT_EQ(KME_CalNormalBlockLum(c_.get(), 9, 9, 0, 0, &bright, 0), TOV_INVALID);
 }
 
 TEST_F(CellWeights, OfTwoFramesTheLevelDecides) {

@@ -79,6 +79,17 @@ TEST_F(FrameLight, OtherColoursKeepTheBrightestFrameOut) {
     EXPECT_EQ(c_->matchOffsets[0], 5);
     EXPECT_EQ(c_->align.tone.shadow, shadow);
     EXPECT_EQ(c_->mergeShift, 2);
+
+    c_->align.coloursAgree = 1;
+    const auto& u = c_->frameHistograms[1];
+    uint32_t offsets[3] = {9, 9, 9};
+    EXPECT_EQ(KME_GetUVTable(c_.get(), u[1].data(), u[2].data(), u[0].data(), nullptr, offsets, offsets + 1,
+                             offsets + 2),
+              TOV_OK);
+    EXPECT_EQ(offsets[0], 10u);
+    EXPECT_EQ(offsets[1], 5u);
+    EXPECT_EQ(offsets[2], 0u);
+    EXPECT_EQ(c_->align.coloursAgree, 0);
 }
 
 }  // namespace

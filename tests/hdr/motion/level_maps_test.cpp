@@ -103,6 +103,48 @@ TEST(LevelMaps, RefuseMapsThatDontHoldTheLevel) {
     EXPECT_EQ(markGradients(plane, {0, 8, 8, 8, 24, 3}, map, {8, 8, 8, 0}), Status::invalid);
 }
 
+/// The same through the functions of hosts, whose long lists of arguments are easily mixed up.
+TEST(LevelMaps, HostsGetTheSameMaps) {
+    const std::vector<uint8_t> plane = noise(200000);
+    for (const Case& c : kCases) {
+        const LevelShape& l = c.level;
+        const MapShape bits = mapOf(c, true), signs = mapOf(c, false);
+        std::vector<uint8_t> a(static_cast<size_t>(signs.stride * signs.height)), b = a;
+        std::vector<uint8_t> room(static_cast<size_t>(8 * bits.stride + 5));
+        int32_t used = 5;
+        Scratch scratch(nullptr);
+        ASSERT_EQ(markAbove(plane.data(), l, 70, a.data(), bits, scratch), Status::ok);
+        const int32_t marked =
+            c.kind ? KME_CalBinaryInterleave(nullptr, plane.data(), l.shift, 0, 0, l.pitch, l.width, l.height,
+                                             l.pitch3, b.data(), bits.width, bits.height, bits.stride, 70,
+                                             c.kind, l.pixelBytes, room.data(), &used)
+                   : KME_CalBinary(nullptr, plane.data(), l.shift, 0, 0, l.pitch, l.width, l.height, l.pitch3,
+                                   b.data(), bits.stride, 70, l.pixelBytes, room.data(), &used);
+        EXPECT_EQ(marked, TOV_OK);
+        EXPECT_EQ(a, b);
+        EXPECT_EQ(used, static_cast<int>(room.size()));
+        if (l.pixelBytes == 3) continue;
+        ASSERT_EQ(markGradients(plane.data(), l, a.data(), signs), Status::ok);
+        const int32_t signed_ =
+            c.kind ? KME_CalBinaryInterleave_Grad(nullptr, plane.data(), l.shift, 0, 0, l.pitch, l.width,
+                                                  l.height, 0, b.data(), signs.width, signs.height,
+                                                  signs.stride, 0, c.kind, l.pixelBytes)
+                   : KME_CalBinary_Grad(nullptr, plane.data(), l.shift, 0, 0, l.pitch, l.width, l.height, 0,
+                                        b.data(), signs.stride, 0, l.pixelBytes);
+        EXPECT_EQ(signed_, TOV_OK);
+        EXPECT_EQ(a, b);
+    }
+}
+
+TEST(LevelMaps, LargeLevelsAreCountedInPart) {
+    const std::vector<uint8_t> plane(1100 * 1028, 9);
+    for (const auto& [height, expected] : {std::pair{1024, 1100 * 1024}, {1028, 275 * 257}}) {
+        uint32_t histogram[256]{};
+        KME_CalHistogramChannel(histogram, plane.data(), 0, 0, 0, 1100, 1100, height, 0, 1);
+        EXPECT_EQ(histogram[9], static_cast<uint32_t>(expected));
+    }
+}
+
 double shareSet(const std::vector<uint8_t>& bits) {
     int set = 0;
     for (uint8_t b : bits) set += __builtin_popcount(b);
@@ -136,6 +178,39 @@ TEST(FrameMaps, EveryExposureHasTheSameShareOfSetBits) {
     EXPECT_EQ(shareSet(maps[1]), 1);
 
     test::failEachAllocation([&] { return make(bright.data()); });
+}
+
+TEST(FrameMaps, PairsAndBlocksHaveTheSameMapsAsThreeFrames) {
+    const test::Context c = test::makeContext();
+    const std::vector<uint8_t> a = noise(64 * 64), b = noise(64 * 64, 2);
+    std::vector<uint8_t> maps[5];
+    for (auto& m : maps) m.resize(64 * 64);
+    const auto at = [&](int i) { return maps[i].data(); };
+    int32_t state = 0, pair = 0, block = 0, used = 0;
+    std::vector<uint8_t> room(2 * 64);
+    ASSERT_EQ(KME_ComputeBitmaps3Interleave(nullptr, c.get(), a.data(), nullptr, b.data(), 0, 0, 0, 64, 64,
+                                            64, 64, at(0), nullptr, at(1), 32, 32, 4, 1, 1, &state),
+              TOV_OK);
+    ASSERT_EQ(KME_ComputeBitmaps2Interleave(nullptr, c.get(), a.data(), b.data(), 0, 0, 0, 64, 64, 64, 64,
+                                            at(2), at(3), 32, 32, 4, 1, 1, &pair),
+              TOV_OK);
+    EXPECT_EQ(maps[0], maps[2]);
+    EXPECT_EQ(maps[1], maps[3]);
+    ASSERT_EQ(KME_ComputeBitmaps3InterleaveLocal(nullptr, c.get(), a.data(), b.data(), nullptr, 0, 0, 0, 64,
+                                                 64, 64, 64, at(2), at(4), nullptr, 32, 32, 4, 1, 1, &block,
+                                                 room.data(), &used, 1),
+              TOV_OK);
+    EXPECT_EQ(maps[0], maps[2]);
+    EXPECT_EQ(maps[1], maps[4]);
+    EXPECT_EQ(block, 1);
+    EXPECT_EQ(used, 64);
+    KME_ComputeBitmaps3Interleave_Grad(nullptr, nullptr, a.data(), b.data(), nullptr, 0, 0, 0, 64, 64, 64, 64,
+                                       at(0), at(1), nullptr, 32, 32, 32, 1, 1);
+    KME_ComputeBitmaps2Interleave_Grad(nullptr, nullptr, a.data(), b.data(), 0, 0, 0, 64, 64, 64, 64, at(2),
+                                       at(3), 32, 32, 32, 1, 1);
+    EXPECT_EQ(maps[0], maps[2]);
+    EXPECT_EQ(maps[1], maps[3]);
+    EXPECT_NE(maps[0], maps[1]);
 }
 
 TEST(FrameMaps, ThresholdsComeNearestToHalf) {

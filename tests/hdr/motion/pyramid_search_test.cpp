@@ -121,6 +121,14 @@ TEST_F(PyramidSearch, FramesThatShowNothingStayWhereTheyAre) {
     EXPECT_EQ(search(TOV_NV21, 2, false).dy2, 0);
 }
 
+TEST(DownImage, HoldsRoundedMeans) {
+    const uint8_t src[] = {1, 2, 10, 20, 99, 4, 4, 30, 41, 99};
+    uint8_t dst[2];
+    KME_CreateDownImage(src, 5, 0, dst, 2, 1);
+    EXPECT_EQ(dst[0], 3);
+    EXPECT_EQ(dst[1], 25);
+}
+
 TEST(CropToGray, IsBlackOutsideTheFrame) {
     const test::Texture texture;
     for (const uint32_t format : {TOV_NV21, TOV_UYVY}) {
