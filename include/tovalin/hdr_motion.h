@@ -109,9 +109,9 @@ TOV_API uint32_t KME_CountNonZero_Grad(const uint8_t* map, int32_t width, int32_
 
 /* ---- shifts of whole frames, from small sizes to large ones ----
  * `format` is a layout with 8-bit luma: TOV_YUYV, TOV_UYVY, TOV_I420, TOV_I422H, TOV_NV12, TOV_NV21 or
- * TOV_LPI422H. Frames of a registered context are packed luma, with room for a third more behind it, where
- * smaller copies go. `levels` is how often they are halved at most; `*state` as above. The callback's answer
- * 6 ends the search with 6. `pitch` is the width of packed luma. */
+ * TOV_LPI422H. The images are luma alone (KME_CropImageToGrayImage), rows without gaps, with room for a third
+ * more behind it, where smaller copies go. `levels` is how often they are halved at most; `*state` as above.
+ * The callback's answer 6 ends the search with 6. */
 TOV_API int32_t KME_DownSampleAlignment2Image(PlatMemHandle memory, KmeExpContext* context, uint8_t* image1,
                                               uint8_t* image2, uint32_t format, int32_t shift,
                                               int32_t fullWidth, int32_t, int32_t pitch, int32_t width,

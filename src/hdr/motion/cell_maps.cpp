@@ -118,32 +118,25 @@ void spreadLow(CellMap from, CellMap to, int radius, int most) {
 
 using namespace tov;
 
-namespace {
-template <class T>
-CellMap mapOf(T* cells, int width, int height, int pitch) {
-    return {reinterpret_cast<int16_t*>(cells), width, height, ptrdiff_t{2} * pitch};
-}
-}  // namespace
-
 int32_t KME_SetCombineBlock(uint16_t* plane, int32_t w, int32_t h, const uint16_t* blockMap, int32_t sx,
                             int32_t sy, int32_t bx, int32_t by) {
-    placeBlock(blockMap, sx, sy, bx, by, mapOf(plane, w, h, w));
+    placeBlock(blockMap, sx, sy, bx, by, cellMap(plane, w, h, w));
     return TOV_OK;
 }
 
 int32_t KME_FillEdgeCombineBlock(uint16_t* plane, int32_t w, int32_t h, int32_t blockMapCols,
                                  int32_t blockMapRows, int32_t sx, int32_t sy, int32_t dx, int32_t dy) {
-    fillUncovered(mapOf(plane, w, h, w), {dx, dy}, (blockMapCols - 2) * sx, (blockMapRows - 2) * sy);
+    fillUncovered(cellMap(plane, w, h, w), {dx, dy}, (blockMapCols - 2) * sx, (blockMapRows - 2) * sy);
     return TOV_OK;
 }
 
 int32_t KME_RemoveIsolateBlock_Old(const int16_t* in, int16_t* out, int32_t w, int32_t h) {
-    dropLonelyMarks(mapOf(const_cast<int16_t*>(in), w, h, w), mapOf(out, w, h, w));
+    dropLonelyMarks(cellMap(in, w, h, w), cellMap(out, w, h, w));
     return TOV_OK;
 }
 
 int32_t KME_CheckZeroBlock(uint16_t* p0, int16_t* p1, int16_t* p2, int32_t w, int32_t h) {
-    giveEachCellWeight(mapOf(p0, w, h, w), mapOf(p1, w, h, w), p2 ? mapOf(p2, w, h, w) : CellMap{});
+    giveEachCellWeight(cellMap(p0, w, h, w), cellMap(p1, w, h, w), p2 ? cellMap(p2, w, h, w) : CellMap{});
     return TOV_OK;
 }
 
@@ -160,5 +153,5 @@ int32_t KME_SetBlockValue_MByte(uint8_t* a, uint8_t* b, uint8_t* c, int32_t widt
 
 void KME_MorphErosion(const uint16_t* in, uint16_t* out, int32_t w, int32_t h, int32_t p, int32_t radius,
                       int32_t threshold) {
-    spreadLow(mapOf(const_cast<uint16_t*>(in), w, h, p), mapOf(out, w, h, p), radius, threshold);
+    spreadLow(cellMap(in, w, h, p), cellMap(out, w, h, p), radius, threshold);
 }

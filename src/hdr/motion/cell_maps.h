@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "base/plane.h"
 #include "base/status.h"
@@ -11,6 +12,14 @@
 namespace tov {
 
 using CellMap = Plane<int16_t>;
+
+/// The caller's cells, rows `pitch` cells apart. What is only read is never written.
+template <class T>
+CellMap cellMap(T* cells, int width, int height, int pitch) {
+    static_assert(sizeof(T) == sizeof(int16_t));
+    return {reinterpret_cast<int16_t*>(const_cast<std::remove_const_t<T>*>(cells)), width, height,
+            ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
+}
 
 /// What a grid of weights says instead of a weight.
 enum CellMark : int16_t {

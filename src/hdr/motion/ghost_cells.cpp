@@ -223,11 +223,6 @@ using namespace tov;
 
 namespace {
 
-template <class T>
-CellMap mapOf(T* cells, int width, int height, int pitch) {
-    return {reinterpret_cast<int16_t*>(const_cast<std::remove_const_t<T>*>(cells)), width, height,
-            ptrdiff_t{2} * pitch};
-}
 LabelMap labelsOf(const uint16_t* labels, int width, int height, int pitch) {
     return {const_cast<uint16_t*>(labels), width, height, ptrdiff_t{2} * pitch};
 }
@@ -242,7 +237,7 @@ int32_t KME_SegRegionGrowLabel(PlatMemHandle memory, const int16_t* map, int32_t
     if (seedX < 0 || seedY < 0 || seedX >= w || seedY >= h || mode < 0 || mode > 2) return 0;
     const auto queue = Buf<__tag_point>::alloc(int64_t{w} * h, memory);
     if (!queue) return 0;
-    const CellRegion r = growRegion(mapOf(map, w, h, p), labelsOf(labels, w, h, p), label, {seedX, seedY},
+    const CellRegion r = growRegion(cellMap(map, w, h, p), labelsOf(labels, w, h, p), label, {seedX, seedY},
                                     connectivity, static_cast<Joins>(mode), value, queue);
     *minX = r.box.minX;
     *maxX = r.box.maxX;
@@ -255,7 +250,7 @@ int32_t KME_SetRegionGhostLight(PlatMemHandle, KmeExpContext* context, const int
                                 int32_t h, int32_t p, int32_t minX, int32_t maxX, int32_t minY, int32_t maxY,
                                 uint32_t* enclosed) {
     if (!map || !context || !context->blockGrids) return TOV_INVALID;
-    const BrightMarks n = countBrightMarks(*context, mapOf(map, w, h, p), {minX, maxX, minY, maxY});
+    const BrightMarks n = countBrightMarks(*context, cellMap(map, w, h, p), {minX, maxX, minY, maxY});
     if (enclosed) *enclosed = n.enclosed;
     return n.count;
 }
@@ -267,7 +262,7 @@ int32_t KME_GetRegionGhostShadow(PlatMemHandle, KmeExpContext* context, const ui
     if (!map || !labels || !context || !context->blockGrids) return TOV_INVALID;
     DarkCells n;
     if (mode == 0 || mode == 1)
-        n = countDarkCells(*context, mapOf(map, w, h, p), labelsOf(labels, w, h, p), label,
+        n = countDarkCells(*context, cellMap(map, w, h, p), labelsOf(labels, w, h, p), label,
                            {minX, maxX, minY, maxY});
     const bool all = mode == 0;
     *ones = all ? static_cast<uint32_t>(n.clipped) : 0;
@@ -280,7 +275,7 @@ int32_t KME_SetRegionGhostLabel_Old(PlatMemHandle, int16_t* map, int32_t, int32_
                                     uint16_t* labels, int32_t label, int32_t value, int32_t x0, int32_t x1,
                                     int32_t y0, int32_t y1) {
     if (!map || !labels) return TOV_INVALID;
-    const CellMap cells = mapOf(map, x1 + 1, y1 + 1, p);
+    const CellMap cells = cellMap(map, x1 + 1, y1 + 1, p);
     const LabelMap names = labelsOf(labels, x1 + 1, y1 + 1, p);
     const auto anyIn = [&](auto test) {
         for (int y = y0; y <= y1; ++y)
@@ -304,7 +299,7 @@ int32_t KME_SetRegionGhostLabel(PlatMemHandle, uint16_t* map, int32_t w, int32_t
                                 int32_t y0, int32_t y1, int32_t extend) {
     constexpr int kStep = 6;  // rows
     if (!map || !labels) return TOV_INVALID;
-    const CellMap cells = mapOf(map, w, h, p);
+    const CellMap cells = cellMap(map, w, h, p);
     const LabelMap names = labelsOf(labels, w, h, p);
     for (int x = x0; x <= x1; ++x) {
         const auto set = [&](int y) {
@@ -341,6 +336,6 @@ int32_t KME_GhostLowExposure_Old(PlatMemHandle, KmeExpContext* context, int16_t*
                                  uint16_t* scratch, int32_t w, int32_t h, int32_t p) {
     if (!context || !p1 || !p0) return TOV_INVALID;
     if (!scratch || !context->blockGrids) return TOV_NO_MEMORY;
-    return code(settleGhosts(*context, mapOf(p0, w, h, p), mapOf(p1, w, h, p),
-                             p2 ? mapOf(p2, w, h, p) : CellMap{}, labelsOf(scratch, w, h, p)));
+    return code(settleGhosts(*context, cellMap(p0, w, h, p), cellMap(p1, w, h, p),
+                             p2 ? cellMap(p2, w, h, p) : CellMap{}, labelsOf(scratch, w, h, p)));
 }

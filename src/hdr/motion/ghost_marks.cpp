@@ -91,33 +91,25 @@ int takeTakeovers(CellMap from, CellMap to, CellMap reference) {
 
 using namespace tov;
 
-namespace {
-template <class T>
-CellMap mapOf(T* cells, int width, int height, int pitch) {
-    return {reinterpret_cast<int16_t*>(const_cast<std::remove_const_t<T>*>(cells)), width, height,
-            ptrdiff_t{2} * pitch};
-}
-}  // namespace
-
 int16_t* KME_CheckLowDiff(int16_t* map, int32_t w, int32_t h, int32_t p, int32_t, int32_t) {
-    closeDarkGaps(mapOf(map, w, h, p));
+    closeDarkGaps(cellMap(map, w, h, p));
     return map;
 }
 int16_t* KME_CheckOverDiff(int16_t* map, int32_t w, int32_t h, int32_t p, int32_t) {
-    closeBrightGaps(mapOf(map, w, h, p));
+    closeBrightGaps(cellMap(map, w, h, p));
     return map;
 }
 
 void KME_CopyLowGhostBlock(uint16_t* dst, const uint16_t* src, int32_t w, int32_t h, int32_t p) {
-    if (dst && src) takeUnmarked(mapOf(src, w, h, p), mapOf(dst, w, h, p));
+    if (dst && src) takeUnmarked(cellMap(src, w, h, p), cellMap(dst, w, h, p));
 }
 
 void KME_CopyGhostBlock(uint16_t* dst, const int16_t* src, uint16_t* ref, int32_t w, int32_t h, int32_t p,
                         int32_t mode, uint32_t* count) {
     if (!dst || !src) return;
-    const CellMap from = mapOf(src, w, h, p), to = mapOf(dst, w, h, p);
+    const CellMap from = cellMap(src, w, h, p), to = cellMap(dst, w, h, p);
     if (mode == 0) takeGhosts(from, to);
     if (mode != 1 || !ref) return;
-    const int keptOut = takeTakeovers(from, to, mapOf(ref, w, h, p));
+    const int keptOut = takeTakeovers(from, to, cellMap(ref, w, h, p));
     if (count) *count += static_cast<uint32_t>(keptOut);
 }
