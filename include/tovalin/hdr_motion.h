@@ -144,8 +144,9 @@ TOV_API int32_t KME_CreateDownImage(const uint8_t* src, int32_t srcPitch, int32_
 /* ---- one frame and the reference, by corners ----
  * Frames are registered; KME_PostProcessFrames does this for each. */
 
-/* Moves the reduced frame onto the reference, and keeps how blocks of the frame have moved. A frame that
- * can't be aligned is marked, which RunHDR answers for. The callback hears the context's progress. */
+/* Takes the frame once more, moves its reduced copy onto the reference, and keeps how blocks of the frame
+ * have moved. A frame that can't be aligned is marked, which RunHDR answers for. The callback hears the
+ * context's progress. */
 TOV_API int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
                                               KmeProgressCallback progress, void* userData);
 /* Marks a frame whose middle, or whose face in pixels of the reduced frame, is still far off. */

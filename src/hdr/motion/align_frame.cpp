@@ -40,7 +40,6 @@ Status matchLuma(KmeExpContext& c, HdrRole role, const OwnedImage& out) {
 
 struct Matches {
     std::array<FrameMatch, kMostMatches> at;
-    std::array<int, kMostMatches> distance;
     size_t count = 0;
 };
 
@@ -49,7 +48,6 @@ Status findFeatures(KmeExpContext& c, Plane<const uint8_t> picture, Matches& mat
     for (int i = 0; i < c.track.count() && matches.count < kMostMatches; ++i) {
         const Feature f = c.track[i];
         if (!f.foundWithin(kSameLook)) continue;
-        matches.distance[matches.count] = f.distance;
         matches.at[matches.count++] = {f.x, f.y, f.foundX, f.foundY};
     }
     return Status::ok;
@@ -86,9 +84,9 @@ Status keepGrid(KmeExpContext& c, HdrRole role, const Perspective& model) {
     return copy(grid.y, c.localDyGrids[role]);
 }
 
-MotionRest restOf(const FrameMatch& m, int distance, const Perspective& model) {
+MotionRest restOf(const FrameMatch& m, const Perspective& model) {
     const Perspective::Place at = model(m.x, m.y);
-    return {m.x, m.y, static_cast<float>(m.toX - at.x), static_cast<float>(m.toY - at.y), distance + 1};
+    return {m.x, m.y, static_cast<float>(m.toX - at.x), static_cast<float>(m.toY - at.y)};
 }
 
 }  // namespace
@@ -120,19 +118,13 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
     if (c.bayerInput) return Status::ok;  // mosaics have no luma to compare
     TOV_TRY(checkMiddle(c, role, nullptr));
     std::array<MotionRest, kMostMatches> rests;
-    for (size_t i = 0; i < matches.count; ++i) rests[i] = restOf(matches.at[i], matches.distance[i], *model);
+    for (size_t i = 0; i < matches.count; ++i) rests[i] = restOf(matches.at[i], *model);
     return refineOffsets(c, role, {rests.data(), matches.count}, progress, userData);
 }
 
 }  // namespace tov
 
 using namespace tov;
-
-int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
-                                      KmeProgressCallback progress, void* userData) {
-    const HdrRole role = roleOf(context, frameIndex);
-    return role == kReference ? TOV_INVALID : code(alignFrame(*context, role, progress, userData));
-}
 
 int32_t KME_LocalAlignThumb(PlatMemHandle, KmeExpContext* context, int32_t frameIndex, const __tag_rect* face,
                             KmeProgressCallback, void*) {

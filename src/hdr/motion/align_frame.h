@@ -18,7 +18,6 @@ Status checkMiddle(KmeExpContext& context, HdrRole role, const __tag_rect* face)
 /// A feature's place in the reference, and what the fitted motion lacks there, in pixels of reduced frames.
 struct MotionRest {
     float x, y, dx, dy;
-    int weight;  ///< descriptors that differ more count more
 };
 
 /// Corrects the nodes of the offset grids around which the features still move together.

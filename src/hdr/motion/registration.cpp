@@ -6,6 +6,7 @@
 #include "hdr/many/exposure.h"
 #include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
+#include "tovalin/hdr_motion.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
@@ -47,7 +48,6 @@ Status openBuffers(KmeExpContext& c) {
     for (size_t k = 0; k < 3; ++k) {
         TOV_TRY(c.reducedFrames[k].create(width, height, TOV_I444, c.memory));
         TOV_TRY(c.workImages[k].create(width, height, TOV_I444, c.memory));
-        c.flowRanges[k] = {0, 0, width, height};
     }
     TOV_TRY(c.reducedFrame.create(width, height, TOV_I444, c.memory));
     return c.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
@@ -64,6 +64,24 @@ Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
 double measure(KmeExpContext& c, size_t frame) {
     return KME_CalEVAndYAverageSmall(&c, c.reducedFrames[frame].get(), c.frameHistograms[0][frame].data(),
                                      static_cast<int32_t>(frame), c.lumWeightTable);
+}
+
+/// A frame as it is, before anything has moved it.
+Status takeFrame(KmeExpContext& c, size_t k) {
+    TOV_TRY(reduceFrame(c.pool, c.inputFrames[k], *c.reducedFrames[k]));
+    c.frameEvs[k] = measure(c, k);
+    c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
+    c.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};
+    c.misaligned[k] = 0;
+    return Status::ok;
+}
+
+Status alignTaken(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, void* userData) {
+    const auto frame = static_cast<size_t>(c.frameOf(role));
+    TOV_TRY(alignFrame(c, role, progress, userData));
+    measure(c, frame);
+    if (c.misaligned[frame]) c.fallbackCode = kCantMerge;
+    return Status::ok;
 }
 
 }  // namespace
@@ -83,22 +101,14 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
                       KmeProgressCallback progress) {
     TOV_TRY(openShot(c, frames, count));
     TOV_TRY(openBuffers(c));
-    for (size_t k = 0; k < static_cast<size_t>(count); ++k) {
-        TOV_TRY(reduceFrame(c.pool, frames[k], *c.reducedFrames[k]));
-        c.frameEvs[k] = measure(c, k);
-        c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
-    }
+    for (size_t k = 0; k < static_cast<size_t>(count); ++k) TOV_TRY(takeFrame(c, k));
     KME_CalEvIndexByExposure(&c, c.frameEvs.data(), count);
     const auto reference = static_cast<size_t>(c.evMiddleIndex);
     TOV_TRY(static_cast<Status>(
         KME_CopyImage_AOD(c.workImages[reference].get(), c.reducedFrames[reference].get())));
     if (count > 1) TOV_TRY(openReference(c, c.reduced(kReference)));
-    for (HdrRole role : {kDarkest, kBrightest}) {
-        if (c.frameOf(role) == c.evMiddleIndex) continue;
-        TOV_TRY(alignFrame(c, role, progress, nullptr));
-        measure(c, static_cast<size_t>(c.frameOf(role)));
-        if (c.misaligned[static_cast<size_t>(c.frameOf(role))]) c.fallbackCode = kCantMerge;
-    }
+    for (HdrRole role : {kDarkest, kBrightest})
+        if (c.frameOf(role) != c.evMiddleIndex) TOV_TRY(alignTaken(c, role, progress, nullptr));
     return Status::ok;
 }
 
@@ -122,4 +132,13 @@ int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag
                               int64_t frameCount, KmeProgressCallback progress) {
     if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
     return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount), progress));
+}
+
+int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int32_t frameIndex,
+                                      KmeProgressCallback progress, void* userData) {
+    const tov::HdrRole role = tov::roleOf(context, frameIndex);
+    if (role == tov::kReference) return TOV_INVALID;
+    tov::Status s = tov::takeFrame(*context, static_cast<size_t>(frameIndex));
+    if (s == tov::Status::ok) s = tov::alignTaken(*context, role, progress, userData);
+    return tov::code(s);
 }

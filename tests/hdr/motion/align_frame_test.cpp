@@ -31,14 +31,14 @@ TEST(RefineOffsets, CorrectsOnlyWhereTheFeaturesMoveOn) {
         std::vector<MotionRest> rests;
         for (int y = 10; y < 150; y += 10)
             for (int x = 10; x < 200; x += 20)
-                rests.push_back({static_cast<float>(x), static_cast<float>(y), y < 75 ? 0.25F : 0, 0, 10});
+                rests.push_back({static_cast<float>(x), static_cast<float>(y), y < 75 ? 0.25F : 0, 0});
         ASSERT_EQ(refineOffsets(*each, kDarkest, rests, nullptr, nullptr), Status::ok);
     }
     EXPECT_EQ(nodeOf(*c, kDarkest, 2, 1), 16);
     EXPECT_EQ(nodeOf(*c, kDarkest, 4, 1), 16);
     EXPECT_EQ(nodeOf(*c, kDarkest, 2, 4), 14);
     EXPECT_EQ(nodeOf(*night, kDarkest, 2, 1), 14) << "noise would mislead it";
-    const std::vector<MotionRest> few(3, {60, 20, 2, 2, 10});
+    const std::vector<MotionRest> few(3, {60, 20, 2, 2});
     for (int32_t& dx : c->localDxGrids[kDarkest]) dx = 14;
     ASSERT_EQ(refineOffsets(*c, kDarkest, few, nullptr, nullptr), Status::ok);
     EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 14) << "three corners prove nothing";
@@ -81,6 +81,7 @@ TEST(AlignFrame, TellsOfItsProgressAndForgetsTheCorners) {
     const auto count = [](int32_t, int32_t, void* n) { return ++*static_cast<int*>(n); };
     EXPECT_EQ(KME_Align2ImagesByOpticalFlow(nullptr, c.get(), 1, count, &calls), TOV_OK);
     EXPECT_EQ(calls, 1);
+    EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 4) << "as at the first time";
     EXPECT_EQ(KME_FreeOpticalFlowMemory(nullptr, c.get()), TOV_OK);
     EXPECT_EQ(c->track.count(), 0);
     EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_NO_MEMORY);
