@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "support/fail.h"
 #include "support/hdr/shifted_frames.h"
 #include "tovalin/hdr_motion.h"
@@ -78,6 +80,31 @@ TEST_F(LocalWeights, AFrameWithSomethingElseInItIsLeftOut) {
         EXPECT_LT(w[kDarkest] + w[kBrightest], 30);
     }
     EXPECT_EQ(c_->fallbackCode, 0);
+}
+
+TEST_F(LocalWeights, HalvesAreWeighedSideBySide) {
+    ASSERT_EQ(weigh(c_.get(), frames_), TOV_OK);
+    const test::Context other = test::makeContext();
+    const auto* const frames = frames_.frames.data();
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage1(nullptr, other.get(), frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    std::thread upper([&] {
+        EXPECT_EQ(KME_AlignHighDynamicRangeImage_Stage2_1(nullptr, other.get(), frames, 0, 3, 0, 0, 0,
+                                                          nullptr, nullptr),
+                  TOV_OK);
+    });
+    EXPECT_EQ(KME_AlignHighDynamicRangeImage_Stage2_2(nullptr, other.get(), frames, 0, 3, 0, 0, 0, nullptr,
+                                                      nullptr),
+              TOV_OK);
+    upper.join();
+    ASSERT_EQ(KME_AlignmentByRef_Local_Post(nullptr, other.get(), frames, 3,
+                                            &other->alignOffsets[kDarkest].dx, nullptr, nullptr),
+              TOV_OK);
+    for (size_t role = 0; role < 3; ++role) {
+        const auto &a = c_->weightGrids[role], &b = other->weightGrids[role];
+        EXPECT_TRUE(std::equal(a.begin(), a.end(), b.begin(), b.end())) << role;
+    }
 }
 
 TEST_F(LocalWeights, NothingIsKeptFromASetOfAnotherSize) {
