@@ -14,7 +14,7 @@
 #include "hdr/align/fit_motion.h"
 #include "hdr/images/image_record.h"
 #include "hdr/many/align_state.h"
-#include "tovalin/hdr_frames.h"
+#include "tovalin/hdr_merge.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -49,18 +49,13 @@ struct GhostFindings {
     bool skinRefFlag = false;         ///< skin is bright, and comes mostly from the reference
 };
 
-/// One band of rows for the merge.
-struct KmeBandRange {
-    int32_t bandIndex;
-    int32_t rowBegin, rowEnd;  ///< absolute; without rowEnd
-    int32_t rowOffset;         ///< rowBegin, counted from the top of `mergeRect`
-};
-
 /// Lines and lists of one merging band. Lines have an element for each column of the frame, with some room.
 struct HdrBandBuffers {
-    Buf<int32_t> runs;           ///< four lists of `blockCols` + 2: two run lists, stretches, their states
+    /// Where the weights of the darkest and of the brightest frame turn from zero into something and back.
+    std::array<Buf<uint32_t>, 2> runs;
+    std::array<int32_t, 2> runCounts{};
     Buf<uint16_t> gainLines;     ///< four matching lines, or the tone gain of a row
-    Buf<int16_t> group;          ///< samples of both other frames side by side, 16 for four columns
+    Buf<uint16_t> group;         ///< samples of both other frames side by side, 16 for four columns
     Buf<int16_t> w0, w1, w2, b;  ///< weights of reference, darkest, brightest; of the bright end
     Buf<uint16_t> toneLine, toneWork;
     Buf<int16_t> blendLines;  ///< nine lines of `blendPitch`, of the fusion grids; with `blendMode` only

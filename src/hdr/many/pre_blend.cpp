@@ -129,12 +129,16 @@ Status prepareTables(KmeExpContext& c) {
 
 Status openBand(KmeExpContext& c, HdrBandBuffers& band, int width) {
     const int64_t line = int64_t{c.mergeRect.left} + c.mergeRect.width + kRoom;
-    band.runs = Buf<int32_t>::zeroed(10 * (int64_t{c.blockCols} + 2), c.memory);
+    for (Buf<uint32_t>& runs : band.runs) {
+        runs =
+            Buf<uint32_t>::zeroed(line / 8 + 4, c.memory);  // weights change at every eighth column at most
+        if (!runs) return Status::noMemory;
+    }
     band.gainLines = Buf<uint16_t>::zeroed(4 * (int64_t{width} + kRoom), c.memory);
-    band.group = Buf<int16_t>::alloc(16 * (int64_t{width} + kRoom), c.memory);
+    band.group = Buf<uint16_t>::alloc(16 * (int64_t{width} + kRoom), c.memory);
     for (Buf<int16_t>* b : {&band.w0, &band.w1, &band.w2, &band.b})
         if (!(*b = Buf<int16_t>::alloc(line, c.memory))) return Status::noMemory;
-    return band.runs && band.gainLines && band.group ? Status::ok : Status::noMemory;
+    return band.gainLines && band.group ? Status::ok : Status::noMemory;
 }
 
 /// Luma, first and second chroma, for 128 rows and a spare one.

@@ -1,0 +1,64 @@
+// From the arguments of the exported kernels and line functions to rows, and back: for the sources that
+// define them for a layout.
+#pragma once
+
+#include "hdr/merge/level_kernels.h"
+#include "tovalin/hdr_merge.h"
+
+// Another round of expansion, so that LAYOUT and ROWS may be macros themselves.
+#define DEFINE(signature, ...) signature(__VA_ARGS__)
+#define ROWS_OF(way, rows) way##_##rows
+#define FROM(rows) ROWS_OF(FROM, rows)
+#define TO(rows) ROWS_OF(TO, rows)
+
+#define FROM_PAIRS               \
+    {                            \
+        refY, { refC, refC + 1 } \
+    }
+#define FROM_PLANAR          \
+    {                        \
+        refY, { refU, refV } \
+    }
+#define FROM_PACKED               \
+    {                             \
+        ref, { ref + 1, ref + 3 } \
+    }
+#define TO_PAIRS                 \
+    {                            \
+        outY, { outC, outC + 1 } \
+    }
+#define TO_PLANAR            \
+    {                        \
+        outY, { outU, outV } \
+    }
+#define TO_PACKED                 \
+    {                             \
+        out, { out + 1, out + 3 } \
+    }
+
+namespace tov {
+
+template <class Steps, int takes>
+void mergePlain(LightStretch s, const uint16_t* groups, SampleRow<const uint8_t> reference,
+                SampleRow<uint16_t> to) {
+    s.groups = groups;
+    mergeLight<Steps, takes>(s, reference, to, ToPlainLight{});
+}
+/// Groups of bytes, a few at a time.
+template <class Steps, int takes>
+void mergePlain(LightStretch s, const uint8_t* groups, SampleRow<const uint8_t> reference,
+                SampleRow<uint16_t> to) {
+    constexpr int kColumns = 64;
+    uint16_t wide[kColumns / kMergeGroup * kGroupSize];
+    for (const int end = s.x1; s.x0 < end; s.x0 = s.x1) {
+        s.x1 = std::min(s.x0 + kColumns, end);
+        const int count = (s.x1 - s.x0 + kMergeGroup - 1) / kMergeGroup * kGroupSize;
+        std::copy_n(groups, count, wide);
+        mergePlain<Steps, takes>(s, wide, reference, to);
+        groups += count;
+        reference = from<Steps>(reference, s.x1 - s.x0);
+        to = from<Steps>(to, s.x1 - s.x0);
+    }
+}
+
+}  // namespace tov

@@ -1,0 +1,56 @@
+// The kernels of luma with interleaved chroma for two rows.
+#include "hdr/merge/names.h"
+
+using namespace tov;
+
+#define LAYOUT NV21NV12
+#define ROWS PAIRS
+#define GROUP_TYPE uint8_t
+#include "hdr/merge/light_kernels.inc"
+
+#define TONE_NAME Tone
+#define TONE ToTone
+#define CHROMA_CURVES \
+    { chromaCurve, chromaCurve }
+#include "hdr/merge/tone_kernels.inc"
+
+namespace {
+
+template <int takes, LevelRule rule>
+void merge(const LevelStretch& s, const int16_t* luma, const uint8_t* refC, SampleRow<uint8_t> to) {
+    mergeLevels<NV21NV12, takes, rule>(
+        s, [&](int i) { return int{luma[s.x0 + i]}; }, {nullptr, {refC, refC + 1}}, to);
+}
+
+}  // namespace
+
+KME_LEVEL_MERGE(NV21NV12, PAIRS) {
+    const LevelCorrections c = {{luma0, luma1, luma2},
+                                {{{firstC0, firstC1, firstC2}, {secondC0, secondC1, secondC2}}}};
+    merge<kBoth, kCorrectedPixels>(
+        {x0, x1, (flags & 1) != 0, groups, {nullptr, w1, w2}, c, lumaCurve, chromaCurve, state}, refLuma,
+        refC, TO_PAIRS);
+}
+KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew) {
+    const LevelCorrections c = {{luma0, luma1}, {{{firstC0, firstC1}, {secondC0, secondC1}}}};
+    merge<kFirst, kByPixel>(
+        {x0, x1, (flags & 1) != 0, groups, {nullptr, w}, c, lumaCurve, chromaCurve, state}, refLuma, refC,
+        TO_PAIRS);
+}
+KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew_front) {
+    const LevelCorrections c = {{luma0, luma1}, {{{firstC0, firstC1}, {secondC0, secondC1}}}};
+    merge<kFirst, kCorrectedPixelsToCurve>(
+        {x0, x1, (flags & 1) != 0, groups, {nullptr, w}, c, lumaCurve, chromaCurve, state}, refLuma, refC,
+        TO_PAIRS);
+}
+KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, match2new) {
+    const LevelCorrections c = {{luma0, nullptr, luma1},
+                                {{{firstC0, nullptr, firstC1}, {secondC0, nullptr, secondC1}}}};
+    merge<kSecond, kByPixelRestIsSecond>(
+        {x0, x1, (flags & 1) != 0, groups, {w}, c, lumaCurve, chromaCurve, state}, refLuma, refC, TO_PAIRS);
+}
+KME_LEVEL_MERGE_NONE(NV21NV12, PAIRS) {
+    const LevelCorrections c = {{luma0}, {{{firstC0}, {secondC0}}}};
+    merge<kNone, kCorrectedPixels>(
+        {x0, x1, (flags & 1) != 0, nullptr, {}, c, lumaCurve, chromaCurve, nullptr}, refLuma, refC, TO_PAIRS);
+}
