@@ -125,8 +125,9 @@ KME_SAMPLER(YUYV422, x, PACKED, UNREAD_PACKED);
 #define KME_ALL_FROM_PACKED KME_FROM_PACKED
 /* 4096 bytes each: levels and colours, in 12 bits, of the finished picture. */
 #define KME_CURVES_NV21NV12 const uint8_t *lumaCurve, const uint8_t *chromaCurve
-#define KME_CURVES_LPI422H KME_CURVES_NV21NV12 /* 8192 bytes of chroma: those of the second kind come first \
-                                                */
+#define KME_CURVES_LPI422H                                                           \
+    KME_CURVES_NV21NV12 /* 8192 bytes of chroma: those of the second kind come first \
+                         */
 #define KME_CURVES_YUYV422 KME_CURVES_NV21NV12
 #define KME_CURVES_I420 KME_CURVES_NV21NV12
 #define KME_CURVES_I422H const uint8_t *lumaCurve, const void *, const uint8_t *chromaCurve

@@ -21,6 +21,10 @@ struct Scene {
                 v = static_cast<std::decay_t<decltype(v)>>(std::uniform_int_distribution(low, high)(random));
         };
         for (auto& frame : luma) fill(frame, 0, 255);
+        constexpr uint8_t kTurns[] = {0, 15, 16, 31, 32, 33, 191, 192, 193, 200, 222, 223, 224, 225, 255};
+        for (auto& frame : luma)
+            for (size_t x = 0; x < kColumns; ++x)
+                if (random() % 2) frame[x] = kTurns[random() % std::size(kTurns)];
         for (auto& frame : chroma)
             for (auto& kind : frame) fill(kind, 0, 255);
         for (auto& w : weights) fill(w, 0, 85);
