@@ -36,7 +36,7 @@ struct Row {
 
 /// Calls `function` with all arguments. A pointer to rows stands for theirs.
 template <class Function, class... Parts>
-void callWith(Function* function, Parts... parts) {
+auto callWith(Function* function, Parts... parts) {
     const auto flat = [](auto& part) {
         if constexpr (requires { part->arguments(); }) {
             return part->arguments();
@@ -46,7 +46,7 @@ void callWith(Function* function, Parts... parts) {
             return std::tuple(part);
         }
     };
-    std::apply(function, std::tuple_cat(flat(parts)...));
+    return std::apply(function, std::tuple_cat(flat(parts)...));
 }
 
 }  // namespace tov::test

@@ -1,0 +1,209 @@
+// Merges bands of rows, into the context's merged rows or with a tone into the reference itself.
+#pragma once
+
+#include "hdr/merge/corrected_rows.h"
+#include "hdr/merge/merged_store.h"
+#include "hdr/merge/row_lines.h"
+
+namespace tov {
+
+/// Frames and rectangle as hosts hand them over.
+template <class L>
+struct MergeInput {
+    std::array<FramePlanes, 3> frames;  ///< first, second, reference
+    HdrRect rect;
+    int height;
+
+    /// Groups of four columns have to begin where chroma does, and shared chroma at an even row.
+    bool isValid() const {
+        return rect.left >= 0 && rect.left % kMergeGroup == 0 && rect.top >= 0 && rect.width >= 5 &&
+               rect.height >= 2 && rect.top + rect.height <= height &&
+               (!L::kChromaShift || rect.top % 2 == 0);
+    }
+};
+
+struct MergeProgress {
+    KmeProgressCallback callback;
+    void* userData;
+
+    bool goesOn(int value) const { return !callback || callback(value, 0, userData) != 6; }
+};
+
+/// How often lines are made anew. In between, only the luma of the bright end may follow the rows.
+struct Refresh {
+    int rows;
+    bool brightLumaEachRow = false;
+};
+
+template <class L>
+RowSource<L> rowSource(const KmeExpContext& c, HdrBandBuffers& band, const MergeInput<L>& in, int y,
+                       const std::array<const int32_t*, 8>& grids) {
+    const int32_t* const* const g = grids.data();
+    return {y,
+            in.rect.left,
+            in.rect.left + in.rect.width,
+            {in.rect.left + in.rect.width, in.rect.top + in.rect.height},
+            c.blendConstants[4],
+            c.blendConstants[5],
+            {g, g + 2, g + 4, g + 6, c.localGridCols, c.localGridRows - 1, (y + 128) >> 8, (y + 128) & 255},
+            in.frames,
+            band.group.data()};
+}
+
+/// x, y and their growth, each for the first and the second frame.
+inline std::array<const int32_t*, 8> motionOf(const KmeExpContext& c) {
+    const auto& growth = c.offsetDiffGrids;
+    return {c.localDxGrids[kDarkest].data(), c.localDxGrids[kBrightest].data(),
+            c.localDyGrids[kDarkest].data(), c.localDyGrids[kBrightest].data(),
+            growth[0][kDarkest].data(),      growth[0][kBrightest].data(),
+            growth[1][kDarkest].data(),      growth[1][kBrightest].data()};
+}
+
+/// Lines of corrections, checked against the colours of a row.
+template <class L>
+void refreshCorrections(KmeExpContext& c, RowLines& lines, const MergeInput<L>& in, int y, bool all,
+                        bool toned) {
+    if (all) lines.corrections(y);
+    if (!c.matchSwitch) return;
+    if (!all) lines.brightLuma(y);
+    BrightCheck check = brightCheck<L>(c, toned);
+    check.chroma = all;
+    const HdrShift d = c.alignOffsets[kDarkest];
+    const int shifted = y - d.dy;
+    if (shifted < 0 || shifted >= in.height) return;
+    // What the first frame doesn't show isn't read.
+    HdrRect valid = c.validRect;
+    valid.left = std::max({valid.left, in.rect.left, d.dx}) & ~1;
+    valid.width = std::min({c.validRect.left + c.validRect.width, in.rect.left + in.rect.width,
+                            in.rect.left + in.rect.width + d.dx}) -
+                  valid.left;
+    valid.width &= ~(kMergeGroup - 1);
+    checkBrightLines<L>(valid, check, y, lines.brightWeight(),
+                        from<L>(in.frames[0].template row<L>(shifted), -d.dx),
+                        in.frames[2].template row<L>(y), lines.correction(1), lines.brightChroma());
+}
+
+/// Into the context's merged rows.
+template <class L>
+Status mergeStage(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
+                  const MergeProgress& progress, int progressRows, Refresh refresh) {
+    RowLines lines(c, band.bandIndex, in.rect);
+    HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
+    MergedStore<L> store(c, band);
+    if (!in.isValid()) return Status::invalid;
+    if (!lines.isReady(false) || !store.isReady()) return Status::noMemory;
+    const auto motion = motionOf(c);
+    for (int y = band.rowBegin; y < band.rowEnd; ++y) {
+        if (y % 32 == 0 && !progress.goesOn(c.progress + div0(50 * y, progressRows))) return Status::overTime;
+        const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
+        if (fresh) lines.blockWeights(y);
+        if (fresh || refresh.brightLumaEachRow) refreshCorrections(c, lines, in, y, fresh, false);
+        const LightRow<L, ToLight> row = {
+            {in.frames[2].template row<L>(y), store.open(y - in.rect.top), buffers.group.data()},
+            {0, 0, MergeTables(c.mergeTable.data()), c.mergeShift, c.lumWeightTable, lines.lines()},
+            {}};
+        mergeRow(rowSource(c, buffers, in, y, motion), lines.runs(), row);
+    }
+    return Status::ok;
+}
+
+/// How a layout's tone is written when light is merged.
+template <class L>
+struct ToneOf {
+    using Type = ToTone;
+};
+template <>
+struct ToneOf<LPI422H> {
+    using Type = ToToneWithPaleSecond;
+};
+
+/// The tone table expects levels as the eye sees them.
+inline std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& c) {
+    std::array<uint8_t, 4096> curve;
+    for (size_t i = 0; i < curve.size(); ++i) curve[i] = c.tone.toneTable[size_t{16} * c.gammaTable8[i]];
+    return curve;
+}
+
+template <class L>
+inline constexpr bool kMergesLevels = std::is_same_v<L, NV21NV12> || std::is_same_v<L, I420>;
+
+/// Levels in 12 bits as they are.
+inline constexpr std::array<uint8_t, 4096> kLevels = [] {
+    std::array<uint8_t, 4096> curve{};
+    for (size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<uint8_t>(i >> 4);
+    return curve;
+}();
+
+/// Calls use(merge) with what mergeRow needs for a row with a tone, in the way that the context's mode and
+/// the layout ask for.
+template <class L, class Out, class Use>
+void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, const MergedRows<uint8_t>& rows,
+                   uint16_t* groups, const LightStretch& common, const ToneCurves& curves, const Use& use) {
+    if constexpr (!std::is_same_v<L, I422H>) {
+        if (c.blendMode) {
+            const bool lumaOnly = L::kChromaShift && y % 2 != 0;
+            const FusionLines corrections(c, c.bands[static_cast<size_t>(band)], y, !lumaOnly);
+            corrections.build(0, x0, x1);
+            const MergeLines& l = common.lines;
+            if constexpr (kMergesLevels<L>) {
+                return use(LevelRow<L>{c,
+                                       corrections,
+                                       rows,
+                                       groups,
+                                       {l.weight, l.firstWeight, l.secondWeight},
+                                       kLevels.data(),
+                                       curves.chroma[1],
+                                       lumaOnly});
+            } else {
+                return use(CorrectedLightRow<L>{corrections, rows, common, {curves}});
+            }
+        }
+    }
+    use(LightRow<L, Out>{rows, common, {{curves}}});
+}
+
+/// Into the reference's own planes: rows and columns of the rectangle, in place.
+template <class L>
+Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
+                 const SamplePlanes<uint8_t>& to, const MergeProgress& progress, int progressSpan,
+                 Refresh refresh) {
+    const bool blended = c.blendMode && !std::is_same_v<L, I422H>;
+    RowLines lines(c, band.bandIndex, in.rect);
+    HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
+    if (!in.isValid()) return Status::invalid;
+    if (!lines.isReady(blended) || !buffers.toneLine || !to.first.luma) return Status::noMemory;
+    const auto motion = motionOf(c);
+    const auto lightCurve = toneOfLight(c);
+    const HdrToneTables& t = c.tone;
+    const bool twoCurves = std::is_same_v<L, LPI422H> && !blended;
+    // The fusion grids already lead to the finished tone.
+    const ToneCurves curves = {
+        lines.gain(),
+        blended ? c.gammaTable8 : lightCurve.data(),
+        {twoCurves ? t.saturationTableB.data() : t.saturationTableA.data(), t.saturationTableA.data()}};
+    const uint16_t* const tables = blended ? c.mergeTableTone.data() : c.mergeTable.data();
+    if (blended) lines.noGains();
+    for (int y = band.rowBegin; y < band.rowEnd; ++y) {
+        const int done = div0((y - band.rowBegin) * progressSpan, band.rowEnd - band.rowBegin);
+        if (band.bandIndex == 0 && y % 32 == 0 && !progress.goesOn(c.progress + done))
+            return Status::overTime;
+        const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
+        if (blended) {
+            if (fresh || y % 2 == 0) lines.fineWeights(y);
+        } else {
+            if (fresh) lines.blockWeights(y);
+            if (fresh || refresh.brightLumaEachRow) refreshCorrections(c, lines, in, y, fresh, true);
+            lines.gains(y);
+        }
+        const RowSource<L> source = rowSource(c, buffers, in, y, motion);
+        const MergedRows<uint8_t> rows = {in.frames[2].template row<L>(y),
+                                          to.template row<L>(y - in.rect.top), buffers.group.data()};
+        withToneMerge<L, typename ToneOf<L>::Type>(
+            c, band.bandIndex, y, source.x0, source.x1, rows, buffers.group.data(),
+            {0, 0, MergeTables(tables), c.mergeShift, c.lumWeightTable, lines.lines()}, curves,
+            [&](const auto& merge) { mergeRow(source, lines.runs(), merge); });
+    }
+    return Status::ok;
+}
+
+}  // namespace tov

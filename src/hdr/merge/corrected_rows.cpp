@@ -1,0 +1,68 @@
+#include "hdr/merge/corrected_rows.h"
+
+namespace tov {
+namespace {
+
+/// Lines after the nine corrections: of the guide, the second one in 32 bits.
+constexpr size_t kSlopeLine = 9, kOffsetLine = 10;
+
+bool storesUFirst(uint32_t format) {
+    const Layout* const layout = layoutOf(format);
+    if (!layout) return true;
+    const Samples &u = layout->u, &v = layout->v;
+    return u.plane == v.plane ? u.offset < v.offset : u.plane < v.plane;
+}
+
+}  // namespace
+
+FusionLines::FusionLines(const KmeExpContext& context, const HdrBandBuffers& band, int y, bool chroma)
+    : c_(context),
+      band_(band),
+      chroma_(chroma),
+      firstIsU_(storesUFirst(context.frameFormat)),
+      row_(std::min((y + 4) >> 3, context.gridHeight)),
+      phase_((y + 4) & 7) {}
+
+template <class T, class Line>
+void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
+    const int stride = c_.gridWidth + 2;
+    const T* const upper = grid.data() + int64_t{row_} * stride;
+    NoRuns none;
+    gridLine(to, x, end, NodeRows<FusionNodes<T>>{{upper, stride - 1}, {upper + stride, stride - 1}, phase_},
+             3, 4, none);
+}
+
+void FusionLines::build(size_t frame, int x, int end) const {
+    fill(c_.fusionGrids[frame], x, end, line(frame));
+    if (!chroma_) return;
+    fill(c_.fusionGrids[3 + frame], x, end, line(3 + frame));
+    fill(c_.fusionGrids[6 + frame], x, end, line(6 + frame));
+}
+
+void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
+    int16_t *const delta = line(1), *const slope = line(kSlopeLine);
+    auto* const offset = reinterpret_cast<int32_t*>(line(kOffsetLine));
+    const bool guided = c_.guideSlope && c_.guideOffset;
+    if (guided) {
+        fill(c_.guideSlope, x, end, slope);
+        fill(c_.guideOffset, x, end, offset);
+    }
+    for (int i = x; i < end; ++i) {
+        uint16_t& sample = groups[int64_t{i >> 2} * kGroupSize + 2 * (i & 3)];
+        const int level = sample, seen = c_.darkGammaTable[sample];
+        int d = guided ? (offset[i] + level * slope[i] + 512) >> 10 : delta[i];
+        // White is what it is.
+        if (level >= 225) d = (d * (256 - level) + (level + 256 - seen) * (level - 224) + 16) >> 5;
+        delta[i] = static_cast<int16_t>(d);
+        sample = static_cast<uint16_t>(seen);
+    }
+}
+
+LevelCorrections FusionLines::corrections() const {
+    const size_t first = firstIsU_ ? 3 : 6, second = 9 - first;
+    return {{line(0), line(1), line(2)},
+            {{{line(first), line(first + 1), line(first + 2)},
+              {line(second), line(second + 1), line(second + 2)}}}};
+}
+
+}  // namespace tov

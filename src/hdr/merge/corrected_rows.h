@@ -1,0 +1,99 @@
+// Rows in blend mode: every frame's levels are corrected to the finished picture's by the fusion grids, and
+// frames count by their weight at each place.
+#pragma once
+
+#include "hdr/merge/lines.h"
+#include "hdr/merge/row_merge.h"
+#include "imgproc/image/layout.h"
+
+namespace tov {
+
+/// Nodes of a grid with a border. Frames may go on a little behind the last node; its value does so, too.
+template <class T>
+struct FusionNodes {
+    const T* row;
+    int last;
+    int operator()(int j) const { return row[std::min(j, last)]; }
+};
+
+/// The corrections of one row, in lines of a band's own.
+class FusionLines {
+  public:
+    FusionLines(const KmeExpContext& context, const HdrBandBuffers& band, int y, bool chroma);
+
+    /// Lines for columns x to end - 1 of the reference (0), the first (1) or the second frame (2).
+    void build(size_t frame, int x, int end) const;
+    /// The first frame's levels become those that the fusion saw, and its corrections follow them.
+    void followGuide(int x, int end, uint16_t* groups) const;
+
+    LevelCorrections corrections() const;
+
+  private:
+    int16_t* line(size_t i) const {
+        return band_.blendLines.data() + static_cast<int64_t>(i) * c_.blendPitch;
+    }
+    template <class T, class Line>
+    void fill(const Buf<T>& grid, int x, int end, Line* to) const;
+
+    const KmeExpContext& c_;
+    const HdrBandBuffers& band_;
+    bool chroma_, firstIsU_;
+    int row_, phase_;
+};
+
+/// The mean of corrected levels.
+template <class L>
+struct LevelRow {
+    const KmeExpContext& c;
+    FusionLines lines;
+    MergedRows<uint8_t> rows;
+    uint16_t* groups;  ///< those of `rows`
+    std::array<const int16_t*, 3> weights;
+    const uint8_t *lumaCurve, *chromaCurve;
+    bool lumaOnly;
+
+    void operator()(int takes, int x, int end, uint32_t* state) const {
+        if (takes & kFirst) {
+            lines.build(1, x, end);
+            lines.followGuide(x, end, groups);
+        }
+        if (takes & kSecond) lines.build(2, x, end);
+        const uint16_t* const ownLevels = c.refGammaTable.data();
+        inWholeGroups<L>(x, end, rows.reference, rows.to, [&](int from, int until, auto reference, auto to) {
+            const LevelStretch s = {
+                from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),
+                lumaCurve, chromaCurve, state};
+            const auto level = [&](int i) { return int{ownLevels[reference.luma[i * L::kLuma]]}; };
+            withFrames(takes,
+                       [&](auto frames) { mergeLevels<L, frames(), kByPixel>(s, level, reference, to); });
+        });
+    }
+};
+
+/// The light of corrected levels.
+template <class L>
+struct CorrectedLightRow {
+    FusionLines lines;
+    MergedRows<uint8_t> rows;
+    LightStretch common;
+    ToTone out;
+
+    void operator()(int takes, int x, int end, uint32_t* state) const {
+        for (size_t frame : {1u, 2u})
+            if (takes & static_cast<int>(frame)) lines.build(frame, x, end);
+        inWholeGroups<L>(x, end, rows.reference, rows.to, [&](int from, int until, auto reference, auto to) {
+            LightStretch s = common;
+            s.x0 = from;
+            s.x1 = until;
+            s.groups = rows.groupsAt(from, takes);
+            s.state = state;
+            ToTone part = out;
+            part.curves.gain += from;
+            withFrames(takes, [&](auto frames) {
+                mergeCorrectedLight<L, frames()>(s, lines.corrections(), reference, to, part);
+            });
+        });
+    }
+};
+
+}  // namespace tov

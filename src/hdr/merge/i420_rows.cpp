@@ -1,0 +1,29 @@
+// Rows and bands of three planes with chroma for two rows.
+#include "hdr/merge/row_names.h"
+
+using namespace tov;
+
+#define LAYOUT I420
+#define ROWS PLANAR
+#define STAGE_REFRESH \
+    { 2 }
+#include "hdr/merge/row_functions.inc"
+
+#define TONE_NAME Tone
+#define TONE ToTone
+#include "hdr/merge/tone_lines.inc"
+
+KME_STAGE_POST(I420, PLANAR) {
+    if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
+    finishBands<I420>(*context, rect);
+    return TOV_OK;
+}
+KME_WHOLE(I420, PLANAR, ) {
+    return mergeWhole(*context, mergeInput<I420>(*context, BAND_FRAMES_PLANAR, rect, height),
+                      {progress, userData}, {2});
+}
+KME_TONE_BAND(I420, PLANAR, ToneThread, int32_t) {
+    uint8_t* const* const own = context->refOutputPlanes.data();
+    return code(mergeTone(*band, *context, mergeInput<I420>(*context, BAND_FRAMES_PLANAR, rect, height),
+                          OWN_PLANES_PLANAR, {progress, userData}, 75, {4, true}));
+}

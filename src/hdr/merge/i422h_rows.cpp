@@ -1,0 +1,39 @@
+// Rows and bands of three planes with chroma for each row.
+#include "hdr/merge/row_names.h"
+
+using namespace tov;
+
+#define LAYOUT I422H
+#define ROWS PLANAR
+#define STAGE_REFRESH \
+    { 2 }
+#include "hdr/merge/row_functions.inc"
+
+#define TONE_NAME Tone
+#define TONE ToTone
+#include "hdr/merge/tone_lines.inc"
+
+#undef TONE_NAME
+#undef TONE
+#define TONE_NAME ToneVyr
+#define TONE ToColourfulTone
+#include "hdr/merge/tone_lines.inc"
+
+KME_STAGE_POST(I422H, PLANAR) {
+    if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
+    finishBands<I422H>(*context, rect);
+    return TOV_OK;
+}
+KME_WHOLE(I422H, PLANAR, Tone) {
+    uint8_t* const* const own = context->refOutputPlanes.data();
+    return mergeWholeTone(*context, mergeInput<I422H>(*context, BAND_FRAMES_PLANAR, rect, height),
+                          OWN_PLANES_PLANAR, {progress, userData}, {2});
+}
+
+int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, KmeExpContext* context,
+                                           const uint8_t* const* planesY, int32_t, KME_BAND_FRAMES_PLANAR,
+                                           const int32_t* rect) {
+    uint8_t* const* const own = context->refOutputPlanes.data();
+    return code(mergeTone(*band, *context, mergeInput<I422H>(*context, BAND_FRAMES_PLANAR, rect, height),
+                          OWN_PLANES_PLANAR, {nullptr, nullptr}, 0, {2}));
+}

@@ -1,0 +1,111 @@
+// Where merged rows wait. The context's merged rows may lie over the frames that are still being read, so
+// each of two bands keeps its last 128 rows in rings of its own; what the lower one would write where the
+// upper one still reads goes into the seam rows. Without rows split by parity everything is written at once.
+#pragma once
+
+#include <algorithm>
+
+#include "hdr/many/context.h"
+#include "hdr/merge/rows.h"
+
+namespace tov {
+
+inline constexpr int kRingRows = 128;
+
+template <class L>
+class MergedStore {
+  public:
+    MergedStore(KmeExpContext& context, const KmeBandRange& band)
+        : c_(context),
+          rings_(context.bands[static_cast<size_t>(band.bandIndex)].rings),
+          first_(band.rowOffset),
+          rows_(band.rowEnd - band.rowBegin),
+          lower_(band.bandIndex > 0) {}
+
+    bool isReady() const {
+        if (!c_.mergedEvenRows) return false;
+        if (!c_.mergedOddRows) return true;
+        for (size_t p = 0; p < L::kPlanes; ++p)
+            if (!fits(rings_[p]) || (lower_ && !fits(c_.seamRows[p]))) return false;
+        return true;
+    }
+
+    /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
+    SampleRow<uint16_t> open(int row) {
+        if (!c_.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
+        if (row >= first_ + kRingRows) leave(row - kRingRows);
+        return rowIn([&](size_t p) { return ringRow(p, row); });
+    }
+
+    /// After the bands: their last rows, and those of the seam.
+    void finish() const {
+        if (!c_.mergedOddRows) return;
+        for (int row = std::max(first_, first_ + rows_ - kRingRows); row < first_ + rows_; ++row)
+            copyRow(row, [&](size_t p) { return ringRow(p, row); });
+        if (!lower_) return;
+        for (int row = first_; row < first_ + seamRows(); ++row)
+            copyRow(row, [&](size_t p) { return seamRow(p, row); });
+    }
+
+  private:
+    /// Rows of the lower band that have left its rings, but had to wait.
+    int seamRows() const { return std::clamp(rows_ - kRingRows, 0, kRingRows); }
+
+    void leave(int row) {
+        if (lower_ && row < first_ + kRingRows) {
+            for (size_t p = 0; p < L::kPlanes; ++p)
+                if (hasOwn(p, row)) std::copy_n(ringRow(p, row), pitch(p), seamRow(p, row));
+        } else {
+            copyRow(row, [&](size_t p) { return ringRow(p, row); });
+        }
+    }
+    template <class Place>
+    void copyRow(int row, const Place& place) const {
+        for (size_t p = 0; p < L::kPlanes; ++p)
+            if (hasOwn(p, row)) std::copy_n(place(p), pitch(p), finalRow(p, row));
+    }
+
+    /// Of two rows that share chroma, the second one's is kept.
+    static bool hasOwn(size_t plane, int row) { return plane == 0 || !L::kChromaShift || row % 2 == 1; }
+    static int shared(size_t plane, int row) { return plane == 0 ? row : row >> L::kChromaShift; }
+
+    int64_t pitch(size_t plane) const {
+        if (plane == 0 || L::kPlanes == 2) return int64_t{c_.mergedLumaPitch} * L::kLuma;
+        return plane == 1 ? c_.mergedChromaPitch1 : c_.mergedChromaPitch2;
+    }
+    bool fits(const Buf<uint16_t>& rows) const {
+        return rows && rows.size() >= (kRingRows + 1) * std::max({pitch(0), L::kPlanes > 1 ? pitch(1) : 0,
+                                                                  L::kPlanes > 2 ? pitch(2) : 0});
+    }
+
+    uint16_t* ringRow(size_t p, int row) const {
+        const int slot = hasOwn(p, row) ? shared(p, row & (kRingRows - 1)) : kRingRows;
+        return rings_[p].data() + slot * pitch(p);
+    }
+    uint16_t* seamRow(size_t p, int row) const {
+        return c_.seamRows[p].data() + shared(p, row - first_) * pitch(p);
+    }
+    uint16_t* finalRow(size_t p, int row) const {
+        const int r = shared(p, row);
+        uint16_t* const even = p == 0 ? c_.mergedEvenRows : c_.mergedEvenChroma[p - 1];
+        if (!c_.mergedOddRows) return even + r * pitch(p);
+        uint16_t* const odd = p == 0 ? c_.mergedOddRows : c_.mergedOddChroma[p - 1];
+        return (r % 2 ? odd : even) + r / 2 * pitch(p);
+    }
+
+    template <class Place>
+    static SampleRow<uint16_t> rowIn(const Place& place) {
+        uint16_t* const luma = place(0);
+        if constexpr (L::kPlanes == 1) return {luma, {luma + 1, luma + 3}};
+        uint16_t* const first = place(1);
+        if constexpr (L::kPlanes == 2) return {luma, {first, first + 1}};
+        return {luma, {first, place(2)}};
+    }
+
+    KmeExpContext& c_;
+    const std::array<Buf<uint16_t>, 3>& rings_;
+    int first_, rows_;
+    bool lower_;
+};
+
+}  // namespace tov

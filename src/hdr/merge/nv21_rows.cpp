@@ -1,0 +1,34 @@
+// Rows and bands of luma with interleaved chroma for two rows.
+#include "hdr/merge/row_names.h"
+
+using namespace tov;
+
+#define LAYOUT NV21NV12
+#define ROWS PAIRS
+#define STAGE_REFRESH \
+    { 2 }
+#include "hdr/merge/row_functions.inc"
+
+#define TONE_NAME Tone
+#define TONE ToTone
+#include "hdr/merge/tone_lines.inc"
+
+KME_STAGE_POST(NV21NV12, PAIRS) {
+    if (progress && progress(context->progress += 5, 0, userData) == 6) return TOV_OVER_TIME;
+    finishBands<NV21NV12>(*context, rect);
+    return TOV_OK;
+}
+KME_WHOLE(NV21NV12, PAIRS, ) {
+    return mergeWhole(*context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
+                      {progress, userData}, {2});
+}
+KME_TONE_BAND(NV21NV12, PAIRS, ToneThread, int32_t, int32_t) {
+    uint8_t* const* const own = context->refOutputPlanes.data();
+    return code(mergeTone(*band, *context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
+                          OWN_PLANES_PAIRS, {progress, userData}, 75, {4}));
+}
+KME_WHOLE(NV21NV12, PAIRS, Tone) {
+    uint8_t* const* const own = context->refOutputPlanes.data();
+    return mergeWholeTone(*context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
+                          OWN_PLANES_PAIRS, {progress, userData}, {4});
+}

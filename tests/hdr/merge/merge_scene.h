@@ -1,0 +1,131 @@
+// Three frames of noise in any layout, with a context that is ready to merge them: weights that come and go,
+// corrections, and frames that have moved.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "hdr/many/context.h"
+#include "imgproc/image/layout.h"
+#include "merge_rows.h"
+#include "support/hdr/many_frames.h"
+#include "tovalin/hdr_steps.h"
+
+namespace tov::test {
+
+struct OwnedFrame {
+    OwnedFrame(uint32_t format, int width, int height) {
+        image.format = format;
+        image.width = width;
+        image.height = height;
+        pixels.resize(static_cast<size_t>(layOut(image, 1)));
+        placePlanes(image, pixels.data());
+    }
+    Image image{};
+    std::vector<uint8_t> pixels;
+};
+
+/// The frames as arguments of band functions, from the frames' width on.
+struct FrameArguments {
+    int width, height;
+    std::array<int32_t, 3> pitches;
+    std::array<std::array<const uint8_t*, 3>, 3> planes;  ///< [plane][frame]
+    int count;
+};
+template <int count>
+struct BandFrames {
+    const FrameArguments& f;
+    auto arguments() const {
+        if constexpr (count == 1) return std::tuple(f.width, f.height, f.pitches[0]);
+        if constexpr (count == 2)
+            return std::tuple(f.width, f.height, f.pitches[0], f.planes[1].data(), f.pitches[1]);
+        if constexpr (count == 3)
+            return std::tuple(f.width, f.height, f.pitches[0], f.planes[1].data(), f.pitches[1],
+                              f.planes[2].data(), f.pitches[2]);
+    }
+};
+
+class MergeScene {
+  public:
+    MergeScene(uint32_t format, int width, int height) : context(makeContext()), random_(9) {
+        KmeExpContext& c = *context;
+        for (int k = 0; k < 3; ++k) {
+            frames.emplace_back(format, width, height);
+            for (uint8_t& p : frames.back().pixels) p = static_cast<uint8_t>(random_());
+            images.push_back(frames.back().image);
+        }
+        c.inputFrames = images.data();
+        c.frameCount = 3;
+        c.frameFormat = format;
+        c.frameWidth = width;
+        c.frameHeight = height;
+        c.evMiddleIndex = 0;
+        c.evLargestIndex = 2;
+        c.evSmallestIndex = 1;
+        c.blockCols = (width + 31) / 32;
+        c.frameGridCols = c.blockCols + 2;
+        c.frameGridRows = (height + 31) / 32 + 2;
+        c.mergeRect = {0, 0, width, height};
+        c.validRect = {4, 6, (width - 8) & ~7, height - 12};
+        c.toneSplitRow = height / 256 * 128;
+        c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells());
+        for (auto& table : c.frameTables)
+            for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<uint16_t>(i);
+        for (Buf<int16_t>* grid : {&c.lumaDeltaGrid, &c.lumaDeltaRefGrid, &c.brightLumaGrid, &c.brightUGrid,
+                                   &c.brightVGrid, &c.weightGrids[0], &c.weightGrids[1], &c.weightGrids[2]})
+            *grid = Buf<int16_t>::zeroed(c.gridCells());
+        c.alignOffsets[kDarkest] = {2, -4};
+        arguments = {
+            width, height, {images[0].pitches[0], images[0].pitches[1], images[0].pitches[2]}, {}, 3};
+        for (size_t p = 0; p < 3; ++p)
+            for (size_t k = 0; k < 3; ++k) arguments.planes[p][k] = images[k].planes[p];
+    }
+
+    /// Buffers and tables, as the step before the merge makes them; then random grids.
+    void prepare(bool corrections) {
+        KmeExpContext& c = *context;
+        move(kDarkest, -700, 900);
+        move(kBrightest, 300, -500);
+        c.matchSwitch = corrections;
+        std::vector<Image> out(3, images[0]);
+        ASSERT_EQ(KME_BlendingImageYUYV422Interleave_dual_Stage1(nullptr, &c, nullptr, 3, out.data(), 2,
+                                                                 c.frameWidth, 0, nullptr, 0, nullptr,
+                                                                 nullptr, nullptr),
+                  TOV_OK);
+        for (int i = 0; i < c.gridCells(); ++i) {
+            const int part = static_cast<int>(random_() % 4),
+                      first = part % 2 * static_cast<int>(random_() % 120),
+                      second = part / 2 * static_cast<int>(random_() % 120);
+            c.weightGrids[kReference][i] = static_cast<int16_t>(255 - first - second);
+            c.weightGrids[kDarkest][i] = static_cast<int16_t>(first);
+            c.weightGrids[kBrightest][i] = static_cast<int16_t>(second);
+            for (Buf<int16_t>* grid : {&c.lumaDeltaGrid, &c.brightLumaGrid, &c.brightUGrid, &c.brightVGrid})
+                (*grid)[i] = static_cast<int16_t>(corrections ? static_cast<int>(random_() % 60) - 30 : 0);
+            if (corrections) c.brightWeightGrid[i] = static_cast<int16_t>(random_() % 257);
+        }
+        for (int64_t i = 0; i < c.mergeTable.size(); ++i)
+            if (i >= 256 && i < 512) c.mergeTable[i] = static_cast<uint16_t>(4 * c.mergeTable[i]);
+    }
+
+    Context context;
+    std::vector<OwnedFrame> frames;
+    std::vector<Image> images;
+    FrameArguments arguments;
+
+  private:
+    /// Whole pixels at the nodes, in 1/256 of them once the context is ready.
+    void move(HdrRole role, int x, int y) {
+        KmeExpContext& c = *context;
+        c.localGridCols = (c.frameWidth + 255) / 256 + 2;
+        c.localGridRows = (c.frameHeight + 255) / 256 + 2;
+        const int64_t cells = int64_t{c.localGridCols} * c.localGridRows;
+        c.localDxGrids[role] = Buf<int32_t>::alloc(cells);
+        c.localDyGrids[role] = Buf<int32_t>::alloc(cells);
+        for (int64_t i = 0; i < cells; ++i) {
+            c.localDxGrids[role][i] = x / 100 + static_cast<int>(i % 3);
+            c.localDyGrids[role][i] = y / 100 - static_cast<int>(i % 2);
+        }
+    }
+    std::mt19937 random_;
+};
+
+}  // namespace tov::test
