@@ -106,6 +106,53 @@ class MergeScene {
             if (i >= 256 && i < 512) c.mergeTable[i] = static_cast<uint16_t>(4 * c.mergeTable[i]);
     }
 
+    /// What a merge with a tone reads beyond that.
+    void prepareTone(bool blended) {
+        KmeExpContext& c = *context;
+        for (HdrBandBuffers& band : c.bands) band.toneLine = Buf<uint16_t>::zeroed(int64_t{3} * c.frameWidth + 192);
+        for (size_t i = 0; i < 4096; ++i) {
+            c.tone.toneTable[i] = static_cast<uint8_t>(i * i >> 16);
+            c.tone.saturationTableA[i] = static_cast<uint8_t>(255 - (i >> 4));
+            c.tone.saturationTableB[i] = static_cast<uint8_t>(i >> 4);
+        }
+        const int width = c.gridWidth = c.reducedWidth(), height = c.gridHeight = c.reducedHeight();
+        c.toneGainMap = Buf<int16_t>::zeroed(int64_t{width} * height);
+        c.toneGainMapWidth = width;
+        c.toneGainMapHeight = height;
+        for (int16_t& v : c.toneGainMap) v = static_cast<int16_t>(random_() % 200);
+        for (size_t i = 0; i < 65536; ++i) c.tone.toneGainTable[i] = static_cast<uint16_t>(1024 + i % 1000);
+        c.blendMode = blended;
+        const int64_t bordered = int64_t{width + 2} * (height + 2);
+        for (size_t g = 0; g < 9; ++g) {
+            c.fusionGrids[g] = Buf<int16_t>::zeroed(bordered);
+            for (int16_t& v : c.fusionGrids[g])
+                v = static_cast<int16_t>((g < 3 ? 256 : 0) + static_cast<int>(random_() % 60) - 30);
+        }
+        c.guideSlope = Buf<int16_t>::zeroed(bordered);
+        c.guideOffset = Buf<int32_t>::zeroed(bordered);
+        for (int16_t& v : c.guideSlope) v = static_cast<int16_t>(random_() % 500);
+        for (int32_t& v : c.guideOffset) v = static_cast<int32_t>(230 * 1024 + random_() % 20000);
+        for (size_t i = 0; i < 256; ++i) {
+            c.refGammaTable[i] = static_cast<uint16_t>(i);
+            c.darkGammaTable[i] = static_cast<uint16_t>(std::min<size_t>(i + i / 4, 255));
+        }
+        for (auto& w : c.deghostWeights) w = Buf<int16_t>::zeroed(int64_t{width} * height);
+        for (int64_t i = 0; i < c.deghostWeights[0].size(); ++i) {
+            const int part = static_cast<int>(random_() % 5);
+            c.deghostWeights[kDarkest][i] = static_cast<int16_t>(part == 1 ? random_() % 257 : 0);
+            c.deghostWeights[kBrightest][i] = static_cast<int16_t>(part == 2 ? random_() % 257 : 0);
+            c.deghostWeights[kReference][i] =
+                static_cast<int16_t>(256 - c.deghostWeights[kDarkest][i] - c.deghostWeights[kBrightest][i]);
+        }
+        ASSERT_EQ(KME_PrepareBlend(nullptr, &c), TOV_OK);
+    }
+    /// Where the tone threads write.
+    OwnedFrame openPicture() {
+        OwnedFrame picture(images[0].format, images[0].width, images[0].height);
+        for (size_t p = 0; p < 3; ++p) context->refOutputPlanes[p] = picture.image.planes[p];
+        return picture;
+    }
+
     Context context;
     std::vector<OwnedFrame> frames;
     std::vector<Image> images;
