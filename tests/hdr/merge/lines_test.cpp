@@ -20,8 +20,9 @@ template <int planes>
 struct LastRow {
     static constexpr int kRow = kHeight - 1;
     template <class T>
-    using Row = test::Row<std::conditional_t<planes == 1, PackedSteps, std::conditional_t<planes == 2, PairSteps, PlanarSteps>>,
-                          planes, T>;
+    using Row = test::Row<
+        std::conditional_t<planes == 1, PackedSteps, std::conditional_t<planes == 2, PairSteps, PlanarSteps>>,
+        planes, T>;
 
     explicit LastRow(MergeScene& scene) : s(scene), c(scene.context.get()) {
         const auto order = {c->evLargestIndex, c->evSmallestIndex, c->evMiddleIndex};
@@ -52,7 +53,8 @@ struct LastRow {
         const int chromaRow = layoutOf(c->frameFormat)->u.row(kRow);
         if constexpr (planes == 1) return std::tuple(kRow * pitch[0]);
         if constexpr (planes == 2) return std::tuple(kRow * pitch[0], chromaRow * pitch[1]);
-        if constexpr (planes == 3) return std::tuple(kRow * pitch[0], chromaRow * pitch[1], chromaRow * pitch[2]);
+        if constexpr (planes == 3)
+            return std::tuple(kRow * pitch[0], chromaRow * pitch[1], chromaRow * pitch[2]);
     }
     auto input() const {
         const auto& pitch = s.arguments.pitches;
@@ -62,15 +64,16 @@ struct LastRow {
             if constexpr (planes == 3) return std::tuple(pitch[0], pitch[1], pitch[2]);
         }();
         const int32_t* const* const m = motion.data();
-        return std::tuple_cat(std::tuple(c, kRow, static_cast<const int32_t*>(&c->mergeRect.left), (kRow + 128) >> 8,
-                                         (kRow + 128) & 255, c->localGridCols, m, m + 2, m + 4, m + 6),
-                              pitches, planePointers(), tables(), offsets(), std::tuple(0, 0));
+        return std::tuple_cat(
+            std::tuple(c, kRow, static_cast<const int32_t*>(&c->mergeRect.left), (kRow + 128) >> 8,
+                       (kRow + 128) & 255, c->localGridCols, m, m + 2, m + 4, m + 6),
+            pitches, planePointers(), tables(), offsets(), std::tuple(0, 0));
     }
     struct Weights {
         const HdrBandBuffers& b;
         auto arguments() const {
-            return std::tuple(b.group.data(), reinterpret_cast<const int16_t*>(b.gainLines.data()), b.w0.data(),
-                              b.w1.data(), b.w2.data(), b.b.data());
+            return std::tuple(b.group.data(), reinterpret_cast<const int16_t*>(b.gainLines.data()),
+                              b.w0.data(), b.w1.data(), b.w2.data(), b.b.data());
         }
     };
     struct Skipped {
@@ -130,7 +133,8 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     const KmeProgressCallback silent = nullptr;
     void* const user = nullptr;
     const int32_t* const rect = &c->mergeRect.left;
-    ASSERT_EQ(callWith(stage, &band, c, s.arguments.planes[0].data(), 3, &frames, rect, unread, unread, silent, user),
+    ASSERT_EQ(callWith(stage, &band, c, s.arguments.planes[0].data(), 3, &frames, rect, unread, unread,
+                       silent, user),
               TOV_OK);
 
     using Last = LastRow<planes>;
@@ -139,8 +143,9 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     const typename Last::Arguments input = {last};
     const typename Last::Weights weights = {c->bands[0]};
     using Row = typename Last::template Row<uint16_t>;
-    Row expected = rowOf<Row, uint16_t>(*layoutOf(format), {merged.data(), c->mergedEvenChroma[0], c->mergedEvenChroma[1]},
-                                        {planes == 1 ? 2 * kWidth : kWidth, planes == 2 ? kWidth : kWidth / 2, kWidth / 2});
+    Row expected = rowOf<Row, uint16_t>(
+        *layoutOf(format), {merged.data(), c->mergedEvenChroma[0], c->mergedEvenChroma[1]},
+        {planes == 1 ? 2 * kWidth : kWidth, planes == 2 ? kWidth : kWidth / 2, kWidth / 2});
     Row out(kWidth + 4), single(kWidth + 4);
     callWith(line, &input, &out, &weights, 0);
     expectSame(out, expected, "line");
@@ -162,8 +167,8 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     expectSame(single, out, "reference alone");
 }
 
-#define CHECK_LIGHT(layout, format, planes)                                                            \
-    checkLight<planes>(format, KME_Combine##layout##_Stage2_Thread, KME_Combine##layout##_Line,         \
+#define CHECK_LIGHT(layout, format, planes)                                                     \
+    checkLight<planes>(format, KME_Combine##layout##_Stage2_Thread, KME_Combine##layout##_Line, \
                        KME_Combine##layout##_Line2, KME_Combine##layout##_Line3)
 
 TEST(MergeLines, AreWhatBandsCall) {
@@ -229,9 +234,10 @@ void checkTone(uint32_t format, bool blended, const Merge& merge, Line* line, On
     b.runCounts = {};
     callLine(out);
     const typename Last::Alone alone = {last};
-    callWith(none, static_cast<const KmeExpContext*>(c), Last::kRow, static_cast<const int32_t*>(&c->mergeRect.left),
-             &alone, &skipped, reinterpret_cast<const int16_t*>(b.gainLines.data()),
-             static_cast<const int16_t*>(b.b.data()), 0, gain, y, uv, &single);
+    callWith(none, static_cast<const KmeExpContext*>(c), Last::kRow,
+             static_cast<const int32_t*>(&c->mergeRect.left), &alone, &skipped,
+             reinterpret_cast<const int16_t*>(b.gainLines.data()), static_cast<const int16_t*>(b.b.data()), 0,
+             gain, y, uv, &single);
     expectSame(single, out, "reference alone");
 }
 
@@ -243,9 +249,10 @@ auto toneThread(Thread* thread, More... more) {
         const void* const unread = nullptr;
         const KmeProgressCallback silent = nullptr;
         void* const user = nullptr;
-        ASSERT_EQ(callWith(thread, &band, c, s.arguments.planes[0].data(), &frames,
-                           static_cast<const int32_t*>(&c->mergeRect.left), unread, unread, silent, user, more...),
-                  TOV_OK);
+        ASSERT_EQ(
+            callWith(thread, &band, c, s.arguments.planes[0].data(), &frames,
+                     static_cast<const int32_t*>(&c->mergeRect.left), unread, unread, silent, user, more...),
+            TOV_OK);
     };
 }
 
@@ -254,17 +261,20 @@ auto toneThread(Thread* thread, More... more) {
 
 TEST(MergeLines, SetTheToneAsBandsDo) {
     for (bool blended : {false, true}) {
-        checkTone<2>(TOV_NV21, blended, toneThread<2>(KME_CombineNV21NV12ToneThread, 21, 0), LINES(NV21NV12, Tone));
-        checkTone<2>(TOV_LPI422H, blended, toneThread<2>(KME_CombineLPI422H4ToneThread, 0), LINES(LPI422H, Tone));
+        checkTone<2>(TOV_NV21, blended, toneThread<2>(KME_CombineNV21NV12ToneThread, 21, 0),
+                     LINES(NV21NV12, Tone));
+        checkTone<2>(TOV_LPI422H, blended, toneThread<2>(KME_CombineLPI422H4ToneThread, 0),
+                     LINES(LPI422H, Tone));
         checkTone<1>(TOV_YUYV, blended, toneThread<1>(KME_CombineYUYV422ToneThread, 0), LINES(YUYV422, Tone));
         checkTone<3>(TOV_I420, blended, toneThread<3>(KME_CombineI420ToneThread, 0), LINES(I420, Tone));
     }
     const auto thread = [](MergeScene& s, const KmeBandRange& band) {
         const auto& a = s.arguments;
-        ASSERT_EQ(KME_CombineI422H_StageTone2_Thread(&band, s.context.get(), a.planes[0].data(), 3, a.width, a.height,
-                                                     a.pitches[0], a.planes[1].data(), a.pitches[1],
-                                                     a.planes[2].data(), a.pitches[2], &s.context->mergeRect.left),
-                  TOV_OK);
+        ASSERT_EQ(
+            KME_CombineI422H_StageTone2_Thread(&band, s.context.get(), a.planes[0].data(), 3, a.width,
+                                               a.height, a.pitches[0], a.planes[1].data(), a.pitches[1],
+                                               a.planes[2].data(), a.pitches[2], &s.context->mergeRect.left),
+            TOV_OK);
     };
     checkTone<3>(TOV_I422H, false, thread, LINES(I422H, Tone));
 }

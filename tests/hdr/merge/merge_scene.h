@@ -109,7 +109,8 @@ class MergeScene {
     /// What a merge with a tone reads beyond that.
     void prepareTone(bool blended) {
         KmeExpContext& c = *context;
-        for (HdrBandBuffers& band : c.bands) band.toneLine = Buf<uint16_t>::zeroed(int64_t{3} * c.frameWidth + 192);
+        for (HdrBandBuffers& band : c.bands)
+            band.toneLine = Buf<uint16_t>::zeroed(int64_t{3} * c.frameWidth + 192);
         for (size_t i = 0; i < 4096; ++i) {
             c.tone.toneTable[i] = static_cast<uint8_t>(i * i >> 16);
             c.tone.saturationTableA[i] = static_cast<uint8_t>(255 - (i >> 4));
