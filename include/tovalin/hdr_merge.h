@@ -499,6 +499,21 @@ TOV_API int32_t KME_RemoveColorNoise(int32_t, int32_t, int32_t y, uint16_t* rows
                                      const uint16_t* positions, const uint16_t* counts, int32_t width,
                                      int32_t, int32_t, int32_t stride, int32_t rowCount);
 
+/* ---- exposures ---- */
+
+/* Of images with 8 bits of luma, or grey ones; only their first plane counts. */
+
+/* Sends each pixel through a table of 256 levels, in place. Returns 1. */
+TOV_API int32_t KME_AdjustImageByTable(const __tag_PXFR_OFFSCREEN* image, const uint8_t* table);
+/* The table that gives `source` the levels of `target`, by tenths of their pixels. */
+TOV_API int32_t KME_GetMatchTable(PlatMemHandle, const __tag_PXFR_OFFSCREEN* target,
+                                  const __tag_PXFR_OFFSCREEN* source, uint8_t* table);
+/* Leaves the image as it is. */
+TOV_API int32_t KME_LinearAdjustImage(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image);
+/* Adds every step-th pixel of every step-th row to 256 counts: of `rect` (left, top, right, bottom), or all. */
+TOV_API int32_t CalHistogram(const uint8_t* data, int32_t height, int32_t width, int32_t pitch,
+                             uint32_t* histogram, const int32_t* rect, int32_t step);
+
 /* ---- mosaics ---- */
 
 /* Three frames of 10 bits, 16 bits a sample, into the reference, without looking at colours. Fusion takes the

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "merge_scene.h"
+#include "support/hdr/merge_scene.h"
 
 namespace tov {
 namespace {

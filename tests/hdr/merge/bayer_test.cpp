@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "merge_scene.h"
+#include "support/hdr/merge_scene.h"
 #include "support/fail.h"
 
 namespace tov {

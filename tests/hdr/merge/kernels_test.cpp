@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "merge_rows.h"
+#include "support/hdr/merge_rows.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "merge_rows.h"
+#include "support/hdr/merge_rows.h"
 
 namespace tov {
 namespace {

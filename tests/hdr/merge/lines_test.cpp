@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "hdr/merge/row_lines.h"
-#include "merge_scene.h"
+#include "support/hdr/merge_scene.h"
 
 namespace tov {
 namespace {

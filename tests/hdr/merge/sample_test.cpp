@@ -4,7 +4,7 @@
 
 #include "hdr/many/context.h"
 #include "imgproc/image/layout.h"
-#include "merge_rows.h"
+#include "support/hdr/merge_rows.h"
 #include "support/hdr/many_frames.h"
 
 namespace tov {
