@@ -510,7 +510,8 @@ TOV_API int32_t KME_GetMatchTable(PlatMemHandle, const __tag_PXFR_OFFSCREEN* tar
                                   const __tag_PXFR_OFFSCREEN* source, uint8_t* table);
 /* Leaves the image as it is. */
 TOV_API int32_t KME_LinearAdjustImage(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image);
-/* Adds every step-th pixel of every step-th row to 256 counts: of `rect` (left, top, right, bottom), or all. */
+/* Adds every step-th pixel of every step-th row to 256 counts: of `rect` (left, top, right, bottom), or all.
+ */
 TOV_API int32_t CalHistogram(const uint8_t* data, int32_t height, int32_t width, int32_t pitch,
                              uint32_t* histogram, const int32_t* rect, int32_t step);
 

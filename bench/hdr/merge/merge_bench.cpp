@@ -22,7 +22,8 @@ static test::MergeScene& frames() {
         }
         for (int i = 0; i < c.gridCells(); ++i) {
             const int x = i % c.frameGridCols;
-            const int dark = x < c.frameGridCols / 4 ? 200 : 0, bright = x >= 3 * c.frameGridCols / 4 ? 200 : 0;
+            const int dark = x < c.frameGridCols / 4 ? 200 : 0,
+                      bright = x >= 3 * c.frameGridCols / 4 ? 200 : 0;
             c.weightGrids[kReference][i] = static_cast<int16_t>(255 - dark - bright);
             c.weightGrids[kDarkest][i] = static_cast<int16_t>(dark);
             c.weightGrids[kBrightest][i] = static_cast<int16_t>(bright);
@@ -42,8 +43,8 @@ static void mergeTone12MP(benchmark::State& state) {
     c.blendMode = static_cast<int32_t>(state.range(0));
     for (auto _ : state)
         if (KME_CombineNV21NV12ToneThread(&band, &c, a.planes[0].data(), a.width, a.height, a.pitches[0],
-                                          a.planes[1].data(), a.pitches[1], &c.mergeRect.left, nullptr, nullptr,
-                                          nullptr, nullptr, 21, 0) != TOV_OK)
+                                          a.planes[1].data(), a.pitches[1], &c.mergeRect.left, nullptr,
+                                          nullptr, nullptr, nullptr, 21, 0) != TOV_OK)
             state.SkipWithError("");
 }
 BENCHMARK(mergeTone12MP)->ArgName("corrected")->Arg(1)->Arg(0)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -136,16 +136,17 @@ inline constexpr std::array<uint8_t, 4096> kLevels = [] {
 
 /// Calls use(merge) with what mergeRow needs for a row with a tone, in the way that the context's mode and
 /// the layout ask for.
-template <class L, class Out, class Use>
+template <class L, class Out, bool levels = kMergesLevels<L>, class Use>
 void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, const MergedRows<uint8_t>& rows,
                    uint16_t* groups, const LightStretch& common, const ToneCurves& curves, const Use& use) {
-    if constexpr (!std::is_same_v<L, I422H>) {
+    if constexpr (levels || !std::is_same_v<L, I422H>) {
         if (c.blendMode) {
-            const bool lumaOnly = L::kChromaShift && y % 2 != 0;
+            // Of two rows that share chroma the first one writes it. An odd last row has none.
+            const bool lumaOnly = L::kChromaShift && (y % 2 != 0 || y + 1 == c.frameHeight);
             const FusionLines corrections(c, c.bands[static_cast<size_t>(band)], y, !lumaOnly);
             corrections.build(0, x0, x1);
             const MergeLines& l = common.lines;
-            if constexpr (kMergesLevels<L>) {
+            if constexpr (levels) {
                 return use(LevelRow<L>{c,
                                        corrections,
                                        rows,
@@ -162,12 +163,13 @@ void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, cons
     use(LightRow<L, Out>{rows, common, {{curves}}});
 }
 
-/// Into the reference's own planes: rows and columns of the rectangle, in place.
-template <class L>
+/// Rows and columns of the rectangle, usually into the reference's own planes. In blend mode `levels` are
+/// merged instead of light.
+template <class L, bool levels = kMergesLevels<L>>
 Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
                  const SamplePlanes<uint8_t>& to, const MergeProgress& progress, int progressSpan,
                  Refresh refresh) {
-    const bool blended = c.blendMode && !std::is_same_v<L, I422H>;
+    const bool blended = c.blendMode && (levels || !std::is_same_v<L, I422H>);
     RowLines lines(c, band.bandIndex, in.rect);
     HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
     if (!in.isValid()) return Status::invalid;
@@ -195,10 +197,11 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
             if (fresh || refresh.brightLumaEachRow) refreshCorrections(c, lines, in, y, fresh, true);
             lines.gains(y);
         }
-        const RowSource<L> source = rowSource(c, buffers, in, y, motion);
+        RowSource<L> source = rowSource(c, buffers, in, y, motion);
+        source.referenceStays = to.first.luma != in.frames[2].first.luma;
         const MergedRows<uint8_t> rows = {in.frames[2].template row<L>(y),
                                           to.template row<L>(y - in.rect.top), buffers.group.data()};
-        withToneMerge<L, typename ToneOf<L>::Type>(
+        withToneMerge<L, typename ToneOf<L>::Type, levels>(
             c, band.bandIndex, y, source.x0, source.x1, rows, buffers.group.data(),
             {0, 0, MergeTables(tables), c.mergeShift, c.lumWeightTable, lines.lines()}, curves,
             [&](const auto& merge) { mergeRow(source, lines.runs(), merge); });

@@ -57,13 +57,14 @@ struct RowSource {
     MotionGrids motion;
     std::array<FramePlanes, 3> frames;  ///< first, second, reference
     uint16_t* groups;                   ///< of column 0
+    bool referenceStays = true;  ///< false: it is written to meanwhile, so only its own columns may be read
 
     /// One of the other frames, for columns of one cell.
     void fetch(size_t frame, int x, int end) const {
         const Displacement d = motion.at(frame, x);
         const Sampler<L> sampler{frames[frame], limits};
         uint16_t* const out = groups + int64_t{x} * (kGroupSize / kMergeGroup) + frame * kFrameInGroup;
-        if (d.isWhole()) {
+        if (d.isWhole() && (referenceStays || (d.x | d.y) == 0)) {
             sampler.wholePixels(d.x >> wholeShift, d.y >> wholeShift, x, y, end, frames[2], out);
         } else {
             sampler.subPixels(d, subShift, x, y, end, out);

@@ -64,7 +64,8 @@ void straightenShadows(const Deciles& from, const Deciles& to, uint8_t* table) {
 void straightenHighlights(const Deciles& from, const Deciles& to, uint8_t* table) {
     if (to[9] >= from[9] || from[9] <= from[8] || from[10] <= from[9]) return;
     const Slope slope = around(from, to, 9);
-    for (int v = from[9]; v < from[10]; ++v) table[v] = clampU8(to[9] + (v - from[9]) * slope.rise / slope.run);
+    for (int v = from[9]; v < from[10]; ++v)
+        table[v] = clampU8(to[9] + (v - from[9]) * slope.rise / slope.run);
 }
 
 }  // namespace
@@ -72,19 +73,21 @@ void straightenHighlights(const Deciles& from, const Deciles& to, uint8_t* table
 int32_t KME_AdjustImageByTable(const __tag_PXFR_OFFSCREEN* image, const uint8_t* table) {
     const Plane<uint8_t> luma = lumaPlane(*image);
     for (int y = 0; y < luma.height; ++y)
-        std::transform(luma.row(y), luma.row(y) + luma.width, luma.row(y), [&](uint8_t v) { return table[v]; });
+        std::transform(luma.row(y), luma.row(y) + luma.width, luma.row(y),
+                       [&](uint8_t v) { return table[v]; });
     return 1;
 }
 
-int32_t KME_GetMatchTable(PlatMemHandle, const __tag_PXFR_OFFSCREEN* target, const __tag_PXFR_OFFSCREEN* source,
-                          uint8_t* table) {
+int32_t KME_GetMatchTable(PlatMemHandle, const __tag_PXFR_OFFSCREEN* target,
+                          const __tag_PXFR_OFFSCREEN* source, uint8_t* table) {
     const auto pixels = [](const Image& i) { return int64_t{i.width} * i.height; };
     const Deciles from = decilesOf(levelsOf(*source), pixels(*source)),
                   to = decilesOf(levelsOf(*target), pixels(*target));
     std::fill_n(table, 256, static_cast<uint8_t>(to[10]));
     for (size_t k = 0; k < 10; ++k)
         for (int v = from[k]; v < from[k + 1]; ++v)
-            table[v] = static_cast<uint8_t>(to[k] + (v - from[k]) * (to[k + 1] - to[k]) / (from[k + 1] - from[k]));
+            table[v] =
+                static_cast<uint8_t>(to[k] + (v - from[k]) * (to[k + 1] - to[k]) / (from[k + 1] - from[k]));
     straightenShadows(from, to, table);
     straightenHighlights(from, to, table);
     return TOV_OK;
@@ -94,7 +97,8 @@ int32_t KME_LinearAdjustImage(PlatMemHandle, const __tag_PXFR_OFFSCREEN*) { retu
 
 int32_t CalHistogram(const uint8_t* data, int32_t height, int32_t width, int32_t pitch, uint32_t* histogram,
                      const int32_t* rect, int32_t step) {
-    const __tag_rect area = rect ? __tag_rect{rect[0], rect[1], rect[2], rect[3]} : __tag_rect{0, 0, width, height};
+    const __tag_rect area =
+        rect ? __tag_rect{rect[0], rect[1], rect[2], rect[3]} : __tag_rect{0, 0, width, height};
     for (int y = area.top; y < area.bottom; y += step)
         for (int x = area.left; x < area.right; x += step) ++histogram[data[int64_t{y} * pitch + x]];
     return TOV_OK;

@@ -3,14 +3,12 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "hdr/many/merged_rows.h"
-#include "hdr/run/moved_frames.h"
-#include "imgproc/parallel/bands.h"
+#include "hdr/merge/picture.h"
+#include "imgproc/image/layout.h"
+#include "tovalin/hdr_steps.h"
 
 namespace tov {
 namespace {
-
-using LightTable = std::array<uint16_t, 256>;
 
 /// How much lighter the reference is than a frame, from places that both show.
 double lightRatio(const KmeExpContext& c, HdrRole role) {
@@ -26,23 +24,44 @@ double lightRatio(const KmeExpContext& c, HdrRole role) {
     return ownLight > 0 ? light / ownLight : 1;
 }
 
-std::array<LightTable, 3> lightTables(const KmeExpContext& c) {
-    constexpr double kWhite = 4;  // 12 bits to 14
-    std::array<double, 3> factors = {1, lightRatio(c, kDarkest), lightRatio(c, kBrightest)};
+/// White of the darkest frame is the lightest. The brightest frame's light is in 14 bits already.
+void setFrameTables(KmeExpContext& c) {
+    const std::array<double, 3> factors = {1, lightRatio(c, kDarkest), lightRatio(c, kBrightest)};
     const double most = *std::max_element(factors.begin(), factors.end());
-    std::array<LightTable, 3> tables;
-    for (size_t r = 0; r < 3; ++r)
-        for (size_t v = 0; v < 256; ++v)
-            tables[r][v] =
-                truncSat<uint16_t>(std::min(kWhite * factors[r] / most * c.lumWeightTable[v] + 0.5, 16383.0));
-    return tables;
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        auto& table = c.frameTables[static_cast<size_t>(c.frameOf(role))];
+        const double factor = factors[role] / most * (c.frameOf(role) == c.evSmallestIndex ? 4 : 1);
+        for (size_t i = 0; i < table.size(); ++i)
+            table[i] = truncSat<uint16_t>(std::min(factor * static_cast<double>(i) + 0.5, 16383.0));
+    }
+}
+
+/// Weights of blocks are the means of the pixels in them, and add up to 255.
+void weighBlocks(KmeExpContext& c) {
+    constexpr int kPixels = 4;
+    const int width = c.reducedWidth(), height = c.reducedHeight();
+    for (int row = 0; row < c.frameGridRows; ++row)
+        for (int col = 0; col < c.frameGridCols; ++col) {
+            const int x = clampTo((col - 1) * kPixels, 0, width - kPixels),
+                      y = clampTo((row - 1) * kPixels, 0, height - kPixels);
+            std::array<int, 3> sum{};
+            for (size_t role = 0; role < 3; ++role)
+                for (int i = 0; i < kPixels * kPixels; ++i)
+                    sum[role] += c.deghostWeights[role][int64_t{y + i / kPixels} * width + x + i % kPixels];
+            const int all = std::max(sum[0] + sum[1] + sum[2], 1);
+            const int64_t cell = int64_t{row} * c.frameGridCols + col;
+            const int dark = 255 * sum[kDarkest] / all, bright = 255 * sum[kBrightest] / all;
+            c.weightGrids[kReference][cell] = static_cast<int16_t>(255 - dark - bright);
+            c.weightGrids[kDarkest][cell] = static_cast<int16_t>(dark);
+            c.weightGrids[kBrightest][cell] = static_cast<int16_t>(bright);
+        }
 }
 
 Status openRows(KmeExpContext& c, const Layout& layout) {
     const int64_t width = c.frameWidth, height = c.frameHeight;
     const bool packed = layout.planes == 1;
     const int64_t luma = width * height * (packed ? 2 : 1);
-    const int64_t chroma = packed ? 0 : (width / 2) * layout.u.row(c.frameHeight);
+    const int64_t chroma = packed ? 0 : (width + 1) / 2 * (layout.u.row(c.frameHeight) + 1);
     c.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c.memory);
     if (!c.mergedLight) return Status::noMemory;
     uint16_t* const first = c.mergedLight.data() + luma;
@@ -50,86 +69,9 @@ Status openRows(KmeExpContext& c, const Layout& layout) {
     c.mergedOddRows = nullptr;
     c.mergedEvenChroma = {first, first + chroma};
     c.mergedLumaPitch = c.frameWidth;
-    c.mergedChromaPitch1 = layout.planes == 2 ? c.frameWidth / 2 * 2 : c.frameWidth / 2;
+    c.mergedChromaPitch1 = layout.planes == 2 ? c.frameWidth : c.frameWidth / 2;
     c.mergedChromaPitch2 = c.frameWidth / 2;
     return Status::ok;
-}
-
-class LightMerger {
-  public:
-    LightMerger(const KmeExpContext& c, const Layout& layout)
-        : c_(c), layout_(layout), tables_(lightTables(c)), frames_(layout) {}
-    Status open(const __tag_PXFR_OFFSCREEN* frames) { return frames_.open(c_, frames); }
-
-    /// `nodes` has room for the shares of two frames.
-    void row(int y, int16_t* nodes, int count) const;
-
-  private:
-    struct Stretch {
-        int x, width;
-        const int16_t* share[3];
-        const MovedRow* frames;
-    };
-    void write(int y, const Stretch& s, bool chroma) const;
-
-    const KmeExpContext& c_;
-    const Layout& layout_;
-    std::array<LightTable, 3> tables_;
-    MovedFrames frames_;
-};
-
-void LightMerger::write(int y, const Stretch& s, bool chroma) const {
-    const MergedRow out = mergedRow(c_, layout_, y);
-    const int step = layout_.y.step;
-    const auto mix = [&](int x, auto value) {
-        const int d = s.share[kDarkest][x], b = s.share[kBrightest][x];
-        return value(kReference) * (256 - d - b) + value(kDarkest) * d + value(kBrightest) * b;
-    };
-    for (int x = 0; x < s.width; ++x) {
-        const int light = mix(x, [&](HdrRole r) { return int{tables_[r][s.frames[r].luma[x]]}; });
-        out.luma[(s.x + x) * step] = static_cast<uint16_t>(light >> 8);
-    }
-    if (!chroma) return;
-    const bool uFirst = layout_.u.plane != layout_.v.plane ? layout_.u.plane < layout_.v.plane
-                                                           : layout_.u.offset < layout_.v.offset;
-    for (int i = 0; i < s.width / 2; ++i) {
-        const int u = mix(2 * i, [&](HdrRole r) { return int{s.frames[r].u[i]}; }) >> 2,
-                  v = mix(2 * i, [&](HdrRole r) { return int{s.frames[r].v[i]}; }) >> 2;
-        const auto first = static_cast<uint16_t>(uFirst ? u : v),
-                   second = static_cast<uint16_t>(uFirst ? v : u);
-        const int pair = s.x / 2 + i;
-        if (layout_.planes == 1) {
-            out.luma[4 * pair + 1] = first;
-            out.luma[4 * pair + 3] = second;
-        } else if (layout_.planes == 2) {
-            out.chroma[0][2 * pair] = first;
-            out.chroma[0][2 * pair + 1] = second;
-        } else {
-            out.chroma[0][pair] = first;
-            out.chroma[1][pair] = second;
-        }
-    }
-}
-
-void LightMerger::row(int y, int16_t* nodes, int count) const {
-    const bool chroma = !(layout_.u.shiftY && y % 2) && layout_.u.row(y) < layout_.u.row(c_.frameHeight);
-    for (HdrRole role : {kDarkest, kBrightest})
-        mixRows(Plane<const int16_t>(c_.atReducedSize(c_.deghostWeights[role])), y,
-                nodes + (role - 1) * count, count);
-    MovedRow moved[3];
-    int16_t shares[3][kSegment];
-    for (int node = 0; node + 1 < count; node += kCells) {
-        const int first = std::max(node * kHdrScale - kHalf, 0);
-        const int end = std::min((node + kCells) * kHdrScale - kHalf, c_.frameWidth);
-        const int skip = first - (node * kHdrScale - kHalf);
-        Stretch s = {first, end - first, {}, moved};
-        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            if (role != kReference) fillBetween(nodes + (role - 1) * count + node, kSteps, shares[role]);
-            s.share[role] = shares[role] + skip;
-            frames_.fetch(role, y, s.x, s.width, chroma, moved[role]);
-        }
-        write(y, s, chroma);
-    }
 }
 
 }  // namespace
@@ -137,16 +79,13 @@ void LightMerger::row(int y, int16_t* nodes, int count) const {
 Status mergeLight(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
     const Layout* const layout = layoutOf(c.frameFormat);
     if (!layout || !layout->u || layout->u.shiftX != 1 || layout->u.shiftY > 1) return Status::unsupported;
-    const int count = (c.frameWidth + kHalf + kSegment - 1) / kSegment * kCells + 1;
-    const auto nodes = Buf<int16_t>::alloc(int64_t{16} * count, c.memory);
-    if (!nodes) return Status::noMemory;
+    TOV_TRY(static_cast<Status>(KME_AdjustImagesBasedAlignment(c.memory, &c, frames)));
+    setFrameTables(c);
+    weighBlocks(c);
+    TOV_TRY(static_cast<Status>(
+        KME_BlendingImageYUYV422Interleave_Stage1(c.memory, &c, frames, 0, nullptr, 0, nullptr)));
     TOV_TRY(openRows(c, *layout));
-    LightMerger merger(c, *layout);
-    TOV_TRY(merger.open(frames));
-    forBands(c.pool, c.frameHeight, evenBands(8), [&](int first, int end, int band) {
-        for (int y = first; y < end; ++y) merger.row(y, nodes.data() + int64_t{2} * band * count, count);
-    });
-    return Status::ok;
+    return mergeLightRows(c, frames);
 }
 
 }  // namespace tov

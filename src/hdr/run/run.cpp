@@ -1,8 +1,8 @@
 // A whole shot: from registered frames to the finished picture.
 #include <algorithm>
 
+#include "hdr/merge/picture.h"
 #include "hdr/motion/registration.h"
-#include "hdr/run/draw.h"
 #include "hdr/run/merge_light.h"
 #include "tovalin/hdr_skin.h"
 #include "tovalin/hdr_steps.h"
@@ -52,6 +52,7 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     const auto failed = [](int32_t status) { return status != TOV_OK; };
     int32_t s = code(markFaces(c));
     if (failed(s)) return s;
+    if (failed(s = KME_AdjustImagesBasedAlignment(c.memory, context, frames))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
     if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
     if (failed(s = CalculatePremask(c.memory, context, nullptr))) return s;
@@ -63,7 +64,10 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = TonemapSmallAndDelta(c.memory, context, nullptr, nullptr))) return s;
     if (failed(s = Cal_deletaY_Down(c.memory, context))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
-    return KME_TonemapUVEnhance(c.memory, context);
+    if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frameCount, frames, 0))) return s;
+    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (failed(s = KME_TonemapUVEnhance(c.memory, context))) return s;
+    return KME_PrepareBlend(c.memory, context);
 }
 
 int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
@@ -71,9 +75,9 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress
     if (c.bayerInput) return TOV_UNSUPPORTED;
     if (const int32_t status = decide(c, frames, progress)) return status;
     if (!progress.goesOn()) return TOV_OVER_TIME;
-    const Status drawn = drawPicture(c, frames, frames[c.evMiddleIndex]);
-    if (drawn == Status::ok && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
-    return code(drawn);
+    const Status merged = mergePicture(c, frames, progress.callback, progress.userData);
+    if (merged == Status::ok && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
+    return code(merged);
 }
 
 /// Calls the host with the progress that it has been told to expect at each point.

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "support/hdr/merge_scene.h"
 #include "support/fail.h"
+#include "support/hdr/merge_scene.h"
 
 namespace tov {
 namespace {

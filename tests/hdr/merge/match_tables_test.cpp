@@ -12,7 +12,11 @@ namespace {
 struct Gray {
     explicit Gray(std::vector<uint8_t> p)
         : pixels(std::move(p)),
-          image{TOV_GRAY8, static_cast<int32_t>(pixels.size()) / 10, 10, {pixels.data()}, {static_cast<int32_t>(pixels.size()) / 10}} {}
+          image{TOV_GRAY8,
+                static_cast<int32_t>(pixels.size()) / 10,
+                10,
+                {pixels.data()},
+                {static_cast<int32_t>(pixels.size()) / 10}} {}
     std::vector<uint8_t> pixels;
     __tag_PXFR_OFFSCREEN image;
 };
@@ -21,7 +25,8 @@ struct Gray {
 Gray ramp(double low, double high) {
     std::vector<uint8_t> p(1000);
     for (size_t i = 0; i < p.size(); ++i)
-        p[i] = static_cast<uint8_t>(low + (high - low) * static_cast<double>(i) / static_cast<double>(p.size()));
+        p[i] =
+            static_cast<uint8_t>(low + (high - low) * static_cast<double>(i) / static_cast<double>(p.size()));
     return Gray(std::move(p));
 }
 

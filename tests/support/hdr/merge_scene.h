@@ -6,8 +6,8 @@
 
 #include "hdr/many/context.h"
 #include "imgproc/image/layout.h"
-#include "support/hdr/merge_rows.h"
 #include "support/hdr/many_frames.h"
+#include "support/hdr/merge_rows.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov::test {

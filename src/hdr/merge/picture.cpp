@@ -1,0 +1,110 @@
+#include "hdr/merge/picture.h"
+
+#include "hdr/merge/bands.h"
+#include "imgproc/parallel/bands.h"
+
+namespace tov {
+namespace {
+
+constexpr int kRowsAtOnce = 8;
+
+/// Bands begin at multiples of eight rows.
+KmeBandRange bandOf(int band, int height) {
+    const auto first = [=](int i) { return i == kHdrBands ? height : height * i / 64 * kRowsAtOnce; };
+    return {band, first(band), first(band + 1), first(band)};
+}
+
+template <class L, class T>
+SamplePlanes<T> planesIn(const Layout& layout, const Plane<uint8_t> (&planes)[4]) {
+    SamplePlanes<T> all;
+    all.first.luma = planes[0].data + layout.y.offset;
+    all.lumaPitch = planes[0].pitch;
+    const bool uFirst = layout.u.plane == layout.v.plane ? layout.u.offset < layout.v.offset
+                                                         : layout.u.plane < layout.v.plane;
+    const Samples kinds[] = {uFirst ? layout.u : layout.v, uFirst ? layout.v : layout.u};
+    for (size_t k = 0; k < 2; ++k) {
+        const Plane<uint8_t>& p = planes[kinds[k].plane];
+        all.first.chroma[k] = p.data + kinds[k].offset;
+        all.chromaPitch[k] = p.pitch;
+    }
+    return all;
+}
+
+/// Calls use(L) with what stands for a format.
+template <class Use>
+Status withLayout(const Layout* layout, const Use& use) {
+    if (!layout || !layout->u || layout->u.shiftX != 1 || layout->u.shiftY > 1) return Status::unsupported;
+    const bool shared = layout->u.shiftY != 0;
+    if (layout->planes == 1) return layout->y.offset == 0 ? use(YUYV422()) : Status::unsupported;
+    if (layout->planes == 2) return shared ? use(NV21NV12()) : use(LPI422H());
+    return shared ? use(I420()) : use(I422H());
+}
+
+template <class L>
+Status inputOf(const KmeExpContext& c, const Image* frames, const Layout& layout, MergeInput<L>& in,
+               SamplePlanes<uint8_t>& reference) {
+    const HdrRole order[] = {kDarkest, kBrightest, kReference};
+    for (size_t k = 0; k < 3; ++k) {
+        Plane<uint8_t> planes[4];
+        TOV_TRY(planesOf(frames[c.frameOf(order[k])], planes));
+        in.frames[k] = planesIn<L, const uint8_t>(layout, planes);
+        if (order[k] == kReference) reference = planesIn<L, uint8_t>(layout, planes);
+    }
+    in.rect = {0, 0, c.frameWidth, c.frameHeight};
+    in.height = c.frameHeight;
+    return Status::ok;
+}
+
+/// Weights of all frames add up to 256 everywhere.
+void shareWeights(KmeExpContext& c) {
+    auto &own = c.deghostWeights[kReference], &dark = c.deghostWeights[kDarkest],
+         &bright = c.deghostWeights[kBrightest];
+    for (int64_t i = 0; i < own.size(); ++i) {
+        const int d = std::max<int>(dark[i], 0), b = std::max<int>(bright[i], 0);
+        const int sum = std::max(std::max<int>(own[i], 0) + d + b, 1);
+        dark[i] = static_cast<int16_t>(256 * d / sum);
+        bright[i] = static_cast<int16_t>(256 * b / sum);
+        own[i] = static_cast<int16_t>(256 - dark[i] - bright[i]);
+    }
+}
+
+template <class Merge>
+Status inBands(const KmeExpContext& c, const Merge& merge) {
+    std::array<Status, kHdrBands> results{};
+    forBands(c.pool, kHdrBands, bands(kHdrBands), [&](int band, int, int) {
+        results[static_cast<size_t>(band)] = merge(bandOf(band, c.frameHeight));
+    });
+    for (Status s : results)
+        if (s != Status::ok) return s;
+    return Status::ok;
+}
+
+}  // namespace
+
+Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback callback, void* userData) {
+    const Layout* const layout = layoutOf(c.frameFormat);
+    shareWeights(c);
+    return withLayout(layout, [&]<class L>(L) {
+        MergeInput<L> in;
+        SamplePlanes<uint8_t> reference;
+        TOV_TRY(inputOf(c, frames, *layout, in, reference));
+        return inBands(c, [&](const KmeBandRange& band) {
+            // Levels in every layout: a frame gives the same picture whatever its format.
+            return mergeTone<L, true>(band, c, in, reference, {callback, userData}, 75, {2});
+        });
+    });
+}
+
+Status mergeLightRows(KmeExpContext& c, const Image* frames) {
+    const Layout* const layout = layoutOf(c.frameFormat);
+    return withLayout(layout, [&]<class L>(L) {
+        MergeInput<L> in;
+        SamplePlanes<uint8_t> reference;
+        TOV_TRY(inputOf(c, frames, *layout, in, reference));
+        return inBands(c, [&](const KmeBandRange& band) {
+            return mergeStage<L>(band, c, in, {nullptr, nullptr}, 0, {2});
+        });
+    });
+}
+
+}  // namespace tov

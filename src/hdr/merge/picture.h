@@ -1,0 +1,18 @@
+// The two merges of a whole run, on all threads: the finished picture, and one of linear light.
+#pragma once
+
+#include "hdr/many/context.h"
+
+namespace tov {
+
+/// Merges the frames into the reference, with the tone that the fusion grids lead to. `frames` are the
+/// registered ones; KME_PrepareBlend has run. Every layout with 8-bit chroma for two columns. Over time when
+/// the callback ended it.
+Status mergePicture(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, KmeProgressCallback callback,
+                    void* userData);
+
+/// Into the context's merged rows, which are written at once. KME_BlendingImageYUYV422Interleave_Stage1 has
+/// run.
+Status mergeLightRows(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames);
+
+}  // namespace tov
