@@ -23,20 +23,24 @@ FusionLines::FusionLines(const KmeExpContext& context, const HdrBandBuffers& ban
       row_(std::min((y + 4) >> 3, context.gridHeight)),
       phase_((y + 4) & 7) {}
 
-template <class T, class Line>
+template <bool isFine, class T, class Line>
 void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
     const int stride = c_.gridWidth + 2;
     const T* const upper = grid.data() + int64_t{row_} * stride;
+    const NodeRows<FusionNodes<T>> rows = {{upper, stride - 1}, {upper + stride, stride - 1}, phase_};
     NoRuns none;
-    gridLine(to, x, end, NodeRows<FusionNodes<T>>{{upper, stride - 1}, {upper + stride, stride - 1}, phase_},
-             3, 4, none);
+    if constexpr (isFine) {
+        fineGridLine(to, x, end, rows, none);
+    } else {
+        gridLine(to, x, end, rows, 3, 4, none);
+    }
 }
 
 void FusionLines::build(size_t frame, int x, int end) const {
-    fill(c_.fusionGrids[frame], x, end, line(frame));
+    fill<true>(c_.fusionGrids[frame], x, end, line(frame));
     if (!chroma_) return;
-    fill(c_.fusionGrids[3 + frame], x, end, line(3 + frame));
-    fill(c_.fusionGrids[6 + frame], x, end, line(6 + frame));
+    fill<true>(c_.fusionGrids[3 + frame], x, end, line(3 + frame));
+    fill<true>(c_.fusionGrids[6 + frame], x, end, line(6 + frame));
 }
 
 void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
@@ -44,8 +48,8 @@ void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
     auto* const offset = reinterpret_cast<int32_t*>(line(kOffsetLine));
     const bool guided = c_.guideSlope && c_.guideOffset;
     if (guided) {
-        fill(c_.guideSlope, x, end, slope);
-        fill(c_.guideOffset, x, end, offset);
+        fill<false>(c_.guideSlope, x, end, slope);
+        fill<false>(c_.guideOffset, x, end, offset);
     }
     for (int i = x; i < end; ++i) {
         uint16_t& sample = groups[int64_t{i >> 2} * kGroupSize + 2 * (i & 3)];

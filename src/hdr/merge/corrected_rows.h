@@ -32,7 +32,8 @@ class FusionLines {
     int16_t* line(size_t i) const {
         return band_.blendLines.data() + static_cast<int64_t>(i) * c_.blendPitch;
     }
-    template <class T, class Line>
+    /// `isFine`: values within 511 of 0.
+    template <bool isFine, class T, class Line>
     void fill(const Buf<T>& grid, int x, int end, Line* to) const;
 
     const KmeExpContext& c_;

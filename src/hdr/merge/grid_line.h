@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/vec.h"
+
 namespace tov {
 
 /// A grid's row with a border, and one without, read as if it had one.
@@ -73,6 +75,26 @@ template <int every = 1, class T, class Nodes, class Notes>
         for (int i = 0; i < count; i += every)
             line[x + i] = static_cast<T>((value + i * step) >> (2 * shift));
         x += count;
+    }
+}
+
+/// The same for cells of 8 columns and values within 511 of 0, in vectors. It begins at a multiple of four
+/// and writes up to eleven elements beyond x1.
+template <class Nodes, class Notes>
+void fineGridLine(int16_t* __restrict line, int x0, int x1, const NodeRows<Nodes>& rows, Notes& notes) {
+    const auto node = [&](int j) {
+        return static_cast<int16_t>((8 - rows.phase) * rows.upper(j) + rows.phase * rows.lower(j));
+    };
+    constexpr i16x8 kSteps = {0, 1, 2, 3, 4, 5, 6, 7};
+    int16_t left = node((x0 + 4) >> 3);
+    for (int x = x0; x < x1;) {
+        const int phase = (x + 4) & 7;
+        const int16_t right = node(((x + 4) >> 3) + 1);
+        const i16x8 steps = kSteps + static_cast<int16_t>(phase), from = splat<i16x8>(left);
+        notes.segment(x, left == 0 && right == 0);
+        store(line + x, i16x8((from * 8 + (splat<i16x8>(right) - from) * steps) >> 6));
+        left = right;
+        x += 8 - phase;
     }
 }
 

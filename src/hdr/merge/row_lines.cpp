@@ -68,13 +68,13 @@ void RowLines::fineWeights(int y) {
         const NodeRows<InnerNodes<int16_t>> rows = {row(below - 1), row(below), (y + 4) & 7};
         if (role == kReference) {
             NoRuns none;
-            gridLine(lines[role], x0_, x1_, rows, kFusionShift, 4, none);
+            fineGridLine(lines[role], x0_, x1_, rows, none);
             continue;
         }
         const auto f = static_cast<size_t>(role - 1);
         Runs runs{b_.runs[f].data()};
         runs.open(x0_);
-        gridLine(lines[role], x0_, x1_, rows, kFusionShift, 4, runs);
+        fineGridLine(lines[role], x0_, x1_, rows, runs);
         runs.close(x1_);
         b_.runCounts[f] = runs.count;
     }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/numeric.h"
+#include "base/vec.h"
 #include "hdr/merge/rows.h"
 
 namespace tov {
@@ -18,6 +19,26 @@ struct Displacement {
 
     bool isWhole() const { return ((x | y) & 0xffff) == 0 && stepX == 0 && stepY == 0; }
 };
+
+namespace detail {
+
+/// Four pixels and the four below them.
+inline u16x8 twoRows(const uint8_t* upper, int64_t pitch) {
+    const Vec<uint32_t, 2> both = {load<uint32_t>(upper), load<uint32_t>(upper + pitch)};
+    return convert<u16x8>(reinterpret_cast<Vec<uint8_t, 8>>(both));
+}
+
+/// Four pixels 1/16 fx and fy of the way to their neighbours, with a 0 after each.
+inline void storeBetween(const uint8_t* pixels, int64_t pitch, int fx, int fy, uint16_t* out) {
+    constexpr u16x8 kUpper = {16, 16, 16, 16}, kDown = {65535, 65535, 65535, 65535, 1, 1, 1, 1};
+    const u16x8 vertical = kUpper + kDown * static_cast<uint16_t>(fy);
+    const u16x8 sum = twoRows(pixels, pitch) * (vertical * static_cast<uint16_t>(16 - fx)) +
+                      twoRows(pixels + 1, pitch) * (vertical * static_cast<uint16_t>(fx));
+    const u16x8 both = (sum + __builtin_shufflevector(sum, sum, 4, 5, 6, 7, 0, 1, 2, 3)) >> 8;
+    store(out, u16x8(__builtin_shufflevector(both, u16x8{}, 0, 8, 1, 9, 2, 10, 3, 11)));
+}
+
+}  // namespace detail
 
 /// What may be read: columns and rows below these. At least 5 columns and 2 rows.
 struct SampleLimits {
@@ -85,11 +106,15 @@ void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, 
         const int fx = px & 15, fy = py & 15;
         const SampleRow<const uint8_t> upper = frame.row<L>(row);
         const uint8_t *const top = upper.luma + column * L::kLuma, *const bottom = top + frame.lumaPitch;
-        for (int k = 0; k < kMergeGroup; ++k) {
-            const int i = k * L::kLuma, next = i + L::kLuma;
-            const int above = 16 * top[i] + (top[next] - top[i]) * fx;
-            const int below = 16 * bottom[i] + (bottom[next] - bottom[i]) * fx;
-            out[2 * k] = static_cast<uint16_t>((16 * above + (below - above) * fy) >> 8);
+        if constexpr (L::kLuma == 1) {
+            detail::storeBetween(top, frame.lumaPitch, fx, fy, out);
+        } else {
+            for (int k = 0; k < kMergeGroup; ++k) {
+                const int i = k * L::kLuma, next = i + L::kLuma;
+                const int above = (16 - fx) * top[i] + fx * top[next],
+                          below = (16 - fx) * bottom[i] + fx * bottom[next];
+                out[2 * k] = static_cast<uint16_t>(((16 - fy) * above + fy * below) >> 8);
+            }
         }
         chroma(L::kChromaShift ? chromaRow(row) : upper, column, out);
         d.x += d.stepX;
