@@ -81,6 +81,26 @@ Status inBands(const KmeExpContext& c, const Merge& merge) {
 
 }  // namespace
 
+void weighBlocks(KmeExpContext& c) {
+    constexpr int kPixels = 4;
+    const int width = c.reducedWidth(), height = c.reducedHeight();
+    for (int row = 0; row < c.frameGridRows; ++row)
+        for (int col = 0; col < c.frameGridCols; ++col) {
+            const int x = clampTo((col - 1) * kPixels, 0, width - kPixels),
+                      y = clampTo((row - 1) * kPixels, 0, height - kPixels);
+            std::array<int, 3> sum{};
+            for (size_t role = 0; role < 3; ++role)
+                for (int i = 0; i < kPixels * kPixels; ++i)
+                    sum[role] += c.deghostWeights[role][int64_t{y + i / kPixels} * width + x + i % kPixels];
+            const int all = std::max(sum[0] + sum[1] + sum[2], 1);
+            const int64_t cell = int64_t{row} * c.frameGridCols + col;
+            const int dark = 255 * sum[kDarkest] / all, bright = 255 * sum[kBrightest] / all;
+            c.weightGrids[kReference][cell] = static_cast<int16_t>(255 - dark - bright);
+            c.weightGrids[kDarkest][cell] = static_cast<int16_t>(dark);
+            c.weightGrids[kBrightest][cell] = static_cast<int16_t>(bright);
+        }
+}
+
 Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback callback, void* userData) {
     const Layout* const layout = layoutOf(c.frameFormat);
     shareWeights(c);

@@ -4,6 +4,7 @@
 
 #include "hdr/images/reduce.h"
 #include "hdr/many/exposure.h"
+#include "hdr/many/reduce_mosaic.h"
 #include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/hdr_motion.h"
@@ -68,7 +69,11 @@ double measure(KmeExpContext& c, size_t frame) {
 
 /// A frame as it is, before anything has moved it.
 Status takeFrame(KmeExpContext& c, size_t k) {
-    TOV_TRY(reduceFrame(c.pool, c.inputFrames[k], *c.reducedFrames[k]));
+    if (c.bayerInput) {
+        reduceMosaic(c.pool, c.inputFrames[k], c.rawBlackLevel, c.gammaTable8, *c.reducedFrames[k]);
+    } else {
+        TOV_TRY(reduceFrame(c.pool, c.inputFrames[k], *c.reducedFrames[k]));
+    }
     c.frameEvs[k] = measure(c, k);
     c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
     c.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};

@@ -36,27 +36,6 @@ void setFrameTables(KmeExpContext& c) {
     }
 }
 
-/// Weights of blocks are the means of the pixels in them, and add up to 255.
-void weighBlocks(KmeExpContext& c) {
-    constexpr int kPixels = 4;
-    const int width = c.reducedWidth(), height = c.reducedHeight();
-    for (int row = 0; row < c.frameGridRows; ++row)
-        for (int col = 0; col < c.frameGridCols; ++col) {
-            const int x = clampTo((col - 1) * kPixels, 0, width - kPixels),
-                      y = clampTo((row - 1) * kPixels, 0, height - kPixels);
-            std::array<int, 3> sum{};
-            for (size_t role = 0; role < 3; ++role)
-                for (int i = 0; i < kPixels * kPixels; ++i)
-                    sum[role] += c.deghostWeights[role][int64_t{y + i / kPixels} * width + x + i % kPixels];
-            const int all = std::max(sum[0] + sum[1] + sum[2], 1);
-            const int64_t cell = int64_t{row} * c.frameGridCols + col;
-            const int dark = 255 * sum[kDarkest] / all, bright = 255 * sum[kBrightest] / all;
-            c.weightGrids[kReference][cell] = static_cast<int16_t>(255 - dark - bright);
-            c.weightGrids[kDarkest][cell] = static_cast<int16_t>(dark);
-            c.weightGrids[kBrightest][cell] = static_cast<int16_t>(bright);
-        }
-}
-
 Status openRows(KmeExpContext& c, const Layout& layout) {
     const int64_t width = c.frameWidth, height = c.frameHeight;
     const bool packed = layout.planes == 1;

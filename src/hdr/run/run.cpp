@@ -55,7 +55,8 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = KME_AdjustImagesBasedAlignment(c.memory, context, frames))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
     if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
-    if (failed(s = CalculatePremask(c.memory, context, nullptr))) return s;
+    if (failed(s = (c.bayerInput ? CalculatePremaskForBayer : CalculatePremask)(c.memory, context, nullptr)))
+        return s;
     if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
     if (failed(s = KME_Deghost_HardMask(c.memory, context))) return s;
     if (failed(s = Cal_SmallImg(c.memory, context, nullptr, nullptr))) return s;
@@ -66,18 +67,24 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (!progress.goesOn()) return TOV_OVER_TIME;
     if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frameCount, frames, 0))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (c.bayerInput) return TOV_OK;  // mosaics have no colours of their own, and grids without borders
     if (failed(s = KME_TonemapUVEnhance(c.memory, context))) return s;
     return KME_PrepareBlend(c.memory, context);
 }
 
 int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
     if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
-    if (c.bayerInput) return TOV_UNSUPPORTED;
     if (const int32_t status = decide(c, frames, progress)) return status;
     if (!progress.goesOn()) return TOV_OVER_TIME;
-    const Status merged = mergePicture(c, frames, progress.callback, progress.userData);
-    if (merged == Status::ok && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
-    return code(merged);
+    int32_t status = TOV_OK;
+    if (c.bayerInput) {
+        weighBlocks(c);
+        status = Fusion(c.memory, &c);
+    } else {
+        status = code(mergePicture(c, frames, progress.callback, progress.userData));
+    }
+    if (status == TOV_OK && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
+    return status;
 }
 
 /// Calls the host with the progress that it has been told to expect at each point.

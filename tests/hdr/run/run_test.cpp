@@ -109,6 +109,65 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
     }
 }
 
+/// The frame as a camera's sensor sees it: linear light in 10 bits over a black of 64.
+struct Mosaic {
+    explicit Mosaic(const __tag_PXFR_OFFSCREEN& from) {
+        image.format = TOV_BAYER_GRBG;
+        image.width = from.width;
+        image.height = from.height;
+        pixels.resize(static_cast<size_t>(layOut(image, 16)));
+        placePlanes(image, pixels.data());
+        const uint8_t* const chroma = from.planes[1];
+        for (int y = 0; y < from.height; ++y)
+            for (int x = 0; x < from.width; ++x) {
+                const int i = y / 2 * from.pitches[1] + x / 2 * 2, v = chroma[i] - 128,
+                          u = chroma[i + 1] - 128;
+                const bool green = x % 2 == y % 2;
+                const double level = lumaAt(from, x, y) + (green   ? -0.34 * u - 0.71 * v
+                                                           : x % 2 ? 1.4 * v
+                                                                   : 1.77 * u);
+                at(x, y) = static_cast<uint16_t>(64 + 959 * std::pow(std::clamp(level / 255, 0.0, 1.0), 2.2));
+            }
+    }
+    uint16_t& at(int x, int y) const {
+        return reinterpret_cast<uint16_t*>(image.planes[0] + y * image.pitches[0])[x];
+    }
+    /// Of one colour, by its place in the first 2 x 2 pixels.
+    double light(Part p, int column, int row) const {
+        double sum = 0;
+        for (int y = p.top + row; y < p.bottom; y += 2)
+            for (int x = p.left + column; x < p.right; x += 2) sum += at(x, y) - 64;
+        return sum * 4 / ((p.right - p.left) * (p.bottom - p.top));
+    }
+    __tag_PXFR_OFFSCREEN image{};
+    std::vector<uint8_t> pixels;
+};
+
+TEST(RunHdr, MergesMosaics) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    const std::array<Mosaic, 3> frames = {Mosaic(f.frames[0]), Mosaic(f.frames[1]), Mosaic(f.frames[2])};
+    const Mosaic before(f.frames[0]);
+    const Context c = test::makeContext();
+    c->toneParams.toneLevel = 40;
+    ASSERT_EQ(KME_SetRawBlack(c.get(), 64), TOV_OK);
+    ASSERT_EQ(shoot(c.get(), {frames[0].image, frames[1].image, frames[2].image}), TOV_OK);
+    constexpr Part sun = {480, 40, 600, 160}, shadow = {60, 270, 260, 420};
+    int white = 0, whiteBefore = 0;
+    for (int y = sun.top; y < sun.bottom; ++y)
+        for (int x = sun.left; x < sun.right; ++x) {
+            white += frames[0].at(x, y) > 1000;
+            whiteBefore += before.at(x, y) > 1000;
+        }
+    EXPECT_GT(whiteBefore, 1000);
+    EXPECT_LT(white, whiteBefore / 10);
+    const double lift = frames[0].light(shadow, 0, 0) / before.light(shadow, 0, 0);
+    EXPECT_GT(lift, 1.3);
+    for (const auto& [column, row] : {std::pair{1, 0}, {0, 1}})
+        EXPECT_NEAR(frames[0].light(shadow, column, row) / before.light(shadow, column, row), lift,
+                    0.15 * lift)
+            << "colours keep their proportions";
+}
+
 /// One merged picture, several tones, in layouts that keep their rows differently.
 TEST(MergeLight, LeavesTheToneToTheHost) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
