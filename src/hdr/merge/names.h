@@ -3,7 +3,7 @@
 #pragma once
 
 #include "hdr/merge/level_kernels.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/hdr_merge_kernels.h"
 
 // Another round of expansion, so that LAYOUT and ROWS may be macros themselves.
 #define DEFINE(signature, ...) signature(__VA_ARGS__)
