@@ -61,9 +61,17 @@ struct RowSource {
 
     /// One of the other frames, for columns of one cell.
     void fetch(size_t frame, int x, int end) const {
-        const Displacement d = motion.at(frame, x);
         const Sampler<L> sampler{frames[frame], limits};
-        uint16_t* const out = groups + int64_t{x} * (kGroupSize / kMergeGroup) + frame * kFrameInGroup;
+        const auto group = [&](int column) {
+            return groups + int64_t{column} * (kGroupSize / kMergeGroup) + frame * kFrameInGroup;
+        };
+        if (const int rest = (end - x) % kMergeGroup) {
+            end -= rest;
+            sampler.lastPixels(motion.at(frame, end), subShift, end, y, group(end));
+            if (x == end) return;
+        }
+        const Displacement d = motion.at(frame, x);
+        uint16_t* const out = group(x);
         if (d.isWhole() && (referenceStays || (d.x | d.y) == 0)) {
             sampler.wholePixels(d.x >> wholeShift, d.y >> wholeShift, x, y, end, frames[2], out);
         } else {

@@ -61,6 +61,7 @@ void inWholeGroups(int x, int end, const SampleRow<const uint8_t>& reference, co
     GroupBeside<L, uint8_t> in;
     GroupBeside<L, T> out;
     in.take(from<L>(reference, whole), rest);
+    out.take(from<L>(to, whole), rest);  // not every row writes its chroma
     kernel(whole, end, SampleRow<const uint8_t>(in.row()), out.row());
     out.give(from<L>(to, whole), rest);
 }

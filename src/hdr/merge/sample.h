@@ -53,6 +53,9 @@ struct Sampler {
     void wholePixels(int dx, int dy, int x0, int y, int x1, const FramePlanes& reference,
                      uint16_t* out) const;
     void subPixels(Displacement d, int subShift, int x0, int y, int x1, uint16_t* out) const;
+    /// What a row has beside its whole groups. Every sample is looked for by itself, as groups of four end
+    /// there.
+    void lastPixels(Displacement d, int subShift, int x, int y, uint16_t* out) const;
 
   private:
     static constexpr bool kPacked = L::kPlanes == 1, kInterleaved = L::kPlanes == 2;
@@ -119,6 +122,26 @@ void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, 
         chroma(L::kChromaShift ? chromaRow(row) : upper, column, out);
         d.x += d.stepX;
         d.y += d.stepY;
+    }
+}
+
+template <class L>
+void Sampler<L>::lastPixels(Displacement d, int subShift, int x, int y, uint16_t* out) const {
+    const int px = 16 * x - (d.x >> subShift), py = 16 * y - (d.y >> subShift), fx = px & 15, fy = py & 15;
+    const auto rowAt = [&](int r) { return std::clamp(r, 0, limits.y - 1); };
+    const uint8_t *const top = frame.row<L>(rowAt(py >> 4)).luma, *const bottom =
+                                                                      frame.row<L>(rowAt((py >> 4) + 1)).luma;
+    const SampleRow<const uint8_t> colours = chromaRow(rowAt(py >> 4));
+    for (int k = 0; k < kMergeGroup; ++k) {
+        const auto at = [&](const uint8_t* row, int i) {
+            return row[std::clamp((px >> 4) + k + i, 0, limits.x - 1) * L::kLuma];
+        };
+        const int above = (16 - fx) * at(top, 0) + fx * at(top, 1),
+                  below = (16 - fx) * at(bottom, 0) + fx * at(bottom, 1);
+        out[2 * k] = static_cast<uint16_t>(((16 - fy) * above + fy * below) >> 8);
+        const int pair =
+            std::clamp(((px >> 4) + (k & 2) + kInterleaved) >> 1, 0, std::max((limits.x >> 1) - 1, 0));
+        out[2 * k + 1] = static_cast<uint16_t>(colours.chroma[static_cast<size_t>(k & 1)][pair * L::kPair]);
     }
 }
 

@@ -81,16 +81,19 @@ class MergeScene {
     }
 
     /// Buffers and tables, as the step before the merge makes them; then random grids.
-    void prepare(bool corrections) {
+    void prepare(bool corrections, bool allBands = false) {
         KmeExpContext& c = *context;
         move(kDarkest, -700, 900);
         move(kBrightest, 300, -500);
         c.matchSwitch = corrections;
         std::vector<Image> out(3, images[0]);
-        ASSERT_EQ(KME_BlendingImageYUYV422Interleave_dual_Stage1(nullptr, &c, nullptr, 3, out.data(), 2,
+        const int32_t made =
+            allBands
+                ? KME_BlendingImageYUYV422Interleave_Stage1(nullptr, &c, out.data(), 0, nullptr, 0, nullptr)
+                : KME_BlendingImageYUYV422Interleave_dual_Stage1(nullptr, &c, nullptr, 3, out.data(), 2,
                                                                  c.frameWidth, 0, nullptr, 0, nullptr,
-                                                                 nullptr, nullptr),
-                  TOV_OK);
+                                                                 nullptr, nullptr);
+        ASSERT_EQ(made, TOV_OK);
         for (int i = 0; i < c.gridCells(); ++i) {
             const int part = static_cast<int>(random_() % 4),
                       first = part % 2 * static_cast<int>(random_() % 120),
