@@ -79,14 +79,15 @@ void refreshCorrections(KmeExpContext& c, RowLines& lines, const MergeInput<L>& 
                   valid.left;
     valid.width &= ~(kMergeGroup - 1);
     checkBrightLines<L>(valid, check, y, lines.brightWeight(),
-                        from<L>(in.frames[0].template row<L>(shifted), -d.dx),
-                        in.frames[2].template row<L>(y), lines.correction(1), lines.brightChroma());
+                        from<L>(in.frames[0].template row<L>(shifted, in.height), -d.dx),
+                        in.frames[2].template row<L>(y, in.height), lines.correction(1),
+                        lines.brightChroma());
 }
 
 /// Into the context's merged rows.
 template <class L>
 Status mergeStage(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
-                  const MergeProgress& progress, int progressRows, Refresh refresh) {
+                  const MergeProgress& progress, int span, int progressRows, Refresh refresh) {
     RowLines lines(c, band.bandIndex, in.rect);
     HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
     MergedStore<L> store(c, band);
@@ -94,12 +95,13 @@ Status mergeStage(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L
     if (!lines.isReady(false) || !store.isReady()) return Status::noMemory;
     const auto motion = motionOf(c);
     for (int y = band.rowBegin; y < band.rowEnd; ++y) {
-        if (y % 32 == 0 && !progress.goesOn(c.progress + div0(50 * y, progressRows))) return Status::overTime;
+        if (y % 32 == 0 && !progress.goesOn(c.progress + div0(span * y, progressRows)))
+            return Status::overTime;
         const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
         if (fresh) lines.blockWeights(y);
         if (fresh || refresh.brightLumaEachRow) refreshCorrections(c, lines, in, y, fresh, false);
         const LightRow<L, ToLight> row = {
-            {in.frames[2].template row<L>(y), store.open(y - in.rect.top), buffers.group.data()},
+            {in.frames[2].template row<L>(y, in.height), store.open(y - in.rect.top), buffers.group.data()},
             {0, 0, MergeTables(c.mergeTable.data()), c.mergeShift, c.lumWeightTable, lines.lines()},
             {}};
         mergeRow(rowSource(c, buffers, in, y, motion), lines.runs(), row);
@@ -199,8 +201,9 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
         }
         RowSource<L> source = rowSource(c, buffers, in, y, motion);
         source.referenceStays = to.first.luma != in.frames[2].first.luma;
-        const MergedRows<uint8_t> rows = {in.frames[2].template row<L>(y),
-                                          to.template row<L>(y - in.rect.top), buffers.group.data()};
+        const MergedRows<uint8_t> rows = {in.frames[2].template row<L>(y, in.height),
+                                          to.template row<L>(y - in.rect.top, in.height),
+                                          buffers.group.data()};
         withToneMerge<L, typename ToneOf<L>::Type, levels>(
             c, band.bandIndex, y, source.x0, source.x1, rows, buffers.group.data(),
             {0, 0, MergeTables(tables), c.mergeShift, c.lumWeightTable, lines.lines()}, curves,

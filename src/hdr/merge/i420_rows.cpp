@@ -20,7 +20,7 @@ KME_STAGE_POST(I420, PLANAR) {
 }
 KME_WHOLE(I420, PLANAR, ) {
     return mergeWhole(*context, mergeInput<I420>(*context, BAND_FRAMES_PLANAR, rect, height),
-                      {progress, userData}, {2});
+                      {progress, userData}, 50, {2});
 }
 KME_TONE_BAND(I420, PLANAR, ToneThread, int32_t) {
     uint8_t* const* const own = context->refOutputPlanes.data();

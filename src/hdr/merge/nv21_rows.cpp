@@ -20,7 +20,7 @@ KME_STAGE_POST(NV21NV12, PAIRS) {
 }
 KME_WHOLE(NV21NV12, PAIRS, ) {
     return mergeWhole(*context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
-                      {progress, userData}, {2});
+                      {progress, userData}, 50, {2});
 }
 KME_TONE_BAND(NV21NV12, PAIRS, ToneThread, int32_t, int32_t) {
     uint8_t* const* const own = context->refOutputPlanes.data();

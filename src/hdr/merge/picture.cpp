@@ -122,7 +122,7 @@ Status mergeLightRows(KmeExpContext& c, const Image* frames) {
         SamplePlanes<uint8_t> reference;
         TOV_TRY(inputOf(c, frames, *layout, in, reference));
         return inBands(c, [&](const KmeBandRange& band) {
-            return mergeStage<L>(band, c, in, {nullptr, nullptr}, 0, {2});
+            return mergeStage<L>(band, c, in, {nullptr, nullptr}, 0, 0, {2});
         });
     });
 }

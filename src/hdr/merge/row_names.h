@@ -145,10 +145,10 @@ ToneCurves toneCurves(const KmeExpContext& c, const uint16_t* gain, const uint8_
 
 /// A stage that one band merges alone, from its first to its last row.
 template <class L>
-int32_t mergeWhole(KmeExpContext& c, const MergeInput<L>& in, const MergeProgress& progress,
+int32_t mergeWhole(KmeExpContext& c, const MergeInput<L>& in, const MergeProgress& progress, int span,
                    Refresh refresh) {
     const KmeBandRange band = {0, in.rect.top, in.rect.top + in.rect.height, 0};
-    const Status s = mergeStage(band, c, in, progress, in.rect.height, refresh);
+    const Status s = mergeStage(band, c, in, progress, span, in.rect.height, refresh);
     if (s == Status::ok) MergedStore<L>(c, band).finish();
     return code(s);
 }

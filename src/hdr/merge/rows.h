@@ -67,6 +67,14 @@ struct SamplePlanes {
         return {first.luma + y * lumaPitch,
                 {first.chroma[0] + c * chromaPitch[0], first.chroma[1] + c * chromaPitch[1]}};
     }
+    /// Where two rows share chroma, the last one of an odd height has none of its own, and gets that above
+    /// it.
+    template <class Layout>
+    SampleRow<T> row(int y, int height) const {
+        SampleRow<T> r = row<Layout>(y);
+        if (Layout::kChromaShift && y >= (height & ~1)) r.chroma = row<Layout>(std::max(y - 1, 0)).chroma;
+        return r;
+    }
 };
 using FramePlanes = SamplePlanes<const uint8_t>;
 

@@ -67,11 +67,6 @@ struct Sampler {
             for (int k = 0; k < 2; ++k)
                 out[4 * i + 2 * k + 1] = row.chroma[static_cast<size_t>(k)][(pair + i) * L::kPair];
     }
-    /// The last row of an odd height has no chroma of its own where two share it.
-    int rowWithChroma(int y) const {
-        return L::kChromaShift ? std::min(y, std::max((limits.y & ~1) - 1, 0)) : y;
-    }
-    SampleRow<const uint8_t> chromaRow(int y) const { return frame.row<L>(rowWithChroma(y)); }
 };
 
 /// Beyond the frame's edges the reference's own pixels are shown, as bright as the frame is nearby.
@@ -80,12 +75,12 @@ void Sampler<L>::wholePixels(int dx, int dy, int x0, int y, int x1, const FrameP
                              uint16_t* out) const {
     const int lastX = limits.x - kMergeGroup, lastY = limits.y - 1;
     const int ys = y - dy, row = std::clamp(ys, 0, lastY);
-    const SampleRow<const uint8_t> in = frame.row<L>(row), colours = chromaRow(row);
+    const SampleRow<const uint8_t> in = frame.row<L>(row, limits.y);
     const uint8_t* const target = reference.row<L>(y).luma;
     const uint8_t* const beside = reference.row<L>(std::clamp(row + dy, 0, lastY)).luma;
     for (int x = x0; x < x1; x += kMergeGroup, out += kGroupSize) {
         const int xs = x - dx, column = std::clamp(xs, 0, lastX);
-        chroma(colours, column, out);
+        chroma(in, column, out);
         const uint8_t* luma = in.luma + column * L::kLuma;
         if (ys == row && xs == column) {
             for (int k = 0; k < kMergeGroup; ++k) out[2 * k] = luma[k * L::kLuma];
@@ -107,7 +102,7 @@ void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, 
         const int px = 16 * x - (d.x >> subShift), py = 16 * y - (d.y >> subShift);
         const int column = std::clamp(px >> 4, 0, lastX), row = std::clamp(py >> 4, 0, lastY);
         const int fx = px & 15, fy = py & 15;
-        const SampleRow<const uint8_t> upper = frame.row<L>(row);
+        const SampleRow<const uint8_t> upper = frame.row<L>(row, limits.y);
         const uint8_t *const top = upper.luma + column * L::kLuma, *const bottom = top + frame.lumaPitch;
         if constexpr (L::kLuma == 1) {
             detail::storeBetween(top, frame.lumaPitch, fx, fy, out);
@@ -119,7 +114,7 @@ void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, 
                 out[2 * k] = static_cast<uint16_t>(((16 - fy) * above + fy * below) >> 8);
             }
         }
-        chroma(L::kChromaShift ? chromaRow(row) : upper, column, out);
+        chroma(upper, column, out);
         d.x += d.stepX;
         d.y += d.stepY;
     }
@@ -131,7 +126,7 @@ void Sampler<L>::lastPixels(Displacement d, int subShift, int x, int y, uint16_t
     const auto rowAt = [&](int r) { return std::clamp(r, 0, limits.y - 1); };
     const uint8_t *const top = frame.row<L>(rowAt(py >> 4)).luma, *const bottom =
                                                                       frame.row<L>(rowAt((py >> 4) + 1)).luma;
-    const SampleRow<const uint8_t> colours = chromaRow(rowAt(py >> 4));
+    const SampleRow<const uint8_t> colours = frame.row<L>(rowAt(py >> 4), limits.y);
     for (int k = 0; k < kMergeGroup; ++k) {
         const auto at = [&](const uint8_t* row, int i) {
             return row[std::clamp((px >> 4) + k + i, 0, limits.x - 1) * L::kLuma];

@@ -19,8 +19,9 @@ KME_STAGE_POST(YUYV422, PACKED) {
     return TOV_OK;
 }
 KME_WHOLE(YUYV422, PACKED, ) {
-    const int32_t status = mergeWhole(
-        *context, mergeInput<YUYV422>(*context, BAND_FRAMES_PACKED, rect, height), {progress, userData}, {2});
+    const int32_t status =
+        mergeWhole(*context, mergeInput<YUYV422>(*context, BAND_FRAMES_PACKED, rect, height),
+                   {progress, userData}, 25, {2});
     if (status == TOV_OK) context->progress += 25;
     return status;
 }

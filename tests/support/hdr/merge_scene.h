@@ -19,6 +19,15 @@ struct OwnedFrame {
         image.height = height;
         pixels.resize(static_cast<size_t>(layOut(image, 1)));
         placePlanes(image, pixels.data());
+        // No room beyond the last row that has chroma.
+        int64_t size = 0;
+        const Layout& layout = *layoutOf(format);
+        for (int p = 0; p < layout.planes; ++p)
+            size = std::max(size, image.planes[p] - image.planes[0] +
+                                      int64_t{image.pitches[p]} * layout.in(p).row(height));
+        pixels.resize(static_cast<size_t>(size));
+        pixels.shrink_to_fit();
+        placePlanes(image, pixels.data());
     }
     Image image{};
     std::vector<uint8_t> pixels;
