@@ -26,13 +26,13 @@ typedef struct KmeBandRange {
 #define KME_PLANES_PAIRS const uint8_t *const *planesY, const uint8_t *const *planesC
 #define KME_PLANES_PLANAR \
     const uint8_t *const *planesY, const uint8_t *const *planesU, const uint8_t *const *planesV
-#define KME_PLANES_PACKED const uint8_t* const* planes
+#define KME_PLANES_PACKED const uint8_t* const* planesY
 #define KME_PITCHES_PAIRS int32_t pitchY, int32_t pitchC
 #define KME_PITCHES_PLANAR int32_t pitchY, int32_t pitchU, int32_t pitchV
-#define KME_PITCHES_PACKED int32_t pitch
+#define KME_PITCHES_PACKED int32_t pitchY
 #define KME_OFFSETS_PAIRS int32_t offsetY, int32_t offsetC
 #define KME_OFFSETS_PLANAR int32_t offsetY, int32_t offsetU, int32_t offsetV
-#define KME_OFFSETS_PACKED int32_t offset
+#define KME_OFFSETS_PACKED int32_t offsetY
 
 /* One row of the rectangle `rect` (left, top, width, height; left and width are multiples of four). The
  * band's lists in the context tell where the other frames have weight. How far those have moved is known for

@@ -15,9 +15,10 @@ struct MergeInput {
     int height;
 
     /// Groups of four columns have to begin where chroma does, and shared chroma at an even row.
-    bool isValid() const {
-        return rect.left >= 0 && rect.left % kMergeGroup == 0 && rect.top >= 0 && rect.width >= 5 &&
-               rect.height >= 2 && rect.top + rect.height <= height &&
+    bool covers(const KmeBandRange& band) const {
+        return band.bandIndex >= 0 && band.bandIndex < kHdrBands && band.rowBegin >= rect.top &&
+               band.rowEnd <= rect.top + rect.height && rect.left >= 0 && rect.left % kMergeGroup == 0 &&
+               rect.top >= 0 && rect.width >= 5 && rect.height >= 2 && rect.top + rect.height <= height &&
                (!L::kChromaShift || rect.top % 2 == 0);
     }
 };
@@ -88,10 +89,10 @@ void refreshCorrections(KmeExpContext& c, RowLines& lines, const MergeInput<L>& 
 template <class L>
 Status mergeStage(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
                   const MergeProgress& progress, int span, int progressRows, Refresh refresh) {
+    if (!in.covers(band)) return Status::invalid;
     RowLines lines(c, band.bandIndex, in.rect);
     HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
     MergedStore<L> store(c, band);
-    if (!in.isValid()) return Status::invalid;
     if (!lines.isReady(false) || !store.isReady()) return Status::noMemory;
     const auto motion = motionOf(c);
     for (int y = band.rowBegin; y < band.rowEnd; ++y) {
@@ -171,10 +172,10 @@ template <class L, bool levels = kMergesLevels<L>>
 Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>& in,
                  const SamplePlanes<uint8_t>& to, const MergeProgress& progress, int progressSpan,
                  Refresh refresh) {
+    if (!in.covers(band)) return Status::invalid;
     const bool blended = c.blendMode && (levels || !std::is_same_v<L, I422H>);
     RowLines lines(c, band.bandIndex, in.rect);
     HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
-    if (!in.isValid()) return Status::invalid;
     if (!lines.isReady(blended) || !buffers.toneLine || !to.first.luma) return Status::noMemory;
     const auto motion = motionOf(c);
     const auto lightCurve = toneOfLight(c);

@@ -3,10 +3,10 @@
 
 using namespace tov;
 
+static constexpr Refresh kStageRefresh = {2};
+
 #define LAYOUT I420
 #define ROWS PLANAR
-#define STAGE_REFRESH \
-    { 2 }
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_NAME Tone
@@ -19,11 +19,10 @@ KME_STAGE_POST(I420, PLANAR) {
     return TOV_OK;
 }
 KME_WHOLE(I420, PLANAR, ) {
-    return mergeWhole(*context, mergeInput<I420>(*context, BAND_FRAMES_PLANAR, rect, height),
-                      {progress, userData}, 50, {2});
+    return mergeWhole(*context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height), {progress, userData},
+                      50, {2});
 }
 KME_TONE_BAND(I420, PLANAR, ToneThread, int32_t) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return code(mergeTone(*band, *context, mergeInput<I420>(*context, BAND_FRAMES_PLANAR, rect, height),
-                          OWN_PLANES_PLANAR, {progress, userData}, 75, {4, true}));
+    return code(mergeTone(*band, *context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height),
+                          OWN_PLANAR(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
 }

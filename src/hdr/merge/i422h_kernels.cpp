@@ -8,8 +8,7 @@ using namespace tov;
 #define GROUP_TYPE uint16_t
 #include "hdr/merge/light_kernels.inc"
 
-#define CHROMA_CURVES \
-    { chromaCurve, chromaCurve }
+#define CURVES oneChromaCurve
 #define TONE_NAME Tone
 #define TONE ToTone
 #include "hdr/merge/tone_kernels.inc"

@@ -3,10 +3,10 @@
 
 using namespace tov;
 
+static constexpr Refresh kStageRefresh = {2};
+
 #define LAYOUT I422H
 #define ROWS PLANAR
-#define STAGE_REFRESH \
-    { 2 }
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_NAME Tone
@@ -25,15 +25,13 @@ KME_STAGE_POST(I422H, PLANAR) {
     return TOV_OK;
 }
 KME_WHOLE(I422H, PLANAR, Tone) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return mergeWholeTone(*context, mergeInput<I422H>(*context, BAND_FRAMES_PLANAR, rect, height),
-                          OWN_PLANES_PLANAR, {progress, userData}, {2});
+    return mergeWholeTone(*context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
+                          OWN_PLANAR(context->refOutputPlanes), {progress, userData}, {2});
 }
 
 int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, KmeExpContext* context,
                                            const uint8_t* const* planesY, int32_t, KME_BAND_FRAMES_PLANAR,
                                            const int32_t* rect) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return code(mergeTone(*band, *context, mergeInput<I422H>(*context, BAND_FRAMES_PLANAR, rect, height),
-                          OWN_PLANES_PLANAR, {nullptr, nullptr}, 0, {2}));
+    return code(mergeTone(*band, *context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
+                          OWN_PLANAR(context->refOutputPlanes), {nullptr, nullptr}, 0, {2}));
 }

@@ -10,8 +10,7 @@ using namespace tov;
 
 #define TONE_NAME Tone
 #define TONE ToToneWithPaleSecond
-#define CHROMA_CURVES \
-    { chromaCurve + 4096, chromaCurve }
+#define CURVES twoChromaCurves
 #include "hdr/merge/tone_kernels.inc"
 
 #include "hdr/merge/corrected_kernels.inc"

@@ -3,10 +3,10 @@
 
 using namespace tov;
 
+static constexpr Refresh kStageRefresh = {4, true};
+
 #define LAYOUT LPI422H
 #define ROWS PAIRS
-#define STAGE_REFRESH \
-    { 4, true }
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_NAME Tone
@@ -19,12 +19,10 @@ KME_STAGE_POST(LPI422H, PAIRS) {
     return TOV_OK;
 }
 KME_TONE_BAND(LPI422H, PAIRS, 4ToneThread, int32_t) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return code(mergeTone(*band, *context, mergeInput<LPI422H>(*context, BAND_FRAMES_PAIRS, rect, height),
-                          OWN_PLANES_PAIRS, {progress, userData}, 75, {4, true}));
+    return code(mergeTone(*band, *context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
+                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
 }
 KME_WHOLE(LPI422H, PAIRS, Tone) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return mergeWholeTone(*context, mergeInput<LPI422H>(*context, BAND_FRAMES_PAIRS, rect, height),
-                          OWN_PLANES_PAIRS, {progress, userData}, {2});
+    return mergeWholeTone(*context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
+                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, {2});
 }

@@ -11,32 +11,22 @@
 #define FROM(rows) ROWS_OF(FROM, rows)
 #define TO(rows) ROWS_OF(TO, rows)
 
-#define FROM_PAIRS               \
-    {                            \
-        refY, { refC, refC + 1 } \
-    }
-#define FROM_PLANAR          \
-    {                        \
-        refY, { refU, refV } \
-    }
-#define FROM_PACKED               \
-    {                             \
-        ref, { ref + 1, ref + 3 } \
-    }
-#define TO_PAIRS                 \
-    {                            \
-        outY, { outC, outC + 1 } \
-    }
-#define TO_PLANAR            \
-    {                        \
-        outY, { outU, outV } \
-    }
-#define TO_PACKED                 \
-    {                             \
-        out, { out + 1, out + 3 } \
-    }
+#define FROM_PAIRS rowOf(refY, refC)
+#define FROM_PLANAR rowOf(refY, refU, refV)
+#define FROM_PACKED rowOf(ref)
+#define TO_PAIRS rowOf(outY, outC)
+#define TO_PLANAR rowOf(outY, outU, outV)
+#define TO_PACKED rowOf(out)
 
 namespace tov {
+
+inline ToneCurves oneChromaCurve(const uint16_t* gain, const uint8_t* luma, const uint8_t* chroma) {
+    return {gain, luma, {chroma, chroma}};
+}
+/// The second kind's comes first.
+inline ToneCurves twoChromaCurves(const uint16_t* gain, const uint8_t* luma, const uint8_t* chroma) {
+    return {gain, luma, {chroma + 4096, chroma}};
+}
 
 template <class Steps, int takes>
 void mergePlain(LightStretch s, const uint16_t* groups, SampleRow<const uint8_t> reference,

@@ -3,10 +3,10 @@
 
 using namespace tov;
 
+static constexpr Refresh kStageRefresh = {2};
+
 #define LAYOUT NV21NV12
 #define ROWS PAIRS
-#define STAGE_REFRESH \
-    { 2 }
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_NAME Tone
@@ -19,16 +19,14 @@ KME_STAGE_POST(NV21NV12, PAIRS) {
     return TOV_OK;
 }
 KME_WHOLE(NV21NV12, PAIRS, ) {
-    return mergeWhole(*context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
+    return mergeWhole(*context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
                       {progress, userData}, 50, {2});
 }
 KME_TONE_BAND(NV21NV12, PAIRS, ToneThread, int32_t, int32_t) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return code(mergeTone(*band, *context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
-                          OWN_PLANES_PAIRS, {progress, userData}, 75, {4}));
+    return code(mergeTone(*band, *context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
+                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, 75, {4}));
 }
 KME_WHOLE(NV21NV12, PAIRS, Tone) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return mergeWholeTone(*context, mergeInput<NV21NV12>(*context, BAND_FRAMES_PAIRS, rect, height),
-                          OWN_PLANES_PAIRS, {progress, userData}, {4});
+    return mergeWholeTone(*context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
+                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, {4});
 }

@@ -7,76 +7,31 @@
 
 #define DEFINE(signature, ...) signature(__VA_ARGS__)
 #define ROWS_OF(way, rows) way##_##rows
-#define FRAMES(rows) ROWS_OF(FRAMES, rows)
+#define FRAME(rows) ROWS_OF(FRAME, rows)
 #define REFERENCE(rows) ROWS_OF(REFERENCE, rows)
 #define TO(rows) ROWS_OF(TO, rows)
-#define BAND_FRAMES(rows) ROWS_OF(BAND_FRAMES, rows)
-#define OWN_PLANES(rows) ROWS_OF(OWN_PLANES, rows)
 
-#define TO_PAIRS                 \
-    {                            \
-        outY, { outC, outC + 1 } \
-    }
-#define TO_PLANAR            \
-    {                        \
-        outY, { outU, outV } \
-    }
-#define TO_PACKED                 \
-    {                             \
-        out, { out + 1, out + 3 } \
-    }
+#define TO_PAIRS rowOf(outY, outC)
+#define TO_PLANAR rowOf(outY, outU, outV)
+#define TO_PACKED rowOf(out)
 
-// Planes of the three frames, and the reference's row from column 0 on.
-#define FRAMES_PAIRS                                            \
-    {                                                           \
-        planePairs(planesY[0], planesC[0], pitchY, pitchC),     \
-            planePairs(planesY[1], planesC[1], pitchY, pitchC), \
-            planePairs(planesY[2], planesC[2], pitchY, pitchC)  \
-    }
-#define FRAMES_PLANAR                                                                                    \
-    {                                                                                                    \
-        FramePlanes{{planesY[0], {planesU[0], planesV[0]}}, pitchY, {pitchU, pitchV}},                   \
-            FramePlanes{{planesY[1], {planesU[1], planesV[1]}}, pitchY, {pitchU, pitchV}}, FramePlanes { \
-            {planesY[2], {planesU[2], planesV[2]}}, pitchY, { pitchU, pitchV }                           \
-        }                                                                                                \
-    }
-#define FRAMES_PACKED \
-    { planePacked(planes[0], pitch), planePacked(planes[1], pitch), planePacked(planes[2], pitch) }
-#define REFERENCE_PAIRS planePairs(planesY[2] + offsetY, planesC[2] + offsetC, 0, 0).first
-#define REFERENCE_PLANAR                                                     \
-    SampleRow<const uint8_t> {                                               \
-        planesY[2] + offsetY, { planesU[2] + offsetU, planesV[2] + offsetV } \
-    }
-#define REFERENCE_PACKED planePacked(planes[2] + offset, 0).first
+// One of the frames, by its place in the arrays of planes.
+#define FRAME_PAIRS [&](int i) { return samplePlanes(planesY[i], planesC[i], pitchY, pitchC); }
+#define FRAME_PLANAR \
+    [&](int i) { return samplePlanes(planesY[i], planesU[i], planesV[i], pitchY, pitchU, pitchV); }
+#define FRAME_PACKED [&](int i) { return samplePlanes(planesY[i], pitchY); }
 
-// One frame of those that a band gets, by its index.
-#define BAND_FRAMES_PAIRS [&](int i) { return planePairs(planesY[i], planesC[i], pitchY, pitchC); }
-#define BAND_FRAMES_PLANAR \
-    [&](int i) { return FramePlanes{{planesY[i], {planesU[i], planesV[i]}}, pitchY, {pitchU, pitchV}}; }
-#define BAND_FRAMES_PACKED [&](int i) { return planePacked(planesY[i], pitchY); }
+// The reference's row in a line function.
+#define REFERENCE_PAIRS rowOf(planesY[2] + offsetY, planesC[2] + offsetC)
+#define REFERENCE_PLANAR rowOf(planesY[2] + offsetY, planesU[2] + offsetU, planesV[2] + offsetV)
+#define REFERENCE_PACKED rowOf(planesY[2] + offsetY)
 
 // The planes that receive the finished picture, with the frames' pitches.
-#define OWN_PLANES_PAIRS                                                              \
-    {                                                                                 \
-        {own[0], {own[1], own[1] ? own[1] + 1 : nullptr}}, pitchY, { pitchC, pitchC } \
-    }
-#define OWN_PLANES_PLANAR                                      \
-    {                                                          \
-        {own[0], {own[1], own[2]}}, pitchY, { pitchU, pitchV } \
-    }
-#define OWN_PLANES_PACKED                                                                                    \
-    {                                                                                                        \
-        {own[0], {own[0] ? own[0] + 1 : nullptr, own[0] ? own[0] + 3 : nullptr}}, pitchY, { pitchY, pitchY } \
-    }
+#define OWN_PAIRS(own) samplePlanes(own[0], own[1], pitchY, pitchC)
+#define OWN_PLANAR(own) samplePlanes(own[0], own[1], own[2], pitchY, pitchU, pitchV)
+#define OWN_PACKED(own) samplePlanes(own[0], pitchY)
 
 namespace tov {
-
-inline FramePlanes planePairs(const uint8_t* luma, const uint8_t* chroma, int pitchY, int pitchC) {
-    return {{luma, {chroma, chroma + 1}}, pitchY, {pitchC, pitchC}};
-}
-inline FramePlanes planePacked(const uint8_t* plane, int pitch) {
-    return {{plane, {plane + 1, plane + 3}}, pitch, {pitch, pitch}};
-}
 
 template <class L, class FrameAt>
 MergeInput<L> mergeInput(const KmeExpContext& c, const FrameAt& frame, const int32_t* rect, int height) {
@@ -113,8 +68,8 @@ struct LineArguments {
         if (only) all[only == 1 ? 1 : 0].count = 0;
         return all;
     }
-    template <class L>
-    RowSource<L> source(int y, const MotionGrids& motion, const std::array<FramePlanes, 3>& frames) const {
+    template <class L, class FrameAt>
+    RowSource<L> source(int y, const MotionGrids& motion, const FrameAt& frame) const {
         return {y,
                 rect[0],
                 rect[0] + rect[2],
@@ -122,7 +77,7 @@ struct LineArguments {
                 c.blendConstants[4],
                 c.blendConstants[5],
                 motion,
-                frames,
+                {frame(0), frame(1), frame(2)},
                 groups};
     }
 };

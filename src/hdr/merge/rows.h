@@ -47,6 +47,20 @@ struct SampleRow {
     }
 };
 
+/// Rows as hosts hand them over, with as many pointers as the layout has planes.
+template <class T>
+SampleRow<T> rowOf(T* luma, T* pairs) {
+    return {luma, {pairs, pairs ? pairs + 1 : nullptr}};
+}
+template <class T>
+SampleRow<T> rowOf(T* luma, T* u, T* v) {
+    return {luma, {u, v}};
+}
+template <class T>
+SampleRow<T> rowOf(T* packed) {
+    return packed ? SampleRow<T>{packed, {packed + 1, packed + 3}} : SampleRow<T>{};
+}
+
 /// The row from an even column on.
 template <class Steps, class T>
 SampleRow<T> from(const SampleRow<T>& row, int column) {
@@ -77,6 +91,19 @@ struct SamplePlanes {
     }
 };
 using FramePlanes = SamplePlanes<const uint8_t>;
+
+template <class T>
+SamplePlanes<T> samplePlanes(T* luma, T* pairs, int lumaPitch, int pairPitch) {
+    return {rowOf(luma, pairs), lumaPitch, {pairPitch, pairPitch}};
+}
+template <class T>
+SamplePlanes<T> samplePlanes(T* luma, T* u, T* v, int lumaPitch, int uPitch, int vPitch) {
+    return {rowOf(luma, u, v), lumaPitch, {uPitch, vPitch}};
+}
+template <class T>
+SamplePlanes<T> samplePlanes(T* packed, int pitch) {
+    return {rowOf(packed), pitch, {pitch, pitch}};
+}
 
 /// The merge takes four columns at once.
 inline constexpr int kMergeGroup = 4;

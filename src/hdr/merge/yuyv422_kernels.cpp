@@ -10,8 +10,7 @@ using namespace tov;
 
 #define TONE_NAME Tone
 #define TONE ToTone
-#define CHROMA_CURVES \
-    { chromaCurve, chromaCurve }
+#define CURVES oneChromaCurve
 #include "hdr/merge/tone_kernels.inc"
 
 #include "hdr/merge/corrected_kernels.inc"

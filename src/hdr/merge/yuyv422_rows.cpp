@@ -3,10 +3,10 @@
 
 using namespace tov;
 
+static constexpr Refresh kStageRefresh = {2};
+
 #define LAYOUT YUYV422
 #define ROWS PACKED
-#define STAGE_REFRESH \
-    { 2 }
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_NAME Tone
@@ -19,14 +19,12 @@ KME_STAGE_POST(YUYV422, PACKED) {
     return TOV_OK;
 }
 KME_WHOLE(YUYV422, PACKED, ) {
-    const int32_t status =
-        mergeWhole(*context, mergeInput<YUYV422>(*context, BAND_FRAMES_PACKED, rect, height),
-                   {progress, userData}, 25, {2});
+    const int32_t status = mergeWhole(*context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
+                                      {progress, userData}, 25, {2});
     if (status == TOV_OK) context->progress += 25;
     return status;
 }
 KME_TONE_BAND(YUYV422, PACKED, ToneThread, int32_t) {
-    uint8_t* const* const own = context->refOutputPlanes.data();
-    return code(mergeTone(*band, *context, mergeInput<YUYV422>(*context, BAND_FRAMES_PACKED, rect, height),
-                          OWN_PLANES_PACKED, {progress, userData}, 75, {4, true}));
+    return code(mergeTone(*band, *context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
+                          OWN_PACKED(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
 }
