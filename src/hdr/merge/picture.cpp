@@ -82,6 +82,7 @@ Status inBands(const KmeExpContext& c, const Merge& merge) {
 }  // namespace
 
 void weighBlocks(KmeExpContext& c) {
+    if (c.deghostGrids[0]) return;  // the pre-blend has taken them
     constexpr int kPixels = 4;
     const int width = c.reducedWidth(), height = c.reducedHeight();
     for (int row = 0; row < c.frameGridRows; ++row)
