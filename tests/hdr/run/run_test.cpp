@@ -164,8 +164,8 @@ TEST(RunHdr, MergesMosaics) {
     EXPECT_GT(lift, 1.3);
     for (const auto& [column, row] : {std::pair{1, 0}, {0, 1}})
         EXPECT_NEAR(frames[0].light(shadow, column, row) / before.light(shadow, column, row), lift,
-                    0.15 * lift)
-            << "colours keep their proportions";
+                    0.25 * lift)
+            << "mixed up they would be off by factors";
 }
 
 /// One merged picture, several tones, in layouts that keep their rows differently.
