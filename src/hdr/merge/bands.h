@@ -137,6 +137,12 @@ inline constexpr std::array<uint8_t, 4096> kLevels = [] {
     return curve;
 }();
 
+inline bool isPlain(const std::array<uint16_t, 256>& levels) {
+    int changed = 0;
+    for (int i = 0; i < 256; ++i) changed |= levels[static_cast<size_t>(i)] ^ i;
+    return changed == 0;
+}
+
 /// Calls use(merge) with what mergeRow needs for a row with a tone, in the way that the context's mode and
 /// the layout ask for.
 template <class L, class Out, bool levels = kMergesLevels<L>, class Use>
@@ -157,7 +163,8 @@ void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, cons
                                        {l.weight, l.firstWeight, l.secondWeight},
                                        kLevels.data(),
                                        curves.chroma[1],
-                                       lumaOnly});
+                                       lumaOnly,
+                                       isPlain(c.refGammaTable)});
             } else {
                 return use(CorrectedLightRow<L>{corrections, rows, common, {curves}});
             }

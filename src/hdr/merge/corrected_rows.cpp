@@ -51,9 +51,10 @@ void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
         fill<false>(c_.guideSlope, x, end, slope);
         fill<false>(c_.guideOffset, x, end, offset);
     }
+    const std::array<uint16_t, 256> levels = c_.darkGammaTable;  // nothing that is written can be this copy
     for (int i = x; i < end; ++i) {
         uint16_t& sample = groups[int64_t{i >> 2} * kGroupSize + 2 * (i & 3)];
-        const int level = sample, seen = c_.darkGammaTable[sample];
+        const int level = sample, seen = levels[sample];
         int d = guided ? (offset[i] + level * slope[i] + 512) >> 10 : delta[i];
         // White is what it is.
         if (level >= 225) d = (d * (256 - level) + (level + 256 - seen) * (level - 224) + 16) >> 5;

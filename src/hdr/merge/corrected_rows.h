@@ -51,7 +51,7 @@ struct LevelRow {
     uint16_t* groups;  ///< those of `rows`
     std::array<const int16_t*, 3> weights;
     const uint8_t *lumaCurve, *chromaCurve;
-    bool lumaOnly;
+    bool lumaOnly, plain;  ///< plain: the reference's levels are as they are
 
     void operator()(int takes, int x, int end, uint32_t* state) const {
         if (takes & kFirst) {
@@ -64,6 +64,7 @@ struct LevelRow {
             const LevelStretch s = {
                 from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),
                 lumaCurve, chromaCurve, state};
+            if (takes == kNone && plain) return correctLevels<L>(s, reference, to);
             const auto level = [&](int i) { return int{ownLevels[reference.luma[i * L::kLuma]]}; };
             withFrames(takes,
                        [&](auto frames) { mergeLevels<L, frames(), kByPixel>(s, level, reference, to); });

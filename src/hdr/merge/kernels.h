@@ -186,7 +186,7 @@ inline int brightChroma(int chroma, int level, int correction) {
 
 /// Whole groups: up to three columns beyond x1 are written. Rows begin at x0.
 template <class Steps, int takes, class Out>
-void mergeLight(const LightStretch& s, SampleRow<const uint8_t> reference, SampleRow<typename Out::Sample> to,
+void mergeLight(const LightStretch s, SampleRow<const uint8_t> reference, SampleRow<typename Out::Sample> to,
                 const Out& out) {
     if (s.x0 >= s.x1) return;
     const MergeTables& t = s.tables;

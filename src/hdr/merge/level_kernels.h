@@ -34,9 +34,9 @@ inline constexpr LevelRule kByGroup = {.lumaCurve = true}, kCorrectedPixels = {.
 
 /// `luma(i)` is the reference's level i columns from x0 on; its chroma begins at x0, and so does `to`.
 template <class Steps, int takes, LevelRule rule, class Luma>
-void mergeLevels(const LevelStretch& s, const Luma& luma, SampleRow<const uint8_t> reference,
+void mergeLevels(const LevelStretch s, const Luma luma, SampleRow<const uint8_t> reference,
                  SampleRow<uint8_t> to) {
-    const auto& corrections = s.corrections;
+    const LevelCorrections& corrections = s.corrections;
     const uint16_t* group = s.groups;
     struct Weights {
         int own, first, second;
@@ -86,10 +86,33 @@ void mergeLevels(const LevelStretch& s, const Luma& luma, SampleRow<const uint8_
     }
 }
 
+/// The same for the reference alone, by pixel and with levels as they are: most of a picture. `to` may be the
+/// reference itself.
+template <class Steps>
+void correctLevels(const LevelStretch& s, const SampleRow<const uint8_t>& reference,
+                   const SampleRow<uint8_t>& to) {
+    // Bytes that are written could be anything, also the pointers in these records.
+    const auto correct = [](const uint8_t* own, uint8_t* out, const int16_t* luma, int columns) {
+#pragma GCC ivdep
+        for (int i = 0; i < columns; ++i)
+            out[i * Steps::kLuma] = clampU8(own[i * Steps::kLuma] + luma[i] - 256);
+    };
+    const auto recolour = [](const uint8_t* own, uint8_t* out, const int16_t* shift, const uint8_t* curve,
+                             int pairs) {
+        for (int i = 0; i < pairs; ++i)
+            out[i * Steps::kPair] = curve[16 * clampU8(own[i * Steps::kPair] + shift[2 * i])];
+    };
+    const int columns = roundUp(s.x1 - s.x0, kMergeGroup);
+    correct(reference.luma, to.luma, s.corrections.luma[0] + s.x0, columns);
+    for (size_t kind = 0; kind < 2 && !s.lumaOnly; ++kind)
+        recolour(reference.chroma[kind], to.chroma[kind], s.corrections.chroma[kind][0] + s.x0, s.chromaCurve,
+                 columns / 2);
+}
+
 /// The same frames in light: corrected levels go through the table of the second frame. Of `s`, match and the
 /// matching lines aren't read. Corrections are read once for a group.
 template <class Steps, int takes>
-void mergeCorrectedLight(const LightStretch& s, const LevelCorrections& corrections,
+void mergeCorrectedLight(const LightStretch s, const LevelCorrections corrections,
                          SampleRow<const uint8_t> reference, SampleRow<uint8_t> to, const ToTone& out) {
     if (s.x0 >= s.x1) return;
     const uint16_t* group = s.groups;
