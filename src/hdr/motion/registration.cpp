@@ -1,12 +1,13 @@
 #include "hdr/motion/registration.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "hdr/images/reduce.h"
 #include "hdr/many/exposure.h"
-#include "hdr/many/reduce_mosaic.h"
 #include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
+#include "tovalin/hdr_images.h"
 #include "tovalin/hdr_motion.h"
 #include "tovalin/hdr_steps.h"
 
@@ -62,6 +63,17 @@ Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
     return c.track.create(picture);
 }
 
+/// Grey: the two halves of a mosaic's brightness, which come in place of colours, couldn't be moved or
+/// compared.
+Status reduceMosaic(const __tag_PXFR_OFFSCREEN& frame, int black, const OwnedImage& reduced) {
+    BayerBlockStats stats = {black, 0, 0};
+    TOV_TRY(static_cast<Status>(KME_ScaleCropImage(&frame, reduced.get(), nullptr, kReduction, &stats)));
+    for (int p : {1, 2})
+        for (int y = 0; y < reduced->height; ++y)
+            std::fill_n(reduced.plane(p).row(y), reduced->width, uint8_t{128});
+    return Status::ok;
+}
+
 double measure(KmeExpContext& c, size_t frame) {
     return KME_CalEVAndYAverageSmall(&c, c.reducedFrames[frame].get(), c.frameHistograms[0][frame].data(),
                                      static_cast<int32_t>(frame), c.lumWeightTable);
@@ -69,11 +81,9 @@ double measure(KmeExpContext& c, size_t frame) {
 
 /// A frame as it is, before anything has moved it.
 Status takeFrame(KmeExpContext& c, size_t k) {
-    if (c.bayerInput) {
-        reduceMosaic(c.pool, c.inputFrames[k], c.rawBlackLevel, c.gammaTable8, *c.reducedFrames[k]);
-    } else {
-        TOV_TRY(reduceFrame(c.pool, c.inputFrames[k], *c.reducedFrames[k]));
-    }
+    const __tag_PXFR_OFFSCREEN& frame = c.inputFrames[k];
+    TOV_TRY(c.bayerInput ? reduceMosaic(frame, c.rawBlackLevel, c.reducedFrames[k])
+                         : reduceFrame(c.pool, frame, *c.reducedFrames[k]));
     c.frameEvs[k] = measure(c, k);
     c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
     c.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};
