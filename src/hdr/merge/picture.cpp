@@ -55,17 +55,40 @@ Status inputOf(const KmeExpContext& c, const Image* frames, const Layout& layout
     return Status::ok;
 }
 
-/// Weights of all frames add up to 256 everywhere.
-void shareWeights(KmeExpContext& c) {
-    auto &own = c.deghostWeights[kReference], &dark = c.deghostWeights[kDarkest],
-         &bright = c.deghostWeights[kBrightest];
-    for (int64_t i = 0; i < own.size(); ++i) {
-        const int d = std::max<int>(dark[i], 0), b = std::max<int>(bright[i], 0);
-        const int sum = std::max(std::max<int>(own[i], 0) + d + b, 1);
-        dark[i] = static_cast<int16_t>(256 * d / sum);
-        bright[i] = static_cast<int16_t>(256 * b / sum);
-        own[i] = static_cast<int16_t>(256 - dark[i] - bright[i]);
+/// How far a frame counts near the edge of what it shows, in quarters: not at all in the last pixels.
+struct Coverage {
+    __tag_rect shown;
+    int width, height;
+
+    static int along(int at, int first, int end, int size) {
+        return std::min(first > 0 ? at - first : 4, end < size ? end - 1 - at : 4);
     }
+    int operator()(int x, int y) const {
+        return clampTo(
+            std::min(along(x, shown.left, shown.right, width), along(y, shown.top, shown.bottom, height)), 0,
+            4);
+    }
+};
+
+/// Weights of all frames add up to 256 everywhere, and lie where the frames show something.
+void shareWeights(KmeExpContext& c) {
+    const int width = c.reducedWidth(), height = c.reducedHeight();
+    const auto coverage = [&](HdrRole role) {
+        return Coverage{c.flowRanges[static_cast<size_t>(c.frameOf(role))], width, height};
+    };
+    const Coverage darkest = coverage(kDarkest), brightest = coverage(kBrightest);
+    forEachRow(c.pool, height, [&](int y) {
+        int16_t *const own = c.atReducedSize(c.deghostWeights[kReference]).row(y),
+                       *const dark = c.atReducedSize(c.deghostWeights[kDarkest]).row(y),
+                       *const bright = c.atReducedSize(c.deghostWeights[kBrightest]).row(y);
+        for (int x = 0; x < width; ++x) {
+            const int d = std::max<int>(dark[x], 0), b = std::max<int>(bright[x], 0);
+            const int sum = std::max(std::max<int>(own[x], 0) + d + b, 1);
+            dark[x] = static_cast<int16_t>(64 * d * darkest(x, y) / sum);
+            bright[x] = static_cast<int16_t>(64 * b * brightest(x, y) / sum);
+            own[x] = static_cast<int16_t>(256 - dark[x] - bright[x]);
+        }
+    });
 }
 
 template <class Merge>
@@ -82,7 +105,7 @@ Status inBands(const KmeExpContext& c, const Merge& merge) {
 }  // namespace
 
 void weighBlocks(KmeExpContext& c) {
-    if (c.deghostGrids[0]) return;  // the pre-blend has taken them
+    shareWeights(c);
     constexpr int kPixels = 4;
     const int width = c.reducedWidth(), height = c.reducedHeight();
     for (int row = 0; row < c.frameGridRows; ++row)

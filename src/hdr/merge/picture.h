@@ -11,8 +11,8 @@ namespace tov {
 Status mergePicture(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, KmeProgressCallback callback,
                     void* userData);
 
-/// Weights of blocks of 32 x 32 pixels, unless the search for ghosts has made some: the means of
-/// `deghostWeights`, which add up to 255. For the merges in light.
+/// Weights of blocks of 32 x 32 pixels for the merges in light: the means of `deghostWeights`, which add up
+/// to 255. KME_BlendingImageYUYV422Interleave_Stage1 has run.
 void weighBlocks(KmeExpContext& context);
 
 /// Into the context's merged rows, which are written at once. KME_BlendingImageYUYV422Interleave_Stage1 has

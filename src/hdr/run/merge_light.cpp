@@ -60,9 +60,9 @@ Status mergeLight(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
     if (!layout || !layout->u || layout->u.shiftX != 1 || layout->u.shiftY > 1) return Status::unsupported;
     TOV_TRY(static_cast<Status>(KME_AdjustImagesBasedAlignment(c.memory, &c, frames)));
     setFrameTables(c);
-    weighBlocks(c);
     TOV_TRY(static_cast<Status>(
         KME_BlendingImageYUYV422Interleave_Stage1(c.memory, &c, frames, 0, nullptr, 0, nullptr)));
+    weighBlocks(c);
     TOV_TRY(openRows(c, *layout));
     return mergeLightRows(c, frames);
 }

@@ -129,6 +129,7 @@ class MergeScene {
             c.tone.saturationTableB[i] = static_cast<uint8_t>(i >> 4);
         }
         const int width = c.gridWidth = c.reducedWidth(), height = c.gridHeight = c.reducedHeight();
+        c.flowRanges.fill({0, 0, width, height});
         c.toneGainMap = Buf<int16_t>::zeroed(int64_t{width} * height);
         c.toneGainMapWidth = width;
         c.toneGainMapHeight = height;
