@@ -1,0 +1,54 @@
+#include "nn/vulkan/classes.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace tov::nn::vulkan {
+
+#define OPENV(id, type, name) extern const Conversion conversionOf##name;
+#include "nn/vulkan/classes.def"
+#undef OPENV
+extern const Conversion conversionOfInput, conversionOfOutput;
+
+namespace {
+
+struct Service {
+    uint32_t id, type;
+    const Conversion* conversion;
+};
+
+#define OPENV(id, type, name) {id, type, &conversionOf##name},
+constexpr Service kServices[] = {
+#include "nn/vulkan/classes.def"
+    {0x25c, 1, &conversionOfInput}, {0x260, 0, &conversionOfOutput}};
+#undef OPENV
+
+#define OPENV(id, type, name) {id, &g_TovN_##name##_OpEnv_Vulkan_Stru_VTable},
+constexpr ListedClass kClasses[] = {
+#include "nn/vulkan/classes.def"
+    {0x25c, &g_TovN_Input_OpEnv_Vulkan_Stru_VTable}, {0x260, &g_TovN_Output_OpEnv_Vulkan_Stru_VTable}};
+#undef OPENV
+
+template <class F>
+const Service* find(F fits) {
+    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices), fits);
+    return s == std::end(kServices) ? nullptr : s;
+}
+
+}  // namespace
+
+ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; }
+
+NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru&, uint32_t type, uint32_t* id) {
+    const Service* const s = find([&](const Service& e) { return e.type == type; });
+    if (!s) return NetStatus::noMemory;
+    *id = s->id;
+    return NetStatus::ok;
+}
+
+const Conversion* conversionOf(uint32_t id) {
+    const Service* const s = find([&](const Service& e) { return e.id == id; });
+    return s ? s->conversion : nullptr;
+}
+
+}  // namespace tov::nn::vulkan
