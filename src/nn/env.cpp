@@ -9,6 +9,9 @@
 #include "nn/opencl/pool.h"
 #include "nn/portable/classes.h"
 #include "nn/vector/classes.h"
+#include "nn/vulkan/classes.h"
+#include "nn/vulkan/env.h"
+#include "nn/vulkan/pool.h"
 
 namespace tov::nn {
 namespace {
@@ -19,7 +22,8 @@ NetStatus portableClass(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t typ
 
 constexpr BackEnd kBackEnds[] = {{kHost, kHostPool, portableClass, false},
                                  {kNeon, kNeonPool, vector::classFor, false},
-                                 {kOpenCl, opencl::kOclPool, opencl::classFor, true}};
+                                 {kOpenCl, opencl::kOclPool, opencl::classFor, true},
+                                 {kVulkan, vulkan::kVulkanPool, vulkan::classFor, true}};
 
 template <const EnvClass& kClass, uint32_t kDevice>
 TovN_Env_Stru* create() {
@@ -79,3 +83,11 @@ void TovN_Ocl_DestroyEnv(TovN_Env_Stru*) { (void)TovN_Ocl_UninitContext(); }
 NetStatus TovN_Ocl_GenOpEnv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t op) {
     return genOpenv(env, net, op);
 }
+
+TovN_Env_Stru* TovN_Vulkan_GetEnv() { return create<g_TovN_Env_Vulkan_Stru_VTable, kVulkan>(); }
+NetStatus TovN_Vulkan_GenOpEnv(TovN_Env_Stru* env, TovN_Net_Stru* net, uint32_t op) {
+    return genOpenv(env, net, op);
+}
+constinit const EnvClass g_TovN_Env_Vulkan_Stru_VTable{
+    TovN_Vulkan_GetEnv,           TovN_Vulkan_ReleaseEnv, TovN_Vulkan_CreateConstBlob,
+    TovN_Vulkan_ReleaseConstBlob, TovN_Vulkan_CreatePool, TovN_Vulkan_GenOpEnv};

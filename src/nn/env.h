@@ -26,7 +26,11 @@ uint32_t typeOf(TovN_Net_Stru* net, uint32_t offset);
 TOV_C_BEGIN
 
 extern TOV_API const tov::nn::EnvClass g_TovN_Env_Host_Stru_VTable, g_TovN_Env_Neon_Stru_VTable,
-    g_TovN_Env_Ocl_Stru_VTable;
+    g_TovN_Env_Ocl_Stru_VTable, g_TovN_Env_Vulkan_Stru_VTable;
+
+TOV_API tov::nn::TovN_Env_Stru* TovN_Vulkan_GetEnv();
+TOV_API tov::nn::NetStatus TovN_Vulkan_GenOpEnv(tov::nn::TovN_Env_Stru* env, tov::nn::TovN_Net_Stru* net,
+                                                uint32_t op);
 
 /// A use of the OpenCL context more, and one less.
 TOV_API tov::nn::TovN_Env_Stru* TovN_Ocl_CreateEnv(void);

@@ -15,6 +15,8 @@
 #include "nn/portable/classes.h"
 #include "nn/remote/front_end.h"
 #include "nn/vector/classes.h"
+#include "nn/vulkan/classes.h"
+#include "nn/vulkan/pool.h"
 
 using namespace tov::nn;
 
@@ -60,9 +62,11 @@ void add(uint32_t id, const ClassRecord* record, Kind kind) {
     addAll(portable::classes(), Kind::state);
     addAll(vector::classes(), Kind::state);
     addAll(opencl::classes(), Kind::state);
+    addAll(vulkan::classes(), Kind::state);
     add(kHostPool, &g_TovN_Pool_Host_Stru_VTable, Kind::pool);
     add(kNeonPool, &g_TovN_Pool_Neon_Stru_VTable, Kind::pool);
     add(opencl::kOclPool, &g_TovN_Pool_Ocl_Stru_VTable, Kind::pool);
+    add(vulkan::kVulkanPool, &g_TovN_Pool_Vulkan_Stru_VTable, Kind::pool);
     return true;
 }();
 
@@ -82,7 +86,7 @@ DeviceClasses classesOf(uint32_t device) {
         case kOpenCl:
             return {&g_TovN_Env_Ocl_Stru_VTable, &kGenericMethods};
         case kVulkan:
-            return {nullptr, &kGenericMethods};
+            return {&g_TovN_Env_Vulkan_Stru_VTable, &kGenericMethods};
         default:
             return {};
     }

@@ -191,6 +191,8 @@ NetStatus TovN_BindNetMemory(TovN_Net_Stru* net) {
         if (blob.location && !blob.data) return NetStatus::invalid;
     }
     if (!backEndOf(net->device_type)->remote) openScratch(net);
+    // There binding records a whole run, with the sizes that it finds.
+    if (net->device_type == kVulkan) NN_TRY(TovN_InferShapes(net));
     return forStates(net, [&](const TovN_OpEnv_Stru_VTable& c, uint32_t openv, uint32_t op) {
         return c.bind(net, openv, op, net->pool);
     });

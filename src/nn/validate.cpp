@@ -12,6 +12,8 @@
 #include "nn/opencl/classes.h"
 #include "nn/opencl/pool.h"
 #include "nn/registry.h"
+#include "nn/vulkan/classes.h"
+#include "nn/vulkan/pool.h"
 
 namespace tov::nn {
 namespace {
@@ -112,7 +114,20 @@ class Validator {
         return true;
     }
 
+    bool vulkanPool() {
+        if (!net_->pool || !take(net_->pool, sizeof(vulkan::VulkanPool), Use::taken)) return false;
+        const auto& pool = *at<vulkan::VulkanPool>(net_, net_->pool);
+        if (idOf(pool.class_ref) != backEnd_->pool || !vector(pool.records, 4)) return false;
+        for (uint32_t i = 0; i < pool.records.count; ++i) {
+            const uint32_t offset = entries(net_, pool.records)[i];
+            if (!take(offset, sizeof(vulkan::PoolRecord), Use::taken)) return false;
+            at<vulkan::PoolRecord>(net_, offset)->object = 0;
+        }
+        return true;
+    }
+
     bool pool() {
+        if (net_->device_type == kVulkan) return vulkanPool();
         if (!net_->pool) return true;
         if (!take(net_->pool, sizeof(TovN_Pool_Stru), Use::taken)) return false;
         if (backEnd_ && backEnd_->remote) {
@@ -135,7 +150,7 @@ class Validator {
             // A net made once more from the same buffer may have smaller tensors than planned.
             blob.planned_size = std::max(blob.planned_size, static_cast<uint32_t>(bytes));
             blob.data = 0;
-            if (!backEnd_ || !backEnd_->remote || !blob.location) continue;
+            if (net_->device_type != kOpenCl || !blob.location) continue;
             if (!net_->pool || blob.location > at<opencl::OclPool>(net_, net_->pool)->references.count)
                 return false;
         }
@@ -189,7 +204,8 @@ class Validator {
         if (backEnd_->remote && opencl::replaces(idOf(reference), id)) id = idOf(reference);
         const bool fits = idOf(reference) == id && kindOf(reference) == Kind::state &&
                           takeRest(op.openv, TovN_ResolveClass(net_, &reference)->object_size);
-        if (fits && backEnd_->remote) opencl::conversionOf(id)->forget(&reference);
+        if (fits && net_->device_type == kOpenCl) opencl::conversionOf(id)->forget(&reference);
+        if (fits && net_->device_type == kVulkan) vulkan::conversionOf(id)->forget(&reference);
         return fits;
     }
     /// The pieces of an object behind its first one.

@@ -14,6 +14,7 @@
 #include "nn/registry.h"
 #include "nn/runtime.h"
 #include "tools/make_model/device_plan.h"
+#include "tools/make_model/vulkan_plan.h"
 
 namespace tov::nn {
 namespace {
@@ -212,7 +213,8 @@ Model GraphWriter::finishAsSized(uint32_t scratch) {
         record<TovN_Op_Stru>(op).openv = TovN_NewObject(net_, kClassId | classId);
     }
     if (onDevice()) {
-        check(planOnDevice(net_, &env_, weights_), "an operator that the device refuses");
+        const auto plan = net_->device_type == kVulkan ? planOnVulkan : planOnDevice;
+        check(plan(net_, &env_, weights_), "an operator that the device refuses");
     } else {
         planMemory();
     }
@@ -221,8 +223,9 @@ Model GraphWriter::finishAsSized(uint32_t scratch) {
     constexpr uint32_t kAnyPosition = 0xc0000000;
     if (!TovN_ParamHeapInit(net_, offsetof(TovN_Net_Stru, workspace_heap), 8, kAnyPosition))
         stop("no room left");
-    net_->workspace_size =
-        onDevice() ? kDeviceWorkspace : at<TovN_Pool_Stru>(net_, net_->pool)->high_water + scratch;
+    net_->workspace_size = net_->device_type == kVulkan ? 0
+                           : onDevice()                 ? kDeviceWorkspace
+                                        : at<TovN_Pool_Stru>(net_, net_->pool)->high_water + scratch;
     net_->weight_size = static_cast<uint32_t>(weights_.size());
     // Holes that planning left stay unused: a stored graph has one free block.
     net_->used_end = at<uint32_t>(net_, net_->working_size - 8 * net_->free_count)[0];

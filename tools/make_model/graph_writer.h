@@ -80,7 +80,7 @@ class GraphWriter {
     Model finishAsSized(uint32_t scratch = 0);
 
   private:
-    bool onDevice() const { return net_->device_type == kOpenCl; }
+    bool onDevice() const { return net_->device_type == kOpenCl || net_->device_type == kVulkan; }
     uint32_t place(const Constant& constant);
     void planMemory();
     void forgetRun();

@@ -1,8 +1,9 @@
 #include "nn/vulkan/layouts.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
+
+#include "nn/gpu/half.h"
 
 namespace tov::nn::vulkan {
 namespace {
@@ -116,28 +117,8 @@ void winogradBuffer(T* to, const float* from, int ic, int oc) {
 
 }  // namespace
 
-uint16_t Float2Half(float x) {
-    constexpr uint32_t kInfinity = 0x7f800000, kTooLarge = 0x477ff000, kLeastNormal = 0x38800000;
-    const auto bits = std::bit_cast<uint32_t>(x);
-    const uint32_t sign = bits >> 16 & 0x8000, size = bits & 0x7fffffff;
-    if (size > kInfinity) return 0x7fff;
-    if (size >= kTooLarge) return static_cast<uint16_t>(sign | 0x7c00);
-    if (size < kLeastNormal) {
-        // The last place of 0.5 counts in units of the smallest half, so the sum is rounded to those.
-        const float sum = std::bit_cast<float>(size) + 0.5f;
-        return static_cast<uint16_t>(sign | (std::bit_cast<uint32_t>(sum) - std::bit_cast<uint32_t>(0.5f)));
-    }
-    const uint32_t rounded = size + 0xfff + (size >> 13 & 1);
-    return static_cast<uint16_t>(sign | (rounded - (112u << 23)) >> 13);
-}
-
-float Half2Float(uint16_t half) {
-    const uint32_t sign = uint32_t{half} << 16 & 0x80000000, size = half & 0x7fff;
-    if (size > 0x7c00) return std::bit_cast<float>(0x7fffffffu);
-    if (size == 0x7c00) return std::bit_cast<float>(sign | 0x7f800000);
-    if (size >= 0x400) return std::bit_cast<float>(sign | ((size << 13) + (112u << 23)));
-    return std::bit_cast<float>(sign | std::bit_cast<uint32_t>(static_cast<float>(size) * 0x1p-24f));
-}
+uint16_t Float2Half(float x) { return gpu::floatToHalf(x); }
+float Half2Float(uint16_t half) { return gpu::halfToFloat(half); }
 
 void TovN_Vk_FloatToHalfArray(uint16_t* out, const float* in, int n) {
     for (int i = 0; i < n; ++i) out[i] = Float2Half(in[i]);

@@ -1,0 +1,91 @@
+// Nets on the Vulkan device of this machine. Tests that need one begin with NEED_DEVICE.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "nn/graph/lists.h"
+#include "nn/vulkan/context.h"
+#include "nn/vulkan/pool.h"
+#include "nn/vulkan/shaders.h"
+#include "tools/make_model/graph_writer.h"
+#include "tovalin/network.h"
+
+namespace tov::nn::test {
+
+/// Holds the context for as long as one test runs.
+class Device {
+  public:
+    Device() : status(vulkan::TovN_Vk_AcquireContext(this)) {}
+    ~Device() { vulkan::TovN_Vk_ReleaseContext(); }
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+
+    /// From here on the device passes for one whose tensors are images.
+    void useImages() {
+        vulkan::TovN_VkContext& c = *vulkan::vkContext;
+        vulkan::TovN_Vk_DestroyShaderModules(c.device.device, c.shaders, c.shaderCount);
+        c.device.vendorID = vulkan::kImageVendor;
+        ASSERT_EQ(vulkan::TovN_Vk_CreateShaderModules(c.device, c.shaderCount, c.shaders), 0);
+    }
+
+    const vulkan::VkResult status;
+};
+
+#define NEED_DEVICE               \
+    tov::nn::test::Device device; \
+    if (device.status != 0) GTEST_SKIP() << "no Vulkan driver on this machine"
+
+/// A net whose inputs and outputs are floats.
+class DeviceNet {
+  public:
+    explicit DeviceNet(const Model& model) : graph_(model.graph), weights_(model.weights) {
+        graph_.resize(TovN_GetModelMemSize(graph_.data(), TOVN_GRAPH_SIZE));
+        created = TovN_CreateNetNoWorkspace(&handle, graph_.data(), static_cast<int64_t>(graph_.size()),
+                                            weights_.data(), static_cast<int64_t>(weights_.size()), nullptr);
+    }
+    ~DeviceNet() { TovN_ReleaseNet(handle); }
+    DeviceNet(const DeviceNet&) = delete;
+    DeviceNet& operator=(const DeviceNet&) = delete;
+
+    TovN_Net_Stru* net() { return reinterpret_cast<TovN_Net_Stru*>(graph_.data()); }
+
+    /// Elements that nobody writes show as NaN.
+    void spoilMemory() {
+        if (vulkan::usesImages()) return;  // the host can't reach those
+        const auto& pool = *at<vulkan::VulkanPool>(net(), net()->pool);
+        for (uint32_t i = 0; i < pool.records.count; ++i) {
+            const auto& record = *at<vulkan::PoolRecord>(net(), entries(net(), pool.records)[i]);
+            vulkan::VulkanObject* const object = vulkan::objectOf(record.object);
+            void* const memory = vulkan::TovN_Vk_MapObject(object);
+            ASSERT_NE(memory, nullptr);
+            std::memset(memory, 0xff, static_cast<size_t>(static_cast<vulkan::VulkanBuffer*>(object)->size));
+            vulkan::TovN_Vk_UnmapObject(object);
+        }
+    }
+
+    std::vector<std::vector<float>> run(const std::vector<std::vector<float>>& inputs) {
+        for (uint32_t i = 0; i < inputs.size(); ++i) TovN_SetInputData(handle, i, inputs[i].data());
+        std::vector<std::vector<float>> outputs(net()->outputs.count);
+        for (uint32_t i = 0; i < outputs.size(); ++i) {
+            int32_t dims[5] = {1, 1, 1, 1, 1};
+            TovN_GetOutputShape(handle, i, dims, 5);
+            size_t count = 1;
+            for (const int32_t d : dims) count *= static_cast<size_t>(d > 0 ? d : 1);
+            outputs[i].assign(count, -77);
+            TovN_SetOutputData(handle, i, outputs[i].data());
+        }
+        status = TovN_Forward(handle, nullptr);
+        return outputs;
+    }
+
+    TovN_NetHandle* handle = nullptr;
+    uint32_t created = 0, status = 0;
+
+  private:
+    std::vector<uint8_t> graph_, weights_;
+};
+
+}  // namespace tov::nn::test
