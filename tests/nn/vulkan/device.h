@@ -15,28 +15,48 @@
 
 namespace tov::nn::test {
 
-/// Holds the context for as long as one test runs.
+/// Holds the context.
 class Device {
   public:
-    Device() : status(vulkan::TovN_Vk_AcquireContext(this)) {}
-    ~Device() { vulkan::TovN_Vk_ReleaseContext(); }
+    Device() : status(vulkan::TovN_Vk_AcquireContext(&kNobody)) {}
+    ~Device() {
+        if (images_) setVendor(vendor_);
+        vulkan::TovN_Vk_ReleaseContext();
+    }
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 
     /// From here on the device passes for one whose tensors are images.
     void useImages() {
-        vulkan::TovN_VkContext& c = *vulkan::vkContext;
-        vulkan::TovN_Vk_DestroyShaderModules(c.device.device, c.shaders, c.shaderCount);
-        c.device.vendorID = vulkan::kImageVendor;
-        ASSERT_EQ(vulkan::TovN_Vk_CreateShaderModules(c.device, c.shaderCount, c.shaders), 0);
+        vendor_ = vulkan::TovN_Vk_GetVendorId();
+        images_ = true;
+        setVendor(vulkan::kImageVendor);
     }
 
     const vulkan::VkResult status;
+
+  private:
+    static void setVendor(uint32_t vendor) {
+        vulkan::TovN_VkContext& c = *vulkan::vkContext;
+        vulkan::TovN_Vk_DestroyShaderModules(c.device.device, c.shaders, c.shaderCount);
+        c.device.vendorID = vendor;
+        ASSERT_EQ(vulkan::TovN_Vk_CreateShaderModules(c.device, c.shaderCount, c.shaders), 0);
+    }
+
+    static constexpr char kNobody = 0;
+    uint32_t vendor_ = 0;
+    bool images_ = false;
 };
 
-#define NEED_DEVICE               \
-    tov::nn::test::Device device; \
-    if (device.status != 0) GTEST_SKIP() << "no Vulkan driver on this machine"
+/// Opening the device takes longer than most tests, so it stays open between them.
+inline const Device& keptDevice() {
+    static const Device device;
+    return device;
+}
+
+#define NEED_DEVICE                                                                                  \
+    if (tov::nn::test::keptDevice().status != 0) GTEST_SKIP() << "no Vulkan driver on this machine"; \
+    tov::nn::test::Device device
 
 /// A net whose inputs and outputs are floats.
 class DeviceNet {

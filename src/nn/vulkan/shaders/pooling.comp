@@ -13,7 +13,12 @@ READS(0, src);
 WRITES(1, dst);
 layout(push_constant) uniform Sizes { TENSOR(in); TENSOR(out); };
 
-const float kLowest = -3.402823466e38, kOutside = -3.4e38;
+const float kLowest = -3.402823466e38;
+#ifdef HALF
+const float kOutside = -65503;  // the lowest number may be stored as the lowest half
+#else
+const float kOutside = -3.4e38;
+#endif
 
 void main() {
     const ivec3 p = ivec3(gl_GlobalInvocationID);
