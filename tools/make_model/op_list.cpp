@@ -8,6 +8,8 @@
 #include <map>
 #include <sstream>
 
+#include "tools/make_model/vulkan_ops.h"
+
 namespace tov::nn {
 namespace {
 
@@ -124,7 +126,10 @@ class Reader {
     void add(const Line& l) {
         if (l.op == "Input") {
             if (l.rest.size() != 1 || l.rest[0].rfind("dims=", 0) != 0) stop("an Input needs dims=");
-            tensors_[l.output] = writer_.input(shape(l.rest[0].substr(5)));
+            const Shape dims = shape(l.rest[0].substr(5));
+            const uint32_t in = writer_.input(dims);
+            std::copy(dims.begin(), dims.end(), writer_.tensor(in).dims);
+            tensors_[l.output] = in;
         } else if (l.op == "Output") {
             if (l.inputs.size() != 1) stop("an Output has one input");
             writer_.output(tensor(l.inputs[0]));
@@ -143,11 +148,19 @@ class Reader {
         for (const std::string& r : l.rest) {
             if (r[0] == '@') constants.push_back(constant(r));
         }
+        const bool vulkan = writer_.net()->device_type == kVulkan;
+        if (vulkan) {
+            if (const uint32_t replaced = replaceForVulkan(writer_, l.op, inputs, constants)) {
+                tensors_[l.output] = replaced;
+                return;
+            }
+        }
         if (l.op == "DeConv") orderKernel(constants.at(0));
         const uint32_t op = writer_.op(known->type, inputs, constants);
         for (const std::string& r : l.rest) {
             if (r[0] != '@') set(*known, op, r);
         }
+        if (vulkan) inferShape(writer_, op);
         tensors_[l.output] = writer_.top(op);
     }
 
