@@ -33,10 +33,28 @@ std::vector<float> joinSquares(const std::vector<float>& in, int channels, int s
     return out;
 }
 
+/// Planes of B, G, R from 0 to 1.
+std::vector<float> photograph(int size) {
+    std::ifstream file(TOV_TEST_PORTRAIT, std::ios::binary);
+    std::string magic;
+    int width = 0, height = 0, most = 0;
+    file >> magic >> width >> height >> most;
+    file.get();
+    const std::vector<char> pixels{std::istreambuf_iterator<char>(file), {}};
+    std::vector<float> planes;
+    for (int c = 2; c >= 0; --c) {
+        for (int i = 0; i < size * size; ++i) {
+            const int from = i / size * height / size * width + i % size * width / size;
+            planes.push_back(static_cast<float>(static_cast<uint8_t>(pixels.at(size_t(3 * from + c)))) / 255);
+        }
+    }
+    return planes;
+}
+
 TEST(VulkanPortrait, EqualsTheFastBackEnd) {
     NEED_DEVICE;
     constexpr int kSize = 320;
-    const auto picture = noise<float>(3 * kSize * kSize, 0, 1);
+    const std::vector<float> picture = photograph(kSize);
     DeviceNet fast(portrait(kNeon)), net(portrait(kVulkan));
     ASSERT_EQ(net.created, 0u);
     net.spoilMemory();
@@ -44,12 +62,9 @@ TEST(VulkanPortrait, EqualsTheFastBackEnd) {
     const std::vector<float> got = joinSquares(net.run({picture})[0], 2, kSize);
     ASSERT_EQ(fast.status + net.status, 0u);
     ASSERT_EQ(got.size(), expected.size());
-    float most = 0;
     for (size_t i = 0; i < got.size(); ++i) {
         ASSERT_NEAR(got[i], expected[i], 0.02f + 1e-4f * std::abs(expected[i])) << i;
-        most = std::max(most, std::abs(got[i] - expected[i]));
     }
-    std::printf("%g\n", most);
 }
 
 }  // namespace
