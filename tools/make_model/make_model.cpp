@@ -3,9 +3,12 @@
 //     make_model weights.bin folder list.txt...
 //
 // writes folder/list_host.graph, folder/list_neon.graph and folder/list_opencl.graph for each list, for the
-// three back ends; folder/weights.weights, which the first two share; and folder/weights_opencl.weights.
+// three back ends; folder/weights.weights, which the first two share; and folder/weights_opencl.weights. With
+// --vulkan as its first argument it writes folder/list_vulkan.graph and folder/list_vulkan.weights instead:
+// vulkan_ops.h says what differs there.
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -30,16 +33,31 @@ void write(const std::filesystem::path& path, const std::vector<uint8_t>& bytes)
     std::exit(1);
 }
 
+void writeForVulkan(const std::filesystem::path& folder, const std::filesystem::path& list,
+                    const std::vector<uint8_t>& floats) {
+    GraphWriter writer(kVulkan, kModelId);
+    readList(writer, list, floats);
+    const Model model = writer.finish();
+    write(folder / (list.stem().string() + "_vulkan.graph"), model.graph);
+    write(folder / (list.stem().string() + "_vulkan.weights"), model.weights);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
+    const bool vulkan = argc > 1 && std::strcmp(argv[1], "--vulkan") == 0;
+    if (vulkan) --argc, ++argv;
     if (argc < 4) {
-        std::fputs("make_model weights.bin folder list.txt...\n", stderr);
+        std::fputs("make_model [--vulkan] weights.bin folder list.txt...\n", stderr);
         return 2;
     }
     const std::filesystem::path weightPath = argv[1], folder = argv[2];
     std::ifstream file(weightPath, std::ios::binary);
     const std::vector<uint8_t> floats{std::istreambuf_iterator<char>(file), {}};
+    if (vulkan) {
+        for (int i = 3; i < argc; ++i) writeForVulkan(folder, argv[i], floats);
+        return 0;
+    }
     // Where the device plans its memory, the engine tells all about it.
     if (!std::freopen("/dev/null", "w", stdout)) return 1;
     std::vector<uint8_t> shared, converted;
