@@ -46,18 +46,19 @@ uint32_t versionOf(const Buf<VkExtensionProperties>& extensions, const char* nam
 }
 
 /// The first one that computes, else the last.
-uint32_t computeFamily(VkPhysicalDevice device) {
+VkResult computeFamily(VkPhysicalDevice device, uint32_t& family) {
     Buf<VkQueueFamilyProperties> families;
     const VkResult result = listAll(families, [&](uint32_t* count, VkQueueFamilyProperties* records) {
         vkGetPhysicalDeviceQueueFamilyProperties(device, count, records);
         return VK_SUCCESS;
     });
-    if (result) return 0;
+    if (result) return result;
     const VkQueueFamilyProperties* const end = families.end();
     const VkQueueFamilyProperties* const found =
         std::find_if(families.begin(), families.end(),
                      [](const VkQueueFamilyProperties& f) { return f.queueFlags & VK_QUEUE_COMPUTE_BIT; });
-    return static_cast<uint32_t>((found == end ? end - 1 : found) - families.data());
+    family = static_cast<uint32_t>((found == end ? end - 1 : found) - families.data());
+    return VK_SUCCESS;
 }
 
 uint32_t supportsFloat16(VkPhysicalDevice physical, bool known) {
@@ -154,7 +155,10 @@ VkResult TovN_Vk_CreateDevice(VkInstance instance, TovN_vkDevice_Stru& device) {
     });
     if (result) return result;
     const uint32_t smallNumbers = versionOf(extensions, kSmallNumbers);
-    const uint32_t float16 = supportsFloat16(physical, smallNumbers != 0), family = computeFamily(physical);
+    const uint32_t float16 = supportsFloat16(physical, smallNumbers != 0);
+    uint32_t family = 0;
+    result = computeFamily(physical, family);
+    if (result) return result;
 
     const float priority = 1;
     const VkDeviceQueueCreateInfo queue{{}, 0, family, 1, &priority};

@@ -203,6 +203,8 @@ void TovN_Vk_ChooseLocalSize(int32_t hintX, int32_t hintY, int32_t hintZ, uint32
     } else {
         x = y = halvedTo(kMost, static_cast<uint32_t>(std::sqrt(static_cast<float>(budget))));
     }
+    // Rounding may have given a long side more than there is.
+    while (x * y > budget) (x > y ? x : y) /= 2;
     local[0] = x;
     local[1] = y;
     local[2] = z;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "nn/graph/lists.h"
@@ -48,14 +49,19 @@ class Device {
     bool images_ = false;
 };
 
-/// Opening the device takes longer than most tests, so it stays open between them.
-inline const Device& keptDevice() {
-    static const Device device;
+/// Opening the device takes longer than most tests, so it stays open between them. Those about opening reset
+/// this.
+inline std::optional<Device>& keptDevice() {
+    static std::optional<Device> device;
     return device;
 }
+inline bool deviceThere() {
+    if (!keptDevice()) keptDevice().emplace();
+    return keptDevice()->status == 0;
+}
 
-#define NEED_DEVICE                                                                                  \
-    if (tov::nn::test::keptDevice().status != 0) GTEST_SKIP() << "no Vulkan driver on this machine"; \
+#define NEED_DEVICE                                                                        \
+    if (!tov::nn::test::deviceThere()) GTEST_SKIP() << "no Vulkan driver on this machine"; \
     tov::nn::test::Device device
 
 /// A net whose inputs and outputs are floats.

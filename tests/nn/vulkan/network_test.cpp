@@ -1,0 +1,138 @@
+// Networks on the device as callers see them, and graphs that nobody should have made.
+#include <algorithm>
+#include <cstdlib>
+
+#include "device.h"
+#include "support/nn/operator_net.h"
+
+namespace tov::nn::test {
+namespace {
+
+constexpr uint32_t kEltwise = 15;
+
+/// Twice its input.
+Model twice(const Shape& dims) {
+    GraphWriter w(kVulkan, 1);
+    const uint32_t in = w.input(dims);
+    w.output(w.top(w.op(kEltwise, {in, in})));
+    return w.finish();
+}
+
+TEST(VulkanNetwork, TakesAndGivesInterleavedPixels) {
+    NEED_DEVICE;
+    for (const bool images : {false, true}) {
+        if (images) device.useImages();
+        DeviceNet net(twice({1, 3, 2, 2, 1}));
+        ASSERT_EQ(net.created, 0u);
+        // Pixels of four numbers; rows of the output of ten.
+        std::vector<float> in(16), out(20, -1);
+        for (size_t i = 0; i < in.size(); ++i) in[i] = static_cast<float>(i);
+        const int32_t pixels[] = {4, 1, 1, 1}, rows[] = {1, 10, 1, 1};
+        TovN_SetInputLayout(net.handle, 0, kNHWC);
+        TovN_SetInputParam4(net.handle, 0, pixels);
+        TovN_SetInputData(net.handle, 0, in.data());
+        TovN_SetOutputLayout(net.handle, 0, kNHWC);
+        TovN_SetOutputParam4(net.handle, 0, rows);
+        TovN_SetOutputData(net.handle, 0, out.data());
+        ASSERT_EQ(TovN_Forward(net.handle, nullptr), 0u);
+        const std::vector<float> expected{0,  2,  4,  8,  10, 12, -1, -1, -1, -1,
+                                          16, 18, 20, 24, 26, 28, -1, -1, -1, -1};
+        EXPECT_EQ(out, expected);
+    }
+}
+
+TEST(VulkanNetwork, RefusesWhatItsRecordingCannotDo) {
+    NEED_DEVICE;
+    DeviceNet net(twice({1, 3, 4, 4, 1}));
+    const std::vector<float> in(48, 1);
+    ASSERT_EQ(net.run({in})[0], std::vector<float>(48, 2));
+    const auto forward = [&] { return TovN_Forward(net.handle, nullptr); };
+
+    TovN_SetInputLayout(net.handle, 0, kNDHWC);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(forward(), 3u);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Unsupported data layout in Input OpEnv!\n");
+    TovN_SetInputLayout(net.handle, 0, kNCHW);
+    TovN_SetInputDataType(net.handle, 0, kU8);
+    EXPECT_EQ(forward(), 2u);
+    TovN_SetInputDataType(net.handle, 0, kFloat32);
+
+    const int32_t smaller[] = {1, 3, 2, 4, 0}, same[] = {1, 3, 4, 4, 0};
+    TovN_SetInputShape(net.handle, 0, smaller);
+    EXPECT_EQ(forward(), 2u);
+    TovN_SetInputShape(net.handle, 0, same);
+    EXPECT_EQ(net.run({in})[0], std::vector<float>(48, 2));
+}
+
+TEST(VulkanNetwork, HasSeveralOutputs) {
+    NEED_DEVICE;
+    GraphWriter w(kVulkan, 1);
+    const uint32_t a = w.input({1, 5, 3, 2, 1}), b = w.input({1, 5, 3, 2, 1});
+    const uint32_t sum = w.top(w.op(kEltwise, {a, b}));
+    w.output(sum);
+    w.output(w.top(w.op(kEltwise, {sum, sum})));
+    DeviceNet net(w.finish());
+    ASSERT_EQ(net.created, 0u);
+    for (const float x : {1.0f, 5.0f}) {
+        const auto out = net.run({std::vector<float>(30, x), std::vector<float>(30, 2)});
+        EXPECT_EQ(out[0], std::vector<float>(30, x + 2));
+        EXPECT_EQ(out[1], std::vector<float>(30, 2 * x + 4));
+    }
+}
+
+/// Two convolutions, a pooling and a concatenation.
+Model mixed() {
+    GraphWriter w(kVulkan, 1);
+    const uint32_t in = w.input({1, 4, 6, 6, 1});
+    std::vector<uint32_t> parts;
+    for (const uint32_t stride : {1u, 2u}) {
+        const uint32_t op = w.op(2, {in}, {Constant::floats({4, 4, 3, 3, 1}, noise<float>(144, -1, 1))});
+        auto& conv = w.record<ConvOp>(op);
+        conv.num_output = 4;
+        conv.kernel_h = conv.kernel_w = 3;
+        conv.stride_h = conv.stride_w = stride;
+        conv.pad_top = conv.pad_left = conv.pad_bottom = conv.pad_right = 1;
+        parts.push_back(w.top(op));
+    }
+    const uint32_t pool = w.op(3, {parts[0]});
+    auto& pooling = w.record<PoolingOp>(pool);
+    pooling.size_rule = 1;
+    pooling.kernel_h = pooling.kernel_w = pooling.stride_h = pooling.stride_w = 2;
+    w.output(w.top(w.op(9, {w.top(pool), parts[1]})));
+    return w.finish();
+}
+
+/// A graph damaged anywhere is refused or runs. TOV_DAMAGES sets how many are tried.
+TEST(VulkanNetwork, SurvivesDamagedGraphs) {
+    NEED_DEVICE;
+    const char* const wanted = std::getenv("TOV_DAMAGES");
+    const int count = wanted ? std::atoi(wanted) : 60;
+    const Model sound = mixed();
+    const std::vector<float> in(144, 1);
+    testing::internal::CaptureStdout();
+    int made = 0;
+    uint32_t seed = 1;
+    const auto random = [&](size_t below) {
+        seed = seed * 1664525u + 1013904223u;
+        return (seed >> 8) % below;
+    };
+    for (int i = 0; i < count; ++i) {
+        Model model = sound;
+        const size_t first = sizeof(TovN_Net_Stru) + sizeof(TovN_NetExtension);
+        const size_t at = (first + random(model.graph.size() - first)) / 4 * 4;
+        constexpr uint32_t kValues[] = {0, 1, 2, 3, 5, 100, 0x7fffffff, 0xffffffff};
+        std::memcpy(model.graph.data() + at, &kValues[random(std::size(kValues))], 4);
+        DeviceNet net(model);
+        if (net.created != 0) continue;
+        ++made;
+        std::vector<float> out(1 << 16);
+        TovN_SetInputData(net.handle, 0, in.data());
+        TovN_SetOutputData(net.handle, 0, out.data());
+        (void)TovN_Forward(net.handle, nullptr);
+    }
+    testing::internal::GetCapturedStdout();
+    EXPECT_GT(made, count / 4);
+}
+
+}  // namespace
+}  // namespace tov::nn::test
