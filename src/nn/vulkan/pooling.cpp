@@ -59,7 +59,7 @@ struct Pooling : Operator {
         Bound from{objectOf(c.in()), kRead};
         const Bound to{objectOf(c.out()), kWritten};
         const Planes in = planesOf(c.in()), out = planesOf(c.out());
-        if (in.c != out.c) return NetStatus::badShape;
+        if (in.c != out.c || (op.global_pooling && (out.w != 1 || out.h != 1))) return NetStatus::badShape;
         Planes read = in;
         if (hasPads(op)) {
             const TovN_Blob_Stru wide = padded(op, c.in());

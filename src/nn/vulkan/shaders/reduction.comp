@@ -12,15 +12,11 @@ layout(push_constant) uniform Sizes {
     int inW, inH;
     float perPixel;
 };
+#include "plane.glsl"
 
 void main() {
     const ivec3 p = ivec3(gl_GlobalInvocationID);
+    const vec4 sum = overPlane(false, p.z, kGroups, ivec2(inW, inH));
     if (p.x > 0 || p.y > 0 || p.z >= kGroups) return;
-    vec4 sum = vec4(0);
-    for (int y = 0; y < inH; ++y) {
-        vec4 row = vec4(0);
-        for (int x = 0; x < inW; ++x) row += LOAD(src, ivec3(x, y, p.z), ivec2(inW, inH));
-        sum += row;
-    }
     STORE(dst, p, ivec2(1), kOperation == 0 ? sum * perPixel : sum);
 }
