@@ -3,13 +3,14 @@
 # comparisons too with "bench", else all that building and testing takes.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build libpng-dev)
+packages=(g++ cmake ninja-build glslang-tools libpng-dev)
 if [ "${1:-}" != demo ]; then
   packages+=(
     ccache git googletest
     clang clang-format libclang-rt-14-dev    # formatting and fuzzing
     ocl-icd-libopencl1 pocl-opencl-icd       # an OpenCL device for the tests: the processor
     g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
+    libvulkan1 mesa-vulkan-drivers           # a Vulkan device on the processor
   )
 fi
 [ "${1:-}" != bench ] || packages+=(libbenchmark-dev libopencv-dev libopencv-contrib-dev libdnnl-dev opencv-data)
