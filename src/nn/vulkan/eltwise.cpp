@@ -5,7 +5,7 @@ namespace {
 
 bool isPixel(const Planes& p) { return p.w == 1 && p.h == 1; }
 
-/// Two operands of one size, or one of them a number for each channel.
+/// Two operands of one size, or one of them a number for each channel. A single input is both.
 struct Eltwise : Operator {
     using State = SinglePass;
 

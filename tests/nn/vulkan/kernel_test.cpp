@@ -3,7 +3,11 @@
 
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <filesystem>
+#include <numeric>
+#include <set>
+#include <string>
 
 #include "device.h"
 #include "nn/vulkan/tuning.h"
@@ -13,8 +17,10 @@
 namespace tov::nn::vulkan {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
+using testing::FloatNear;
 using testing::HasSubstr;
 
 class VulkanKernel : public testing::Test {
@@ -67,6 +73,112 @@ TEST_F(VulkanKernel, NamesSayHowMuchAnInvocationDoes) {
     uint32_t global[3];
     shrinkWork("convolution_w4c2", {17, 5, 9}, global);
     EXPECT_THAT(global, ElementsAre(5, 5, 5));
+}
+
+TEST(VulkanShaders, AreCompleteForBothKindsOfStorage) {
+    const struct {
+        uint32_t vendor;
+        size_t count;
+        std::string storage;
+    } kSets[] = {{kImageVendor, 87, "_image"}, {0, 50, "_buffer"}};
+    for (const auto& s : kSets) {
+        std::set<std::string> names;
+        for (const Shader& shader : shadersFor(s.vendor)) {
+            ASSERT_NE(shader.name, nullptr);
+            EXPECT_NE(std::string(shader.name).find(s.storage), std::string::npos);
+            names.insert(shader.name);
+        }
+        EXPECT_EQ(names.size(), s.count);
+    }
+}
+
+/// Runs one kernel in the commands of the first net.
+void runKernel(const char* name, const std::vector<uint32_t>& constants,
+               const std::vector<VulkanObject*>& objects, const std::vector<uint32_t>& push,
+               const uint32_t (&global)[3]) {
+    const auto count = [](const auto& v) { return static_cast<uint32_t>(v.size()); };
+    const KernelWork work{{global[0], global[1], global[2]}, {2, 2, 1}};
+    TovN_Pipeline* const kernel = TovN_Vk_CreateKernel(constants.data(), count(constants), objects.data(),
+                                                       count(objects), count(push), name, work, kFloat32, 1);
+    ASSERT_NE(kernel, nullptr) << name;
+    TovN_Vk_BeginNetCommands(1);
+    TovN_Vk_RecordKernelChecked(*kernel, objects.data(), count(objects), push.data(), count(push));
+    TovN_Vk_EndNetCommands(1);
+    EXPECT_EQ(TovN_Vk_SubmitNetCommands(1), 0);
+    TovN_Vk_DestroyKernel(kernel);
+}
+
+TEST_F(VulkanKernel, AddsWeightedTensors) {
+    VulkanObject* const from = TovN_Vk_NewPoolObject(3, 2, 1, 2, kFloat32);
+    VulkanObject* const to = TovN_Vk_NewPoolObject(3, 2, 1, 2, kFloat32);
+    const float planes[] = {1, 2, 3, -4};
+    ASSERT_EQ(TovN_Vk_UploadTensor(from, planes, 2, 1, 2, kFloat32), NetStatus::ok);
+    TovN_Vk_SetAccess(from, 7);  // as good as reading
+    TovN_Vk_SetAccess(to, kWritten);
+    const auto bits = [](float x) { return std::bit_cast<uint32_t>(x); };
+    runKernel("float_add", {1}, {from, from, to}, {3, 2, 1, 1, 2, bits(2), bits(0.5f)}, {2, 1, 1});
+    float sums[4];
+    ASSERT_EQ(TovN_Vk_DownloadTensor(to, sums, 2, 1, 2, kFloat32), NetStatus::ok);
+    EXPECT_THAT(sums, ElementsAre(2.5f, 5, 7.5f, 0));
+    EXPECT_EQ(TovN_Vk_DownloadTensor(to, sums, 3, 1, 2, kFloat32), NetStatus::invalid);
+    TovN_Vk_FreeObject(from);
+    TovN_Vk_FreeObject(to);
+}
+
+/// A null object binds the sampler by itself.
+TEST_F(VulkanKernel, ReadsImagesThroughASamplerOfItsOwn) {
+    test::Device device;
+    device.useImages();
+    VulkanObject* const planes = TovN_Vk_NewLinearBuffer(8, kFloat32);
+    VulkanObject* const from = TovN_Vk_NewPoolObject(3, 1, 2, 3, kFloat32);
+    VulkanObject* const to = TovN_Vk_NewPoolObject(3, 1, 2, 3, kFloat32);
+    ASSERT_TRUE(planes && from && to);
+    const float values[] = {0, 1, 0, 1, 0, 1};
+    ASSERT_EQ(TovN_Vk_UploadTensor(planes, values, 1, 2, 3, kFloat32), NetStatus::ok);
+    const std::vector<uint32_t> sizes{3, 1, 2, 1, 2, 3, 1, 2, 1, 2};
+    TovN_Vk_SetAccess(planes, kRead);
+    TovN_Vk_SetAccess(from, kWritten);
+    runKernel("buffer_to_image", {}, {planes, from}, {1, 2, 1, 2, 3, 1}, {1, 2, 1});
+    TovN_Vk_SetAccess(from, kRead);
+    TovN_Vk_SetAccess(to, kWritten);
+    runKernel("softmax_sampler", {1, 3}, {from, to, nullptr}, sizes, {1, 1, 1});
+    TovN_Vk_SetAccess(to, kRead);
+    TovN_Vk_SetAccess(planes, kWritten);
+    runKernel("image_to_buffer", {}, {to, planes}, {1, 2, 1, 2, 3}, {1, 2, 1});
+    float shares[6];
+    ASSERT_EQ(TovN_Vk_DownloadTensor(planes, shares, 1, 2, 3, kFloat32), NetStatus::ok);
+    EXPECT_THAT(shares, Each(FloatNear(1.0f / 3, 1e-6f)));
+    for (VulkanObject* const object : {planes, from, to}) TovN_Vk_FreeObject(object);
+}
+
+/// From a buffer into an image, and back by a transfer.
+TEST_F(VulkanKernel, MovesWeightsToImagesAndBack) {
+    test::Device device;
+    device.useImages();
+    std::vector<float> weights(512), back(weights.size());
+    std::iota(weights.begin(), weights.end(), 0.0f);
+    VulkanObject* const buffer = TovN_Vk_NewLinearBuffer(512, kFloat32);
+    VulkanObject* const image = newObject(g_TovN_VulkanImage_VTable, 2, 64, 2, 1, 4);
+    ASSERT_TRUE(buffer && image);
+    EXPECT_EQ(TovN_Vk_GetImageWidth(image) * TovN_Vk_GetImageHeight(image), 128u);
+    std::memcpy(TovN_Vk_MapObject(buffer), weights.data(), 2048);
+    TovN_Vk_UnmapObject(buffer);
+    TovN_Vk_SetAccess(buffer, kRead);
+    TovN_Vk_SetAccess(image, kWritten);
+    runKernel("winograd_filter_buffer_to_image_2x2", {1, 2}, {buffer, image}, {}, {64, 2, 1});
+
+    void* const memory = TovN_Vk_MapObject(buffer);
+    std::memset(memory, 0, 2048);
+    mf_TovN_TransferCommandBegin_Vulkan(1);
+    image_barrier(commandOf(1)->auxiliary, static_cast<VulkanImage*>(image)->image, VK_IMAGE_LAYOUT_GENERAL,
+                  VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
+    mf_TovN_CopyImageToBuffer_Vulkan(buffer, image, 64, 2, 1, 1);
+    EXPECT_EQ(mf_TovN_TransferCommandEnd_Vulkan(1), 0);
+    std::memcpy(back.data(), memory, 2048);
+    TovN_Vk_UnmapObject(buffer);
+    EXPECT_EQ(back, weights);
+    TovN_Vk_FreeObject(buffer);
+    TovN_Vk_FreeObject(image);
 }
 
 /// Kernels run in the commands of the first net, which is the one that keeps the device.

@@ -3,6 +3,8 @@
 #include <cstdlib>
 
 #include "device.h"
+#include "nn/env.h"
+#include "nn/vulkan/conv.h"
 #include "support/nn/operator_net.h"
 
 namespace tov::nn::test {
@@ -78,6 +80,77 @@ TEST(VulkanNetwork, HasSeveralOutputs) {
         EXPECT_EQ(out[0], std::vector<float>(30, x + 2));
         EXPECT_EQ(out[1], std::vector<float>(30, 2 * x + 4));
     }
+}
+
+/// Objects are larger than some of their tensors, and the border of those is still 0.
+TEST(VulkanNetwork, ReusesObjectsForSmallerTensors) {
+    NEED_DEVICE;
+    const auto build = [](uint32_t type, uint32_t stride) {
+        GraphWriter w(type, 1);
+        const uint32_t in = w.input({1, 4, 8, 8, 1}), large = w.top(w.op(kEltwise, {in, in}));
+        const uint32_t pool = w.op(3, {large});
+        auto& pooling = w.record<PoolingOp>(pool);
+        pooling.size_rule = 1;
+        pooling.kernel_h = pooling.kernel_w = pooling.stride_h = pooling.stride_w = 2;
+        const uint32_t small = w.top(w.op(kEltwise, {w.top(pool), w.top(pool)}));
+        const uint32_t op = w.op(2, {small}, {Constant::floats({4, 4, 3, 3, 1}, noise<float>(144, -1, 1))});
+        auto& conv = w.record<ConvOp>(op);
+        conv.num_output = 4;
+        conv.kernel_h = conv.kernel_w = 3;
+        conv.stride_h = conv.stride_w = stride;
+        conv.pad_top = conv.pad_left = conv.pad_bottom = conv.pad_right = 1;
+        w.output(w.top(op));
+        return w.finish();
+    };
+    const auto in = noise<float>(256, 1, 2);
+    for (const bool images : {false, true}) {
+        if (images) device.useImages();
+        for (const uint32_t stride : {1u, 2u}) {
+            DeviceNet net(build(kVulkan, stride)), judge(build(kHost, stride));
+            ASSERT_EQ(net.created, 0u);
+            const std::vector<float> got = net.run({in})[0], expected = judge.run({in})[0];
+            ASSERT_EQ(got.size(), expected.size());
+            for (size_t i = 0; i < got.size(); ++i)
+                ASSERT_NEAR(got[i], expected[i], 1e-3) << images << stride << i;
+        }
+    }
+}
+
+/// The converter may choose how many pixels one invocation makes, and the size of work groups.
+TEST(VulkanNetwork, ConvolvesAlikeInAllVariants) {
+    NEED_DEVICE;
+    GraphWriter w(kVulkan, 1);
+    const uint32_t op =
+        w.op(2, {w.input({1, 5, 7, 9, 1})}, {Constant::floats({6, 5, 2, 2, 1}, noise<float>(120, -1, 1))});
+    auto& record = w.record<ConvOp>(op);
+    record.num_output = 6;
+    record.kernel_h = record.kernel_w = 2;
+    w.output(w.top(op));
+    const Model model = w.finish();
+    const auto in = noise<float>(315, 1, 2);
+    const std::vector<float> expected = DeviceNet(model).run({in})[0];
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        Model chosen = model;
+        auto* const net = reinterpret_cast<TovN_Net_Stru*>(chosen.graph.data());
+        const uint32_t layer = entries(net, net->layers)[0];
+        auto& state = *at<vulkan::ConvState>(net, at<TovN_Op_Stru>(net, layer)->openv);
+        state.variant = variant;
+        state.fixed = 1;
+        state.work = {{{8, 6, 2}}, {{2, 1, 2}}};
+        EXPECT_EQ(DeviceNet(chosen).run({in})[0], expected) << variant;
+    }
+}
+
+TEST(VulkanNetwork, LacksOtherOperators) {
+    GraphWriter w(kVulkan, 1);
+    const uint32_t in = w.input({1, 3, 2, 2, 1}), relu = w.op(4, {in}), sum = w.op(kEltwise, {in, in});
+    TovN_Env_Stru* const env = TovN_Vulkan_GetEnv();
+    EXPECT_EQ(TovN_Vulkan_GenOpEnv(env, w.net(), relu), NetStatus::noMemory);
+    EXPECT_EQ(TovN_Vulkan_GenOpEnv(env, w.net(), 0), NetStatus::invalid);
+    EXPECT_EQ(TovN_Vulkan_GenOpEnv(env, w.net(), sum), NetStatus::ok);
+    const uint32_t state = w.record<TovN_Op_Stru>(sum).openv;
+    EXPECT_EQ(TovN_Vulkan_GenOpEnv(env, w.net(), sum), NetStatus::invalid);
+    EXPECT_EQ(w.record<TovN_Op_Stru>(sum).openv, state);
 }
 
 /// Two convolutions, a pooling and a concatenation.

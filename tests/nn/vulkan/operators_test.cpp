@@ -95,8 +95,6 @@ struct Window {
     int32_t top = 0, left = 0, bottom = 0, right = 0;
     uint32_t padMode = 0;
     uint32_t activation = 0;
-    float padValue = 0;
-    uint32_t variant = 0;
 };
 auto conv(uint32_t outputs, const Window& o, bool bias = true) {
     return [=](GraphWriter& w, uint32_t offset) {
@@ -108,7 +106,6 @@ auto conv(uint32_t outputs, const Window& o, bool bias = true) {
         op.group = o.group;
         op.pad_top = o.top, op.pad_left = o.left, op.pad_bottom = o.bottom, op.pad_right = o.right;
         op.pad_mode = o.padMode;
-        op.pad_value = o.padValue;
         op.activation = o.activation;
         op.bias_term = bias;
     };
