@@ -21,7 +21,12 @@ void bringTo(VkCommandBuffer commands, VulkanImage& image, uint32_t layout) {
 
 }  // namespace
 
-void TovN_Vk_BeginNetCommands(uint32_t net) { begin(commandOf(net)->main, 0); }
+void TovN_Vk_BeginNetCommands(uint32_t net) {
+    const VkCommandBuffer commands = commandOf(net)->main;
+    // A net that failed to bind left its recording open.
+    (void)vkResetCommandBuffer(commands, 0);
+    begin(commands, 0);
+}
 
 void TovN_Vk_EndNetCommands(uint32_t net) {
     const VkCommandBuffer commands = commandOf(net)->main;

@@ -1,6 +1,8 @@
 // Networks on the device as callers see them, and graphs that nobody should have made.
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
+#include <thread>
 
 #include "device.h"
 #include "nn/env.h"
@@ -151,6 +153,24 @@ TEST(VulkanNetwork, LacksOtherOperators) {
     const uint32_t state = w.record<TovN_Op_Stru>(sum).openv;
     EXPECT_EQ(TovN_Vulkan_GenOpEnv(env, w.net(), sum), NetStatus::invalid);
     EXPECT_EQ(w.record<TovN_Op_Stru>(sum).openv, state);
+}
+
+TEST(VulkanNetwork, RunsBesideOthers) {
+    NEED_DEVICE;
+    const Model model = twice({1, 5, 8, 8, 1});
+    std::atomic<int> wrong = 0;
+    const auto work = [&](float x) {
+        for (int i = 0; i < 3; ++i) {
+            DeviceNet net(model);
+            for (int j = 0; j < 10; ++j) {
+                if (net.run({std::vector<float>(320, x)})[0] != std::vector<float>(320, 2 * x)) ++wrong;
+            }
+        }
+    };
+    std::thread other(work, 3.0f);
+    work(5.0f);
+    other.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 /// Two convolutions, a pooling and a concatenation.
