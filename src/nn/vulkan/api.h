@@ -236,13 +236,6 @@ struct VkImageCreateInfo : Tagged<VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO> {
     const uint32_t* pQueueFamilyIndices;
     uint32_t initialLayout;
 };
-struct VkImageSubresource {
-    VkFlags aspectMask;
-    uint32_t mipLevel, arrayLayer;
-};
-struct VkSubresourceLayout {
-    VkDeviceSize offset, size, rowPitch, arrayPitch, depthPitch;
-};
 struct VkImageSubresourceRange {
     VkFlags aspectMask;
     uint32_t baseMipLevel, levelCount, baseArrayLayer, layerCount;

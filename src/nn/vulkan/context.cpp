@@ -132,6 +132,7 @@ VkResult create_command_resources(const TovN_vkDevice_Stru& device, TovN_Command
 
 void destroy_command_resources(const TovN_vkDevice_Stru& device, TovN_Command& command) {
     destroy_query_pool(command, device.device);
+    if (command.nothing) command.nothing->methods->Free(command.nothing, device.device);
     if (command.fence) vkDestroyFence(device.device, command.fence, nullptr);
     for (VkCommandBuffer* const buffer : {&command.main, &command.auxiliary}) {
         if (*buffer) vkFreeCommandBuffers(device.device, command.pool, 1, buffer);

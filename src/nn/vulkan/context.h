@@ -14,6 +14,8 @@
 
 namespace tov::nn::vulkan {
 
+struct VulkanObject;
+
 /// What a network records into, and waits with.
 struct TovN_Command {
     VkCommandPool pool;
@@ -24,7 +26,8 @@ struct TovN_Command {
     VkQueryPool queries;
 
     const void* net;
-    uint64_t sizes;  ///< of the tensors that `main` was recorded for, as a checksum
+    VulkanObject* nothing;  ///< see emptyVector()
+    uint64_t sizes;         ///< of the tensors that `main` was recorded for, as a checksum
     TovN_Command* next;
 };
 

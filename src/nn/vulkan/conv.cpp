@@ -15,7 +15,7 @@ namespace {
 struct Ends {
     Planes in, out;
     Bound from, to;
-    Bound weights, bias;  ///< without a bias the second is the first
+    Bound weights, bias;
 };
 
 uint32_t number(int32_t x) { return static_cast<uint32_t>(x); }
@@ -220,7 +220,7 @@ NetStatus Conv::bind(const Call& c) {
            {objectOf(c.in()), kRead},
            {objectOf(c.out()), kWritten},
            {constantObject(c, 0), kConstant},
-           {constantObject(c, op.bias_term ? 1 : 0), kConstant}};
+           {biasObject(c, op.bias_term != 0), kConstant}};
     if (hasPads(op)) NN_TRY(usesImages() ? clearMargins(c, e) : writeBorder(c, e));
     return tiles ? convolveTiles(c, e) : convolve(c, e);
 }

@@ -28,14 +28,13 @@ struct InnerProduct : Operator {
             return NetStatus::badShape;
         }
         NN_TRY(uploadConstants(c, 1));
-        VulkanObject* const weights = constantObject(c, 0);
         return vulkan::record(c, c.state<State>().pass,
                               {"innerproduct",
                                words(in.w, in.h, 1, 1, 1, 1, op.bias_term, op.activation, 0, 0),
                                {{objectOf(c.in()), kRead},
                                 {objectOf(c.out()), kWritten},
-                                {weights, kConstant},
-                                {op.bias_term ? constantObject(c, 1) : weights, kConstant}},
+                                {constantObject(c, 0), kConstant},
+                                {biasObject(c, op.bias_term != 0), kConstant}},
                                words(in, out),
                                workOf(out),
                                {1, 1, depthHint(out.c, 16)}});

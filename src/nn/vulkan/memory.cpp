@@ -129,13 +129,9 @@ VkResult CreateImage_Vulkan(VulkanObject* object, VkDevice device, VkPhysicalDev
     if (const VkResult r = vkBindImageMemory(device, o.image, o.memory, 0)) return r;
     const VkImageViewCreateInfo view{{}, 0, o.image, type, format, {}, kWholeImage};
     if (const VkResult r = vkCreateImageView(device, &view, nullptr, &o.view)) return r;
-
-    const VkImageSubresource whole{VK_IMAGE_ASPECT_COLOR_BIT, 0, 0};
-    VkSubresourceLayout layout{};
-    vkGetImageSubresourceLayout(device, o.image, &whole, &layout);
-    o.rowPitch = static_cast<uint32_t>(layout.rowPitch);
-    o.depthPitch = static_cast<uint32_t>(layout.depthPitch);
-    o.size = static_cast<int32_t>(layout.size);
+    o.rowPitch = 4 * a * elementSize;
+    o.depthPitch = o.rowPitch * b;
+    o.size = static_cast<int32_t>(o.depthPitch * c);
     o.width = a;
     o.height = b;
     o.depth = c;

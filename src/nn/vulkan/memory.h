@@ -45,8 +45,8 @@ struct VulkanImage : VulkanObject {
     VkDeviceMemory memory;
     uint32_t layout;  ///< that recorded commands leave it in
     uint32_t width, height, depth;
-    uint32_t rowPitch, depthPitch;  ///< in bytes
-    int32_t size;
+    uint32_t rowPitch, depthPitch;  ///< in bytes, of a copy in a buffer: only the device knows its own order
+    int32_t size;                   ///< of that copy
     void* mapped;
 };
 

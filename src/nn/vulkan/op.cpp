@@ -108,4 +108,8 @@ NetStatus uploadConstants(const Call& c, uint32_t group) {
     return NetStatus::ok;
 }
 
+VulkanObject* biasObject(const Call& c, bool there) {
+    return there ? constantObject(c, 1) : emptyVector(TovN_Vk_GetNetIndex(c.net));
+}
+
 }  // namespace tov::nn::vulkan

@@ -5,8 +5,7 @@
 //     struct Scale : Operator {
 //         using State = SinglePass;
 //         static NetStatus bind(const Call& c) {
-//             return record(c, c.state<State>().pass, {"scale", words(...), {{in, kRead}, {out, kWritten}},
-//             ...});
+//             return record(c, c.state<State>().pass, {"scale", words(...), {{in, kRead}, ...}, ...});
 //         }
 //     };
 #pragma once
@@ -159,6 +158,8 @@ inline VulkanObject* constantObject(const Call& c, uint32_t i) {
     const TovN_Blob_Stru* const b = c.constant(i);
     return b ? objectOf(b->data) : nullptr;
 }
+/// The second constant, or something in its place.
+VulkanObject* biasObject(const Call& c, bool there);
 inline VulkanObject* objectOf(const TovN_Blob_Stru& blob) { return objectOf(blob.data); }
 
 /// The defaults of all operators.

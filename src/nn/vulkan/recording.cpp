@@ -110,9 +110,12 @@ void buffer_barrier(VkCommandBuffer commands, VkBuffer buffer, VkDeviceSize offs
 }
 void image_barrier(VkCommandBuffer commands, VkImage image, uint32_t oldLayout, uint32_t newLayout) {
     constexpr VkFlags kStages = kCompute | VK_PIPELINE_STAGE_TRANSFER_BIT;
+    constexpr VkFlags kWrites = VK_ACCESS_SHADER_WRITE_BIT | VK_ACCESS_TRANSFER_WRITE_BIT,
+                      kReads = VK_ACCESS_SHADER_READ_BIT | VK_ACCESS_TRANSFER_READ_BIT;
+    // A change of layout is a write itself, which the next one has to wait for.
     const VkImageMemoryBarrier barrier{{},
-                                       VK_ACCESS_SHADER_WRITE_BIT | VK_ACCESS_TRANSFER_WRITE_BIT,
-                                       VK_ACCESS_SHADER_READ_BIT | VK_ACCESS_TRANSFER_READ_BIT,
+                                       kWrites,
+                                       kReads | kWrites,
                                        oldLayout,
                                        newLayout,
                                        VK_QUEUE_FAMILY_IGNORED,

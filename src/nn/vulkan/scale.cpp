@@ -32,7 +32,7 @@ struct Scale : Operator {
              {{objectOf(c.in()), kRead},
               {objectOf(c.out()), kWritten},
               {constantObject(c, 0), kConstant},
-              {constantObject(c, offsets ? 1 : 0), kConstant}},
+              {biasObject(c, offsets), kConstant}},
              words(in.w, in.h, in.groups(), in.h * in.w, out.w, out.h, out.groups(), out.h * out.w),
              workOf(out),
              {32, 32, depthHint(out.c, 8)}});

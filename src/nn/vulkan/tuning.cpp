@@ -23,6 +23,7 @@ std::map<std::string, float>& profile() {
 }
 double tunedTime;
 uint32_t dumps;
+constexpr uint32_t kFirstNet = 1;
 
 /// Microseconds between two timestamps of a network.
 float elapsed(const TovN_Command& commands, uint32_t first) {
@@ -92,7 +93,6 @@ double TovN_Vk_TuneKernel(const uint32_t* constants, uint32_t constantCount, Vul
                           uint32_t objectCount, const vk_constant_type* push, uint32_t pushCount,
                           const char* const* candidates, uint32_t candidateCount, TunedKernel& best,
                           uint32_t dataType) {
-    constexpr uint32_t kFirstNet = 1;
     constexpr float kNever = 1e8f;
     float least = kNever;
     const TovN_Command* const commands = commandOf(kFirstNet);
@@ -127,35 +127,63 @@ double TovN_Vk_TuneKernel(const uint32_t* constants, uint32_t constantCount, Vul
     return least;
 }
 
-void TovN_Vk_DumpObject(VulkanObject* object, uint32_t w, uint32_t h, uint32_t c, uint32_t dataType,
-                        const char* name) {
-    const void* const memory = object ? TovN_Vk_MapObject(object) : nullptr;
-    if (!memory) return;
+namespace {
+
+/// An image's content in a buffer, or null.
+VulkanObject* copyOf(VulkanImage& image) {
+    const TovN_Command* const commands = commandOf(kFirstNet);
+    VulkanObject* const buffer =
+        commands ? newObject(g_TovN_VulkanBuffer_VTable, 1, static_cast<uint32_t>(image.size), 1, 1, 1)
+                 : nullptr;
+    if (!buffer) return nullptr;
+    // Constants were uploaded ready for reading, without a note of it.
+    const uint32_t layout = image.layout ? image.layout : uint32_t{VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL};
+    mf_TovN_TransferCommandBegin_Vulkan(kFirstNet);
+    image_barrier(commands->auxiliary, image.image, layout, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
+    mf_TovN_CopyImageToBuffer_Vulkan(buffer, &image, image.width, image.height, image.depth, kFirstNet);
+    image_barrier(commands->auxiliary, image.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL, layout);
+    (void)mf_TovN_TransferCommandEnd_Vulkan(kFirstNet);
+    return buffer;
+}
+
+/// at(c, y, x) gives the numbers.
+template <class F>
+void writeText(const char* name, uint32_t w, uint32_t h, uint32_t c, F at) {
     const std::string path = "./tmp/" + std::to_string(dumps) + "_" + name + ".txt";
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
     if (!file) {
         std::puts("open out file error");
-        TovN_Vk_UnmapObject(object);
         return;
     }
-    const bool halves = dataType == kFloat16;
-    const size_t bytes = halves ? 2 : 4;
-    const size_t row = isImage(object) ? TovN_Vk_GetRowPitch(object) / bytes : size_t{4} * w;
-    const size_t slice = isImage(object) ? TovN_Vk_GetDepthPitch(object) / bytes : row * h;
     for (size_t i = 0; i < c; ++i) {
         for (size_t y = 0; y < h; ++y) {
-            for (size_t x = 0; x < w; ++x) {
-                const size_t at = i % 4 + i / 4 * slice + y * row + 4 * x;
-                const float value = halves ? Half2Float(static_cast<const uint16_t*>(memory)[at])
-                                           : static_cast<const float*>(memory)[at];
-                std::fprintf(file.get(), "%.8f ", double{value});
-            }
+            for (size_t x = 0; x < w; ++x) std::fprintf(file.get(), "%.8f ", double{at(i, y, x)});
             std::fputc('\n', file.get());
         }
         std::fputc('\n', file.get());
     }
     ++dumps;
-    TovN_Vk_UnmapObject(object);
+}
+
+}  // namespace
+
+void TovN_Vk_DumpObject(VulkanObject* object, uint32_t w, uint32_t h, uint32_t c, uint32_t dataType,
+                        const char* name) {
+    if (!object) return;
+    const bool image = isImage(object), halves = dataType == kFloat16;
+    const size_t bytes = halves ? 2 : 4;
+    const size_t row = image ? TovN_Vk_GetRowPitch(object) / bytes : size_t{4} * w;
+    const size_t slice = image ? TovN_Vk_GetDepthPitch(object) / bytes : row * h;
+    VulkanObject* const source = image ? copyOf(*static_cast<VulkanImage*>(object)) : object;
+    if (const void* const memory = source ? TovN_Vk_MapObject(source) : nullptr) {
+        writeText(name, w, h, c, [&](size_t i, size_t y, size_t x) {
+            const size_t at = i % 4 + i / 4 * slice + y * row + 4 * x;
+            return halves ? Half2Float(static_cast<const uint16_t*>(memory)[at])
+                          : static_cast<const float*>(memory)[at];
+        });
+        TovN_Vk_UnmapObject(source);
+    }
+    if (image) TovN_Vk_FreeObject(source);
 }
 
 }  // namespace tov::nn::vulkan

@@ -153,6 +153,13 @@ VulkanObject* mf_TovN_UploadBias_Vulkan(const void* data, uint32_t count, uint32
     return upload(data, count, {1, up4(count) / 4, 1, 1}, dataType, net);
 }
 
+VulkanObject* emptyVector(uint32_t net) {
+    VulkanObject*& nothing = commandOf(net)->nothing;
+    constexpr float kZero = 0;
+    if (!nothing) nothing = mf_TovN_UploadBias_Vulkan(&kZero, 1, 1, kFloat32, net);
+    return nothing;
+}
+
 VulkanObject* TovN_Vk_UploadWinogradWeight(const void* data, uint32_t, uint32_t, uint32_t ic, uint32_t oc,
                                            uint32_t, uint32_t dataType, uint32_t net) {
     const uint32_t inGroups = up4(ic) / 4, outGroups = up4(oc) / 4;

@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "nn/graph/lists.h"
@@ -39,6 +40,9 @@ class Device {
   private:
     static void setVendor(uint32_t vendor) {
         vulkan::TovN_VkContext& c = *vulkan::vkContext;
+        for (vulkan::TovN_Command* n = c.commands; n; n = n->next) {
+            vulkan::TovN_Vk_FreeObject(std::exchange(n->nothing, nullptr));
+        }
         vulkan::TovN_Vk_DestroyShaderModules(c.device.device, c.shaders, c.shaderCount);
         c.device.vendorID = vendor;
         ASSERT_EQ(vulkan::TovN_Vk_CreateShaderModules(c.device, c.shaderCount, c.shaders), 0);
@@ -55,6 +59,12 @@ inline std::optional<Device>& keptDevice() {
     static std::optional<Device> device;
     return device;
 }
+/// Drivers clean up after themselves when a program ends, so it has to be closed before.
+struct CloseAtTheEnd : testing::Environment {
+    void TearDown() override { keptDevice().reset(); }
+};
+inline testing::Environment* const closeAtTheEnd = testing::AddGlobalTestEnvironment(new CloseAtTheEnd);
+
 inline bool deviceThere() {
     if (!keptDevice()) keptDevice().emplace();
     return keptDevice()->status == 0;

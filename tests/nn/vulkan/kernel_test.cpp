@@ -92,6 +92,10 @@ TEST(VulkanShaders, AreCompleteForBothKindsOfStorage) {
     }
 }
 
+std::string firstIn(const std::string& folder) {
+    return std::filesystem::directory_iterator(folder)->path().filename();
+}
+
 /// Runs one kernel in the commands of the first net.
 void runKernel(const char* name, const std::vector<uint32_t>& constants,
                const std::vector<VulkanObject*>& objects, const std::vector<uint32_t>& push,
@@ -173,10 +177,21 @@ TEST_F(VulkanKernel, MovesWeightsToImagesAndBack) {
     image_barrier(commandOf(1)->auxiliary, static_cast<VulkanImage*>(image)->image, VK_IMAGE_LAYOUT_GENERAL,
                   VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     mf_TovN_CopyImageToBuffer_Vulkan(buffer, image, 64, 2, 1, 1);
+    image_barrier(commandOf(1)->auxiliary, static_cast<VulkanImage*>(image)->image,
+                  VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL, VK_IMAGE_LAYOUT_GENERAL);
     EXPECT_EQ(mf_TovN_TransferCommandEnd_Vulkan(1), 0);
     std::memcpy(back.data(), memory, 2048);
     TovN_Vk_UnmapObject(buffer);
     EXPECT_EQ(back, weights);
+
+    const std::filesystem::path before = std::filesystem::current_path();
+    const tov::test::TempFolder folder;
+    std::filesystem::current_path(folder.path());
+    std::filesystem::create_directory("tmp");
+    TovN_Vk_DumpObject(image, 2, 2, 1, kFloat32, "image");
+    const std::string dump = folder.read("tmp/" + firstIn(folder / "tmp"));
+    EXPECT_EQ(dump, "0.00000000 4.00000000 \n256.00000000 260.00000000 \n\n");
+    std::filesystem::current_path(before);
     TovN_Vk_FreeObject(buffer);
     TovN_Vk_FreeObject(image);
 }
@@ -222,7 +237,7 @@ TEST_F(VulkanKernel, IsTunedProfiledAndDumped) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "open out file error\n");
     std::filesystem::create_directory("tmp");
     TovN_Vk_DumpObject(to, 2, 1, 5, kFloat32, "sum");
-    EXPECT_EQ(folder.read("tmp/0_sum.txt"),
+    EXPECT_EQ(folder.read("tmp/" + firstIn(folder / "tmp")),
               "2.00000000 4.00000000 \n\n6.00000000 8.00000000 \n\n10.00000000 12.00000000 \n\n"
               "14.00000000 16.00000000 \n\n18.00000000 20.00000000 \n\n");
     std::filesystem::current_path(before);
