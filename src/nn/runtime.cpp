@@ -116,14 +116,13 @@ class Runner {
 }  // namespace
 
 NetStatus TovN_InferShapes(TovN_Net_Stru* net) {
-    const BackEnd* const backEnd = backEndOf(net->device_type);
-    const bool remote = backEnd && backEnd->remote;
+    const bool openCl = net->device_type == kOpenCl;
     const NetStatus status = forOps(net, [&](uint32_t offset) {
         NN_TRY(classOf<TovN_Op_Stru_VTable>(net, offset)->compute_dims(net, offset));
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         for (uint32_t i = 0; i < op.tops.count; ++i) {
             const TovN_Blob_Stru& blob = *top(net, op, i);
-            if (!fits(blob) || (remote && blob.location && !opencl::withinExtents(blob)))
+            if (!fits(blob) || (openCl && blob.location && !opencl::withinExtents(blob)))
                 return NetStatus::badShape;
         }
         return NetStatus::ok;
