@@ -173,7 +173,7 @@ TEST(VulkanNetwork, RunsBesideOthers) {
     EXPECT_EQ(wrong, 0);
 }
 
-/// Two convolutions, a pooling and a concatenation.
+/// Every operator once, convolutions three times.
 Model mixed() {
     GraphWriter w(kVulkan, 1);
     const uint32_t in = w.input({1, 4, 6, 6, 1});
@@ -191,15 +191,34 @@ Model mixed() {
     auto& pooling = w.record<PoolingOp>(pool);
     pooling.size_rule = 1;
     pooling.kernel_h = pooling.kernel_w = pooling.stride_h = pooling.stride_w = 2;
-    w.output(w.top(w.op(9, {w.top(pool), parts[1]})));
+    const uint32_t joined = w.top(w.op(9, {w.top(pool), parts[1]}));
+    const Constant each = Constant::floats({8, 1, 1, 1, 1}, noise<float>(8, -1, 1));
+    const uint32_t depthwise = w.op(2, {joined}, {each, each});
+    auto& conv = w.record<ConvOp>(depthwise);
+    conv.num_output = conv.group = 8;
+    conv.bias_term = conv.pad_top = conv.pad_right = conv.pad_mode = 1;
+    const uint32_t resize = w.op(23, {w.top(depthwise)});
+    w.record<ResizeBilinearOp>(resize).out_h = w.record<ResizeBilinearOp>(resize).out_w = 5;
+    Constant factors = each;
+    factors.layout = 2;
+    const uint32_t scaled = w.top(w.op(25, {w.top(resize)}, {factors}));
+    const uint32_t reduction = w.op(36, {scaled});
+    w.record<ReductionOp>(reduction).reduce_h = w.record<ReductionOp>(reduction).reduce_w = 1;
+    const uint32_t sum = w.top(w.op(kEltwise, {scaled, w.top(reduction)}));
+    const uint32_t dense =
+        w.op(5, {w.top(w.op(6, {sum}))}, {Constant::floats({3, 200, 1, 1, 1}, noise<float>(600, -1, 1))});
+    w.record<InnerProductOp>(dense).num_output = 3;
+    w.record<InnerProductOp>(dense).out_dims[1] = 3;
+    w.output(w.top(dense));
     return w.finish();
 }
 
-/// A graph damaged anywhere is refused or runs. TOV_DAMAGES sets how many are tried.
+/// A graph damaged anywhere is refused or runs. TOV_DAMAGES sets how many are tried, and shows what
+/// validation layers have to say.
 TEST(VulkanNetwork, SurvivesDamagedGraphs) {
     NEED_DEVICE;
     const char* const wanted = std::getenv("TOV_DAMAGES");
-    const int count = wanted ? std::atoi(wanted) : 60;
+    const int count = wanted ? std::atoi(wanted) : 40;
     const Model sound = mixed();
     const std::vector<float> in(144, 1);
     testing::internal::CaptureStdout();
@@ -223,7 +242,8 @@ TEST(VulkanNetwork, SurvivesDamagedGraphs) {
         TovN_SetOutputData(net.handle, 0, out.data());
         (void)TovN_Forward(net.handle, nullptr);
     }
-    testing::internal::GetCapturedStdout();
+    const std::string said = testing::internal::GetCapturedStdout();
+    if (wanted) std::puts(said.c_str());
     EXPECT_GT(made, count / 4);
 }
 
