@@ -114,7 +114,9 @@ class Validator {
         return true;
     }
 
+    /// Recording begins with the first input and ends with the last output.
     bool vulkanPool() {
+        if (net_->inputs.count == 0 || net_->outputs.count == 0) return false;
         if (!net_->pool || !take(net_->pool, sizeof(vulkan::VulkanPool), Use::taken)) return false;
         const auto& pool = *at<vulkan::VulkanPool>(net_, net_->pool);
         if (idOf(pool.class_ref) != backEnd_->pool || !vector(pool.records, 4)) return false;

@@ -142,7 +142,6 @@ struct Output : Operator {
 };
 
 }  // namespace
-
 }  // namespace tov::nn::vulkan
 
 VULKAN_STEPS(Input, 0x25c)

@@ -30,7 +30,6 @@ struct KernelHandle {
 };
 struct WorkSize {
     uint32_t size[3];
-    explicit operator bool() const { return size[0] && size[1] && size[2]; }
 };
 struct PassState {
     KernelHandle kernel;

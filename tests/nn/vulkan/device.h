@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "nn/vulkan/context.h"
 #include "nn/vulkan/pool.h"
 #include "nn/vulkan/shaders.h"
+#include "support/temp_folder.h"
 #include "tools/make_model/graph_writer.h"
 #include "tovalin/network.h"
 
@@ -59,9 +61,14 @@ inline std::optional<Device>& keptDevice() {
     static std::optional<Device> device;
     return device;
 }
-/// Drivers clean up after themselves when a program ends, so it has to be closed before.
+/// Closes the device before the driver cleans up after itself. It leaves its file in a folder that goes, too.
 struct CloseAtTheEnd : testing::Environment {
-    void TearDown() override { keptDevice().reset(); }
+    void SetUp() override { std::filesystem::current_path(folder.path()); }
+    void TearDown() override {
+        keptDevice().reset();
+        std::filesystem::current_path("/");
+    }
+    const tov::test::TempFolder folder;
 };
 inline testing::Environment* const closeAtTheEnd = testing::AddGlobalTestEnvironment(new CloseAtTheEnd);
 

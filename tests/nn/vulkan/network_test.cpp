@@ -230,7 +230,7 @@ TEST(VulkanNetwork, SurvivesDamagedGraphs) {
     };
     for (int i = 0; i < count; ++i) {
         Model model = sound;
-        const size_t first = sizeof(TovN_Net_Stru) + sizeof(TovN_NetExtension);
+        constexpr size_t first = offsetof(TovN_Net_Stru, weight_size);
         const size_t at = (first + random(model.graph.size() - first)) / 4 * 4;
         constexpr uint32_t kValues[] = {0, 1, 2, 3, 5, 100, 0x7fffffff, 0xffffffff};
         std::memcpy(model.graph.data() + at, &kValues[random(std::size(kValues))], 4);
