@@ -54,13 +54,21 @@ TEST_F(VulkanContext, WithoutALoaderNothingIsTouched) {
 
 TEST_F(VulkanContext, WithoutADriverNetsFailAndOthersWork) {
     // The loader looks for drivers where these say.
-    for (const char* const name : {"VK_ICD_FILENAMES", "VK_DRIVER_FILES"}) setenv(name, "/nowhere.json", 1);
+    constexpr const char* kNames[] = {"VK_ICD_FILENAMES", "VK_DRIVER_FILES"};
+    std::vector<std::optional<std::string>> before;
+    for (const char* const name : kNames) {
+        const char* const value = std::getenv(name);
+        before.push_back(value ? std::optional<std::string>(value) : std::nullopt);
+        setenv(name, "/nowhere.json", 1);
+    }
     uint32_t created = 0;
     (void)run(sumOfTwo(kVulkan), created);
     EXPECT_NE(created, 0u);
     EXPECT_EQ(vkContext, nullptr);
     EXPECT_EQ(run(sumOfTwo(kNeon), created), std::vector<float>(12, 3));
-    for (const char* const name : {"VK_ICD_FILENAMES", "VK_DRIVER_FILES"}) unsetenv(name);
+    for (size_t i = 0; i < before.size(); ++i) {
+        before[i] ? setenv(kNames[i], before[i]->c_str(), 1) : unsetenv(kNames[i]);
+    }
 
     NEED_DEVICE;  // a driver that is there later is found
     EXPECT_EQ(run(sumOfTwo(kVulkan), created), std::vector<float>(12, 3));
