@@ -21,7 +21,7 @@ TEST(Registry, ReplacesIdsByIndices) {
         EXPECT_EQ(TovN_ResolveClass(nullptr, &reference), record);
         EXPECT_EQ(idOf(reference), c.id);
     }
-    for (const uint32_t unknown : {kClassId | 706, kClassId | 28, kClassId | 604, 316u, 0x7fffffffu}) {
+    for (const uint32_t unknown : {kClassId | 706, kClassId | 28, kClassId | 0, 316u, 0x7fffffffu}) {
         uint32_t reference = unknown;
         EXPECT_EQ(TovN_ResolveClass(nullptr, &reference), nullptr);
         EXPECT_EQ(reference, unknown);
