@@ -28,9 +28,10 @@ VulkanObject* mf_TovN_UploadDepthwiseWeight_Vulkan(const void* data, uint32_t kw
                                                    uint32_t net);
 VulkanObject* mf_TovN_UploadBias_Vulkan(const void* data, uint32_t count, uint32_t, uint32_t dataType,
                                         uint32_t net);
-/// What kernels bind as the bias of an operator that has none. It belongs to the network.
-VulkanObject* emptyVector(uint32_t net);
 VulkanObject* TovN_Vk_UploadWinogradWeight(const void* data, uint32_t kw, uint32_t kh, uint32_t ic,
                                            uint32_t oc, uint32_t, uint32_t dataType, uint32_t net);
+
+/// What kernels bind as the bias of an operator that has none. It belongs to the network.
+VulkanObject* emptyVector(uint32_t net);
 
 }  // namespace tov::nn::vulkan
