@@ -10,12 +10,14 @@
 #include "nn/graph/lists.h"
 #include "nn/runtime.h"
 #include "nn/vulkan/classes.h"
+#include "nn/vulkan/conv.h"
 #include "nn/vulkan/pool.h"
 
 namespace tov::nn {
 namespace {
 
 constexpr uint32_t kBias = 8;  ///< places count from there before the weights
+constexpr uint32_t kConv = 2;
 constexpr uint32_t kHeap = offsetof(TovN_Net_Stru, weight_heap);
 
 /// Says which operator the device refuses.
@@ -75,6 +77,12 @@ NetStatus prepareConstants(TovN_Net_Stru* net, std::vector<uint8_t>& weights) {
     return NetStatus::ok;
 }
 
+/// Invocations that make four pixels of a row read each weight once for them. Smaller outputs keep two rows.
+void chooseVariant(TovN_Net_Stru* net, const TovN_Op_Stru& op) {
+    constexpr uint32_t kTwoRows = 0, kFourColumns = 3;
+    at<vulkan::ConvState>(net, op.openv)->variant = top(net, op)->dims[3] >= 4 ? kFourColumns : kTwoRows;
+}
+
 }  // namespace
 
 NetStatus planOnVulkan(TovN_Net_Stru* net, TovN_Env_Stru* env, std::vector<uint8_t>& weights) {
@@ -97,6 +105,7 @@ NetStatus planOnVulkan(TovN_Net_Stru* net, TovN_Env_Stru* env, std::vector<uint8
         }
         const uint32_t id = idOf(*at<uint32_t>(net, op.openv));
         NN_TRY(vulkan::conversionOf(id)->plan(net, op.openv, offset));
+        if (classOf<TovN_Op_Stru_VTable>(net, offset)->op_type == kConv) chooseVariant(net, op);
         for (uint32_t i = 0; i < op.bottoms.count; ++i) {
             const uint32_t blob = listAt(net, op.bottoms, i);
             if (--usesLeft[blob] > 0) continue;
