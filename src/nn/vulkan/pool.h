@@ -35,8 +35,7 @@ inline VulkanObject* objectOf(uint64_t handle) { return reinterpret_cast<VulkanO
 /// The same if it has room for a tensor of that size. `record` counts from 0.
 VulkanObject* pooledObject(TovN_Net_Stru* net, uint32_t pool, uint32_t record, const TovN_Blob_Stru& size);
 
-/// For the converter: finds room for a tensor, and sets its location. Null records are never reused for
-/// another type of numbers.
+/// For the converter: finds room for a tensor, and sets its location. Only tensors of one type share it.
 NetStatus TovN_Pool_VulkanAssign(TovN_Net_Stru* net, uint32_t pool, TovN_Blob_Stru& blob);
 /// Lets later tensors have the room. `record` counts from 0.
 NetStatus TovN_Pool_VulkanUnassign(TovN_Net_Stru* net, uint32_t pool, uint32_t record);
