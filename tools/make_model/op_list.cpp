@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "tools/make_model/vulkan_ops.h"
@@ -150,8 +151,13 @@ class Reader {
         }
         const bool vulkan = writer_.net()->device_type == kVulkan;
         if (vulkan) {
+            for (const uint32_t in : inputs) {
+                if (squares_.count(in))
+                    stop("the device has no DeConv, only an Output can take what replaces it");
+            }
             if (const uint32_t replaced = replaceForVulkan(writer_, l.op, inputs, constants)) {
                 tensors_[l.output] = replaced;
+                if (l.op == "DeConv") squares_.insert(replaced);
                 return;
             }
         }
@@ -197,6 +203,7 @@ class Reader {
     std::string path_;
     int line_ = 0;
     std::map<std::string, uint32_t> tensors_;
+    std::set<uint32_t> squares_;  ///< see replaceForVulkan()
 };
 
 }  // namespace

@@ -12,6 +12,7 @@ namespace tov::nn {
 ///
 /// A DeConv that makes squares of 2 x 2 pixels becomes one that has them in its channels: channel 4o + 2y + x
 /// of the result is pixel (x, y) of the squares of channel o.
+/// No other operator understands that.
 uint32_t replaceForVulkan(GraphWriter& writer, const std::string& op, const std::vector<uint32_t>& inputs,
                           const std::vector<Constant>& constants);
 
