@@ -84,8 +84,11 @@ NetStatus permuteShape(TovN_Net_Stru* net, PermuteOp& op) {
     const TovN_Blob_Stru* const in = bottom(net, op);
     TovN_Blob_Stru* const out = top(net, op);
     int64_t count = 1;
+    uint32_t taken = 0;
     for (int i = 0; i < 4; ++i) {
-        if (op.order[i] > 3) return NetStatus::invalid;
+        // An axis that comes twice would lead beyond the input.
+        if (op.order[i] > 3 || (taken >> op.order[i] & 1)) return NetStatus::invalid;
+        taken |= 1u << op.order[i];
         out->dims[i] = in->dims[op.order[i]];
         count = product(count, out->dims[i]);
     }
