@@ -1,5 +1,6 @@
 // A whole detection on a 12-megapixel frame, one thread, in all directions; beside a published cascade that
-// looks for upright faces of the same smallest size.
+// looks for upright faces of the same smallest size. Without colours nothing can be left out for not being
+// skin.
 #include "tovalin/faces.h"
 
 #include <benchmark/benchmark.h>
@@ -36,7 +37,8 @@ const __tag_PXFR_OFFSCREEN& frame(bool withFace) {
 }
 
 void detectFaces(benchmark::State& state) {
-    const __tag_PXFR_OFFSCREEN& image = frame(state.range(0));
+    __tag_PXFR_OFFSCREEN image = frame(state.range(0));
+    if (state.range(1)) image.format = TOV_GRAY8;
     KfdFaceHandle* detector = nullptr;
     KFD_InitialFaceEngine(nullptr, &detector, KFD_ALL_DIRECTIONS, kScale, 5);
     __tag_rect rects[5];
@@ -46,7 +48,10 @@ void detectFaces(benchmark::State& state) {
     state.counters["faces"] = faces.count;
     KFD_UninitialFaceEngine(nullptr, detector);
 }
-BENCHMARK(detectFaces)->ArgName("face")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(detectFaces)
+    ->ArgNames({"face", "gray"})
+    ->ArgsProduct({{0, 1}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
 
 void makeDetector(benchmark::State& state) {
     for (auto _ : state) {

@@ -24,15 +24,18 @@ T readTable(const void* table, int64_t index = 0) {
     return value;
 }
 
-/// The vote of one weak classifier. Products wrap, which trained tables reckon with.
-inline int32_t vote(const uint8_t* lut, int32_t value, int32_t invNorm, int32_t offset, int32_t scale) {
+/// Where a weak classifier finds its vote. Products wrap, which trained tables reckon with.
+inline int32_t lutBin(int32_t value, int32_t invNorm, int32_t offset, int32_t scale) {
     const auto t = static_cast<int32_t>(static_cast<uint32_t>(value) * static_cast<uint32_t>(invNorm) +
                                         static_cast<uint32_t>(offset)) >>
                    14;
     auto u = static_cast<int32_t>(static_cast<uint32_t>(t) * static_cast<uint32_t>(scale));
     constexpr int32_t last = (kLutBins - 1) << 21;
     u = u < 0 ? 0 : u > last ? last : u;
-    return readTable<int16_t>(lut, (u + (1 << 20)) >> 21);
+    return (u + (1 << 20)) >> 21;
+}
+inline int32_t vote(const uint8_t* lut, int32_t value, int32_t invNorm, int32_t offset, int32_t scale) {
+    return readTable<int16_t>(lut, lutBin(value, invNorm, offset, scale));
 }
 
 /// Where the corners of the window's inner part lie in an integral image; the window's border isn't counted.

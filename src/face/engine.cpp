@@ -66,7 +66,8 @@ bool createImages(KfdFaceEngine& e, int workSize, PlatMemHandle memory) {
 
     // The grid of one scale takes less than half of this, whatever the shape of the image.
     e.positions = Buf<KfdWindow>::alloc(int64_t{side} * side, memory);
-    return static_cast<bool>(e.positions);
+    e.passed = Buf<uint8_t>::alloc(int64_t{side} * side / 2, memory);
+    return e.positions && e.passed;
 }
 
 bool loadCascades(KfdFaceEngine& e, PlatMemHandle memory) {

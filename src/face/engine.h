@@ -54,6 +54,7 @@ struct KfdFaceEngine {
     int32_t carryPass = 0;          ///< 1 while carried positions are looked at
     tov::Buf<KfdWindow> positions;  ///< the grid, then what comes out of it
     int32_t positionCount = 0;
+    tov::Buf<uint8_t> passed;  ///< of the grid, those that pass the first stages
     std::array<std::array<int32_t, tov::kModels>, tov::kDirections> carryCounts{};
 
     KfdImage* canvas = nullptr;  ///< 50 x 50 inside of canvasFrame, which repeats its border

@@ -5,7 +5,7 @@
 #include "base/numeric.h"
 #include "face/engine.h"
 #include "face/memory.h"
-#include "face/sparse.h"
+#include "face/sparse_batch.h"
 
 namespace {
 
@@ -29,9 +29,10 @@ struct Positions {
 /// Windows whose centre lies in a face that is held already.
 class Known {
   public:
-    Known(const KfdSeq* faces, const KfdFaceEngine& e) : faces_(faces), positions_(e) {}
+    Known(const KfdSeq* faces, const KfdFaceEngine& e)
+        : faces_(faces), positions_(e), none_(faces->elemCount == 0) {}
     bool operator()(int32_t position) const {
-        if (faces_->elemCount == 0) return false;
+        if (none_) return false;
         const KfdPoint p = positions_.point(position);
         const int x = p.x + kHalfWindow, y = p.y + kHalfWindow;
         return std::any_of(Candidates(faces_).begin(), Candidates(faces_).end(),
@@ -43,6 +44,7 @@ class Known {
   private:
     const KfdSeq* faces_;
     Positions positions_;
+    bool none_;
 };
 
 bool insideScan(const KfdFaceEngine& e, int32_t position) {
@@ -50,34 +52,91 @@ bool insideScan(const KfdFaceEngine& e, int32_t position) {
     return p.x + kWindow <= e.scanWidth && p.y + kWindow <= e.scanHeight;
 }
 
-/// Calls `accepted(window)` for what passes the first stages. Flat windows show nothing, and after a rejected
-/// one its right neighbour isn't worth a look.
-template <class Accepted>
-void forPassing(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t count, int32_t direction,
-                int stages, const Known& known, Accepted accepted) {
-    bool passed = false;
-    int32_t last = -1;
-    for (const KfdWindow* w = list; w < list + count; ++w) {
-        if ((!passed && w->position - last < 2) || w->invNorm == 0 || known(w->position)) continue;
-        passed = tov::passesFirstStages(cascade, *w, direction, stages);
-        last = w->position;
-        if (passed) accepted(*w);
+/// One row of the grid. After a rejected window its right neighbour isn't worth a look, so windows of one row
+/// have to be judged one after the other.
+struct Row {
+    const KfdWindow *next, *end;
+    int32_t from = 1;  ///< position of the next window that may be judged
+
+    bool findNext(const Known& known) {
+        // Only the right neighbour can be out of question. This is as often true as not, so it mustn't
+        // branch.
+        next += static_cast<int>(next < end) & static_cast<int>(next->position < from);
+        // Flat windows show nothing.
+        while (next < end && (next->invNorm == 0 || known(next->position))) ++next;
+        return next < end;
+    }
+    void goOn(bool passed) { from = next++->position + (passed ? 1 : 2); }
+};
+
+/// Sets `passed[i]` where the first stages accept window i of the grid. Rows don't depend on each other, so
+/// many advance side by side.
+void judgeGrid(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t count, int32_t direction,
+               int stages, const Known& known, const Positions& positions, uint8_t* passed) {
+    constexpr int kRows = 128;  // as far as the cache holds what they see
+    Row rows[kRows];
+    KfdWindow windows[kRows];
+    tov::Judgement judgements[kRows];
+    std::fill_n(passed, count, uint8_t{0});
+    const KfdWindow *rest = list, *const end = list + count;
+    for (int active = 0; active > 0 || rest < end;) {
+        for (; active < kRows && rest < end; ++active) {
+            const int32_t below = positions.below() + (rest->position & -positions.below());
+            const KfdWindow* const next =
+                std::partition_point(rest, end, [=](const KfdWindow& w) { return w.position < below; });
+            rows[active] = {rest, next};
+            rest = next;
+        }
+        int found = 0;
+        for (int i = 0; i < active; ++i) {
+            if (!rows[i].findNext(known)) continue;
+            if (found < i) rows[found] = rows[i];
+            windows[found++] = *rows[i].next;
+        }
+        active = found;
+        tov::judgeTogether(cascade, windows, active, direction, 0, stages, judgements);
+        for (int i = 0; i < active; ++i) {
+            const bool accepted = judgements[i].result == 1;
+            passed[rows[i].next - list] = accepted;
+            rows[i].goOn(accepted);
+        }
     }
 }
 
-/// Appends to the list behind the grid as long as there is room.
-struct Survivors {
-    KfdWindow* const begin;
-    KfdWindow* const end;
-    KfdWindow* next = begin;
-
-    Survivors(const KfdFaceEngine& e, KfdWindow* first) : begin(first), end(e.positions.end() - 1) {}
-    void add(const KfdWindow& w) {
-        if (next < end) *next++ = w;
+/// Writes the windows of the grid that pass the first stages to `first`, as long as there is room, and
+/// returns the end of them. Nothing lies next to the last one.
+KfdWindow* collectPassing(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t count,
+                          int32_t direction, int stages, KfdFaceEngine& e, KfdWindow* first) {
+    judgeGrid(cascade, list, count, direction, stages, Known(e.knownFaces, e), Positions(e), e.passed.data());
+    KfdWindow *next = first, *const end = e.positions.end() - 1;
+    const uint8_t* const passed = e.passed.data();
+    for (int32_t i = 0; i < count && next < end; ++i) {
+        *next = list[i];
+        next += passed[i];
     }
-    /// Nothing lies next to the last one.
-    void close() { *next = {}; }
-};
+    *next = {};
+    return next;
+}
+
+/// Calls `judged(window, judgement)` for each window that is `wanted`, in order, from stage `start` on.
+template <class Wanted, class Judged>
+void forJudged(const KfdSparseCascade& cascade, const KfdWindow* next, const KfdWindow* end,
+               int32_t direction, int start, Wanted wanted, Judged judged) {
+    const KfdWindow* places[tov::kBatch];
+    KfdWindow windows[tov::kBatch];
+    tov::Judgement judgements[tov::kBatch];
+    while (next < end) {
+        int count = 0;
+        for (; next < end && count < tov::kBatch; ++next) {
+            if (!wanted(*next)) continue;
+            places[count] = next;
+            windows[count++] = *next;
+        }
+        tov::judgeTogether(cascade, windows, count, direction, start, cascade.stageCount, judgements);
+        for (int i = 0; i < count; ++i) judged(*places[i], judgements[i]);
+    }
+}
+constexpr auto all = [](const KfdWindow&) { return true; };
 
 /// The square of the working image that a window shows; without width when a clipped one is too small.
 KfdFaceCandidate squareOf(const KfdFaceEngine& e, int32_t position) {
@@ -189,15 +248,15 @@ void FDRunSparseCascadeOnPositions(PlatMemHandle memory, const KfdTrackList* tra
     if (count == 0) return;
     constexpr int kFirstStages = 2;
     FDScaleTrackedFaces(memory, tracks, engine->knownFaces, engine);
-    Survivors survivors(*engine, list + count);
-    forPassing(*cascade, list, count, direction, kFirstStages, Known(engine->knownFaces, *engine),
-               [&](const KfdWindow& w) { survivors.add(w); });
-    survivors.close();
-    for (const KfdWindow* w = survivors.begin; w < survivors.next; ++w) {
-        int32_t confidence;
-        if (runSparseClassifier_32shift(cascade, w, direction, &confidence, kFirstStages) >= 1)
-            FDAddSparseCandidates(memory, w, cascade, candidates, confidence, model, direction, engine);
-    }
+    KfdWindow* const passing = list + count;
+    const KfdWindow* const end =
+        collectPassing(*cascade, list, count, direction, kFirstStages, *engine, passing);
+    forJudged(*cascade, passing, end, direction, kFirstStages, all,
+              [&](const KfdWindow& w, tov::Judgement j) {
+                  if (j.result >= 1)
+                      FDAddSparseCandidates(memory, &w, cascade, candidates, j.confidence, model, direction,
+                                            engine);
+              });
 }
 
 void FDRunSparseCascadeWithCarry(PlatMemHandle memory, const KfdTrackList* tracks,
@@ -212,32 +271,28 @@ void FDRunSparseCascadeWithCarry(PlatMemHandle memory, const KfdTrackList* track
         slot += e.carryCounts[static_cast<size_t>(i / tov::kModels)][static_cast<size_t>(i % tov::kModels)];
     int32_t& kept = e.carryCounts[static_cast<size_t>(direction - 1)][static_cast<size_t>(model)];
     FDScaleTrackedFaces(memory, tracks, e.knownFaces, engine);
-    const Known known(e.knownFaces, e);
-    int32_t confidence;
-
+    const auto add = [&](const KfdWindow& w, tov::Judgement j) {
+        if (j.result >= 1)
+            FDAddSparseCandidates(memory, &w, cascade, candidates, j.confidence, model, direction, engine);
+    };
     if (e.carryPass) {
-        for (const KfdWindow* w = slot; w < slot + kept; ++w) {
-            if (insideScan(e, w->position) && !known(w->position) &&
-                runSparseClassifier_32shift(cascade, w, direction, &confidence, kFirstStages) >= 1)
-                FDAddSparseCandidates(memory, w, cascade, candidates, confidence, model, direction, engine);
-        }
+        const Known known(e.knownFaces, e);
+        const auto wanted = [&](const KfdWindow& w) {
+            return insideScan(e, w.position) && !known(w.position);
+        };
+        forJudged(*cascade, slot, slot + kept, direction, kFirstStages, wanted, add);
         return;
     }
-    Survivors survivors(e, slot);
-    forPassing(*cascade, list, count, direction, kFirstStages, known,
-               [&](const KfdWindow& w) { survivors.add(w); });
-    survivors.close();
+    const KfdWindow* const end = collectPassing(*cascade, list, count, direction, kFirstStages, e, slot);
     const Positions positions(e);
     KfdWindow* out = slot;
-    for (const KfdWindow* w = slot; w < survivors.next; ++w) {
-        const int32_t result = runSparseClassifier_32shift(cascade, w, direction, &confidence, kFirstStages);
-        if (result >= 1)
-            FDAddSparseCandidates(memory, w, cascade, candidates, confidence, model, direction, engine);
-        if (result < 1 && result > -kCloseStage) continue;
+    forJudged(*cascade, slot, end, direction, kFirstStages, all, [&](const KfdWindow& w, tov::Judgement j) {
+        add(w, j);
+        if (j.result < 1 && j.result > -kCloseStage) return;
         // The same place at the next scale, by the centre of its window.
-        const KfdPoint p = positions.point(w->position);
+        const KfdPoint p = positions.point(w.position);
         const auto next = [](int v) { return ((v * 0x13333 + 0x8000) >> 16) + 2; };
-        *out++ = {positions.at(next(p.x), next(p.y)), w->invNorm};
-    }
+        *out++ = {positions.at(next(p.x), next(p.y)), w.invNorm};
+    });
     kept += static_cast<int32_t>(out - slot);
 }

@@ -213,11 +213,6 @@ int32_t runSparseClassifier_32shift(const KfdSparseCascade* cascade, const KfdWi
     return v.result;
 }
 
-bool tov::passesFirstStages(const KfdSparseCascade& cascade, const KfdWindow& window, int direction,
-                            int stages) {
-    return runOnLevels(cascade, window, direction, 0, std::min(stages, cascade.stageCount)).result == 1;
-}
-
 int32_t fpkf_runSparseClassifier(const KfdSparseCascade* cascade, const KfdWindow* entry, int32_t layout,
                                  int32_t* confidence, int32_t startStage) {
     *confidence = 0;

@@ -5,14 +5,6 @@
 
 struct KfdSparseStage;
 
-namespace tov {
-
-/// Whether the first `stages` stages accept a window, whose position counts as for
-/// runSparseClassifier_32shift.
-bool passesFirstStages(const KfdSparseCascade& cascade, const KfdWindow& window, int direction, int stages);
-
-}  // namespace tov
-
 TOV_C_BEGIN
 /// The sum of a stage's votes over 16-bit offsets. `offsets` holds two in each element, the first one in the
 /// low half.

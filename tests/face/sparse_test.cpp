@@ -1,4 +1,4 @@
-#include "face/sparse.h"
+#include "face/sparse_batch.h"
 
 #include <gtest/gtest.h>
 
@@ -23,10 +23,6 @@ KfdSparseCascade* load(PlatMemHandle memory, std::span<const uint8_t> table, Bin
     return c;
 }
 
-struct Judgement {
-    int32_t result, confidence;
-    bool operator==(const Judgement&) const = default;
-};
 Judgement judge(const KfdSparseCascade* c, int x, int y, int direction, int startStage = 0) {
     KfdWindow window{y * Bindings::kColumns + x, 0};
     fpkf_ComputeSparseInvVar_32shift(c, 4, &window, 1);
@@ -65,6 +61,32 @@ TEST(SparseCascade, AMirroredTableSeesTheMirroredImage) {
         for (int x = 0; x < 44; ++x)
             ASSERT_EQ(judge(right, 44 - x, y, 1), judge(left, x, y, 1)) << x << ", " << y;
     }
+}
+
+TEST(SparseCascade, WindowsAreJudgedTogetherAsAlone) {
+    const test::Pool24MiB memory;
+    Bindings image(blobs());
+    KfdSparseCascade* const c = load(memory, embedded::sparse_yaw60, image);
+    const int stages = c->stageCount;
+    const auto compare = [&](int count, int start) {
+        KfdWindow windows[kBatch];
+        for (int i = 0; i < count; ++i) windows[i].position = i / 40 * 3 * Bindings::kColumns + i % 40;
+        fpkf_ComputeSparseInvVar_32shift(c, 4, windows, count);
+        Judgement together[kBatch];
+        judgeTogether(*c, windows, count, 3, start, stages, together);
+        for (int i = 0; i < count; ++i) {
+            Judgement alone{};
+            alone.result = runSparseClassifier_32shift(c, &windows[i], 3, &alone.confidence, start);
+            if (alone.result != 1) alone.confidence = 0;
+            ASSERT_EQ(together[i], alone) << i << " of " << count << " from stage " << start;
+        }
+    };
+    for (const int count : {1, 8, 77, kBatch}) {
+        for (const int start : {0, 3, stages}) compare(count, start);
+    }
+    // Now every window sees all stages, and their margins count.
+    for (KfdSparseStage& s : c->stages) s.threshold = -(1 << 20);
+    compare(kBatch, 2);
 }
 
 /// All ways to run a cascade agree where the small ones fit.
