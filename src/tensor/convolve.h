@@ -9,8 +9,9 @@
 namespace tov {
 
 /// out[o] = bias[o] + the sum over the input maps i of o's group, and the taps of the window, of
-/// weight[o][i][tap] times the pixel under the tap. The sum is formed in that order, taps row by row. Maps
-/// are divided among `groups` evenly, in order. `bias` may be null. Input and output don't overlap.
+/// weight[o][i][tap] times the pixel under the tap. The sum is formed in that order, taps row by row, or
+/// column by column where every input map is a group of its own and products are fused. Maps are divided
+/// among `groups` evenly, in order. `bias` may be null. Input and output don't overlap.
 ///
 /// The only failure is missing memory, which it takes from `memory`.
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,

@@ -17,14 +17,16 @@ struct Kernel {
     float start;
 };
 
-/// H rows of the output by one vector, for any window.
+/// H rows of the output by one vector, for any window. All tiles sum in one order, column by column.
 template <int H>
 struct AnyTile {
     static constexpr int kHeight = H;
 
     [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
         const ptrdiff_t inPitch = kernel.in.outputPitch();
-        for (int t = 0; t < kernel.window.taps(); ++t) {
+        const Window& w = kernel.window;
+        for (int i = 0, t = 0; i < w.taps(); ++i, t += w.width) {
+            if (t >= w.taps()) t -= w.taps() - 1;
             const Lanes weight = lanesOf(kernel.weights[t]);
             const float* const p = in + kernel.in.taps()[t];
             TOV_UNROLL for (int y = 0; y < H; ++y) {
@@ -34,22 +36,24 @@ struct AnyTile {
     }
 };
 
-/// The same for K x K windows without stride and dilation: an input pixel is read once for all output rows
-/// that see it.
-template <int K, int H>
+/// The same for K x K windows that move by S pixels and aren't dilated. The weights of a column stay in
+/// registers, and an input pixel is read once for all output rows that see it.
+template <int K, int S, int H>
 struct SharingTile {
     static constexpr int kHeight = H;
 
     [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
-        const ptrdiff_t inPitch = kernel.in.outputPitch();
-        unrolled<H - 1 + K>([&](auto row) __attribute__((always_inline)) {
-            unrolled<K>([&](auto i) __attribute__((always_inline)) {
-                const Lanes x = load<Lanes>(in + row * inPitch + i);
+        const ptrdiff_t rowPitch = kernel.in.outputPitch() / S;
+        unrolled<K>([&](auto i) __attribute__((always_inline)) {
+            Lanes weights[K];
+            TOV_UNROLL for (int j = 0; j < K; ++j) weights[j] = lanesOf(kernel.weights[j * K + i]);
+            const float* const column = in + kernel.in.taps()[i];
+            unrolled<(H - 1) * S + K>([&](auto row) __attribute__((always_inline)) {
+                const Lanes x = load<Lanes>(column + row * rowPitch);
                 unrolled<H>([&](auto y) __attribute__((always_inline)) {
-                    constexpr int j = row - y;
+                    constexpr int j = row - y * S;
                     if constexpr (j >= 0 && j < K) {
-                        const Lanes weight = lanesOf(kernel.weights[j * K + i]);
-                        sum[y] = multiplyAdd<Rounding::fused>(weight, x, sum[y]);
+                        sum[y] = multiplyAdd<Rounding::fused>(weights[j], x, sum[y]);
                     }
                 });
             });
@@ -97,10 +101,12 @@ constexpr int kLow = 8, kHigh = 10;
 
 template <int H>
 Convolution choose(const Window& w) {
-    if (w.height == w.width && w.strideY == 1 && w.strideX == 1 && w.dilationY == 1 && w.dilationX == 1) {
-        if (w.height == 3) return convolveMap<SharingTile<3, H>>;
-        if (w.height == 5) return convolveMap<SharingTile<5, H>>;
-    }
+    const bool square = w.height == w.width && w.strideY == w.strideX && w.dilationY == 1 && w.dilationX == 1;
+    const auto is = [&](int side, int stride) { return square && w.height == side && w.strideX == stride; };
+    if (is(3, 1)) return convolveMap<SharingTile<3, 1, H>>;
+    if (is(3, 2)) return convolveMap<SharingTile<3, 2, H>>;
+    if (is(5, 1)) return convolveMap<SharingTile<5, 1, H>>;
+    if (is(5, 2)) return convolveMap<SharingTile<5, 2, H>>;
     return convolveMap<AnyTile<H>>;
 }
 

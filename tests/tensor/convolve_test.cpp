@@ -45,19 +45,20 @@ float pixel(Maps<const float> in, int c, int x, int y, const Window& w) {
 void plainConvolve(Maps<const float> in, const Window& w, int groups, const float* weights, const float* bias,
                    Maps<float> out, Rounding rounding) {
     const int from = in.count / groups;
+    const bool byColumns = from == 1 && rounding == Rounding::fused;
     for (int o = 0; o < out.count; ++o) {
         for (int y = 0; y < out.height; ++y) {
             for (int x = 0; x < out.width; ++x) {
                 float sum = bias ? bias[o] : 0;
                 const float* weight = weights + o * from * w.taps();
                 for (int c = 0; c < from; ++c, weight += w.taps()) {
-                    for (int t = 0; t < w.taps(); ++t) {
-                        const int i = t % w.width;
-                        const int j = t / w.width;
+                    for (int n = 0; n < w.taps(); ++n) {
+                        const int i = byColumns ? n / w.height : n % w.width;
+                        const int j = byColumns ? n % w.height : n / w.width;
                         const float p = pixel(in, o / (out.count / groups) * from + c,
                                               x * w.strideX - w.left + i * w.dilationX,
                                               y * w.strideY - w.top + j * w.dilationY, w);
-                        const float factor = weight[t];
+                        const float factor = weight[j * w.width + i];
                         sum = kFuses && rounding == Rounding::fused ? std::fma(factor, p, sum)
                                                                     : sum + factor * p;
                     }
