@@ -119,7 +119,7 @@ Status convolveEach(Maps<const float> in, const Window& window, const float* wei
     TOV_TRY(
         Bordered::make(window, roundUp(out.width, kLanes), std::max(out.height, kHigh), 1, memory, bordered));
     // Whichever computes fewer rows twice.
-    const bool high = roundUp(out.height, kHigh) < roundUp(out.height, kLow);
+    const bool high = roundUp(out.height, kHigh) <= roundUp(out.height, kLow);
     const Convolution convolution = high ? choose<kHigh>(window) : choose<kLow>(window);
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {

@@ -26,18 +26,6 @@ struct Rows {
     Lanes at(int k, int column) const { return load<Lanes>(row(k) + column); }
 };
 
-/// One that is copied to rows kBlockColumns apart while it's read.
-struct CopiedRows {
-    Rows from;
-    float* copy;
-
-    Lanes at(int k, int column) const {
-        const Lanes v = from.at(k, column);
-        store(copy + k * kBlockColumns + column, v);
-        return v;
-    }
-};
-
 /// One whose rows lie anywhere.
 struct ScatteredRows {
     const float* data;
@@ -97,6 +85,14 @@ void multiplyPart(int rows, int columns, int depth, Rows a, Right b, Start start
     for (int m = 0; m < M; ++m) std::copy_n(whole[m], columns, r + m * pitch);
 }
 
+/// The same rows kBlockColumns apart, up to whole vectors.
+inline Rows copied(Rows from, int depth, int width, float* to) {
+    for (int k = 0; k < depth; ++k) {
+        for (int x = 0; x < width; x += kLanes) store(to + k * kBlockColumns + x, from.at(k, x));
+    }
+    return {to, kBlockColumns};
+}
+
 /// r = a b + start, summed in the order of k. `columns(k, depth, n, width, buffer)` gives the part of b from
 /// (k, n) on as Rows, either in place or copied to `buffer`, where rows lie kBlockColumns apart. Up to whole
 /// vectors it must be readable and free of traps such as denormals.
@@ -109,18 +105,15 @@ void multiplyColumns(int rows, int depth, int width, Rows a, const float* start,
         int k = 0;
         do {
             const int deep = std::min(kBlockDepth, depth - k);
-            const Rows b = columns(k, deep, n, wide, buffer);
+            Rows b = columns(k, deep, n, wide, buffer);
             // Rows far apart would push each other out of the cache before the next rows of a need them.
-            const bool copies = b.pitch > kNear && rows > kTileRows;
-            for (int x = 0; x < wide; x += kTileVectors * kLanes) {
-                const auto multiply = [&](int m, auto right) {
+            if (b.pitch > kNear && rows > kTileRows) b = copied(b, deep, wide, buffer);
+            for (int m = 0; m < rows; m += kTileRows) {
+                for (int x = 0; x < wide; x += kTileVectors * kLanes) {
                     multiplyPart<R>(std::min(kTileRows, rows - m), std::min(kTileVectors * kLanes, wide - x),
-                                    deep, {a.row(m) + k, a.pitch}, right,
+                                    deep, {a.row(m) + k, a.pitch}, b.from(x),
                                     {k > 0, start ? start + m : nullptr}, r + m * pitch + n + x, pitch);
-                };
-                if (copies) multiply(0, CopiedRows{b.from(x), buffer + x});
-                const Rows part = copies ? Rows{buffer + x, kBlockColumns} : b.from(x);
-                for (int m = copies ? kTileRows : 0; m < rows; m += kTileRows) multiply(m, part);
+                }
             }
             k += deep;
         } while (k < depth);
