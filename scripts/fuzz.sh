@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Builds the fuzzers and runs them side by side, for a minute or the seconds given. What they learn stays in
-# build/fuzz/corpus; an input that breaks something is left in build/fuzz/found.
+# Builds the fuzzers and runs them side by side, for a minute or the seconds given; with 0 it only builds them.
+# What they learn stays in build/fuzz/corpus; an input that breaks something is left in build/fuzz/found.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 seconds=${1:-60}
@@ -8,6 +8,7 @@ seconds=${1:-60}
 scripts/setup.sh
 cmake --preset fuzz >/dev/null
 cmake --build --preset fuzz
+[ "$seconds" != 0 ] || exit 0
 cd build/fuzz
 mkdir -p found log
 

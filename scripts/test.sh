@@ -7,7 +7,7 @@ preset=${1:-release}
 shift || true
 
 scripts/setup.sh
-cmake --preset "$preset" ${CI:+-DTOV_WERROR=ON} >/dev/null
+cmake --preset "$preset" ${CI:+-DTOV_WERROR=ON -DTOV_TEST_HEADERS=ON} >/dev/null
 targets=()
 [[ ${1:-} == -L ]] && targets=(--target "tests_$2" tovalin_zorvane_image)
 cmake --build "build/$preset" "${targets[@]}"
