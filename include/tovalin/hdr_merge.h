@@ -147,6 +147,31 @@ TOV_API KME_WHOLE(YUYV422, PACKED, );
 TOV_API KME_WHOLE(I420, PLANAR, );
 TOV_API KME_WHOLE(I422H, PLANAR, Tone);
 
+/* The last stages of KME_AlignHighDynamicRangeImage, after those in hdr_motion.h. The third stage makes the
+ * rectangles and all that bands read; `toneFrames` receive the merged rows, even ones in the first image and
+ * odd ones in the second when `toneOption` is 2. The fourth merges one of two bands, the fifth joins them;
+ * for formats without a merge in light they do nothing. */
+TOV_API int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpContext* context,
+                                                           const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                           int32_t frameCount,
+                                                           const __tag_PXFR_OFFSCREEN* toneFrames,
+                                                           int32_t toneOption, KmeProgressCallback progress,
+                                                           void* userData);
+TOV_API int32_t KME_AlignHighDynamicRangeImage_Stage4_Thread(const KmeBandRange* band, KmeExpContext* context,
+                                                             const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                             int32_t frameCount, int64_t, int64_t, int64_t,
+                                                             KmeProgressCallback progress, void* userData);
+TOV_API int32_t KME_AlignHighDynamicRangeImage_Stage5(PlatMemHandle memory, KmeExpContext* context,
+                                                      const __tag_PXFR_OFFSCREEN* frames, int64_t,
+                                                      int32_t frameCount, int64_t, int64_t, int64_t,
+                                                      KmeProgressCallback progress, void* userData);
+/* Merges and tones one band of any that cover the picture, into the reference frame. 3 for a format that
+ * can't be. */
+TOV_API int32_t KME_AlignHighDynamicRangeImageToneStage4Thread(PlatMemHandle memory, const KmeBandRange* band,
+                                                               KmeExpContext* context,
+                                                               const __tag_PXFR_OFFSCREEN* frames,
+                                                               KmeProgressCallback progress, void* userData);
+
 /* ---- corrections that would show ---- */
 
 /* Take back corrections of the reference's bright end in one row, where `weight` isn't 0: of luma where the

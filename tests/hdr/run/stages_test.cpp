@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "support/hdr/many_frames.h"
+#include "tovalin/hdr_merge.h"
+#include "tovalin/hdr_motion.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
@@ -140,6 +142,61 @@ TEST(BayerResult, StaysWithinTenBits) {
     EXPECT_EQ(TonemappingBayerResult(nullptr, &image, 64), TOV_OK);
     const int16_t wanted[] = {0, 64, 1023, 1023};
     EXPECT_TRUE(std::equal(wanted, wanted + 4, row));
+}
+
+/// What a host does that takes the stages one by one.
+TEST(MergeStages, LeadFromFramesToLight) {
+    constexpr int kWidth = 800, kHeight = 600;
+    const test::ManyFrames f(kWidth, kHeight, test::handHeldExposures());
+    const Context c = test::makeContext();
+    const __tag_PXFR_OFFSCREEN* const frames = f.frames.data();
+    std::vector<uint16_t> luma(kWidth * kHeight), chroma(luma.size() / 2);
+    __tag_PXFR_OFFSCREEN rows[3] = {};
+    rows[0] = {TOV_NV21,
+               kWidth,
+               kHeight,
+               {reinterpret_cast<uint8_t*>(luma.data()), reinterpret_cast<uint8_t*>(chroma.data())},
+               {kWidth, kWidth}};
+    KmeExpContext* const context = c.get();
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, context, frames, 3, nullptr), TOV_OK);
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage2_1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage2_2(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_dual_Stage3(nullptr, context, frames, 0, 3, rows, 0, nullptr, nullptr),
+        TOV_OK);
+    const int half = c->mergeRect.height / 256 * 128, end = c->mergeRect.height;
+    for (const KmeBandRange& band : {KmeBandRange{0, 0, half, 0}, {1, half, end, half}})
+        ASSERT_EQ(KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, context, frames, 0, 3, 0, 0, 0, nullptr,
+                                                               nullptr),
+                  TOV_OK);
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    // Light grows with the reference's level, over all rows and both bands.
+    const __tag_PXFR_OFFSCREEN& reference = frames[c->evMiddleIndex];
+    for (int top = 0; top < end; top += end / 4) {
+        double light[2] = {}, count[2] = {};
+        for (int y = top; y < top + end / 4; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                const int level = reference.planes[0][y * reference.pitches[0] + x];
+                if (level > 90 && level < 150) continue;
+                light[level >= 150] += luma[static_cast<size_t>(y * kWidth + x)];
+                ++count[level >= 150];
+            }
+        ASSERT_GT(std::min(count[0], count[1]), 100) << top;
+        EXPECT_GT(light[1] / count[1], 2 * (light[0] / count[0])) << top;
+        EXPECT_GT(light[0], 0) << top;
+    }
+    EXPECT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, nullptr, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_INVALID);
 }
 
 }  // namespace
