@@ -29,12 +29,12 @@ TOV_API void PlatMemMove(void* destination, const void* source, int64_t size);
 
 /*
  * Makes a manager that hands out parts of `block` (`size` bytes, owned by the caller, in use until the
- * manager is destroyed). A request that no longer fits is served from the heap. Returns null when the
- * block is null or too small for the manager's own record.
+ * manager is destroyed), and never more than that. Returns null when the block is null or too small for the
+ * manager's own record.
  */
 TOV_API PlatMemHandle PlatMemMgrCreate(void* block, int64_t size);
 
-/* Ends the manager. Everything it handed out becomes invalid, also what came from the heap. */
+/* Ends the manager. Everything it handed out becomes invalid. */
 TOV_API void PlatMemMgrDestroy(PlatMemHandle handle);
 
 TOV_C_END

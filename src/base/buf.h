@@ -2,6 +2,7 @@
 // automatic on every path.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
@@ -9,7 +10,7 @@
 #include <utility>
 
 #include "base/plane.h"
-#include "tovalin/memory.h"
+#include "base/work_memory.h"
 
 namespace tov {
 
@@ -28,19 +29,20 @@ class Buf {
 
     /// `count` elements, not initialised. Empty when memory is exhausted or the size overflows; a count
     /// of 0 gives a valid buffer without elements.
-    static Buf alloc(int64_t count, PlatMemHandle handle = nullptr) {
+    static Buf alloc(int64_t count, MemorySource memory = WorkMemory::current()) {
         Buf b;
         constexpr int64_t most = std::numeric_limits<int64_t>::max() / static_cast<int64_t>(sizeof(T));
         if (count < 0 || count > most) return b;
         const int64_t bytes = count * static_cast<int64_t>(sizeof(T));
-        b.data_ = static_cast<T*>(PlatMemAlloc(handle, bytes > 0 ? bytes : 1));
-        b.handle_ = handle;
+        b.handle_ = memory.handle;
+        b.data_ = static_cast<T*>(PlatMemAlloc(b.handle_, std::max<int64_t>(bytes, 1)));
+        if (!b.data_ && memory.heapToo && b.handle_) return alloc(count, nullptr);
         b.size_ = b.data_ ? count : 0;
         return b;
     }
 
-    static Buf zeroed(int64_t count, PlatMemHandle handle = nullptr) {
-        Buf b = alloc(count, handle);
+    static Buf zeroed(int64_t count, MemorySource memory = WorkMemory::current()) {
+        Buf b = alloc(count, memory);
         if (b) PlatMemSet(b.data_, 0, b.size_ * static_cast<int64_t>(sizeof(T)));
         return b;
     }

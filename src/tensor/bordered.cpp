@@ -14,7 +14,7 @@ void separate(const float* __restrict in, int pairs, float* __restrict even, flo
 
 }  // namespace
 
-Status Bordered::make(const Window& window, int outWidth, int outHeight, int maps, PlatMemHandle memory,
+Status Bordered::make(const Window& window, int outWidth, int outHeight, int maps, MemorySource memory,
                       Bordered& b) {
     b.window_ = window;
     b.part_ = outWidth + (window.width - 1) * window.dilationX / window.strideX;

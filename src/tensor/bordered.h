@@ -12,7 +12,7 @@ namespace tov {
 class Bordered {
   public:
     /// Room for `maps` input maps, as far as outputs of this size see them.
-    static Status make(const Window& window, int outWidth, int outHeight, int maps, PlatMemHandle memory,
+    static Status make(const Window& window, int outWidth, int outHeight, int maps, MemorySource memory,
                        Bordered& b);
 
     void fill(Maps<const float> plane, int map) const;

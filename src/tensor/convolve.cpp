@@ -76,7 +76,7 @@ void convolveJoined(Maps<const float> in, const Window& window, const float* wei
 /// Copies the input once, with its border, and multiplies row by row.
 template <Rounding R>
 Status convolveRows(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                    Maps<float> out, PlatMemHandle memory) {
+                    Maps<float> out, MemorySource memory) {
     const int taps = window.taps(), depth = in.count * taps;
     Bordered bordered;
     TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), out.height, in.count, memory, bordered));
@@ -104,7 +104,7 @@ Status convolveRows(Maps<const float> in, const Window& window, const float* wei
 
 template <Rounding R>
 Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                     Maps<float> out, PlatMemHandle memory) {
+                     Maps<float> out, MemorySource memory) {
     constexpr int kWideEnough = 16;
     if (window.taps() > 1 && out.width >= kWideEnough)
         return convolveRows<R>(in, window, weights, bias, out, memory);
@@ -115,7 +115,7 @@ Status convolveGroup(Maps<const float> in, const Window& window, const float* we
 }  // namespace
 
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
-                const float* bias, Maps<float> out, Rounding rounding, PlatMemHandle memory) {
+                const float* bias, Maps<float> out, Rounding rounding, MemorySource memory) {
     const bool fused = rounding == Rounding::fused;
     if (fused && in.count == groups && window.taps() > 1)
         return convolveEach(in, window, weights, bias, out, memory);

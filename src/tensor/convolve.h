@@ -2,9 +2,9 @@
 #pragma once
 
 #include "base/status.h"
+#include "base/work_memory.h"
 #include "tensor/lanes.h"
 #include "tensor/maps.h"
-#include "tovalin/memory.h"
 
 namespace tov {
 
@@ -16,6 +16,6 @@ namespace tov {
 /// The only failure is missing memory, which it takes from `memory`.
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
                 const float* bias, Maps<float> out, Rounding rounding = Rounding::fused,
-                PlatMemHandle memory = nullptr);
+                MemorySource memory = nullptr);
 
 }  // namespace tov

@@ -113,7 +113,7 @@ Convolution choose(const Window& w) {
 }  // namespace
 
 Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                    Maps<float> out, PlatMemHandle memory) {
+                    Maps<float> out, MemorySource memory) {
     Bordered bordered;
     // Room for a whole tile even if the output is smaller.
     TOV_TRY(

@@ -15,7 +15,6 @@ class Manager {
         : block_(size), handle_(PlatMemMgrCreate(block_.data(), static_cast<int64_t>(size))) {}
     ~Manager() { PlatMemMgrDestroy(handle_); }
     operator PlatMemHandle() const { return handle_; }
-    bool holds(const void* p) const { return p >= block_.data() && p < block_.data() + block_.size(); }
 
   private:
     std::vector<char> block_;
@@ -44,7 +43,7 @@ void churn(PlatMemHandle handle, unsigned seed) {
         }
         const size_t size = 1 + random() % 3000;
         auto* data = static_cast<unsigned char*>(PlatMemAlloc(handle, static_cast<int64_t>(size)));
-        ASSERT_NE(data, nullptr);
+        if (!data) continue;  // the manager is full
         ASSERT_EQ(reinterpret_cast<uintptr_t>(data) % 64, 0u);
         blocks.push_back({data, size, static_cast<unsigned char>(random())});
         std::memset(data, blocks.back().mark, size);
@@ -57,7 +56,7 @@ void churn(PlatMemHandle handle, unsigned seed) {
 
 TEST(PlatMem, BlocksKeepTheirContents) {
     churn(nullptr, 1);
-    for (const size_t size : {500u, 30000u, 100000u}) {  // too small for the work, about right, ample
+    for (const size_t size : {10000u, 40000u, 200000u}) {  // too small for the work, about right, ample
         Manager manager(size);
         ASSERT_NE(static_cast<PlatMemHandle>(manager), nullptr);
         std::thread other([&] { churn(manager, 2); });
@@ -66,25 +65,24 @@ TEST(PlatMem, BlocksKeepTheirContents) {
     }
 }
 
-#ifndef __SANITIZE_ADDRESS__  // there every request is a heap block of its own
 TEST(PlatMem, FreedNeighboursMerge) {
     Manager manager(8192);
     void* whole = PlatMemAlloc(manager, 7500);
-    ASSERT_TRUE(manager.holds(whole));
+    ASSERT_NE(whole, nullptr);
     PlatMemFree(manager, whole);
     void* parts[7];
     for (void*& p : parts) p = PlatMemAlloc(manager, 900);
     for (const int i : {1, 5, 3, 0, 6, 2, 4}) PlatMemFree(manager, parts[i]);
-    EXPECT_TRUE(manager.holds(PlatMemAlloc(manager, 7500)));
+    EXPECT_NE(PlatMemAlloc(manager, 7500),
+              nullptr);  // given back by the destructor: the leak checker watches
 }
-#endif
 
-TEST(PlatMem, ServesWhatDoesNotFitFromTheHeap) {
-    Manager manager(4096);
-    void* large = PlatMemAlloc(manager, 100000);
-    ASSERT_NE(large, nullptr);
-    std::memset(large, 1, 100000);
-    EXPECT_FALSE(manager.holds(large));  // given back by the destructor: the leak checker watches
+TEST(PlatMem, HandsOutNoMoreThanItsBlock) {
+    Manager manager(8192);
+    EXPECT_EQ(PlatMemAlloc(manager, 8192), nullptr);
+    int served = 0;
+    while (PlatMemAlloc(manager, 900) && served < 10) ++served;
+    EXPECT_EQ(served, 7);
 }
 
 TEST(PlatMem, RefusesImpossibleRequests) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 #include <limits>
+#include <new>
 #include <utility>
 
 #include "base/buf.h"
@@ -18,9 +19,15 @@ void addReference(const ImageMat& m) {
     if (m.refCount) std::atomic_ref(*m.refCount).fetch_add(1, std::memory_order_relaxed);
 }
 
+/// What lies behind the pixels of a block.
+struct BlockEnd {
+    int32_t references;
+    PlatMemHandle memory;
+};
+
 void dropReference(const ImageMat& m) {
     if (m.refCount && std::atomic_ref(*m.refCount).fetch_sub(1, std::memory_order_acq_rel) == 1) {
-        PlatMemFree(nullptr, m.dataStart);
+        PlatMemFree(reinterpret_cast<const BlockEnd*>(m.refCount)->memory, m.dataStart);
     }
 }
 
@@ -86,17 +93,17 @@ void matCreate(ImageMat& mat, int32_t rows, int32_t cols, uint32_t type) {
         return;
     }
     const int64_t pixels = step * rows;
-    const int64_t rounded = roundUp<int64_t>(pixels, 4);
+    const int64_t rounded = roundUp<int64_t>(pixels, alignof(BlockEnd));
+    const PlatMemHandle memory = WorkMemory::current();
     auto* block =
-        static_cast<uint8_t*>(PlatMemAlloc(nullptr, rounded + static_cast<int64_t>(sizeof(int32_t))));
+        static_cast<uint8_t*>(PlatMemAlloc(memory, rounded + static_cast<int64_t>(sizeof(BlockEnd))));
     if (!block) {
         mat.error = 4;
         return;
     }
     mat.data = mat.dataStart = block;
     mat.dataEnd = mat.dataLimit = block + pixels;
-    mat.refCount = reinterpret_cast<int32_t*>(block + rounded);
-    *mat.refCount = 1;
+    mat.refCount = &(new (block + rounded) BlockEnd{1, memory})->references;
 }
 
 Status matCopyTo(const ImageMat& src, ImageMat& dst) {

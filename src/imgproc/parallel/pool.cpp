@@ -39,6 +39,7 @@ struct QcvTaskRecord {
     QcvTaskFunc run;
     void* argument;  // the Jobs, for an invitation
     int32_t id;      // -1 for an invitation
+    PlatMemHandle memory = WorkMemory::current();
 };
 
 inline void pauseSpin() {
@@ -149,6 +150,7 @@ struct QcvParallelPool {
     }
 
     void run(const tov::QcvTaskRecord& task) {
+        const tov::WorkMemory launchers(task.memory);
         if (task.id == -1) {
             auto* jobs = static_cast<tov::Jobs*>(task.argument);
             jobs->help();

@@ -17,9 +17,9 @@ PlatMemHandle* handlePlace(const TovN_Net_Stru* net, uint64_t* left) {
 
 }  // namespace
 
-PlatMemHandle scratch(const TovN_Net_Stru* net) {
+MemorySource scratch(const TovN_Net_Stru* net) {
     uint64_t left;
-    return net->flags & kHasScratch ? *handlePlace(net, &left) : nullptr;
+    return {net->flags & kHasScratch ? *handlePlace(net, &left) : nullptr, true};
 }
 
 void openScratch(TovN_Net_Stru* net) {
@@ -33,7 +33,7 @@ void openScratch(TovN_Net_Stru* net) {
 }
 
 void closeScratch(TovN_Net_Stru* net) {
-    PlatMemMgrDestroy(scratch(net));
+    PlatMemMgrDestroy(scratch(net).handle);
     net->flags &= ~uint32_t{kHasScratch};
 }
 

@@ -6,13 +6,13 @@
 // and so does everything where a net isn't set up by the engine, as in tests of single operators.
 #pragma once
 
+#include "base/work_memory.h"
 #include "nn/graph/pool.h"
-#include "tovalin/memory.h"
 
 namespace tov::nn {
 
-/// The handle to allocate with. Only while an operator runs.
-PlatMemHandle scratch(const TovN_Net_Stru* net);
+/// What to allocate with. Only while an operator runs.
+MemorySource scratch(const TovN_Net_Stru* net);
 
 /// For the engine, once the pool has its block, and before it gives it back.
 void openScratch(TovN_Net_Stru* net);

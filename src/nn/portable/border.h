@@ -41,7 +41,7 @@ struct Pads {
 template <class T>
 class PaddedImage {
   public:
-    explicit PaddedImage(PlatMemHandle memory) : handle_(memory) {}
+    explicit PaddedImage(MemorySource memory) : handle_(memory) {}
 
     NetStatus make(const Tensor<T>& in, int n, const Pads& pads, uint32_t mode, T value) {
         image_ = in;
@@ -79,7 +79,7 @@ class PaddedImage {
         }
     }
 
-    PlatMemHandle handle_;
+    MemorySource handle_;
     Buf<T> memory_;
     Tensor<T> image_;
 };

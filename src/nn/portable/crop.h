@@ -21,7 +21,7 @@ class CropTables {
   public:
     using Entry = ResizeEntry<int32_t>;
 
-    explicit CropTables(PlatMemHandle memory) : handle_(memory) {}
+    explicit CropTables(MemorySource memory) : handle_(memory) {}
 
     /// Without memory false.
     bool make(uint32_t mode, int cropH, int cropW, int h, int w) {
@@ -57,7 +57,7 @@ class CropTables {
         }
     }
 
-    PlatMemHandle handle_;
+    MemorySource handle_;
     Buf<Entry> memory_;
     int rows_ = 0;
 };

@@ -27,7 +27,7 @@ struct Detections {
     Buf<Detection> all;
     int64_t count = 0;
 
-    bool make(int64_t most, PlatMemHandle memory) {
+    bool make(int64_t most, MemorySource memory) {
         all = Buf<Detection>::alloc(most, memory);
         return static_cast<bool>(all);
     }

@@ -5,8 +5,8 @@
 #pragma once
 
 #include "base/status.h"
+#include "base/work_memory.h"
 #include "nn/vector/conv_kernels.h"
-#include "tovalin/memory.h"
 
 namespace tov::nn::vector {
 
@@ -19,7 +19,7 @@ struct ByteLayer {
     float scale;          ///< of the sums, as scaleOf() gives it
     uint8_t outZero;
     Maps<uint8_t> out;
-    PlatMemHandle memory = nullptr;
+    MemorySource memory = nullptr;
 };
 
 struct ByteKernel;

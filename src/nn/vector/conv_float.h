@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/status.h"
+#include "base/work_memory.h"
 #include "nn/vector/conv_kernels.h"
-#include "tovalin/memory.h"
 
 namespace tov::nn::vector {
 
@@ -13,7 +13,7 @@ struct FloatLayer {
     Window window;
     const float *weights, *bias;  ///< the bias may be null
     Maps<float> out;
-    PlatMemHandle memory = nullptr;
+    MemorySource memory = nullptr;
 };
 
 struct FloatKernel;

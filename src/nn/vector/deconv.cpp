@@ -94,7 +94,7 @@ Tensor<T> channels(Tensor<T> t, int first, int count) {
 /// The full result of one image, group by group.
 template <class T>
 NetStatus deconvolveGroups(const Deconvolution<T>& d, const Tensor<const T>& in, const Tensor<T>& full,
-                           PlatMemHandle memory) {
+                           tov::MemorySource memory) {
     using Bias = std::conditional_t<sizeof(T) == 1, int32_t, float>;
     const int mapsIn = in.c / d.groups, mapsOut = full.c / d.groups;
     for (int g = 0; g < d.groups; ++g) {
@@ -125,7 +125,7 @@ constexpr const char* kReference = sizeof(T) == 1 ? "mf_TovN_DeConv_C_Qua" : "mf
 /// `memory`.
 template <class T>
 NetStatus deconvolveImage(const Deconvolution<T>& d, const Tensor<const T>& in, const Tensor<T>& out,
-                          T* scratch, PlatMemHandle memory) {
+                          T* scratch, tov::MemorySource memory) {
     if (d.groups < 1 || in.c % d.groups != 0 || out.c % d.groups != 0) {
         const int groups = std::max(d.groups, 1);
         return fail({kReference<T>, sizeof(T) == 1 ? 115 : 116}, NetStatus::invalid,

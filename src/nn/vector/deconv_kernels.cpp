@@ -24,7 +24,7 @@ void interleave(const float* in, ptrdiff_t pitch, int n, float* __restrict out) 
 
 class Products {
   public:
-    Products(const TovN_DeConvParam_Stru& p, const Spread& s, PlatMemHandle memory) : p_(p), s_(s) {
+    Products(const TovN_DeConvParam_Stru& p, const Spread& s, MemorySource memory) : p_(p), s_(s) {
         rowsAtOnce_ = std::clamp(kPixelsAtOnce / std::max(p.inWidth, 1), 1, std::max(p.inHeight, 1));
         pitch_ = static_cast<ptrdiff_t>(rowsAtOnce_) * p.inWidth;
         const auto most = std::max<ptrdiff_t>(kProductsAtOnce / std::max<ptrdiff_t>(pitch_ * s.taps(), 1), 1);
@@ -133,13 +133,13 @@ void toFloats(const uint8_t* in, int zero, int64_t n, float* out) {
 
 }  // namespace
 
-NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, PlatMemHandle memory) {
+NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, MemorySource memory) {
     Products products(p, spread, memory);
     return products.ready() ? products.run() : NetStatus::noMemory;
 }
 
 /// Works on floats, which hold sums up to 2^24 exactly; rounding larger ones doesn't change a level.
-NetStatus deconvolve(const TovN_DeConvQuantParam_Stru& p, const Spread& s, PlatMemHandle memory) {
+NetStatus deconvolve(const TovN_DeConvQuantParam_Stru& p, const Spread& s, MemorySource memory) {
     const int pixels = p.inHeight * p.inWidth, outPixels = p.outHeight * p.outWidth;
     const int64_t weightCount = int64_t{p.outChannels} * p.inChannels * s.taps();
     const auto in = Buf<float>::alloc(int64_t{p.inChannels} * pixels, memory);

@@ -22,8 +22,8 @@ struct Spread {
 
 /// The full result of one group: outputs are as large as the spread reaches, at least. Products are summed
 /// over the input channels first, then the taps.
-NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, PlatMemHandle memory = nullptr);
+NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, MemorySource memory = nullptr);
 NetStatus deconvolve(const TovN_DeConvQuantParam_Stru& p, const Spread& spread,
-                     PlatMemHandle memory = nullptr);
+                     MemorySource memory = nullptr);
 
 }  // namespace tov::nn::vector

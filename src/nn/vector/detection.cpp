@@ -31,7 +31,7 @@ struct Found {
 /// Memory for all of them.
 class Memory {
   public:
-    Memory(int64_t count, PlatMemHandle handle)
+    Memory(int64_t count, tov::MemorySource handle)
         : boxes_(tov::Buf<Box>::alloc(count, handle)),
           labels_(tov::Buf<int32_t>::alloc(count, handle)),
           scores_(tov::Buf<float>::alloc(count, handle)) {}
@@ -63,7 +63,7 @@ struct Limits {
 };
 
 /// The best detections of all classes, best first.
-NetStatus detect(const Image& in, const Limits& limits, PlatMemHandle memory, Found& all) {
+NetStatus detect(const Image& in, const Limits& limits, tov::MemorySource memory, Found& all) {
     const Memory candidateMemory(in.count, memory);
     const auto boxes = tov::Buf<Box>::alloc(in.count, memory);
     const auto kept = tov::Buf<int32_t>::alloc(std::max(std::min(limits.mostPerClass, in.count), 0), memory);
@@ -89,7 +89,7 @@ NetStatus detect(const Image& in, const Limits& limits, PlatMemHandle memory, Fo
 }
 
 NetStatus writeDetections(const Image& in, const Limits& limits, int image, float* out, int64_t room,
-                          PlatMemHandle memory) {
+                          tov::MemorySource memory) {
     constexpr const char* kName = "mf_TovN_DetectionOutput_C_FL";
     constexpr int kValues = 7;
     const auto inside = [](float x) { return x > 0 && x < 1; };

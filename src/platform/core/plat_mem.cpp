@@ -2,8 +2,7 @@
 //
 // A manager keeps its block as a sequence of chunks, each behind a 64-byte record with its own size and
 // that of the chunk before it, so that a freed chunk merges with its neighbours. Free chunks also form a
-// list. What doesn't fit comes from the heap, behind a record of the same size that links it to the
-// manager.
+// list.
 #ifdef __linux__
 #include <sys/mman.h>
 #endif
@@ -31,7 +30,8 @@ constexpr int64_t kAlign = 64;
 constexpr int64_t kMaxRequest = std::numeric_limits<int64_t>::max() / 4;
 
 #ifdef TOV_ASAN
-// Every request becomes a heap block of its own, so that the sanitizer sees its true bounds.
+// Every request becomes a heap block of its own, so that the sanitizer sees its true bounds. The manager only
+// counts what its block would have held.
 constexpr bool kServeFromBlock = false;
 #else
 constexpr bool kServeFromBlock = true;
@@ -58,7 +58,7 @@ void* heapAlloc(int64_t size) {
     return p;
 }
 
-/// Two lists use these links: the free chunks, and the blocks taken from the heap.
+/// Two lists use these links: the free chunks, and the blocks that the heap holds for the sanitizer.
 struct alignas(kAlign) Chunk {
     int64_t size = 0;          // with this record; 0 marks the end of the block
     int64_t previousSize = 0;  // of the chunk before this one, 0 for the first
@@ -93,17 +93,14 @@ class ChunkList {
 
 class alignas(kAlign) Manager {
   public:
-    Manager(char* begin, char* end) : begin_(begin), end_(end) {
-        if (end - begin < 2 * kAlign) {
-            end_ = begin_;
-            return;
-        }
+    Manager(char* begin, char* end) {
+        if (end - begin < 2 * kAlign) return;
         Chunk* whole = new (begin) Chunk;
         whole->size = end - begin - kAlign;
         whole->free = true;
         free_.add(whole);
         Chunk* last = new (end - kAlign) Chunk;
-        last->previousSize = whole->size;
+        last->previousSize = left_ = whole->size;
     }
 
     ~Manager() {
@@ -117,24 +114,18 @@ class alignas(kAlign) Manager {
         if (size <= 0 || size > kMaxRequest) return nullptr;
         const int64_t need = roundUp(size) + kAlign;
         const std::lock_guard lock(mutex_);
-        if (kServeFromBlock) {
-            for (Chunk* c = free_.first(); c; c = c->next) {
-                if (c->size >= need) return take(c, need);
-            }
+        if (!kServeFromBlock) return allocApart(size, need);
+        for (Chunk* c = free_.first(); c; c = c->next) {
+            if (c->size >= need) return take(c, need);
         }
-        // The exact size, not the rounded one: the sanitizer watches its end.
-        void* block = heapAlloc(size + kAlign);
-        if (!block) return nullptr;
-        Chunk* c = new (block) Chunk;
-        heap_.add(c);
-        return c->payload();
+        return nullptr;
     }
 
     void release(void* payload) {
         Chunk* c = Chunk::of(payload);
         const std::lock_guard lock(mutex_);
-        const char* at = reinterpret_cast<char*>(c);
-        if (at < begin_ || at >= end_) {
+        if (!kServeFromBlock) {
+            left_ += c->size;
             heap_.remove(c);
             std::free(c);
             return;
@@ -154,6 +145,17 @@ class alignas(kAlign) Manager {
     }
 
   private:
+    void* allocApart(int64_t size, int64_t need) {
+        // The exact size, not the rounded one: the sanitizer watches its end.
+        void* block = need <= left_ ? heapAlloc(size + kAlign) : nullptr;
+        if (!block) return nullptr;
+        Chunk* c = new (block) Chunk;
+        c->size = need;
+        left_ -= need;
+        heap_.add(c);
+        return c->payload();
+    }
+
     void* take(Chunk* c, int64_t need) {
         free_.remove(c);
         c->free = false;
@@ -170,10 +172,9 @@ class alignas(kAlign) Manager {
     }
 
     std::mutex mutex_;
-    char* begin_;
-    char* end_;
     ChunkList free_;
     ChunkList heap_;
+    int64_t left_ = 0;  // counted for the sanitizer alone
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/buf.h"
 #include "support/fail.h"
 
 namespace tov {
@@ -118,6 +119,22 @@ TEST(ImageMat, SetToFillsTheWindowOnly) {
     matSetTo(pairs, {{1.9, -2.5, 9, 9}});
     EXPECT_EQ(pairs.row<int16_t>(1)[2], 1);
     EXPECT_EQ(pairs.row<int16_t>(1)[3], -2);
+}
+
+TEST(ImageMat, GoesBackToWhereItCameFrom) {
+    std::vector<char> block(10000);
+    const PlatMemHandle manager = PlatMemMgrCreate(block.data(), std::ssize(block));
+    ImageMat mat;
+    {
+        const WorkMemory ours(manager);
+        ASSERT_TRUE(matTryCreate(mat, 80, 101, kU8));
+        ImageMat second;
+        EXPECT_FALSE(matTryCreate(second, 80, 101, kU8));
+        EXPECT_EQ(second.error, 4);
+    }
+    matRelease(mat);
+    EXPECT_TRUE(Buf<char>::alloc(80 * 101, manager));
+    PlatMemMgrDestroy(manager);
 }
 
 }  // namespace

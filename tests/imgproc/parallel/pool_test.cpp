@@ -7,7 +7,9 @@
 #include <thread>
 #include <vector>
 
+#include "base/work_memory.h"
 #include "imgproc/parallel/bands.h"
+#include "imgproc/parallel/stage_task.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -55,6 +57,26 @@ TEST(Pool, RefusesTheThirtyThirdQueuedTask) {
     std::atomic<int> rows{0};
     forBands(pool, 100, bands(8), [&](int first, int end, int) { rows += end - first; });
     EXPECT_EQ(rows, 100);
+}
+
+TEST(Pool, TasksTakeTheirMemoryWhereTheirLauncherDoes) {
+    test::Pool pool;
+    std::vector<char> block(1 << 20);
+    const PlatMemHandle manager = PlatMemMgrCreate(block.data(), std::ssize(block));
+    std::atomic<int> others{0};
+    const auto look = [&] { others += WorkMemory::current() != manager; };
+    {
+        const WorkMemory ours(manager);
+        StageTask task(pool, [&] {
+            look();
+            return Status::ok;
+        });
+        forBands(pool, 1000, bands(8), [&](int, int, int) { look(); });
+    }
+    EXPECT_EQ(others, 0);
+    forBands(pool, 1000, bands(8), [&](int, int, int) { look(); });
+    EXPECT_EQ(others, 8);
+    PlatMemMgrDestroy(manager);
 }
 
 TEST(Pool, StopsWithTasksStillQueued) {
