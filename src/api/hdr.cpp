@@ -4,13 +4,12 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
-#include "hdr/hdr_engine.h"
+#include "tovalin/hdr_engine.h"
 
 struct TovHdr {
     static constexpr int kMostFaces = 10;
 
-    /// What the engine is given to work in. It keeps its handle there; the images of a run still come from
-    /// the heap.
+    /// All that the engine has to work in.
     class EnginePool {
       public:
         EnginePool() : block_(PlatMemAlloc(nullptr, kSize)), manager_(PlatMemMgrCreate(block_, kSize)) {}
@@ -31,7 +30,7 @@ struct TovHdr {
     };
 
     EnginePool pool;
-    tov::KhdrHandle* engine = nullptr;
+    KhdrHandle* engine = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
     int64_t cameraType = 0;
@@ -80,8 +79,8 @@ Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
 int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, const Image* frames,
             int32_t count, Image* output) {
     const Faces faces = ConvertToSDKFaceInfo(hdr, given);
-    if (const int32_t status = tov::KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
-    return tov::KHDR_Run(hdr.engine, frames, count, output, &param);
+    if (const int32_t status = KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
+    return KHDR_Run(hdr.pool.manager(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
 }
 
 }  // namespace
@@ -93,7 +92,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
     TovHdr& hdr = **out;
     hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
     const int32_t status =
-        hdr.pool.manager() ? tov::KHDR_EXP_Init(hdr.pool.manager(), &hdr.engine) : TOV_NO_MEMORY;
+        hdr.pool.manager() ? KHDR_EXP_Init(hdr.pool.manager(), &hdr.engine) : TOV_NO_MEMORY;
     if (status != TOV_OK)
         TOV_HDR_Uninit(out);
     else
@@ -104,7 +103,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
 int32_t TOV_HDR_Uninit(TovHdr** out) {
     if (!out || !*out) return TOV_INVALID;
     const TovHdr& hdr = **out;
-    const int32_t status = hdr.engine ? tov::KHDR_EXP_Uninit(hdr.pool.manager(), hdr.engine) : TOV_FAILED;
+    const int32_t status = hdr.engine ? KHDR_EXP_Uninit(hdr.pool.manager(), hdr.engine) : TOV_FAILED;
     delete *out;
     *out = nullptr;
     return status;
@@ -116,7 +115,7 @@ const TovZvkpVersion* TOV_HDR_GetVersion() {
 }
 
 const TovZvkpVersion* TOV_HDR_GetVersion_Inter() {
-    return engineSeen ? tov::KHDR_GetVersion() : TOV_HDR_GetVersion();
+    return engineSeen ? KHDR_GetVersion() : TOV_HDR_GetVersion();
 }
 
 int32_t TOV_HDR_GetDefaultParam(TovHdr* hdr, _tag_TOV_ZVKP_HDR_PARAM* param) {
@@ -158,15 +157,15 @@ int32_t TOV_HDR_Process_Inter(TovHdr* hdr, const __tag_KHDR_Param* param, const 
 int32_t TOV_HDR_GetCropRect(TovHdr* hdr, __tag_rect* crop) {
     if (!hdr || !crop) return TOV_INVALID;
     *crop = {};
-    return tov::KHDR_GetCropRect(hdr->engine, crop);
+    return KHDR_GetCropRect(hdr->engine, crop);
 }
 
 int32_t TOV_HDR_SetPortraitImg(TovHdr* hdr, const Image* image) {
-    return hdr && image ? tov::KHDR_SetPortraitImg(hdr->engine, image) : TOV_INVALID;
+    return hdr && image ? KHDR_SetPortraitImg(hdr->engine, image) : TOV_INVALID;
 }
 
 int32_t TOV_HDR_SetDepthMap(TovHdr* hdr, const Image* image) {
-    return hdr && image ? tov::KHDR_SetDepthMap(hdr->engine, image) : TOV_INVALID;
+    return hdr && image ? KHDR_SetDepthMap(hdr->engine, image) : TOV_INVALID;
 }
 
 int32_t TOV_HDR_SetDumpInfo(TovHdr* hdr, int64_t timestamp, uint32_t firstIndex) {

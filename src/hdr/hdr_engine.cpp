@@ -2,33 +2,12 @@
 
 #include <new>
 
-#include "hdr/two_frame.h"
-#include "imgproc/image/layout.h"
-
-namespace tov {
-
-struct KhdrHandle {
-    static constexpr int32_t kMagic = 2333;
-    int32_t magic = kMagic;
-    KHDR_FACEREF faces{};
-    __tag_rect crop{};
-};
-
-namespace {
-
-/// Sides that the stages can work with, and all pixels there.
-bool fits(const __tag_PXFR_OFFSCREEN& image) {
-    Plane<uint8_t> planes[4];
-    return image.width >= 16 && image.height >= 16 && planesOf(image, planes) == Status::ok;
-}
-
-bool valid(const KhdrHandle* engine) { return engine && engine->magic == KhdrHandle::kMagic; }
-
-}  // namespace
+using tov::isEngine;
+using tov::kHdrBadHandle;
 
 const KhdrVersion* KHDR_GetVersion() {
     static const KhdrVersion version = {
-        {2, 3, 125235020, 34}, "2.3.125235020.34", "12/01/2024", "All rights reserved."};
+        {2, 3, 125235020, 34}, "KHDR_2.3.125235020.34", "12/01/2024", "All rights reserved."};
     return &version;
 }
 
@@ -41,44 +20,38 @@ int32_t KHDR_EXP_Init(PlatMemHandle memory, KhdrHandle** engine) {
 }
 
 int32_t KHDR_EXP_Uninit(PlatMemHandle memory, KhdrHandle* engine) {
-    if (!valid(engine)) return kHdrBadHandle;
+    if (!isEngine(engine)) return kHdrBadHandle;
     engine->magic = 0;
     PlatMemFree(memory, engine);
     return TOV_OK;
 }
 
 int32_t KHDR_SetFaceInfo(KhdrHandle* engine, const KHDR_FACEREF* faces) {
-    if (!valid(engine)) return kHdrBadHandle;
+    if (!isEngine(engine)) return kHdrBadHandle;
     if (faces) engine->faces = *faces;
     return TOV_OK;
 }
 
 int32_t KHDR_SetPortraitImg(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN*) {
-    return valid(engine) ? TOV_OK : kHdrBadHandle;
+    return isEngine(engine) ? TOV_OK : kHdrBadHandle;
 }
 
 int32_t KHDR_SetDepthMap(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN*) {
-    return valid(engine) ? TOV_OK : kHdrBadHandle;
+    return isEngine(engine) ? TOV_OK : kHdrBadHandle;
 }
 
 int32_t KHDR_GetCropRect(const KhdrHandle* engine, __tag_rect* crop) {
-    if (!valid(engine)) return kHdrBadHandle;
+    if (!isEngine(engine)) return kHdrBadHandle;
     if (!crop) return TOV_INVALID;
     *crop = engine->crop;
     return TOV_OK;
 }
 
-int32_t KHDR_Run(KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
-                 __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param) {
-    if (!frames || !output || !param || count != 2) return TOV_INVALID;
-    const int64_t type = param->lMode;
-    if (type != 0 && type != 0x100 && type != 0x200 && type != 0x400 && type != 0x600) return TOV_INVALID;
-    if (!valid(engine)) return kHdrBadHandle;
-    if (frames[0].format != TOV_NV12 && frames[0].format != TOV_NV21) return kHdrBadFormat;
-    if (!fits(frames[0]) || !fits(frames[1]) || !fits(*output) || frames[1].format != frames[0].format ||
-        frames[1].width != frames[0].width || frames[1].height != frames[0].height)
-        return TOV_INVALID;
-    return code(KHDR2Frame_Run(frames, *param, engine->faces, *output, engine->crop));
+int32_t KHDR_Run(PlatMemHandle memory, KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames,
+                 int32_t frameCount, __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param,
+                 KhdrProgressCallback callback, void* userData) {
+    const int64_t mode = param ? param->lMode : -1;
+    if (mode != 0 && mode != 0x100 && mode != 0x200 && mode != 0x400 && mode != 0x600) return TOV_INVALID;
+    if (frameCount != 2) return TOV_INVALID;
+    return KHDR2Frame_Run(memory, engine, frames, frameCount, output, param, callback, userData);
 }
-
-}  // namespace tov

@@ -1,12 +1,14 @@
-#include "hdr/two_frame.h"
-
+// Two frames of one scene, taken with different exposures, become one with the shadows of the bright frame
+// and the highlights of the dark one.
 #include <algorithm>
 #include <memory>
 
+#include "base/work_memory.h"
+#include "engine/mat/image_desc.h"
 #include "hdr/align/align.h"
 #include "hdr/fusion/fusion.h"
+#include "hdr/hdr_engine.h"
 #include "hdr/masks/masks.h"
-#include "imgproc/image/image.h"
 #include "imgproc/parallel/stage_task.h"
 
 namespace tov {
@@ -54,29 +56,38 @@ Status fuse(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
 
 /// Fuses at the frames' size and fits the result into an output of another one, as if it were the only frame.
 Status fuseAndFit(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
-    const Image& bright = *run.brightFrame().input;
     if (output.width == run.width && output.height == run.height) return fuse(run, stages, output);
-    Image fused{};
-    fused.format = bright.format;
-    fused.width = run.width;
-    fused.height = run.height;
-    if (!PxfrOffscreenUtils::AllocPxfrOffScreen(&fused, 0)) return Status::noMemory;
-    Status status = fuse(run, stages, fused);
-    if (status == Status::ok) status = hdrBrightOnly(run.pool, fused, output);
-    PlatMemFree(nullptr, fused.planes[0]);
-    return status;
+    ImageMat luma, chroma;
+    if (!matTryCreate(luma, run.height, run.width, kU8) ||
+        !matTryCreate(chroma, run.height / 2, run.width / 2, kU8C2)) {
+        return Status::noMemory;
+    }
+    Image fused = twoPlaneAsImageNv21(luma.plane(), chroma.plane<ChromaPair>());
+    fused.format = run.brightFrame().input->format;
+    TOV_TRY(fuse(run, stages, fused));
+    return hdrBrightOnly(run.pool, fused, output);
 }
 
-}  // namespace
+/// Sides that the stages can work with, and all pixels there.
+bool fits(const Image& image) {
+    Plane<uint8_t> planes[4];
+    return image.width >= 16 && image.height >= 16 && planesOf(image, planes) == Status::ok;
+}
 
-Status KHDR2Frame_Run(const Image* frames, const __tag_KHDR_Param& param, const _tag_TOV_HDR_FACEINFO& faces,
-                      const Image& output, __tag_rect& crop) {
-    const Pool bandPool(qcvParallelInit(nullptr, 4)), stagePool(qcvParallelInit(nullptr, 2));
+bool fit(const Image* frames, const Image& output) {
+    return fits(frames[0]) && fits(frames[1]) && fits(output) && frames[1].format == frames[0].format &&
+           frames[1].width == frames[0].width && frames[1].height == frames[0].height;
+}
+
+Status fuseFrames(const KhdrHandle& engine, const Image* frames, const __tag_KHDR_Param& param,
+                  const Image& output, __tag_rect& crop) {
+    const PlatMemHandle memory = WorkMemory::current();
+    const Pool bandPool(qcvParallelInit(memory, 4)), stagePool(qcvParallelInit(memory, 2));
     TwoFrameRun run;
     run.pool = bandPool.get();
     run.setSize(frames[0].width, frames[0].height);
     run.param = param;
-    run.callerFaces = faces;
+    run.callerFaces = engine.faces;
     for (size_t i = 0; i < 2; ++i) run.frames[i].input = &frames[i];
     crop = {0, 0, run.width, run.height};
 
@@ -88,4 +99,18 @@ Status KHDR2Frame_Run(const Image* frames, const __tag_KHDR_Param& param, const 
     return Status::ok;
 }
 
+}  // namespace
 }  // namespace tov
+
+using namespace tov;
+
+int32_t KHDR2Frame_Run(PlatMemHandle memory, KhdrHandle* engine, const __tag_PXFR_OFFSCREEN* frames,
+                       int32_t frameCount, __tag_PXFR_OFFSCREEN* output, const __tag_KHDR_Param* param,
+                       KhdrProgressCallback, void*) {
+    if (!isEngine(engine)) return kHdrBadHandle;
+    if (!frames || !output || !param || frameCount != 2) return TOV_INVALID;
+    if (frames[0].format != TOV_NV12 && frames[0].format != TOV_NV21) return kHdrBadFormat;
+    if (!fit(frames, *output)) return TOV_INVALID;
+    const WorkMemory callers(memory);
+    return code(fuseFrames(*engine, frames, *param, *output, engine->crop));
+}

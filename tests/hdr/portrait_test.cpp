@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "face/portrait.h"
-#include "hdr/two_frame.h"
 #include "support/scene/exposure.h"
+#include "tovalin/hdr_engine.h"
 
 namespace tov {
 namespace {
@@ -44,8 +44,10 @@ TEST(TwoFramePortrait, SkinKeepsItsToneAndItsShadows) {
     settings.lBrightness = -10;
     settings.lCurveContrast = 30;
     settings.lGhostThreshold = 6;
-    __tag_rect crop;
-    ASSERT_EQ(KHDR2Frame_Run(frames, settings, {}, result.image, crop), Status::ok);
+    KhdrHandle* engine = nullptr;
+    ASSERT_EQ(KHDR_EXP_Init(nullptr, &engine), TOV_OK);
+    EXPECT_EQ(KHDR2Frame_Run(nullptr, engine, frames, 2, &result.image, &settings, nullptr, nullptr), TOV_OK);
+    KHDR_EXP_Uninit(nullptr, engine);
     const Tone fused = faceTone(result.image), lit = faceTone(bright.image);
     // Mixed like the wall behind it, the face loses a quarter of its contrast and looks gray.
     EXPECT_GT(fused.contrast, 0.85 * lit.contrast);

@@ -6,6 +6,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
+#include "base/work_memory.h"
 #include "tovalin/hdr_alignment.h"
 #include "tovalin/parallel.h"
 
@@ -31,7 +32,7 @@ class FeatureTrack {
     }
 
     /// At most five corners in each of 5 x 4 cells, 5 along the longer side.
-    Status create(Plane<const uint8_t> reference, PlatMemHandle memory = nullptr);
+    Status create(Plane<const uint8_t> reference, PlatMemHandle memory = WorkMemory::current());
 
     /// `picture` has about the reference's brightness. Invalid: another size.
     Status match(QcvParallelPool* pool, Plane<const uint8_t> picture);

@@ -17,9 +17,9 @@
 #include "tovalin/hdr_merge.h"
 #include "tovalin/parallel.h"
 
-namespace tov {
-
 struct KhdrHandle;
+
+namespace tov {
 
 /// The order of everything that is kept by role.
 enum HdrRole { kReference = 0, kDarkest = 1, kBrightest = 2 };
@@ -207,7 +207,7 @@ struct HdrToneTables {
 struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
     PlatMemHandle memory = nullptr;
     QcvParallelPool* pool = nullptr;
-    tov::KhdrHandle* engineHandle = nullptr;
+    KhdrHandle* engineHandle = nullptr;
     int32_t modeValue = 0;
     int32_t backlightPortrait = 0;
     int32_t rawBlackLevel = 0;

@@ -21,7 +21,7 @@ Status detectPotraitInImg(QcvParallelPool* pool, const Yuv444& frame, int turn, 
         SegEngine* engine = nullptr;
         ~Engine() { KSEG_Uninit(&engine); }
     } people;
-    TOV_TRY(statusOf(KSEG_Init(nullptr, kPortraitModel, &people.engine)));
+    TOV_TRY(statusOf(KSEG_Init(WorkMemory::current(), kPortraitModel, &people.engine)));
     int32_t width = 0, height = 0, classes = 0;
     TOV_TRY(statusOf(KSEG_GetSegWHC(people.engine, &width, &height, &classes)));
     if (classes < 2) return Status::unsupported;

@@ -118,7 +118,7 @@ int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
     return TOV_OK;
 }
 
-int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
+int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
                                           const __tag_PXFR_OFFSCREEN* inFrames, int32_t inCount,
                                           __tag_PXFR_OFFSCREEN* outFrames, int32_t outIndex,
                                           const __tag_KHDR_Param* param, int64_t, KmeProgressCallback, void*,
@@ -130,7 +130,8 @@ int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
     own.lGhostThreshold = context->ghostLevel;
     own.lMode = context->modeValue;
     __tag_PXFR_OFFSCREEN& out = outFrames[outIndex];
-    const int32_t status = KHDR_Run(context->engineHandle, inFrames, inCount, &out, &own);
+    const int32_t status =
+        KHDR_Run(memory, context->engineHandle, inFrames, inCount, &out, &own, nullptr, nullptr);
     // A camera has to show something.
     if (status != TOV_OK && inFrames && inCount > 0 && outFrames[0].format == TOV_NV21) {
         const __tag_PXFR_OFFSCREEN& from = inFrames != outFrames ? inFrames[0] : outFrames[0];
