@@ -8,7 +8,7 @@
  *     KHDR_EXP_Uninit(memory, engine);
  *
  * `memory` is a handle of memory.h, the same one in all calls for an engine. A run gives everything back that
- * it took from there; frames of 12 megapixels need 40 MiB.
+ * it took from there: about 35 MiB for frames of 12 megapixels, 90 for 32 and 135 for 48.
  *
  * An engine belongs to one calling thread at a time. Functions return TOV_OK, one of the codes in types.h, 21
  * for what isn't an engine, or 22 for frames of another format.

@@ -51,20 +51,12 @@ Status fuse(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
     TOV_TRY(hdrFitModels(run, run.fusion));
     TOV_TRY(chroma.join());
     TOV_TRY(warping.join());
-    return hdrCompose(run, run.warped, run.fusion, output);
-}
-
-/// Fuses at the frames' size and fits the result into an output of another one, as if it were the only frame.
-Status fuseAndFit(TwoFrameRun& run, QcvParallelPool* stages, const Image& output) {
-    if (output.width == run.width && output.height == run.height) return fuse(run, stages, output);
-    ImageMat luma, chroma;
-    if (!matTryCreate(luma, run.height, run.width, kU8) ||
-        !matTryCreate(chroma, run.height / 2, run.width / 2, kU8C2)) {
-        return Status::noMemory;
-    }
-    Image fused = twoPlaneAsImageNv21(luma.plane(), chroma.plane<ChromaPair>());
+    if (output.width == run.width && output.height == run.height)
+        return hdrCompose(run, run.warped, run.fusion, output);
+    // An output of another size gets its part as if the fused picture were the only frame.
+    Image fused = twoPlaneAsImageNv21(run.warped.luma.plane(), run.warped.chroma.plane<ChromaPair>());
     fused.format = run.brightFrame().input->format;
-    TOV_TRY(fuse(run, stages, fused));
+    TOV_TRY(hdrCompose(run, run.warped, run.fusion, fused));
     return hdrBrightOnly(run.pool, fused, output);
 }
 
@@ -94,7 +86,7 @@ Status fuseFrames(const KhdrHandle& engine, const Image* frames, const __tag_KHD
     TOV_TRY(hdrAlign(run, run.alignment));
     if (run.alignment.rejected) return hdrBrightOnly(run.pool, *run.brightFrame().input, output);
     const __tag_rect covered = coveredPart(run.alignment.grid, run.width, run.height);
-    TOV_TRY(fuseAndFit(run, stagePool.get(), output));
+    TOV_TRY(fuse(run, stagePool.get(), output));
     crop = covered;
     return Status::ok;
 }

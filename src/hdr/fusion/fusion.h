@@ -28,7 +28,8 @@ Status hdrFitModels(HdrFrames& run, HdrFusion& fusion);
 Status hdrFuseChroma(HdrFrames& run, const HdrMasks& masks, HdrFusion& fusion);
 
 /// The output, from the bright input and the dark one as hdrWarpDark left it. `output` has the size and
-/// format of the inputs, and may be the bright one. Invalid: any other size or format.
+/// format of the inputs, and may be the bright one or the pixels of `warped`. Invalid: any other size or
+/// format.
 Status hdrCompose(const HdrFrames& run, const HdrWarped& warped, const HdrFusion& fusion,
                   const __tag_PXFR_OFFSCREEN& output);
 
