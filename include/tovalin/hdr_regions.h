@@ -120,6 +120,12 @@ TOV_API int32_t RegionGrowInRect(PlatMemHandle memory, uint8_t* mask, const uint
 TOV_API int32_t KME_HDT_main(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image, const uint8_t* maskA,
                              const uint8_t* maskB, int32_t** outA, int32_t** outB);
 
+/* The same from a rough mask: distances from its foreground, 220 and above, and from its background,
+ * below 51. `image` and `mask` have one size. */
+TOV_API int32_t lazy_snapping_init(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
+                                   const __tag_PXFR_OFFSCREEN* mask, int32_t** foreground,
+                                   int32_t** background);
+
 /* With a border of `fill` bytes. The second one interleaves three planes with the pitch of plane 0. */
 TOV_API uint8_t* MakeNewImg(PlatMemHandle memory, const uint8_t* src, int32_t width, int32_t height,
                             int32_t bytesPerPixel, uint8_t fill);

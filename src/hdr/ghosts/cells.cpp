@@ -51,18 +51,6 @@ Status GrowMaskByOverlappingRegions(ConstMask seeds, ConstMask others, int n, Co
     return Status::ok;
 }
 
-Status fillHoles(Mask mask, int most, Mask other) {
-    MaskSet memory;
-    TOV_TRY(memory.create(1, mask.width, mask.height, nullptr));
-    const Mask before = memory[0];
-    copy(mask, before);
-    TOV_TRY(KME_FillCloseHoleInRegion(mask, most));
-    if (other)
-        combine(
-            other, [](int own, int now, int was) { return now && !was ? 0 : own; }, mask, before);
-    return Status::ok;
-}
-
 void coverEdges(Mask cells, int width) {
     KME_SetExtendEdge_UInt8_size(cells.data, cells.width, cells.height, width);
 }

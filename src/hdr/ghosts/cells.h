@@ -17,9 +17,6 @@ void markCells(ConstMask pixels, Mask cells);
 /// given, nor to the last row.
 Status GrowMaskByOverlappingRegions(ConstMask seeds, ConstMask others, int n, ConstMask except, Mask mask);
 
-/// Sets holes of at most `most` cells, and clears them in `other`.
-Status fillHoles(Mask mask, int most, Mask other = {});
-
 /// Repeats the nearest cells inside over the outermost ones: `width` on the left and at the top, one more on
 /// the right and at the bottom.
 void coverEdges(Mask cells, int width = 1);

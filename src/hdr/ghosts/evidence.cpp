@@ -161,8 +161,8 @@ Status classifyCells(const GhostCells& c, int valley) {
     TOV_TRY(dropSmallRegions(c.darkBlack, 40));
     for (const Mask& m : {c.refSat, c.darkDetail, c.brightDetail}) openMask(m, 1);
     setWhere(c.darkDetail, c.refSat);
-    TOV_TRY(fillHoles(c.brightDetail, kLargestHole));
-    TOV_TRY(fillHoles(c.darkDetail, kLargestHole));
+    TOV_TRY(KME_FillCloseHoleInRegion(c.brightDetail, kLargestHole));
+    TOV_TRY(KME_FillCloseHoleInRegion(c.darkDetail, kLargestHole));
     for (const Mask& m : {c.darkDetail, c.brightDetail, c.refSat}) coverEdges(m, 2);
     return Status::ok;
 }
@@ -226,7 +226,7 @@ Status judgeDifferences(const KmeExpContext& c, const GhostCells& cells, const D
     TOV_TRY(growDark(cells, different, restless, scratch));
     TOV_TRY(growBright(cells, different, c.bayerInput == 1, scratch));
     for (const Mask& m : {cells.brightDiff, cells.darkDiff}) {
-        TOV_TRY(fillHoles(m, kLargestHole));
+        TOV_TRY(KME_FillCloseHoleInRegion(m, kLargestHole));
         openMask(m, 1);
     }
     return Status::ok;

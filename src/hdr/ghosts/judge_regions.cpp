@@ -214,8 +214,8 @@ Status cleanDetails(const GhostCells& c) {
         coverEdges(m, 2);
         TOV_TRY(dropSmallRegions(m, kSmallest));
     }
-    TOV_TRY(fillHoles(c.darkDetail, kLargestHole, c.brightDetail));
-    return fillHoles(c.brightDetail, kLargestHole, c.darkDetail);
+    TOV_TRY(KME_FillCloseHoleInRegion(c.darkDetail, kLargestHole, c.brightDetail));
+    return KME_FillCloseHoleInRegion(c.brightDetail, kLargestHole, c.darkDetail);
 }
 
 /// One verdict for each cell.

@@ -5,6 +5,7 @@
 #include "base/buf.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "tovalin/hdr_ghosts.h"
+#include "tovalin/hdr_regions.h"
 
 namespace tov {
 namespace {
@@ -108,4 +109,21 @@ int32_t lazy_snapping_gray(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const _
 int32_t lazy_snapping(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
                       const __tag_PXFR_OFFSCREEN* out, __tag_rect outer, __tag_rect inner) {
     return code(tov::snapBetween(a, b, 3, out, outer, inner));
+}
+
+int32_t lazy_snapping_init(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
+                           const __tag_PXFR_OFFSCREEN* mask, int32_t** foreground, int32_t** background) {
+    if (!image || !fit({image}, 3) || !fit({image, mask})) return TOV_INVALID;
+    const auto seeds = tov::Buf<uint8_t>::alloc(int64_t{2} * mask->width * mask->height, memory);
+    if (!seeds) return TOV_NO_MEMORY;
+    uint8_t *const sure = seeds.data(), *const rest = sure + seeds.size() / 2;
+    int64_t i = 0;
+    for (int y = 0; y < mask->height; ++y) {
+        const uint8_t* const row = planeOf(mask).row(y);
+        for (int x = 0; x < mask->width; ++x, ++i) {
+            sure[i] = row[x] >= 220 ? 0 : 255;  // distances count from zeros
+            rest[i] = row[x] < 51 ? 0 : 255;
+        }
+    }
+    return KME_HDT_main(memory, image, sure, rest, foreground, background);
 }

@@ -212,17 +212,6 @@ TEST(GhostCells, GrowByRegionsThatTouch) {
     EXPECT_EQ(mask, wanted.mask());
 }
 
-TEST(GhostCells, TakeFilledHolesFromTheOtherMask) {
-    const Picture ring{{"#####", "#...#", "#####"}}, other{{"##...", ".##..", "....."}},
-        left{{"##...", ".....", "....."}};
-    for (int most : {2, 3}) {
-        auto mask = ring.mask(), from = other.mask();
-        ASSERT_EQ(fillHoles(planeOf(mask, ring), most, planeOf(from, ring)), Status::ok);
-        EXPECT_EQ(mask, most == 3 ? std::vector<uint8_t>(15, 255) : ring.mask());
-        EXPECT_EQ(from, most == 3 ? left.mask() : other.mask());
-    }
-}
-
 TEST(RefineGhosts, ClearsWhatNormalRegionsShare) {
     // A third of the left ghost is shared and more of the right one, which goes inside the region's box.
     const Picture normal{{"#...##..", "....#...", "........"}}, ghosts{{"###.###.", ".......#", "........"}},

@@ -89,6 +89,29 @@ TEST(ColourDistance, ComesCloseToTheShortestWays) {
     PlatMemFree(nullptr, b);
 }
 
+TEST(ColourDistance, StartsFromBothSidesOfARoughMask) {
+    const Colours c(12, 7, 4);
+    std::vector<uint8_t> rough(13 * 7, 0), sure(84), rest(84);  // with a gap behind each row
+    const uint8_t levels[] = {0, 50, 51, 219, 220, 255};
+    for (size_t i = 0; i < 84; ++i) {
+        const uint8_t level = levels[i * i % 6];
+        rough[i / 12 * 13 + i % 12] = level;
+        sure[i] = level < 220;
+        rest[i] = level > 50;
+    }
+    const __tag_PXFR_OFFSCREEN mask{TOV_GRAY8, 12, 7, {rough.data()}, {13}};
+    int32_t *wanted[2], *found[2] = {};
+    ASSERT_EQ(KME_HDT_main(nullptr, &c.image, sure.data(), rest.data(), &wanted[0], &wanted[1]), 0);
+    ASSERT_EQ(lazy_snapping_init(nullptr, &c.image, &mask, &found[0], &found[1]), 0);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(std::equal(found[i], found[i] + 84, wanted[i])) << i;
+        PlatMemFree(nullptr, wanted[i]);
+        PlatMemFree(nullptr, found[i]);
+    }
+    const tov::test::FailAllocation fail(1);
+    EXPECT_EQ(lazy_snapping_init(nullptr, &c.image, &mask, &found[0], &found[1]), TOV_NO_MEMORY);
+}
+
 TEST(ColourDistance, MeasuresColours) {
     const uint8_t a[] = {100, 90, 80, 7}, b[] = {101, 90, 80, 3}, c[] = {100, 90, 180, 7};
     EXPECT_EQ(EuclideanDistance_v(a, a, 3), 1);

@@ -161,12 +161,18 @@ TEST(HdrMasks, SayWhenMemoryIsShort) {
     const int32_t up = 1;
     Frames moved(withBox(before, 50, 30), withBox(after, 50, 30), 1);
     moved.run.callerFaces = {1, &face, &up};
-    const int allocations = test::failEachAllocation([&] {
+    int failures = 0;
+    for (int n = 1;; ++n) {
         TwoFrameRun run = moved.run;
-        const Status skin = hdrFindSkin(run, run.people);
-        return skin == Status::ok ? hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks) : skin;
-    });
-    EXPECT_GT(allocations, 50);
+        const test::FailAllocation fail(n);
+        Status status = hdrFindSkin(run, run.people);
+        if (status == Status::ok) status = hdr2FrameBuildMasks(run, run.alignment, run.people, run.masks);
+        if (!fail.happened()) break;
+        // The network's scratch memory has the heap to fall back on.
+        ASSERT_TRUE(status == Status::noMemory || status == Status::ok) << "allocation " << n;
+        failures += status == Status::noMemory;
+    }
+    EXPECT_GT(failures, 200);
 }
 
 }  // namespace
