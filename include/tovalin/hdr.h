@@ -9,6 +9,9 @@
  *
  * A handle belongs to one calling thread at a time. Functions return TOV_OK, one of the codes in types.h, 21
  * for a damaged engine, or 22 for frames of another format.
+ *
+ * A handle keeps 120 MiB to work in. That is enough for frames of 40 megapixels; much larger ones give
+ * TOV_NO_MEMORY. hdr_engine.h takes memory of any size.
  */
 #ifndef TOVALIN_HDR_H
 #define TOVALIN_HDR_H

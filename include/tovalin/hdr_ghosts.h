@@ -57,26 +57,27 @@ TOV_API void FreeGraphyCuts(PlatMemHandle memory, GraphCutsGrid* graph);
  * rows and columns stay 0. The edge runs where neighbours hold together least: */
 
 /* where colours differ; U and V are planes 1 and 2 of the image, at full size; */
-TOV_API int32_t lazy_snapping_uvmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image,
+TOV_API int32_t lazy_snapping_uvmask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
                                      const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
                                      const __tag_PXFR_OFFSCREEN* out);
 /* where the picture is flat; */
-TOV_API int32_t lazy_snapping_mask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image,
+TOV_API int32_t lazy_snapping_mask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
                                    const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
                                    const __tag_PXFR_OFFSCREEN* out);
 /* where two images agree or have edges. */
-TOV_API int32_t lazy_snapping_diffmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a,
+TOV_API int32_t lazy_snapping_diffmask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a,
                                        const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* sure,
                                        const __tag_PXFR_OFFSCREEN* possible, const __tag_PXFR_OFFSCREEN* out);
 
 /* Where two images agree, between the inner rectangle, which is foreground, and the outer one without its
  * outermost pixels, whose edge is background; never where the luma of `b` is 0. By luma, or by all of three
  * planes at full size. */
-TOV_API int32_t lazy_snapping_gray(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a,
+TOV_API int32_t lazy_snapping_gray(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a,
                                    const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* out,
                                    __tag_rect outer, __tag_rect inner);
-TOV_API int32_t lazy_snapping(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
-                              const __tag_PXFR_OFFSCREEN* out, __tag_rect outer, __tag_rect inner);
+TOV_API int32_t lazy_snapping(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a,
+                              const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* out,
+                              __tag_rect outer, __tag_rect inner);
 
 TOV_C_END
 

@@ -73,7 +73,8 @@ TEST(HdrEngine, LooksAtTheCallBeforeTheHandle) {
     Host host(1 << 20);
     std::vector<uint8_t> pixels(64 * 64 * 3 / 2, 128);
     const __tag_PXFR_OFFSCREEN image{TOV_NV21, 64, 64, {pixels.data(), pixels.data() + 64 * 64}, {64, 64}};
-    const __tag_PXFR_OFFSCREEN frames[] = {image, image, image}, gray[] = {{TOV_GRAY8, 64, 64}, image};
+    const __tag_PXFR_OFFSCREEN frames[] = {image, image, image},
+                               gray[] = {{TOV_GRAY8, 64, 64, {}, {}}, image};
     __tag_PXFR_OFFSCREEN output = image;
     __tag_KHDR_Param param{};
     struct {

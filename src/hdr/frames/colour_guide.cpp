@@ -91,8 +91,10 @@ void GuidedFilter3D_SplitRow(const __tag_PXFR_OFFSCREEN* guide, int32_t radius, 
     }
 }
 
-int32_t GuidedFilter3D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input,
-                       int32_t radius, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+int32_t GuidedFilter3D(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
+                       const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                       const __tag_PXFR_OFFSCREEN* output) {
+    const WorkMemory callers(memory);
     Channels channels;
     const Status status = channels.open(guide);
     if (status != Status::ok) return code(status);

@@ -146,20 +146,24 @@ int32_t filter16(const __tag_PXFR_OFFSCREEN* guide, const int16_t* input, int ra
 
 }  // namespace
 
-int32_t KME_GuidedFilter1D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+int32_t KME_GuidedFilter1D(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
                            const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
                            const __tag_PXFR_OFFSCREEN* output, double eps) {
+    const WorkMemory callers(memory);
     return code(filterInto(output, guide, input, 0, radius, rect, kBands, truncSat<int>(eps), clampU8));
 }
 
-int32_t KME_GuidedFilter1DS(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+int32_t KME_GuidedFilter1DS(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
                             const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
                             const __tag_PXFR_OFFSCREEN* output, double eps) {
+    const WorkMemory callers(memory);
     return code(filterInto(output, guide, input, 0, radius, rect, 1, eps, signedByte));
 }
 
-int32_t GuidedFilter1D_3C(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input,
-                          int32_t radius, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+int32_t GuidedFilter1D_3C(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
+                          const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                          const __tag_PXFR_OFFSCREEN* output) {
+    const WorkMemory callers(memory);
     if (guide && guide->format == TOV_GRAY8) return TOV_UNSUPPORTED;
     for (int channel = 0; channel < 3; ++channel) {
         const Status status = filterInto(output, guide, input, channel, radius, rect, 1, 4, clampU8);
@@ -168,9 +172,10 @@ int32_t GuidedFilter1D_3C(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, cons
     return TOV_OK;
 }
 
-int32_t KME_GuidedFilter1DS16(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const int16_t* input,
+int32_t KME_GuidedFilter1DS16(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide, const int16_t* input,
                               int32_t radius, const __tag_rect* rect, int16_t* output, int32_t mode,
                               int32_t pitch, double eps) {
+    const WorkMemory callers(memory);
     if (!output) return TOV_INVALID;
     return filter16(guide, input, radius, rect, mode, pitch, eps, [=](int x, int y, int i, int a, int b) {
         const int64_t value = mode == 0 ? (int64_t{a} * i + b) >> 8 : (int64_t{a} * i + b * 64) >> 10;
@@ -178,9 +183,10 @@ int32_t KME_GuidedFilter1DS16(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, 
     });
 }
 
-int32_t KME_GuidedFilter1DS16_AB(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const int16_t* input,
-                                 int32_t radius, const __tag_rect* rect, int16_t* meanA, int32_t* meanB,
-                                 int32_t mode, int32_t pitch, float eps) {
+int32_t KME_GuidedFilter1DS16_AB(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
+                                 const int16_t* input, int32_t radius, const __tag_rect* rect, int16_t* meanA,
+                                 int32_t* meanB, int32_t mode, int32_t pitch, float eps) {
+    const WorkMemory callers(memory);
     if (!meanA || !meanB) return TOV_INVALID;
     return filter16(guide, input, radius, rect, mode, pitch, double{eps},
                     [=](int x, int y, int, int a, int b) {

@@ -192,9 +192,10 @@ double positive(double eps) { return std::max(1e-9, eps); }
 
 }  // namespace
 
-int32_t GuidedFilter1D_HH(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, const __tag_PXFR_OFFSCREEN* input,
-                          int32_t radius, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output,
-                          double eps) {
+int32_t GuidedFilter1D_HH(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
+                          const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
+                          const __tag_PXFR_OFFSCREEN* output, double eps) {
+    const WorkMemory callers(memory);
     __tag_rect part;
     if (!canFilter(guide, input, radius, rect, part) || !output || !output->planes[0] ||
         output->planes[0] == input->planes[0] || output->width < part.right || output->height < part.bottom) {
@@ -205,9 +206,10 @@ int32_t GuidedFilter1D_HH(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide, cons
                                        {radius, positive(eps)}, to));
 }
 
-int32_t GuidedFilter1D_AB_HH(PlatMemHandle, const __tag_PXFR_OFFSCREEN* guide,
+int32_t GuidedFilter1D_AB_HH(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
                              const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
                              int16_t* meanA, int16_t* meanB, double eps) {
+    const WorkMemory callers(memory);
     __tag_rect part;
     if (!canFilter(guide, input, radius, rect, part) || !meanA || !meanB) return TOV_INVALID;
     ImageMat planes[2], parts[2];

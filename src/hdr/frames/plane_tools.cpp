@@ -169,15 +169,17 @@ constexpr auto kMeanUnlessMarked = [](auto own, int, auto scaled) {
 
 }  // namespace
 
-int32_t KME_BoxBlur_Byte(PlatMemHandle, uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
+int32_t KME_BoxBlur_Byte(PlatMemHandle memory, uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
                          int32_t radius, uint32_t mode) {
+    const WorkMemory callers(memory);
     if (mode > 3) return TOV_OK;
     const BoxGain gain = mode == 2 ? BoxGain::twice : mode == 3 ? BoxGain::raise : BoxGain::mean;
     return code(tov::KME_BoxBlur_Byte(nullptr, planeOf(plane, width, height, pitch), radius, gain));
 }
 
-int32_t KME_BoxBlur_Int8(PlatMemHandle, int8_t* data, int32_t width, int32_t height, int32_t pitch,
+int32_t KME_BoxBlur_Int8(PlatMemHandle memory, int8_t* data, int32_t width, int32_t height, int32_t pitch,
                          int32_t radius, uint32_t mode) {
+    const WorkMemory callers(memory);
     const Plane<int8_t> plane = planeOf(data, width, height, pitch);
     if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
     if (mode == 1) return code(tov::KME_BoxBlur_Int8(nullptr, plane, radius));
@@ -186,16 +188,18 @@ int32_t KME_BoxBlur_Int8(PlatMemHandle, int8_t* data, int32_t width, int32_t hei
                         [](int, int, int scaled) { return std::min((scaled + 32768) >> 15, 255); }));
 }
 
-int32_t KME_BoxBlur_Int16(PlatMemHandle, int16_t* data, int32_t width, int32_t height, int32_t pitch,
+int32_t KME_BoxBlur_Int16(PlatMemHandle memory, int16_t* data, int32_t width, int32_t height, int32_t pitch,
                           int32_t radius, uint32_t mode) {
+    const WorkMemory callers(memory);
     const Plane<int16_t> plane = planeOf(data, width, height, pitch);
     if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
     if (mode > 2) return TOV_OK;
     return code(tov::KME_BoxBlur_Int16(nullptr, plane, radius, mode == 2 ? BoxGain::twice : BoxGain::mean));
 }
 
-int32_t KME_BoxBlur_Int32(PlatMemHandle, int32_t* data, int32_t width, int32_t height, int32_t pitch,
+int32_t KME_BoxBlur_Int32(PlatMemHandle memory, int32_t* data, int32_t width, int32_t height, int32_t pitch,
                           int32_t radius, uint32_t mode) {
+    const WorkMemory callers(memory);
     const Plane<int32_t> plane = planeOf(data, width, height, pitch);
     if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
     return code(

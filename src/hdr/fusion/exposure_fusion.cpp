@@ -253,10 +253,11 @@ int16_t* Expand_2D_MInt16(int16_t* dst, int32_t dstPitch, int32_t dstWidth, int3
     return expand<true>(dst, dstPitch, dstWidth, dstHeight, src, srcPitch);
 }
 
-void KME_MultiResolutionFusion(PlatMemHandle, const uint8_t* i1, const uint8_t* i2, const uint8_t* i3,
+void KME_MultiResolutionFusion(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2, const uint8_t* i3,
                                uint8_t* out, int32_t width, int32_t height, int32_t pitch, const uint8_t* w1,
                                const uint8_t* w2, const uint8_t* w3, int32_t, int32_t mode,
                                int32_t contrast) {
+    const WorkMemory callers(memory);
     const Sources sources = {i1, i2, i3, w1, w2, w3};
     if (!out || !sources.complete(width, height, pitch)) return;
     const Exposures exposures = sources.planes(width, height, pitch);
@@ -270,10 +271,11 @@ void KME_MultiResolutionFusion(PlatMemHandle, const uint8_t* i1, const uint8_t* 
     });
 }
 
-void MultiResolutionFusion_MInt16(PlatMemHandle, const uint8_t* i1, const uint8_t* i2, const uint8_t* i3,
-                                  uint8_t* out, int32_t width, int32_t height, int32_t pitch,
-                                  const uint8_t* w1, const uint8_t* w2, const uint8_t* w3, int32_t,
-                                  int32_t levelDrop) {
+void MultiResolutionFusion_MInt16(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2,
+                                  const uint8_t* i3, uint8_t* out, int32_t width, int32_t height,
+                                  int32_t pitch, const uint8_t* w1, const uint8_t* w2, const uint8_t* w3,
+                                  int32_t, int32_t levelDrop) {
+    const WorkMemory callers(memory);
     const Sources sources = {i1, i2, i3, w1, w2, w3};
     if (!out || !sources.complete(width, height, pitch)) return;
     int levels = levelsToPixel(std::max(width, height));
@@ -283,11 +285,12 @@ void MultiResolutionFusion_MInt16(PlatMemHandle, const uint8_t* i1, const uint8_
                         levels);
 }
 
-void MultiResolutionFusion_MInt16_SHORT(PlatMemHandle, const uint8_t* i1, const uint8_t* i2,
+void MultiResolutionFusion_MInt16_SHORT(PlatMemHandle memory, const uint8_t* i1, const uint8_t* i2,
                                         const uint8_t* i3, uint16_t* out, int32_t outPitch, int32_t width,
                                         int32_t height, int32_t inPitch, const uint8_t* w1, const uint8_t* w2,
                                         const uint8_t* w3, int32_t, int32_t mode, int32_t, int32_t,
                                         const int32_t* params, int32_t, const uint8_t* mask) {
+    const WorkMemory callers(memory);
     const Sources sources = {i1, i2, i3, w1, w2, w3};
     if (!out || !sources.complete(width, height, inPitch)) return;
     int levels = mode == 1 ? 1 : levelsToPixel(std::max(width, height));

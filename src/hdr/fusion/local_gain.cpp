@@ -99,8 +99,9 @@ Buf<uint16_t> hdrFillLight(int64_t strength) {
 
 using namespace tov;
 
-int32_t KME_GenerateRetinexLogGain(PlatMemHandle, void*, int16_t* lum, int32_t width, int32_t height,
+int32_t KME_GenerateRetinexLogGain(PlatMemHandle memory, void*, int16_t* lum, int32_t width, int32_t height,
                                    int16_t* gain) {
+    const WorkMemory callers(memory);
     if (!lum || !gain || width < 1 || height < 1) return TOV_INVALID;
     const ptrdiff_t pitch = ptrdiff_t{width} * ptrdiff_t{sizeof(int16_t)};
     const Plane<int16_t> logs = {lum, width, height, pitch};

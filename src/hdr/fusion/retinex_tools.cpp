@@ -2,6 +2,7 @@
 // packed.
 #include <algorithm>
 
+#include "base/work_memory.h"
 #include "hdr/fusion/low_pass.h"
 #include "tovalin/hdr_tools.h"
 
@@ -32,8 +33,9 @@ int32_t halveLines(const int16_t* row0, const int16_t* row1, int32_t count, int1
 
 }  // namespace
 
-void KME_PyramidFilter(PlatMemHandle, int32_t* stats, const int16_t* src, int32_t width, int32_t height,
-                       int16_t* dst, int32_t dstWidth, int32_t dstHeight, int16_t*, int32_t) {
+void KME_PyramidFilter(PlatMemHandle memory, int32_t* stats, const int16_t* src, int32_t width,
+                       int32_t height, int16_t* dst, int32_t dstWidth, int32_t dstHeight, int16_t*, int32_t) {
+    const tov::WorkMemory callers(memory);
     tov::PlaneStats found;
     if (src && dst && width >= 2 && height >= 2 && dstWidth == width && dstHeight == height)
         (void)tov::lowPass(packed(src, width, height), packed(dst, width, height), &found);

@@ -180,8 +180,9 @@ int32_t KME_FillHoleInRegion(const KME_TRegionLabel* rec, uint8_t* data) {
     return TOV_OK;
 }
 
-int32_t KME_FillCloseHoleInRegion(PlatMemHandle, const KME_TRegionLabel* rec, uint8_t* mask, uint8_t* mask2,
-                                  int32_t maxArea) {
+int32_t KME_FillCloseHoleInRegion(PlatMemHandle memory, const KME_TRegionLabel* rec, uint8_t* mask,
+                                  uint8_t* mask2, int32_t maxArea) {
+    const WorkMemory callers(memory);
     if (!rec || !mask) return TOV_INVALID;
     const auto plane = [rec](uint8_t* data) {
         return Plane<uint8_t>{data, rec->width, rec->height, rec->width};

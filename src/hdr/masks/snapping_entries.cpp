@@ -79,35 +79,41 @@ using tov::code;
 using tov::fit;
 using tov::planeOf;
 
-int32_t lazy_snapping_uvmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image,
+int32_t lazy_snapping_uvmask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
                              const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
                              const __tag_PXFR_OFFSCREEN* out) {
+    const tov::WorkMemory callers(memory);
     if (!image || !fit({image}, 3) || !fit({image, sure, possible, out})) return TOV_INVALID;
     return code(tov::lazy_snapping_uvmask(planeOf(image, 1), planeOf(image, 2), planeOf(sure),
                                           planeOf(possible), planeOf(out)));
 }
 
-int32_t lazy_snapping_mask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, const __tag_PXFR_OFFSCREEN* sure,
-                           const __tag_PXFR_OFFSCREEN* possible, const __tag_PXFR_OFFSCREEN* out) {
+int32_t lazy_snapping_mask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
+                           const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
+                           const __tag_PXFR_OFFSCREEN* out) {
+    const tov::WorkMemory callers(memory);
     if (!image || !fit({image, sure, possible, out})) return TOV_INVALID;
     return code(tov::lazy_snapping_mask(planeOf(image), planeOf(sure), planeOf(possible), planeOf(out)));
 }
 
-int32_t lazy_snapping_diffmask(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
-                               const __tag_PXFR_OFFSCREEN* sure, const __tag_PXFR_OFFSCREEN* possible,
-                               const __tag_PXFR_OFFSCREEN* out) {
+int32_t lazy_snapping_diffmask(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a,
+                               const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* sure,
+                               const __tag_PXFR_OFFSCREEN* possible, const __tag_PXFR_OFFSCREEN* out) {
+    const tov::WorkMemory callers(memory);
     if (!a || !fit({a, b, sure, possible, out})) return TOV_INVALID;
     return code(
         tov::lazy_snapping_diffmask(planeOf(a), planeOf(b), planeOf(sure), planeOf(possible), planeOf(out)));
 }
 
-int32_t lazy_snapping_gray(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
+int32_t lazy_snapping_gray(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
                            const __tag_PXFR_OFFSCREEN* out, __tag_rect outer, __tag_rect inner) {
+    const tov::WorkMemory callers(memory);
     return code(tov::snapBetween(a, b, 1, out, outer, inner));
 }
 
-int32_t lazy_snapping(PlatMemHandle, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
+int32_t lazy_snapping(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a, const __tag_PXFR_OFFSCREEN* b,
                       const __tag_PXFR_OFFSCREEN* out, __tag_rect outer, __tag_rect inner) {
+    const tov::WorkMemory callers(memory);
     return code(tov::snapBetween(a, b, 3, out, outer, inner));
 }
 

@@ -302,6 +302,38 @@ TEST(GuidedFilters, GoRoundInCircles) {
     EXPECT_EQ(GuidedFilter_circle(nullptr, &g, &m, &o, 3, 1, 4), TOV_UNSUPPORTED);
 }
 
+TEST(GuidedFilters, WorkInTheirCallersMemory) {
+    GuardedPlane<uint8_t> guide(20, 20, 1), mask(20, 20, 2), out(20, 20, 3);
+    const auto g = gray(guide), m = gray(mask), o = gray(out);
+    std::vector<uint8_t> colours(1200);
+    const __tag_PXFR_OFFSCREEN colour{TOV_BGR888, 20, 20, {colours.data()}, {60}};
+    std::vector<int16_t> a(400), b(400);
+    std::vector<int32_t> wide(400);
+    const std::function<int32_t(PlatMemHandle)> filters[] = {
+        [&](PlatMemHandle h) { return GuidedFilter1D_HH(h, &g, &m, 2, nullptr, &o, 1); },
+        [&](PlatMemHandle h) { return GuidedFilter1D_AB_HH(h, &g, &m, 2, nullptr, a.data(), b.data(), 1); },
+        [&](PlatMemHandle h) { return KME_GuidedFilter1D(h, &g, &m, 2, nullptr, &o, 1); },
+        [&](PlatMemHandle h) { return KME_GuidedFilter1DS(h, &g, &m, 2, nullptr, &o, 1); },
+        [&](PlatMemHandle h) {
+            return KME_GuidedFilter1DS16(h, &g, a.data(), 2, nullptr, b.data(), 0, 20, 1);
+        },
+        [&](PlatMemHandle h) {
+            return KME_GuidedFilter1DS16_AB(h, &g, a.data(), 2, nullptr, b.data(), wide.data(), 0, 20, 1);
+        },
+        [&](PlatMemHandle h) { return GuidedFilter1D_3C(h, &colour, &colour, 2, nullptr, &colour); },
+        [&](PlatMemHandle h) { return GuidedFilter3D(h, &colour, &m, 2, nullptr, &o); },
+        [&](PlatMemHandle h) { return GuidedFilter_circle(h, &g, &m, &o, 1, 0, 1); },
+    };
+    std::vector<char> block(1 << 20);
+    for (size_t i = 0; i < std::size(filters); ++i) {
+        for (const int64_t size : {1000, 1 << 20}) {
+            const PlatMemHandle memory = PlatMemMgrCreate(block.data(), size);
+            EXPECT_EQ(filters[i](memory), size == 1000 ? TOV_NO_MEMORY : TOV_OK) << i;
+            PlatMemMgrDestroy(memory);
+        }
+    }
+}
+
 TEST(GuidedFilters, SayWhenMemoryIsMissing) {
     GuardedPlane<uint8_t> guide(20, 20, 1), mask(20, 20, 2), out(20, 20, 3);
     const auto g = gray(guide), m = gray(mask), o = gray(out);
