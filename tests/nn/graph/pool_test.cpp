@@ -86,10 +86,10 @@ TEST_F(PoolTest, OperatorsWorkInWhatTheWorkspaceHasLeft) {
     planned(1000);
     pools.finalize(net, pool);
     net->pool = pool;
-    EXPECT_EQ(scratch(net), nullptr);
+    EXPECT_EQ(scratch(net).handle, nullptr);
     ASSERT_EQ(pools.begin(net, pool), NetStatus::ok);
     openScratch(net);
-    ASSERT_NE(scratch(net), nullptr);
+    ASSERT_NE(scratch(net).handle, nullptr);
     {
         const auto small = Buf<uint8_t>::alloc(1000, scratch(net));
         const auto large = Buf<uint8_t>::alloc(kWorkspace, scratch(net));
@@ -100,7 +100,7 @@ TEST_F(PoolTest, OperatorsWorkInWhatTheWorkspaceHasLeft) {
 #endif
     }
     closeScratch(net);
-    EXPECT_EQ(scratch(net), nullptr);
+    EXPECT_EQ(scratch(net).handle, nullptr);
 }
 
 }  // namespace
