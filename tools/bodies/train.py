@@ -1,9 +1,10 @@
 """Trains the small network that turns the portrait network's mask into boxes of bodies.
 
-    python3 train.py 256 head256.npz              for whole frames; 192 for the surroundings of a known body
-    python3 train.py 256 better.npz head256.npz   goes on from earlier weights, with a quarter of the steps
+    python3 train.py 256 head256.npz                               for whole frames; 192 for the surroundings of a body
+    python3 train.py 256 head256.npz mistakes256.npz               against mistakes in photographs, too (mistakes.py)
+    python3 train.py 256 better.npz mistakes256.npz head256.npz    goes on from earlier weights, with half of the steps
 
-It sees drawings only (figures.py), for some ten minutes on three cores. Needs OpenCV and PyTorch.
+People are drawings (figures.py). It takes some four minutes on four cores. Needs OpenCV and PyTorch.
 """
 import sys
 
@@ -70,16 +71,16 @@ def loss_of(raw, there, weight, box):
     return (sure * (1 + 4 * there)).sum() / n + (4 * off * there[:, :, None]).sum() / n
 
 
-def train(side, path, start=None, batch=32):
+def train(side, path, mistakes=None, start=None, batch=32):
     torch.manual_seed(1)
     torch.set_num_threads(2)
-    net, seen, steps = Head(), [], 1500 if start else 6000
+    net, seen, wrong, steps = Head(), [], np.load(mistakes)["masks"] if mistakes else (), 3000 if start else 6000
     if start:
         net.load_state_dict({k: torch.from_numpy(v) for k, v in np.load(start).items() if k != "side"})
     optimizer = torch.optim.Adam(net.parameters(), 2e-3)
-    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, 1e-3 if start else 4e-3, total_steps=steps)
+    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, 2e-3 if start else 4e-3, total_steps=steps)
     for step in range(1, steps + 1):
-        masks, boxes = zip(*(scene(side) for _ in range(batch)))
+        masks, boxes = zip(*(scene(side, wrong) for _ in range(batch)))
         heads = net(torch.from_numpy(np.stack(masks).astype(np.float32))[:, None])
         loss = sum(loss_of(raw, *wanted) for raw, wanted in zip(heads, targets(side, boxes)))
         optimizer.zero_grad()
