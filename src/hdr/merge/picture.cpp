@@ -55,13 +55,14 @@ Status inputOf(const KmeExpContext& c, const Image* frames, const Layout& layout
     return Status::ok;
 }
 
-/// How far a frame counts near the edge of what it shows, in quarters: not at all in the last pixels.
+/// How far a frame counts near the edge of what it shows, in quarters: not at all in the last pixels. Most of
+/// that edge is cut off in the end.
 struct Coverage {
     __tag_rect shown;
     int width, height;
 
     static int along(int at, int first, int end, int size) {
-        return std::min(first > 0 ? at - first : 4, end < size ? end - 1 - at : 4);
+        return std::min(first > 0 ? 4 * (at - first) : 4, end < size ? 4 * (end - 1 - at) : 4);
     }
     int operator()(int x, int y) const {
         return clampTo(

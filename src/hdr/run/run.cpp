@@ -1,9 +1,11 @@
 // A whole shot: from registered frames to the finished picture.
 #include <algorithm>
+#include <span>
 
 #include "hdr/merge/picture.h"
 #include "hdr/motion/registration.h"
 #include "hdr/run/merge_light.h"
+#include "tovalin/hdr_images.h"
 #include "tovalin/hdr_skin.h"
 #include "tovalin/hdr_steps.h"
 
@@ -72,6 +74,42 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     return KME_PrepareBlend(c.memory, context);
 }
 
+/// What every frame covers, without the edges where its reduced form has a part in the picture only by
+/// halves.
+__tag_rect coveredByAll(const KmeExpContext& c) {
+    constexpr int kEdge = 2, kReduction = 8;
+    __tag_rect all = c.cropBox;
+    for (const __tag_rect& r : std::span(c.flowRanges).first(static_cast<size_t>(c.frameCount))) {
+        if (r.left > 0) all.left = std::max(all.left, (r.left + kEdge) * kReduction);
+        if (r.top > 0) all.top = std::max(all.top, (r.top + kEdge) * kReduction);
+        if (r.right < c.reducedWidth()) all.right = std::min(all.right, (r.right - kEdge) * kReduction);
+        if (r.bottom < c.reducedHeight()) all.bottom = std::min(all.bottom, (r.bottom - kEdge) * kReduction);
+    }
+    return all;
+}
+
+/// Enlarges what every frame covers to the whole picture. It passes through a frame that isn't needed any
+/// more, and stays there alone when `kept` has the reference as it was.
+int32_t crop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const OwnedImage& kept) {
+    const __tag_PXFR_OFFSCREEN& other = frames[c.frameCount == 3 ? c.evSmallestIndex : 1 - c.evMiddleIndex];
+    __tag_PXFR_OFFSCREEN reference = frames[c.evMiddleIndex];
+    __tag_rect part = coveredByAll(c);
+    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &part);
+    return status != TOV_OK ? status : KME_CopyImage_AOD(&reference, kept ? kept.get() : &other);
+}
+
+int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+    OwnedImage kept;
+    if (c.restoreReference) {
+        const __tag_PXFR_OFFSCREEN& reference = frames[c.evMiddleIndex];
+        const Status s = kept.create(reference.width, reference.height, reference.format, c.memory);
+        if (s != Status::ok) return code(s);
+        if (const int32_t status = KME_CopyImage_AOD(kept.get(), &reference)) return status;
+    }
+    const Status merged = mergePicture(c, frames, progress.callback, progress.userData);
+    return merged == Status::ok ? crop(c, frames, kept) : code(merged);
+}
+
 int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
     if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
     if (const int32_t status = decide(c, frames, progress)) return status;
@@ -81,7 +119,7 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress
         weighBlocks(c);
         status = Fusion(c.memory, &c);
     } else {
-        status = code(mergePicture(c, frames, progress.callback, progress.userData));
+        status = mergeAndCrop(c, frames, progress);
     }
     if (status == TOV_OK && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
     return status;

@@ -6,6 +6,7 @@
 #include "imgproc/image/layout.h"
 #include "support/fail.h"
 #include "support/hdr/sunlit_room.h"
+#include "tovalin/hdr_images.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
@@ -46,7 +47,8 @@ TEST(RunHdr, ShowsShadowAndSunInOnePicture) {
     EXPECT_GT(meanOf(before.frames[0], sun, 250), 0.1) << "the reference has lost much there";
     EXPECT_LT(meanOf(f.frames[0], sun, 250), 0.1 * meanOf(before.frames[0], sun, 250));
     EXPECT_GT(meanOf(f.frames[0], shadow), 1.15 * meanOf(before.frames[0], shadow));
-    for (size_t k : {1u, 2u}) EXPECT_EQ(f.owners[k].pixels, before.owners[k].pixels) << "other frames stay";
+    EXPECT_EQ(f.owners[1].pixels, before.owners[1].pixels) << "the darkest frame stays";
+    EXPECT_EQ(f.owners[2].pixels, f.owners[0].pixels);
 }
 
 TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
@@ -105,7 +107,7 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
                 chroma += std::abs(back.image.planes[1][i] - first[0].image.planes[1][i]);
             }
         EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
-        EXPECT_LT(chroma / (640 * 480), 1) << std::hex << format;
+        EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
     }
 }
 
@@ -217,7 +219,36 @@ TEST(RunHdr, TakesTwoFramesToo) {
     const Context c = test::makeContext();
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
     EXPECT_NE(f.owners[0].pixels, before.owners[0].pixels);
-    EXPECT_EQ(f.owners[1].pixels, before.owners[1].pixels);
+    EXPECT_EQ(f.owners[1].pixels, f.owners[0].pixels);
+}
+
+/// How alike the blocks of two pictures are whatever their light, up to 1.
+double likeness(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
+    const Part all = {0, 0, a.width, a.height};
+    const double meanA = meanOf(a, all), meanB = meanOf(b, all);
+    double ab = 0, aa = 0, bb = 0;
+    for (int y = 0; y < a.height; y += 20)
+        for (int x = 0; x < a.width; x += 20) {
+            const Part block = {x, y, x + 20, y + 20};
+            const double da = meanOf(a, block) - meanA, db = meanOf(b, block) - meanB;
+            ab += da * db;
+            aa += da * da;
+            bb += db * db;
+        }
+    return ab / std::sqrt(aa * bb);
+}
+
+TEST(RunHdr, ShowsWhatEveryFrameCovers) {
+    const std::vector<scene::Exposure> exposures = {{}, {.light = 0.5, .dx = 20, .dy = 12}, {.light = 1.5}};
+    const ManyFrames f(640, 480, exposures), before(640, 480, exposures), enlarged(640, 480, exposures);
+    const Context c = test::makeContext();
+    ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    // The second frame lacks 20 columns and 12 rows of the reference, and a little more isn't sure.
+    __tag_rect covered = {0, 0, 604, 453};
+    ASSERT_EQ(KME_ImageResizeBasedRect(nullptr, &before.frames[0], &enlarged.frames[0], &covered), TOV_OK);
+    const double alike = likeness(f.frames[0], enlarged.frames[0]);
+    EXPECT_GT(alike, 0.9);
+    EXPECT_GT(alike, likeness(f.frames[0], before.frames[0]) + 0.05);
 }
 
 TEST(RunHdr, SaysWhyThereIsNoPicture) {
