@@ -203,9 +203,8 @@ uint32_t qcRoiPooling_c_Sgl(const QCNNIMG* in, const QCNNIMG* regions, QCNNROIPO
         return 20;
     }
     if (!in->pfImgData || !regions->pfImgData || !out->pfImgData) return 18;
-    // All regions write the same output: the last one stays.
-    for (int i = 0; i < regions->iImgHgt; ++i) {
-        tov::poolRegion(*in, regions->pfImgData + static_cast<ptrdiff_t>(i) * regions->iImgWth, param, *out);
-    }
+    // All regions share one output, where the last one stays.
+    const ptrdiff_t last = regions->iImgHgt - 1;
+    tov::poolRegion(*in, regions->pfImgData + last * regions->iImgWth, param, *out);
     return 0;
 }

@@ -1,5 +1,6 @@
 // Layers that only move values: concat, slice, permute, flatten, reshape, channel shuffle.
 #include <algorithm>
+#include <array>
 #include <cstdio>
 
 #include "base/buf.h"
@@ -91,6 +92,21 @@ bool fitsFirst(const QCNNIMG& first, const QCNNIMG& m, int i, int axis) {
     }
 }
 
+/// Whether the parts, side by side along the axis, lie within the whole and share its other sizes.
+bool fitWhole(const QCNNTENS& parts, const QCNNIMG& whole, int axis) {
+    const auto sizes = [](const QCNNIMG& m) { return std::array{m.iImgChnl, m.iImgHgt, m.iImgWth}; };
+    const auto room = sizes(whole);
+    const size_t along = static_cast<size_t>(3 - (axis >> 8) + (axis & 0xFF));
+    int64_t used = 0;
+    for (int i = 0; i < parts.iTensLen; ++i) {
+        auto part = sizes(parts.pstTensData[i]);
+        used += part[along];
+        part[along] = room[along];
+        if (part != room) return false;
+    }
+    return used <= room[along];
+}
+
 /// Walks over `parts` along the axis, and over the planes where an axis lies within them.
 /// `copy(part's runs, whole's runs)`.
 template <class Copy>
@@ -122,6 +138,10 @@ uint32_t concat(const QCNNTENS& in, int dims, int axis, const QCNNIMG& out) {
         if (!fitsFirst(in.pstTensData[0], in.pstTensData[i], i, axis)) return 644;
     }
     if (in.iTensLen < 1) return 0;
+    if (!fitWhole(in, out, axis)) {
+        QCNN_LOG("concat not supported\n");
+        return 644;
+    }
     alongAxis(in, out, axis, false,
               [](const Runs& part, const Runs& all) { copyRuns(part, all, part.length); });
     return 0;
@@ -138,6 +158,10 @@ uint32_t slice(const QCNNIMG* in, int dims, int axis, const QCNNTENS* out) {
         } else {
             QCNN_LOG("slice not supported\n");
         }
+        return 660;
+    }
+    if (!fitWhole(*out, *in, axis)) {
+        QCNN_LOG("slice not supported\n");
         return 660;
     }
     alongAxis(*out, *in, axis, true,

@@ -35,7 +35,8 @@ void upSample(const QCNNIMG& in, int factorX, int factorY, const QCNNVECT& weigh
 constexpr uint32_t kFailed = static_cast<uint32_t>(-1);
 
 bool sizesFit(const QCNNIMG& in, int factorX, int factorY, const QCNNIMG& out) {
-    return out.iImgWth == in.iImgWth * factorX && out.iImgHgt == in.iImgHgt * factorY;
+    return out.iImgChnl == in.iImgChnl && out.iImgWth == int64_t{in.iImgWth} * factorX &&
+           out.iImgHgt == int64_t{in.iImgHgt} * factorY;
 }
 bool weightsFit(const QCNNIMG& in, const QCNNVECT& weights) {
     return weights.iVectLenth == 1 || weights.iVectLenth == in.iImgChnl;

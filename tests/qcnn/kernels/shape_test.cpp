@@ -61,6 +61,13 @@ TEST(Shape, AxesAndSizesThatDontFit) {
     EXPECT_EQ(qcConcat_inter_Sgl(&none, 3, 0x300, out), 0u);
     EXPECT_EQ(qcSlice_inter_Sgl(a, 1, 0x200, nullptr, &both), 660u);
     EXPECT_EQ(qcSlice_inter_Sgl(a, 1, 0x100, nullptr, nullptr), 659u);
+
+    // Together the parts have a plane more than the whole.
+    Map c(3, 3, 3), small(4, 3, 3);
+    QCNNIMG tooMany[2] = {*a, *c};
+    const QCNNTENS five{2, tooMany};
+    EXPECT_EQ(qcConcat_inter_Sgl(&five, 3, 0x300, small), 644u);
+    EXPECT_EQ(qcSlice_inter_Sgl(small, 3, 0x300, nullptr, &five), 660u);
     EXPECT_EQ(out.floats(), before);
 }
 
