@@ -1,7 +1,8 @@
 // Where the time of a whole request goes: a 12-megapixel pair to depth, and the depth to a refocused picture.
-// The engine's log says when a stage ends.
+// The engine's log says when a stage ends. Then what the library does with single pictures and exposures.
 //
 //     bench_request [width] [rounds]
+#include <malloc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,10 +15,16 @@
 #include <thread>
 #include <vector>
 
+#include "support/scene/exposure.h"
 #include "support/scene/scene.h"
+#include "tovalin/bodies.h"
 #include "tovalin/calibration.h"
 #include "tovalin/engine.h"
+#include "tovalin/faces.h"
+#include "tovalin/hdr.h"
+#include "tovalin/hdr_frames.h"
 #include "tovalin/refocus.h"
+#include "tovalin/segmentation.h"
 
 namespace {
 
@@ -86,19 +93,35 @@ void check(int32_t status, const char* what) {
     std::exit(1);
 }
 
-/// Runs a request several times and prints its stages with the medians of their times.
-template <size_t N, class Call>
-void report(const char* title, Stage (&stages)[N], int rounds, Call call) {
-    std::vector<double> totals;
+/// Runs a request several times and prints the median of its times; returns it. `prepare` isn't counted.
+template <class Prepare, class Call>
+double row(const char* title, int rounds, Prepare prepare, Call call) {
+    std::vector<double> times;
+    prepare();
+    malloc_trim(0);                               // what earlier rows freed
     std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
     const double before = memory("VmRSS");
     for (int i = 0; i < rounds; ++i) {
+        if (i > 0) prepare();
         const Clock::time_point start = lastMark = Clock::now();
         check(call(), title);
-        totals.push_back(millisecondsSince(start));
+        times.push_back(millisecondsSince(start));
     }
-    const double total = median(totals), peak = memory("VmHWM") - before;
-    std::printf("| **%s** | **%.0f** | | **%.0f MB** |\n", title, total, peak);
+    const double peak = std::max(memory("VmHWM") - before, 0.0);
+    std::printf("| **%s** | **%.0f** | | **%.0f MB** |\n", title, median(times), peak);
+    return median(times);
+}
+
+template <class Call>
+double row(const char* title, int rounds, Call call) {
+    return row(
+        title, rounds, [] {}, call);
+}
+
+/// The same with its stages.
+template <size_t N, class Call>
+void report(const char* title, Stage (&stages)[N], int rounds, Call call) {
+    const double total = row(title, rounds, call);
     for (const Stage& s : stages) {
         std::printf("| %s | %.1f |", s.name, median(s.times));
         if (static_cast<int>(s.times.size()) == rounds)
@@ -106,6 +129,77 @@ void report(const char* title, Stage (&stages)[N], int rounds, Call call) {
         else
             std::printf(" once | |\n");
     }
+}
+
+void findPeople(const Image& picture, int rounds) {
+    KfdFaceHandle* faces;
+    check(KFD_InitialFaceEngine(nullptr, &faces, KFD_ALL_DIRECTIONS, 16, 5), "face detector");
+    __tag_rect rects[5];
+    int32_t codes[5];
+    KfdFaceResult found = {rects, 0, codes};
+    row("Faces in a picture", rounds,
+        [&] { return KFD_StillImageFaceDetection(nullptr, faces, &picture, &found, nullptr, nullptr); });
+    KFD_UninitialFaceEngine(nullptr, faces);
+
+    TovBodyDetector* bodies;
+    check(Tovalin_HBD_InitEngine(nullptr, &bodies), "body detector");
+    HbdResult people;
+    row("Bodies in a picture", rounds,
+        [&] { return Tovalin_HBD_Detection(nullptr, bodies, &picture, HBD_FIND, &people); });
+    Tovalin_HBD_UinitEngine(nullptr, &bodies);
+
+    SegEngine* engine = nullptr;
+    int32_t width, height, channels;
+    check(KSEG_Init(nullptr, 60, &engine), "segmentation");
+    check(KSEG_GetSegWHC(engine, &width, &height, &channels), "segmentation");
+    std::vector<uint8_t> input(size_t{3} * width * height), mask(size_t{1} * width * height);
+    std::vector<uint8_t> whole(size_t{1} * picture.width * picture.height);
+    row("Mask of a person, as large as the picture", rounds, [&] {
+        int32_t status = KSEG_PreProcess(engine, &picture, nullptr, 0, input.data());
+        if (status == TOV_OK) status = KSEG_DoSegment(engine, input.data(), mask.data());
+        if (status == TOV_OK)
+            status = KSEG_PostProcess(engine, mask.data(), nullptr, 0, whole.data(), picture.height,
+                                      picture.width);
+        return status;
+    });
+    KSEG_Uninit(&engine);
+}
+
+/// Exposures of a room by a hand that moves.
+void fuse(const tov::scene::Frame& room, int rounds) {
+    const int width = room.image.width - 64, height = room.image.height - 48;
+    const tov::scene::Exposure shots[] = {
+        {.light = 1}, {.light = 0.25, .degrees = 0.3, .dx = 7, .dy = -4}, {.light = 4, .dx = -5, .dy = 6}};
+    std::vector<tov::scene::Frame> taken;
+    for (const auto& shot : shots) taken.push_back(expose(room, width, height, shot));
+
+    TovHdr* hdr;
+    check(TOV_HDR_Init(&hdr, 0), "HDR");
+    _tag_TOV_ZVKP_HDR_PARAM tone;
+    check(TOV_HDR_GetDefaultParam(hdr, &tone), "tone");
+    const Image two[] = {taken[2].image, taken[0].image};
+    tov::scene::Frame out = expose(room, width, height, {});
+    row("Two exposures fused", rounds,
+        [&] { return TOV_HDR_Process(hdr, &tone, nullptr, two, 2, &out.image); });
+    TOV_HDR_Uninit(&hdr);
+
+    // The run writes into its frames.
+    const std::vector<tov::scene::Frame> fresh = taken;
+    const Image three[] = {taken[0].image, taken[1].image, taken[2].image};
+    KmeExpContext* context;
+    check(KME_EXP_Init(nullptr, 0, &context), "HDR from many frames");
+    row(
+        "Three exposures fused", rounds,
+        [&] {
+            for (size_t i = 0; i < fresh.size(); ++i)
+                std::copy(fresh[i].pixels.begin(), fresh[i].pixels.end(), taken[i].pixels.begin());
+        },
+        [&] {
+            const int32_t status = KME_PostProcessFrames(nullptr, context, three, 3, nullptr);
+            if (status != TOV_OK) return status;
+            return RunHDR(nullptr, context, three, 0, 3, nullptr, 0, 0, 0, nullptr, nullptr);
+        });
+    KME_EXP_Uninit(nullptr, context);
 }
 
 }  // namespace
@@ -153,4 +247,8 @@ int main(int argc, char** argv) {
     };
     report("Refocused picture", refocusStages, rounds, refocus);
     TOV_ZVKP_Uninit(&handle);
+
+    const tov::scene::Frame portrait = photograph(tov::scene::portraitRoom(), rig).main;
+    findPeople(portrait.image, rounds);
+    fuse(portrait, rounds);
 }

@@ -51,6 +51,23 @@ TOV_API int32_t GraphCuts_ComputeMaxflow(GraphCutsGrid* graph);
 TOV_API uint32_t get_segment(const GraphCutsGrid* graph, int32_t node);
 TOV_API void FreeGraphyCuts(PlatMemHandle memory, GraphCutsGrid* graph);
 
+/* GraphCuts_ComputeMaxflow in steps: two trees of nodes grow from the source and the sink. */
+
+/* Once: takes the ties and links over, and queues the nodes that trees can grow from. */
+TOV_API void FindActive(GraphCutsGrid* graph);
+/* Grows and lets flow until nothing more does. */
+TOV_API int32_t MaxFlow(GraphCutsGrid* graph);
+/* Grows until the trees touch, and returns 1: then `s` hangs on the source, `t` on the sink, and t lies to
+ * the right of s, left, above or below (d from 0 to 3). 0 when they can't grow any further. */
+TOV_API int32_t growing(GraphCutsGrid* graph, int32_t* s, int32_t* t, int32_t* d);
+/* Finds new parents for the nodes that flow has cut off, or sets them free. */
+TOV_API void orphans_adopt(GraphCutsGrid* graph);
+/* 1 when the node hangs on a terminal. */
+TOV_API int32_t back_to_terminal(GraphCutsGrid* graph, int32_t node);
+/* The queue of nodes that may still grow; a node waits in it once. */
+TOV_API void active_push_back(GraphCutsGrid* graph, int32_t node);
+TOV_API void active_pop_front(GraphCutsGrid* graph);
+
 /* ---- masks that follow what is in the picture ----
  * Images and masks are 8-bit planes of one size; `out` gets 255 on the foreground. Where `sure` is 255 is
  * foreground and where `possible` is 0 is background, which wins; `out` may be `possible`. The two outermost

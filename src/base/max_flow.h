@@ -35,17 +35,60 @@ class MaxFlow {
 
     /// Once, after everything is joined. Returns the flow.
     int64_t solve() {
+        start();
+        return flow();
+    }
+
+    // The same in steps.
+
+    void start() {
         g_.front() = g_.back() = Graph::kNoNode;
         for (uint32_t i = 0; i < g_.nodeCount(); ++i) plant(i);
-        int64_t flow = 0;
+    }
+
+    int64_t flow() {
+        int64_t sum = 0;
         for (uint32_t contact; grow(contact);) {
             ++time_;
-            flow += augment(contact);
-            // Adoption loses more nodes; none comes twice in a round, as a found way to the terminal stays.
-            for (int64_t k = 0; k < lostCount_; ++k) adopt(g_.lost(k));
-            lostCount_ = 0;
+            sum += augment(contact);
+            adoptLost();
         }
-        return flow;
+        return sum;
+    }
+
+    /// Grows both trees until they touch; false when they can't any more. The node that touched stays in
+    /// front. `contact` leads from the source's tree to the sink's.
+    bool grow(uint32_t& contact) {
+        for (; g_.front() != Graph::kNoNode; popFront()) {
+            const uint32_t i = g_.front();
+            if (g_.node(i).parent != kNoParent && growFrom(i, contact)) return true;
+        }
+        return false;
+    }
+
+    void adoptLost() {
+        // Adoption loses more nodes; none comes twice in a round, as a found way to the terminal stays.
+        for (int64_t k = 0; k < lostCount_; ++k) adopt(g_.lost(k));
+        lostCount_ = 0;
+    }
+
+    bool hangsOnTerminal(uint32_t i) {
+        const uint32_t parent = g_.node(i).parent;
+        return parent != kNoParent && parent != kLostParent && distanceToTerminal(i) != kNoWay;
+    }
+
+    /// Queues a node that may grow, unless it waits already.
+    void activate(uint32_t i) {
+        if (g_.node(i).next != Graph::kNoNode) return;
+        g_.node(i).next = i;  // the last one points to itself
+        (g_.front() == Graph::kNoNode ? g_.front() : g_.node(g_.back()).next) = i;
+        g_.back() = i;
+    }
+    /// Only while there is one.
+    void popFront() {
+        const uint32_t i = g_.front(), next = g_.node(i).next;
+        g_.node(i).next = Graph::kNoNode;
+        g_.front() = next == i ? Graph::kNoNode : next;
     }
 
   private:
@@ -67,26 +110,6 @@ class MaxFlow {
         n.parent = kTerminalParent;
         n.distance = 1;
         activate(i);
-    }
-
-    void activate(uint32_t i) {
-        if (g_.node(i).next != Graph::kNoNode) return;
-        g_.node(i).next = i;  // the last one points to itself
-        (g_.front() == Graph::kNoNode ? g_.front() : g_.node(g_.back()).next) = i;
-        g_.back() = i;
-    }
-
-    /// Grows both trees until they touch; false when they can't any more. The node that touched stays in
-    /// front. `contact` leads from the source's tree to the sink's.
-    bool grow(uint32_t& contact) {
-        while (g_.front() != Graph::kNoNode) {
-            const uint32_t i = g_.front();
-            if (g_.node(i).parent != kNoParent && growFrom(i, contact)) return true;
-            const uint32_t next = g_.node(i).next;
-            g_.node(i).next = Graph::kNoNode;
-            g_.front() = next == i ? Graph::kNoNode : next;
-        }
-        return false;
     }
 
     bool growFrom(uint32_t i, uint32_t& contact) {

@@ -16,7 +16,9 @@ struct Node {
 
 struct Cut {
     tov::GraphCutsGrid solver;
+    tov::MaxFlow<tov::GraphCutsGrid> flow{solver};
     tov::Buf<Node> nodes;
+    bool started = false;
 
     Cut(PlatMemHandle memory, int width, int height)
         : solver(width, height), nodes(tov::Buf<Node>::zeroed(int64_t{width} * height, memory)) {}
@@ -35,6 +37,17 @@ Place placeOf(const GraphCutsGrid& graph, int node) {
 Node* nodeOf(const GraphCutsGrid* graph, int node) {
     const Cut* const cut = cutOf(graph);
     return cut && node >= 0 && node < cut->nodes.size() ? &cut->nodes[node] : nullptr;
+}
+
+int32_t numberOf(const GraphCutsGrid& graph, uint32_t index) {
+    const tov::GraphCutsGrid& solver = cutOf(&graph)->solver;
+    const int x = solver.xOf(index), y = solver.yOf(index);
+    return (y / 8 * graph.tilesPerRow + x / 8) * 64 + y % 8 * 8 + x % 8;
+}
+
+uint32_t indexOf(const GraphCutsGrid& graph, int node) {
+    const Place at = placeOf(graph, node);
+    return cutOf(&graph)->solver.index(at.x, at.y);
 }
 
 int32_t limited(uint32_t capacity) { return static_cast<int32_t>(std::min(capacity, kMost)); }
@@ -86,8 +99,14 @@ void GraphCuts_SetNeighborCap(GraphCutsGrid* graph, int32_t node, int32_t direct
 }
 
 int32_t GraphCuts_ComputeMaxflow(GraphCutsGrid* graph) {
+    if (!cutOf(graph)) return TOV_INVALID;
+    FindActive(graph);
+    return MaxFlow(graph);
+}
+
+void FindActive(GraphCutsGrid* graph) {
     Cut* const cut = cutOf(graph);
-    if (!cut) return TOV_INVALID;
+    if (!cut || cut->started) return;
     for (int i = 0; i < cut->nodes.size(); ++i) {
         const Node& n = cut->nodes[i];
         const Place at = placeOf(*graph, i);
@@ -97,8 +116,43 @@ int32_t GraphCuts_ComputeMaxflow(GraphCutsGrid* graph) {
         if (at.y + 1 < graph->paddedHeight)
             link(cut->solver, at, {at.x, at.y + 1}, tov::GraphCutsGrid::down, n.down, n.fromDown);
     }
-    cut->solver.solve();
+    cut->flow.start();
+    cut->started = true;
+}
+
+int32_t MaxFlow(GraphCutsGrid* graph) {
+    Cut* const cut = cutOf(graph);
+    if (!cut) return TOV_INVALID;
+    cut->flow.flow();
     return TOV_OK;
+}
+
+int32_t growing(GraphCutsGrid* graph, int32_t* s, int32_t* t, int32_t* d) {
+    Cut* const cut = cutOf(graph);
+    uint32_t contact;
+    if (!cut || !cut->flow.grow(contact)) return 0;
+    *s = numberOf(*graph, contact / 4);
+    *t = numberOf(*graph, cut->solver.head(contact));
+    *d = static_cast<int32_t>(contact % 4);
+    return 1;
+}
+
+void orphans_adopt(GraphCutsGrid* graph) {
+    if (Cut* const cut = cutOf(graph)) cut->flow.adoptLost();
+}
+
+int32_t back_to_terminal(GraphCutsGrid* graph, int32_t node) {
+    if (!nodeOf(graph, node) || !cutOf(graph)->started) return 0;
+    return cutOf(graph)->flow.hangsOnTerminal(indexOf(*graph, node)) ? 1 : 0;
+}
+
+void active_push_back(GraphCutsGrid* graph, int32_t node) {
+    if (nodeOf(graph, node)) cutOf(graph)->flow.activate(indexOf(*graph, node));
+}
+
+void active_pop_front(GraphCutsGrid* graph) {
+    Cut* const cut = cutOf(graph);
+    if (cut && cut->solver.front() != tov::GraphCutsGrid::kNoNode) cut->flow.popFront();
 }
 
 uint32_t get_segment(const GraphCutsGrid* graph, int32_t node) {

@@ -37,8 +37,9 @@ class GraphCutsGrid {
     void solve() { MaxFlow(*this).solve(); }
     bool onSinkSide(int x, int y) const { return nodes_[index(x, y)].sink; }
 
-  private:
-    friend class MaxFlow<GraphCutsGrid>;
+    uint32_t index(int x, int y) const { return static_cast<uint32_t>((y + 1) * stride_ + x + 1); }
+    int xOf(uint32_t i) const { return static_cast<int>(i) % stride_ - 1; }
+    int yOf(uint32_t i) const { return static_cast<int>(i) / stride_ - 1; }
 
     // What MaxFlow asks. Link 4 * i + d leads from node i in direction d.
     using Capacity = int32_t;
@@ -49,7 +50,6 @@ class GraphCutsGrid {
         uint32_t parent, next, distance, timestamp;
         bool sink;
     };
-    uint32_t index(int x, int y) const { return static_cast<uint32_t>((y + 1) * stride_ + x + 1); }
     int64_t nodeCount() const { return nodes_.size(); }
     Node& node(uint32_t i) { return nodes_[i]; }
     bool ofSink(uint32_t i) const { return nodes_[i].sink; }
@@ -65,6 +65,7 @@ class GraphCutsGrid {
     uint32_t& back() { return back_; }
     uint32_t& lost(int64_t k) { return lost_[k]; }
 
+  private:
     int stride_ = 0;
     int offset_[4] = {};
     Buf<Node> nodes_;  // with a margin of one node without links

@@ -90,6 +90,39 @@ TEST(GraphCuts, KeepTheLastTieAndIgnoreStrangers) {
     });
 }
 
+/// Source - a - b - sink, where the link in the middle is the narrowest place.
+TEST(GraphCuts, GoInSteps) {
+    Graph graph(9, 1);  // a tile ends between the two
+    ::GraphCutsGrid* const g = &graph.record;
+    const int32_t a = nodeAt(*g, 6, 0), b = nodeAt(*g, 7, 0);
+    GraphCuts_SetSTCap(g, a, 5, 0);
+    GraphCuts_SetSTCap(g, b, 0, 4);
+    GraphCuts_SetNeighborCap(g, a, 1, 3, 3);
+    EXPECT_EQ(back_to_terminal(g, a), 0);
+    FindActive(g);
+    EXPECT_EQ(back_to_terminal(g, a), 1);
+    EXPECT_EQ(back_to_terminal(g, nodeAt(*g, 0, 0)), 0);
+
+    int32_t s = -1, t = -1, d = -1;
+    ASSERT_EQ(growing(g, &s, &t, &d), 1);
+    EXPECT_EQ((std::array{s, t, d}), (std::array{a, b, 0}));
+    active_pop_front(g);  // the sink's tree finds the same place
+    ASSERT_EQ(growing(g, &s, &t, &d), 1);
+    EXPECT_EQ((std::array{s, t, d}), (std::array{a, b, 0}));
+    active_pop_front(g);
+    active_pop_front(g);
+    EXPECT_EQ(growing(g, &s, &t, &d), 0);
+
+    active_push_back(g, b);
+    EXPECT_EQ(MaxFlow(g), TOV_OK);
+    orphans_adopt(g);
+    EXPECT_EQ(growing(g, &s, &t, &d), 0);
+    EXPECT_EQ(get_segment(g, a), 0);
+    EXPECT_EQ(get_segment(g, b), 1);
+    EXPECT_EQ(GraphCuts_ComputeMaxflow(g), TOV_OK);  // once more changes nothing
+    EXPECT_EQ(get_segment(g, b), 1);
+}
+
 struct Image {
     Image(int width, int height, int value, int planes = 1) {
         image = {TOV_GRAY8, width, height, {}, {}};
