@@ -185,6 +185,29 @@ void compare(Host& old, std::mt19937& random) {
     compared += !wanted.empty();
 }
 
+/// A portrait's request again and again, each time with its next allocation failing. It is refused, or goes
+/// on without what it can do without, such as the faces; the one after it is as good as ever.
+void failEachAllocation(Host& host, std::mt19937& random) {
+    Request r(random);
+    r.pair = &pairs.back();
+    r.faces.clear();
+    const std::vector<uint8_t> wanted = Host().answer(r);
+    int n = 0, same = 0, other = 0;
+    for (bool happened = true; happened && !wrong;) {
+        std::vector<uint8_t> picture;
+        {
+            const tov::test::FailAllocation fail(++n);
+            picture = host.answer(r);
+            happened = fail.happened();
+        }
+        if (happened && !picture.empty()) ++(picture == wanted ? same : other);
+        if (host.answer(r) != wanted) complain("the request after a failed one: allocation", n);
+    }
+    std::printf(
+        "each of %d allocations of a portrait failed once: %d times the same picture, %d times another\n",
+        n - 1, same, other);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -202,6 +225,7 @@ int main(int argc, char** argv) {
     std::vector<std::unique_ptr<Host>> hosts;
     for (int i = 0; i < threads; ++i) hosts.push_back(std::make_unique<Host>());
     std::mt19937 random(seed);
+    failEachAllocation(*hosts[0], random);
     const auto start = std::chrono::steady_clock::now();
     constexpr int kRound = 200;
     int64_t first = 0;
