@@ -25,16 +25,17 @@ function(tov_check_includes name folder uses)
   endforeach()
 endfunction()
 
-# tov_folder(NAME [USES folder...] [LABELS label...] [THREADS filter])
+# tov_folder(NAME [USES folder...] [LABELS label...] [THREADS filter] [PARTS number])
 #
 # Declares the folder that calls it: one static library tov_NAME from its sources, one test program
 # test_NAME from the same folder below tests/, one benchmark bench_NAME from the folder below bench/.
 # Sources are found by name; after adding a file nothing needs editing. USES names the folders whose
 # headers this one includes, in the order that docs/architecture.md allows. LABELS: "quick" marks tests that
 # CI also runs on emulated Arm. THREADS: the tests, as a filter of GoogleTest, that CI also runs under the
-# thread sanitizer, where they take a hundred times as long.
+# thread sanitizer, where they take a hundred times as long. PARTS: in how many runs side by side the tests are
+# done, where they take long.
 function(tov_folder name)
-  cmake_parse_arguments(ARG "" "THREADS" "USES;LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "" "THREADS;PARTS" "USES;LABELS" ${ARGN})
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   set(uses ${ARG_USES})
@@ -60,12 +61,23 @@ function(tov_folder name)
       if(TOV_TEST_HEADERS)
         target_precompile_headers(test_${name} REUSE_FROM tov_test_headers)
       endif()
-      add_test(NAME ${name} COMMAND test_${name})
+      if(NOT ARG_PARTS)
+        set(ARG_PARTS 1)
+      endif()
+      foreach(part RANGE 1 ${ARG_PARTS})
+        set(run ${name})
+        if(part GREATER 1)
+          set(run ${name}_${part})
+        endif()
+        math(EXPR index "${part} - 1")
+        add_test(NAME ${run} COMMAND test_${name})
+        set_tests_properties(${run} PROPERTIES TIMEOUT 1200 LABELS "${ARG_LABELS}" ENVIRONMENT
+                                               "GTEST_TOTAL_SHARDS=${ARG_PARTS};GTEST_SHARD_INDEX=${index}")
+      endforeach()
       if(ARG_THREADS AND TOV_SANITIZE STREQUAL "thread")
         add_test(NAME ${name}_threads COMMAND test_${name} --gtest_filter=${ARG_THREADS})
         set_tests_properties(${name}_threads PROPERTIES TIMEOUT 1200 LABELS threads)
       endif()
-      set_tests_properties(${name} PROPERTIES TIMEOUT 1200 LABELS "${ARG_LABELS}")
       set(labels ${ARG_LABELS})
       if(ARG_THREADS)
         list(APPEND labels threads)
