@@ -194,7 +194,7 @@ uint32_t qcProposal_c(const QCNNIMG* scores, const QCNNIMG* deltas, const QCNNIM
 
 uint32_t qcRoiPooling_c_Sgl(const QCNNIMG* in, const QCNNIMG* regions, QCNNROIPOOLHEAD param,
                             const QCNNIMG* out) {
-    if (regions->iImgHgt == 0) {
+    if (regions->iImgHgt < 1) {
         QCNN_LOG("Error: The number of ROIs is 0.\n");
         return 884;
     }

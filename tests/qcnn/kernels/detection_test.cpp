@@ -150,8 +150,10 @@ TEST(RegionPooling, PartsOfTheLastRegion) {
     regions->iImgHgt = 1;
     ASSERT_EQ(qcRoiPooling_c_Sgl(in, regions, most, out), 0u);
     EXPECT_EQ(out.values(), Floats(4, 0)) << "outside";
-    regions->iImgHgt = 0;
-    EXPECT_EQ(qcRoiPooling_c_Sgl(in, regions, most, out), 884u);
+    for (const int none : {0, -1}) {
+        regions->iImgHgt = none;
+        EXPECT_EQ(qcRoiPooling_c_Sgl(in, regions, most, out), 884u) << none;
+    }
 }
 
 }  // namespace
