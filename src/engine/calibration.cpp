@@ -50,6 +50,7 @@ Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::opti
     wanted.work = {wanted.work.width & ~1, wanted.work.height & ~1};  // chroma comes in pairs
     float* const p = wanted.cameras.data();
     DistortionSettings& d = wanted.distortion;
+    if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
     if (d.tableCrop && d.tableMain && d.tableAux && (d.distortionCoefEnabled || d.undistortByTableFirst)) {
         TOV_TRY(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.tableMain));
         TOV_TRY(cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.tableAux));
@@ -77,7 +78,8 @@ Status calibrate(TovZvkContext& c, MatSize main, MatSize aux, std::optional<int>
         std::copy_n(&wanted.cameras[r.record], r.count, &(*c.transformedCalibration)[r.calibration]);
     if (c.maps.mapsReady && c.maps.madeFrom == wanted) return Status::ok;
     if (imageDegree) return genRectifyMapsDiagonal(c.bandPool, wanted, c.maps);
-    TOV_TRY(genRectifyMaps(c.bandPool, wanted, c.maps));
+    const auto generate = wanted.distortion.largeFovEnabled ? genRectifyMapsLargeFov : genRectifyMaps;
+    TOV_TRY(generate(c.bandPool, wanted, c.maps));
     zvkLogPrintf("CCD end \n");
     return Status::ok;
 }

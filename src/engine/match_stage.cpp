@@ -114,7 +114,8 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
                      Mat3::translation(-main.left, -main.top);
     RectifiedPair pair{c.rectifiedMainLuma, c.rectifiedMainChroma, c.rectifiedAuxLuma, c.rectifiedMainMask,
                        c.rectifiedAuxMask};
-    return applyEpipolarCorrection(c, c.bandPool, calibration.correction.main, aux, degree, pair);
+    const auto correct = pair.mainMask.empty() ? applyEpipolarCorrection : applyEpipolarCorrectionDiagonal;
+    return correct(c, c.bandPool, calibration.correction.main, aux, degree, pair);
 }
 
 }  // namespace

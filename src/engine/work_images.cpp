@@ -70,7 +70,7 @@ Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
 
     RectifiedPair pair;
     if (c.calibration) {
-        TOV_TRY(rectifyImagePair(c, pair));
+        TOV_TRY((c.maps.anyAngle() ? rectifyImagePairDiagonal : rectifyImagePair)(c, pair, true));
     } else {
         TOV_TRY(scaleLuma(pool, *c.requestAuxImage, work, pair.auxLuma));
         toneMatchLut(luma, pair.auxLuma);

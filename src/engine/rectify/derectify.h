@@ -10,6 +10,8 @@ namespace tov {
 /// 0. Confidences have 32 bits, the others 8.
 Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& disparity,
                        ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree);
+/// Maps for any angle say which of their pixels count.
+inline constexpr auto& derectifyResultDiagonal = derectifyResult;
 
 /// The same for a single map of 8 bits, such as a mask that was made from the results.
 Status derectifyPlaneU8(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& map, int degree);

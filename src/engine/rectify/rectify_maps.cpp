@@ -93,10 +93,8 @@ Status build(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& m, _tagRec
     return Status::ok;
 }
 
-/// The auxiliary camera may see more than the main one.
-MatSize canvasFor(const MapsInput& in) {
-    const DistortionSettings& d = in.distortion;
-    if (!d.largeFovEnabled || d.distortionMapEnabled || d.undistortByTableFirst) return in.work;
+/// For all that the auxiliary camera may see.
+MatSize largeCanvas(const MapsInput& in) {
     const float scale = static_cast<float>(in.work.width) / static_cast<float>(in.mainFrame.width);
     const auto evenCeil = [&](int32_t x) {
         return truncSat<int32_t>(std::ceil(static_cast<float>(x) * scale)) & ~1;
@@ -104,6 +102,17 @@ MatSize canvasFor(const MapsInput& in) {
     int32_t size[2], margin[2];
     KSSC_LargerFOV_Map(in.mainFrame.width, in.mainFrame.height, size, margin, in.cameras[0], 2.0f);
     return {evenCeil(size[0]), evenCeil(size[1])};
+}
+
+Status genUpright(QcvParallelPool* pool, const MapsInput& in, MatSize auxCanvas, RectifyMaps& maps) {
+    RectifyMaps made;
+    made.mainMapSize = in.work;
+    made.auxCanvasSize = auxCanvas;
+    made.auxCanvasOffset = {(auxCanvas.width - in.work.width) >> 1, (auxCanvas.height - in.work.height) >> 1};
+    _tagRecParameters found{};
+    TOV_TRY(build(pool, in, made, found));
+    maps = std::move(made);
+    return Status::ok;
 }
 
 /// 0, 90, 180 or 270 within an eighth of a turn, or -1.
@@ -122,15 +131,13 @@ int nearestQuarter(float degrees) {
 Status genRectifyMaps(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& maps) {
     maps = {};  // makes room for the new ones
     if (in.mainFrame.width < 1) return Status::invalid;
-    RectifyMaps made;
-    made.mainMapSize = in.work;
-    made.auxCanvasSize = canvasFor(in);
-    made.auxCanvasOffset = {(made.auxCanvasSize.width - in.work.width) >> 1,
-                            (made.auxCanvasSize.height - in.work.height) >> 1};
-    _tagRecParameters found{};
-    TOV_TRY(build(pool, in, made, found));
-    maps = std::move(made);
-    return Status::ok;
+    return genUpright(pool, in, in.work, maps);
+}
+
+Status genRectifyMapsLargeFov(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& maps) {
+    maps = {};
+    if (in.mainFrame.width < 1) return Status::invalid;
+    return genUpright(pool, in, largeCanvas(in), maps);
 }
 
 Status genRectifyMapsDiagonal(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& maps) {

@@ -6,10 +6,9 @@
 #include "engine/mat/image_desc.h"
 #include "engine/mat/smooth.h"
 #include "engine/mat/tone.h"
-#include "engine/rectify/remap.h"
-#include "engine/rectify/remap_420.h"
+#include "engine/rectify/remap_pair.h"
 #include "engine/rectify/warp.h"
-#include "imgproc/parallel/bands.h"
+#include "engine/rectify/warp_map.h"
 
 namespace tov {
 namespace {
@@ -33,59 +32,6 @@ Status smoothedLuma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, in
     luma = copy.plane();
     return status;
 }
-
-/// Carries a map into the corrected frame: its value where the inverse correction leads. The stored map keeps
-/// the caller's orientation, the new one has the request's.
-class TurnedMap {
-  public:
-    TurnedMap(const MapPair& stored, const Mat3& correction, int degree, MatSize size)
-        : stored_(stored), back_(inverse(correction)), degree_(degree), size_(size) {}
-
-    /// Only the pixels inside `region`.
-    void fill(QcvParallelPool* pool, const Region& region, Plane<float> x, Plane<float> y) const {
-        forBands(pool, size_.height, bands(8), [&](int first, int end, int) {
-            for (int row = first; row < end; ++row) {
-                const Vec3 start = back_ * Vec3{0, static_cast<double>(row), 1};
-                const Range columns = region.span(row);
-                for (int column = columns.begin; column < columns.end; ++column) {
-                    const double r = 1 / (start[2] + back_(2, 0) * column);
-                    sample((start[0] + back_(0, 0) * column) * r, (start[1] + back_(1, 0) * column) * r,
-                           x.at(column, row), y.at(column, row));
-                }
-            }
-        });
-    }
-
-  private:
-    void sample(double u, double v, float& outX, float& outY) const {
-        const double right = size_.width - 1, bottom = size_.height - 1;
-        const auto [s, t] = degree_ == 90    ? std::pair{v, right - u}
-                            : degree_ == 180 ? std::pair{right - u, bottom - v}
-                            : degree_ == 270 ? std::pair{bottom - v, u}
-                                             : std::pair{u, v};
-        // Positions outside take the edge's value; the comparison also catches what isn't a number.
-        const auto inside = [](double p, int last) {
-            return p > 0 ? std::min(p, static_cast<double>(last)) : 0.0;
-        };
-        const double at = inside(s, stored_.x.width - 1), down = inside(t, stored_.x.height - 1);
-        const int i = std::min(static_cast<int>(at), std::max(stored_.x.width - 2, 0));
-        const int j = std::min(static_cast<int>(down), std::max(stored_.x.height - 2, 0));
-        const int i1 = std::min(i + 1, stored_.x.width - 1), j1 = std::min(j + 1, stored_.x.height - 1);
-        const auto ws = static_cast<float>(at - i), wt = static_cast<float>(down - j);
-        const auto blend = [&](const Plane<const float>& m) {
-            const float top = m.at(i, j) + ws * (m.at(i1, j) - m.at(i, j));
-            const float bottomRow = m.at(i, j1) + ws * (m.at(i1, j1) - m.at(i, j1));
-            return top + wt * (bottomRow - top);
-        };
-        outX = blend(stored_.x);
-        outY = blend(stored_.y);
-    }
-
-    MapPair stored_;
-    Mat3 back_;
-    int degree_;
-    MatSize size_;
-};
 
 /// The valid part of each row of a mask, which becomes solid between its ends. Without a mask, all is valid.
 Status findSpans(QcvParallelPool* pool, ImageMat& mask, Buf<RowSpan>& spans) {
@@ -116,9 +62,11 @@ class CorrectedMap {
         if (!x_ || !y_) return Status::noMemory;
         TOV_TRY(moveMask(pool, correction, mask));
         TOV_TRY(findSpans(pool, mask, spans_));
-        TurnedMap(stored, correction, degree, size_)
-            .fill(pool, {size_.width, size_.height, spans_.data()}, x_.plane(size_.width, size_.height),
-                  y_.plane(size_.width, size_.height));
+        constexpr decltype(&warpMapByHomographyMT) kTurned[] = {
+            warpMapByHomographyMT, warpMapByHomography90MT, warpMapByHomography180MT,
+            warpMapByHomography270MT};
+        kTurned[degree / 90](pool, inverse(correction), stored, {size_.width, size_.height, spans_.data()},
+                             x_.plane(size_.width, size_.height), y_.plane(size_.width, size_.height));
         return Status::ok;
     }
     MapPair pair() const { return mapPair(x_, y_, size_, spans_.data()); }
@@ -156,9 +104,9 @@ Status copyMask(const Buf<uint8_t>& from, MatSize size, ImageMat& to) {
     return Status::ok;
 }
 
-/// Whether an image comes with its mask, or with none where it has no need of one.
-bool hasMask(const ImageMat& image, const ImageMat& mask, bool needed) {
-    return needed ? mask.data && mask.cols == image.cols && mask.rows == image.rows : mask.empty();
+/// Whether an image comes with a mask of its size.
+bool hasMask(const ImageMat& image, const ImageMat& mask) {
+    return mask.data && mask.cols == image.cols && mask.rows == image.rows;
 }
 
 bool hasFullChroma(const RectifiedPair& pair) {
@@ -168,72 +116,38 @@ bool hasHalfChroma(const RectifiedPair& pair) {
     return pair.mainChroma.rows == pair.mainLuma.rows / 2 && pair.mainChroma.cols == pair.mainLuma.cols / 2;
 }
 
-Status remapMainChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame, const MapPair& map,
-                       RectifiedPair& out) {
-    const Plane<ChromaPair> chroma = out.mainChroma.plane<ChromaPair>();
-    if (!hasFullChroma(out)) return remapChroma420SpansMT(pool, chromaPlane(frame), chroma, map);
-    remapChroma(pool, chromaPlane(frame), chroma, map);
-    return Status::ok;
+bool hasFrames(const TovZvkContext& c) {
+    return readable(c.requestMainImage, true) && readable(c.requestAuxImage, false);
 }
 
-}  // namespace
-
-Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out, bool fullChroma) {
-    const RectifyMaps& m = c.maps;
-    if (!c.calibration || !m.mapsReady || !readable(c.requestMainImage, true) ||
-        !readable(c.requestAuxImage, false)) {
-        return Status::invalid;
-    }
+/// The request's frames through the maps, whose sizes the images get.
+Status remapFrames(const TovZvkContext& c, const MapPair& mainMap, const MapPair& auxMap, bool fullChroma,
+                   RectifiedPair& out) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    Buf<RowSpan> mainSpans, auxSpans;
-    TOV_TRY(copyMask(m.mainValidMask, m.mainMapSize, out.mainMask));
-    TOV_TRY(copyMask(m.auxValidMask, m.auxCanvasSize, out.auxMask));
-    TOV_TRY(findSpans(c.bandPool, out.mainMask, mainSpans));
-    TOV_TRY(findSpans(c.bandPool, out.auxMask, auxSpans));
-    const MapPair mainMap = mapPair(m.mainMapX, m.mainMapY, m.mainMapSize, mainSpans.data());
-    const MapPair auxMap = mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize, auxSpans.data());
     TOV_TRY(checkReach(mainMap, main.width, main.height));
     TOV_TRY(checkReach(auxMap, aux.width, aux.height));
-
-    const int rows = m.mainMapSize.height, cols = m.mainMapSize.width, shift = fullChroma ? 0 : 1;
+    const int rows = mainMap.x.height, cols = mainMap.x.width, shift = fullChroma ? 0 : 1;
     if (!matTryCreate(out.mainLuma, rows, cols, kU8) ||
         !matTryCreate(out.mainChroma, rows >> shift, cols >> shift, kU8C2) ||
-        !matTryCreate(out.auxLuma, m.auxCanvasSize.height, m.auxCanvasSize.width, kU8)) {
+        !matTryCreate(out.auxLuma, auxMap.x.height, auxMap.x.width, kU8)) {
         return Status::noMemory;
     }
-    remapLumaMT(c.bandPool, lumaPlane(main), out.mainLuma.plane(), mainMap, LumaSampling::mean);
-    TOV_TRY(remapMainChroma(c.bandPool, main, mainMap, out));
-    remapLumaMT(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap, LumaSampling::mean);
-    if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, out.mainChroma.plane<ChromaPair>());
-    if (m.anyAngle())
-        toneMatchApply(out.mainLuma, out.auxLuma, mainSpans.data(), auxSpans.data());
-    else
-        toneMatchMatrices(out.mainLuma, out.auxLuma, {m.auxCanvasOffset.x, m.auxCanvasOffset.y, cols, rows});
+    const auto chroma = out.mainChroma.plane<ChromaPair>();
+    const auto remapMain = fullChroma ? remapPairFullChromaMT : remapPair420MT;
+    TOV_TRY(remapMain(c.bandPool, lumaPlane(main), out.mainLuma.plane(), chromaPlane(main), chroma, mainMap));
+    remapLumaMT(c.bandPool, lumaPlane(aux), out.auxLuma.plane(), auxMap);
+    if (main.format == TOV_NV12) swapChromaPairs(c.bandPool, chroma);
     return Status::ok;
 }
 
-Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, const Mat3& mainCorrection,
-                               const Mat3& auxCorrection, int degree, RectifiedPair& out) {
-    if (!readable(c.requestMainImage, true) || !readable(c.requestAuxImage, false)) return Status::invalid;
+/// The same with a correction in the maps, into images that keep their sizes.
+Status remapCorrected(const TovZvkContext& c, QcvParallelPool* pool, const RectifyMaps& m,
+                      const Mat3 (&corrections)[2], int degree, CorrectedMap (&corrected)[2],
+                      RectifiedPair& out) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    RectifyMaps plain;
-    if (!c.calibration) {
-        TOV_TRY(makeScalingMap(main, out.mainLuma, plain.mainMapX, plain.mainMapY, plain.mainMapSize));
-        TOV_TRY(makeScalingMap(aux, out.auxLuma, plain.auxMapX, plain.auxMapY, plain.auxCanvasSize));
-        plain.mapsReady = true;
-    }
-    const RectifyMaps& m = c.calibration ? c.maps : plain;
-    if (!m.mapsReady) return Status::invalid;
-    if (degree < 0 || degree > 270 || degree % 90 != 0 || out.mainLuma.empty() || out.mainChroma.empty() ||
-        out.auxLuma.empty() || !(hasFullChroma(out) || (hasHalfChroma(out) && !m.anyAngle())) ||
-        !hasMask(out.mainLuma, out.mainMask, m.anyAngle()) ||
-        !hasMask(out.auxLuma, out.auxMask, m.anyAngle())) {
-        return Status::invalid;
-    }
-    CorrectedMap corrected[2];
-    TOV_TRY(corrected[0].make(pool, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), mainCorrection, degree,
+    TOV_TRY(corrected[0].make(pool, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), corrections[0], degree,
                               out.mainLuma, out.mainMask));
-    TOV_TRY(corrected[1].make(pool, mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), auxCorrection, degree,
+    TOV_TRY(corrected[1].make(pool, mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), corrections[1], degree,
                               out.auxLuma, out.auxMask));
     const MapPair mainMap = corrected[0].pair(), auxMap = corrected[1].pair();
     TOV_TRY(checkReach(mainMap, main.width, main.height));
@@ -243,16 +157,80 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     Plane<const uint8_t> luma;
     // At any angle, the widest blur isn't on offer.
     const auto blurSize = [&](int size) { return m.anyAngle() && size == 3 ? 0 : size; };
+    const auto chroma = out.mainChroma.plane<ChromaPair>();
+    const auto remapMain = hasFullChroma(out) ? remapBilinearFullChromaMT : remapBilinear420MT;
     TOV_TRY(smoothedLuma(pool, main, blurSize(c.recPreBlurSizeMain), copy, luma));
-    remapLumaMT(pool, luma, out.mainLuma.plane(), mainMap, LumaSampling::bilinear);
-    TOV_TRY(remapMainChroma(pool, main, mainMap, out));
-    if (main.format == TOV_NV12) swapChromaPairs(pool, out.mainChroma.plane<ChromaPair>());
+    TOV_TRY(remapMain(pool, luma, out.mainLuma.plane(), chromaPlane(main), chroma, mainMap));
+    if (main.format == TOV_NV12) swapChromaPairs(pool, chroma);
     TOV_TRY(smoothedLuma(pool, aux, blurSize(c.recPreBlurSizeAux), copy, luma));
-    remapLumaMT(pool, luma, out.auxLuma.plane(), auxMap, LumaSampling::bilinear);
-    if (m.anyAngle())
-        toneMatchApply(out.mainLuma, out.auxLuma, mainMap.spans, auxMap.spans);
-    else
-        toneMatchLut(out.mainLuma, out.auxLuma);
+    remapBilinearLumaMT(pool, luma, out.auxLuma.plane(), auxMap);
+    return Status::ok;
+}
+
+bool isQuarterTurn(int degree) { return degree >= 0 && degree <= 270 && degree % 90 == 0; }
+
+}  // namespace
+
+Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out, bool fullChroma) {
+    const RectifyMaps& m = c.maps;
+    if (!c.calibration || !m.mapsReady || m.anyAngle() || !hasFrames(c)) return Status::invalid;
+    matRelease(out.mainMask);
+    matRelease(out.auxMask);
+    TOV_TRY(remapFrames(c, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize),
+                        mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), fullChroma, out));
+    toneMatchMatrices(out.mainLuma, out.auxLuma,
+                      {m.auxCanvasOffset.x, m.auxCanvasOffset.y, m.mainMapSize.width, m.mainMapSize.height});
+    return Status::ok;
+}
+
+Status rectifyImagePairDiagonal(const TovZvkContext& c, RectifiedPair& out, bool fullChroma) {
+    const RectifyMaps& m = c.maps;
+    if (!c.calibration || !m.mapsReady || !m.anyAngle() || !hasFrames(c)) return Status::invalid;
+    Buf<RowSpan> mainSpans, auxSpans;
+    TOV_TRY(copyMask(m.mainValidMask, m.mainMapSize, out.mainMask));
+    TOV_TRY(copyMask(m.auxValidMask, m.auxCanvasSize, out.auxMask));
+    TOV_TRY(findSpans(c.bandPool, out.mainMask, mainSpans));
+    TOV_TRY(findSpans(c.bandPool, out.auxMask, auxSpans));
+    TOV_TRY(remapFrames(c, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize, mainSpans.data()),
+                        mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize, auxSpans.data()), fullChroma, out));
+    toneMatchApply(out.mainLuma, out.auxLuma, mainSpans.data(), auxSpans.data());
+    return Status::ok;
+}
+
+Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, const Mat3& main,
+                               const Mat3& aux, int degree, RectifiedPair& out) {
+    if (!hasFrames(c)) return Status::invalid;
+    RectifyMaps plain;
+    if (!c.calibration) {
+        TOV_TRY(makeScalingMap(*c.requestMainImage, out.mainLuma, plain.mainMapX, plain.mainMapY,
+                               plain.mainMapSize));
+        TOV_TRY(makeScalingMap(*c.requestAuxImage, out.auxLuma, plain.auxMapX, plain.auxMapY,
+                               plain.auxCanvasSize));
+        plain.mapsReady = true;
+    }
+    const RectifyMaps& m = c.calibration ? c.maps : plain;
+    if (!m.mapsReady || m.anyAngle() || !isQuarterTurn(degree) || out.mainLuma.empty() ||
+        out.mainChroma.empty() || out.auxLuma.empty() || !(hasFullChroma(out) || hasHalfChroma(out)) ||
+        !out.mainMask.empty() || !out.auxMask.empty()) {
+        return Status::invalid;
+    }
+    CorrectedMap corrected[2];
+    TOV_TRY(remapCorrected(c, pool, m, {main, aux}, degree, corrected, out));
+    toneMatchLut(out.mainLuma, out.auxLuma);
+    return Status::ok;
+}
+
+Status applyEpipolarCorrectionDiagonal(const TovZvkContext& c, QcvParallelPool* pool, const Mat3& main,
+                                       const Mat3& aux, int degree, RectifiedPair& out) {
+    const RectifyMaps& m = c.maps;
+    if (!hasFrames(c) || !c.calibration || !m.mapsReady || !m.anyAngle() || !isQuarterTurn(degree) ||
+        out.mainLuma.empty() || out.auxLuma.empty() || !hasFullChroma(out) ||
+        !hasMask(out.mainLuma, out.mainMask) || !hasMask(out.auxLuma, out.auxMask)) {
+        return Status::invalid;
+    }
+    CorrectedMap corrected[2];
+    TOV_TRY(remapCorrected(c, pool, m, {main, aux}, degree, corrected, out));
+    toneMatchApply(out.mainLuma, out.auxLuma, corrected[0].pair().spans, corrected[1].pair().spans);
     return Status::ok;
 }
 

@@ -133,7 +133,22 @@ void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> ds
     });
 }
 
-/// How far the map's outermost values lie outside a frame, at least 0.
+}  // namespace
+
+template <LumaSampling how>
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map) {
+    forChunks<uint16_t>(pool, src, 0, dst, map, how == LumaSampling::mean ? writeMeans : writeBlends);
+}
+template void remapLuma<LumaSampling::mean>(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>,
+                                            const MapPair&);
+template void remapLuma<LumaSampling::bilinear>(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>,
+                                                const MapPair&);
+
+void remapChromaFullSpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
+                            const MapPair& map) {
+    forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
+}
+
 int mapValueRange(const MapPair& map, int width, int height) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
     // A map with spans may be far larger than the frame that it shows.
@@ -154,19 +169,6 @@ int mapValueRange(const MapPair& map, int width, int height) {
     }
     return std::max({0, whole(std::ceil(maxX)) + 2 - width, -whole(std::floor(minX)),
                      -whole(std::floor(minY)), whole(std::ceil(maxY)) + 2 - height});
-}
-
-}  // namespace
-
-void remapLumaMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-                 LumaSampling how) {
-    const auto write = how == LumaSampling::mean ? writeMeans : writeBlends;
-    forChunks<uint16_t>(pool, src, 0, dst, map, write);
-}
-
-void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                 const MapPair& map) {
-    forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
 }
 
 Status checkReach(const MapPair& map, int width, int height) {

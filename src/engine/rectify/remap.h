@@ -26,12 +26,23 @@ enum class LumaSampling {
     bilinear,  ///< between them
 };
 
-void remapLumaMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map,
-                 LumaSampling how);
+template <LumaSampling how>
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map);
+
+inline constexpr auto& remapLumaMT = remapLuma<LumaSampling::mean>;
+inline constexpr auto& remapLumaSpansMT = remapLuma<LumaSampling::mean>;
+inline constexpr auto& remapBilinearLumaMT = remapLuma<LumaSampling::bilinear>;
+inline constexpr auto& remapBilinearLumaSpansMT = remapLuma<LumaSampling::bilinear>;
 
 /// One pair for every output pixel, the mean of the 2 x 2 pairs at the luma position, from half-size chroma.
-void remapChroma(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                 const MapPair& map);
+void remapChromaFullSpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
+                            const MapPair& map);
+
+/// How many pixels the map's outermost values lie outside a frame.
+int mapValueRange(const MapPair& map, int width, int height);
+inline constexpr auto& mapValueRangeSpans = mapValueRange;
+inline constexpr auto& mapValueRangeEdges = mapValueRange;
+inline constexpr auto& mapValueRangeEdgesSpans = mapValueRange;
 
 /// Whether a map belongs to this frame at all: outOfRange when it reaches further out than half its longer
 /// side.

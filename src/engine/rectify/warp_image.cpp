@@ -83,21 +83,6 @@ Mat3 sourceOf(const Mat3& toDestination, int width, int height, bool& shifts) {
     return shifts ? Mat3::translation(shift->x, shift->y) : m;
 }
 
-/// outOfRange when corners come from further outside than the longer side.
-Status checkBorder(const Mat3& toDestination, int width, int height) {
-    const Mat3 m = inverse(toDestination);
-    double furthest = 0;
-    for (const double x : {0, width}) {
-        for (const double y : {0, height}) {
-            const Vec3 p = m * Vec3{x, y, 1};
-            if (!(p[2] > 0)) continue;
-            const double u = std::round(p[0] / p[2]), v = std::round(p[1] / p[2]);
-            furthest = std::max({furthest, x == 0 ? -u : u - width, y == 0 ? -v : v - height});
-        }
-    }
-    return furthest + 2 > std::max(width, height) ? Status::outOfRange : Status::ok;
-}
-
 template <class T>
 Source<T> bordered(Plane<const T> plane, WarpBorder border, T value) {
     return {plane, border.mode, value};
@@ -106,18 +91,39 @@ Source<T> bordered(Plane<const T> plane, WarpBorder border, T value) {
 /// Draws the luma and hands chroma(homography) the rest.
 template <class Chroma>
 Status warpBordered(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                    const Mat3& toDestination, WarpBorder border, Chroma chroma) {
+                    const Mat3& toDestination, Filter filter, WarpBorder border, Chroma chroma) {
     if (!src || !dst || src.width != dst.width || src.height != dst.height || src.data == dst.data)
         return Status::invalid;
-    TOV_TRY(checkBorder(toDestination, dst.width, dst.height));
+    const __tag_rect bounds = warpSourceBounds(toDestination, dst.width, dst.height);
+    if (warpBorderMargin(dst.width, dst.height, bounds) > std::max(dst.width, dst.height))
+        return Status::outOfRange;
     bool shifts;
     const Mat3 m = sourceOf(toDestination, dst.width, dst.height, shifts);
-    drawBilinear(pool, bordered(src, border, border.value), dst, m, {});
+    const auto draw = filter == Filter::nearest ? drawNearest<uint8_t> : drawBilinear<uint8_t>;
+    draw(pool, bordered(src, border, border.value), dst, m, {});
     chroma(m);
     return Status::ok;
 }
 
 }  // namespace
+
+__tag_rect warpSourceBounds(const Mat3& toDestination, int width, int height) {
+    const Mat3 m = inverse(toDestination);
+    const auto source = [&m](int x, int y) {
+        const Vec3 p = m * Vec3{static_cast<double>(x), static_cast<double>(y), 1};
+        if (!(p[2] > 0)) return __tag_point{x, y};
+        return __tag_point{truncSat<int>(std::round(p[0] / p[2])), truncSat<int>(std::round(p[1] / p[2]))};
+    };
+    const __tag_point a = source(0, 0), b = source(width, 0), c = source(0, height),
+                      d = source(width, height);
+    return {std::min(a.x, c.x), std::min(a.y, b.y), std::max(b.x, d.x), std::max(c.y, d.y)};
+}
+
+int64_t warpBorderMargin(int width, int height, const __tag_rect& bounds) {
+    const int64_t furthest = std::max({int64_t{bounds.right} - width, -int64_t{bounds.left},
+                                       -int64_t{bounds.top}, int64_t{bounds.bottom} - height});
+    return std::max<int64_t>(furthest + 2, 0);
+}
 
 Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst, const Mat3& toDestination,
                       Filter filter, const WarpMargins& margins) {
@@ -153,12 +159,18 @@ Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst,
 
 Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                      const Mat3& toDestination, WarpBorder border) {
-    return warpBordered(pool, src, dst, toDestination, border, [](const Mat3&) {});
+    return warpBordered(pool, src, dst, toDestination, Filter::bilinear, border, [](const Mat3&) {});
+}
+
+Status warpGrayPlaneNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                            const Mat3& toDestination) {
+    return warpBordered(pool, src, dst, toDestination, Filter::nearest, {kBorderReflect101, 0},
+                        [](const Mat3&) {});
 }
 
 Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
                         const Mat3& toDestination, WarpBorder luma, WarpBorder chroma) {
-    return warpBordered(pool, src.luma, dst.luma, toDestination, luma, [&](const Mat3& m) {
+    return warpBordered(pool, src.luma, dst.luma, toDestination, Filter::bilinear, luma, [&](const Mat3& m) {
         const ChromaPair value{chroma.value, chroma.value};
         drawHalfChroma(pool, bordered<ChromaPair>(src.chroma, chroma, value), dst.chroma, m, {});
     });
@@ -166,7 +178,7 @@ Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPl
 
 Status warpTwoPlane899(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
                        const Mat3& toDestination, WarpBorder luma, WarpBorder chroma) {
-    return warpBordered(pool, src.luma, dst.luma, toDestination, luma, [&](const Mat3& m) {
+    return warpBordered(pool, src.luma, dst.luma, toDestination, Filter::bilinear, luma, [&](const Mat3& m) {
         const ChromaPair value{chroma.value, chroma.value};
         drawBilinear(pool, bordered<ChromaPair>(src.chroma, chroma, value), dst.chroma, m, {});
     });

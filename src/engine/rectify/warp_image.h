@@ -28,10 +28,17 @@ struct WarpBorder {
     uint8_t value = 0;
 };
 
-/// Bilinear, and every pixel gets a value. outOfRange: the homography looks further away than the longer
-/// side.
+/// The part of the source that a warp looks at, as far as its corners tell, rounded.
+__tag_rect warpSourceBounds(const Mat3& toDestination, int width, int height);
+/// How many pixels around the source such a part needs.
+int64_t warpBorderMargin(int width, int height, const __tag_rect& bounds);
+
+/// Bilinear, and every pixel gets a value. outOfRange: the warp needs a wider margin than the longer side.
 Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                      const Mat3& toDestination, WarpBorder border);
+/// The same for values that can't be mixed, mirrored outside.
+Status warpGrayPlaneNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
+                            const Mat3& toDestination);
 
 struct TwoPlanes {
     Plane<uint8_t> luma;

@@ -190,7 +190,7 @@ class TiltedRoomTest : public RoomTest {
         readCameras(tilted);
         input_.imageDegree = 330;
         ASSERT_EQ(genRectifyMapsDiagonal(pool_, input_, context_.maps), Status::ok);
-        ASSERT_EQ(rectifyImagePair(context_, pair_), Status::ok);
+        ASSERT_EQ(rectifyImagePairDiagonal(context_, pair_), Status::ok);
     }
 
     RectifiedPair pair_;
@@ -210,7 +210,8 @@ TEST_F(TiltedRoomTest, EveryPixelComesBackToItsPlace) {
         ImageMat map[4], back;
         for (int i = 0; i < 4; ++i)
             ASSERT_EQ(rotateMat(pool_, degree, i == 1 ? places : pair_.mainLuma, map[i]), Status::ok);
-        ASSERT_EQ(derectifyResult(pool_, context_.maps, map[0], map[1], map[2], map[3], degree), Status::ok);
+        ASSERT_EQ(derectifyResultDiagonal(pool_, context_.maps, map[0], map[1], map[2], map[3], degree),
+                  Status::ok);
         ASSERT_EQ(rotateMat(pool_, (360 - degree) % 360, map[1], back), Status::ok);
         ASSERT_EQ(back.cols, kWorkWidth);
         ASSERT_EQ(back.rows, kWorkHeight);
@@ -230,7 +231,8 @@ TEST_F(TiltedRoomTest, CorrectionsMoveTheValidPart) {
         return to;
     };
     const ImageMat luma = copy(pair_.mainLuma), mask = copy(pair_.mainMask), other = copy(pair_.auxMask);
-    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, Mat3::translation(7, -3), {}, 0, pair_), Status::ok);
+    ASSERT_EQ(applyEpipolarCorrectionDiagonal(context_, pool_, Mat3::translation(7, -3), {}, 0, pair_),
+              Status::ok);
     int valid = 0, differing = 0, wrongMask = 0;
     for (int y = 3; y < mask.rows; ++y)
         for (int x = 0; x < mask.cols - 7; ++x) {
@@ -248,8 +250,10 @@ TEST_F(TiltedRoomTest, CorrectionsMoveTheValidPart) {
     EXPECT_LT(differing, valid / 100);
     EXPECT_TRUE(std::equal(other.data, other.data + other.total(), pair_.auxMask.data));
 
-    pair_.auxMask = {};
     EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, pair_), Status::invalid);
+    EXPECT_EQ(rectifyImagePair(context_, pair_), Status::invalid);
+    pair_.auxMask = {};
+    EXPECT_EQ(applyEpipolarCorrectionDiagonal(context_, pool_, {}, {}, 0, pair_), Status::invalid);
 }
 
 TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
@@ -263,6 +267,7 @@ TEST_F(RoomTest, RefusesForeignFramesAndMaps) {
     EXPECT_EQ(rectifyImagePair(context_, pair), Status::ok);  // whatever it shows, it stays in the frame
     for (int y = 100; y < 200; ++y) std::fill_n(&context_.maps.auxMapX[y * kWorkWidth + 100], 100, 1e30f);
     EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, pair), Status::ok);
+    EXPECT_EQ(rectifyImagePairDiagonal(context_, pair), Status::invalid);
     context_.maps.mapsReady = false;
     EXPECT_EQ(rectifyImagePair(context_, pair), Status::invalid);
 }
@@ -273,11 +278,10 @@ TEST_F(RoomTest, RefusesMapsThatOnlyADamagedRecordAsksFor) {
     folded.cameras[21] = 2.4f;  // one camera looks almost behind the other
     EXPECT_EQ(genRectifyMapsDiagonal(pool_, folded, context_.maps), Status::outOfRange);
 
-    input_.distortion.largeFovEnabled = true;
-    ASSERT_EQ(genRectifyMaps(pool_, input_, context_.maps), Status::ok);
+    ASSERT_EQ(genRectifyMapsLargeFov(pool_, input_, context_.maps), Status::ok);
     EXPECT_GT(context_.maps.auxCanvasSize.width, kWorkWidth);
     input_.cameras[0] = input_.cameras[1] = 15;  // a focal length that shows nearly half the world
-    EXPECT_EQ(genRectifyMaps(pool_, input_, context_.maps), Status::outOfRange);
+    EXPECT_EQ(genRectifyMapsLargeFov(pool_, input_, context_.maps), Status::outOfRange);
     EXPECT_FALSE(context_.maps.mapsReady);
 }
 

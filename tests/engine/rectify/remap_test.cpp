@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <vector>
 
 #include "base/numeric.h"
 #include "support/guarded_plane.h"
@@ -58,8 +59,8 @@ TEST(Remap, TakesMeansOfFourPixels) {
         for (const RowSpan* s : {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(spans)}) {
             Maps maps(beyond);
             const MapPair map = maps.pair(s);
-            remapLumaMT(pool, luma, out, map, LumaSampling::mean);
-            remapChroma(pool, chroma, pairs, map);
+            (s ? remapLumaSpansMT : remapLumaMT)(pool, luma, out, map);
+            remapChromaFullSpansMT(pool, chroma, pairs, map);
             for (int y = 0; y < kMapHeight; ++y)
                 for (int x = 0; x < kMapWidth; ++x) {
                     const int u = static_cast<int>(map.x.at(x, y)), v = static_cast<int>(map.y.at(x, y));
@@ -82,7 +83,7 @@ TEST(Remap, TakesMeansOfFourPixels) {
 TEST(Remap, BlendsBetweenPixels) {
     test::GuardedPlane<uint8_t> luma(kWidth, kHeight, 3), out(kMapWidth, kMapHeight, 4);
     Maps maps(0);
-    remapLumaMT(nullptr, luma, out, maps.pair(), LumaSampling::bilinear);
+    remapBilinearLumaMT(nullptr, luma, out, maps.pair());
     for (int y = 0; y < kMapHeight; ++y)
         for (int x = 0; x < kMapWidth; ++x) {
             const float px = maps.x.plane().at(x, y), py = maps.y.plane().at(x, y);
@@ -103,7 +104,7 @@ TEST(Remap, GoesOnJustOutside) {
     for (int i = 0; i < 6; ++i) luma.plane().at(i % 3, i / 3) = columns[i % 3];
     y.fill(0);
     x.plane().at(0, 0) = -0.5f, x.plane().at(1, 0) = -0.25f, x.plane().at(2, 0) = 0;
-    remapLumaMT(nullptr, luma, out, {x, y}, LumaSampling::bilinear);
+    remapBilinearLumaMT(nullptr, luma, out, {x, y});
     EXPECT_EQ(out.plane().at(0, 0), 120);
     EXPECT_EQ(out.plane().at(1, 0), 110);
     EXPECT_EQ(out.plane().at(2, 0), 100);
@@ -120,12 +121,28 @@ TEST(Remap, StaysInTheFrameWhateverTheMapSays) {
             maps.x.plane().at(x, y) = kWild[x % 8];
             maps.y.plane().at(x, y) = kWild[x / 8 % 8];
         }
-    for (const LumaSampling how : {LumaSampling::mean, LumaSampling::bilinear}) {
-        remapLumaMT(nullptr, luma, out, maps.pair(), how);
+    for (const auto remap : {&remapLumaMT, &remapBilinearLumaMT}) {
+        remap(nullptr, luma, out, maps.pair());
         for (const uint8_t p : out.pixels()) ASSERT_EQ(p, 77);
     }
-    remapChroma(nullptr, chroma, pairs, maps.pair());
+    remapChromaFullSpansMT(nullptr, chroma, pairs, maps.pair());
     for (const ChromaPair p : pairs.pixels()) ASSERT_EQ(p.v, chroma.plane().at(0, 0).v);
+}
+
+TEST(Remap, KnowsHowFarMapsReach) {
+    test::GuardedPlane<float> x(9, 7), y(9, 7);
+    const struct {
+        float x, y;  // of a corner; the rest lies inside
+        int range;
+    } cases[] = {{5, 5, 0}, {18, 5, 0}, {18.5f, 5, 1}, {-3.2f, 5, 4}, {5, -6, 6}, {5, 40, 22}};
+    const std::vector<RowSpan> all(7, {0, 9}), inner(7, {1, 8});
+    for (const auto& c : cases) {
+        x.fill(4), y.fill(4);
+        x.plane().at(0, 6) = c.x, y.plane().at(0, 6) = c.y;
+        EXPECT_EQ(mapValueRange({x, y}, 20, 20), c.range) << c.x << ", " << c.y;
+        EXPECT_EQ(mapValueRangeSpans({x, y, all.data()}, 20, 20), c.range) << c.x << ", " << c.y;
+        EXPECT_EQ(mapValueRangeEdgesSpans({x, y, inner.data()}, 20, 20), 0) << c.x << ", " << c.y;
+    }
 }
 
 }  // namespace

@@ -144,6 +144,28 @@ TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
     EXPECT_GT(outside, 0);
 }
 
+TEST(WarpImage, NearestPixelsComeFromTheMirroredPlane) {
+    GuardedPlane<uint8_t> src(kWidth, kHeight), dst(kWidth, kHeight, 2);
+    ASSERT_EQ(warpGrayPlaneNearest(nullptr, src, dst, Mat3::translation(5, -2)), Status::ok);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            const int from = std::abs(x - 5), row = y + 2 < kHeight ? y + 2 : 2 * kHeight - 2 - (y + 2);
+            ASSERT_EQ(dst.plane().at(x, y), src.plane().at(from, row)) << x << ", " << y;
+        }
+    }
+    EXPECT_EQ(warpGrayPlaneNearest(nullptr, src, dst, Mat3::translation(100, 0)), Status::outOfRange);
+}
+
+TEST(WarpImage, KnowsWhatAWarpLooksAt) {
+    const __tag_rect moved = warpSourceBounds(Mat3::translation(7.4, -3), 40, 30);
+    EXPECT_EQ(moved.left, -7);
+    EXPECT_EQ(moved.top, 3);
+    EXPECT_EQ(moved.right, 33);
+    EXPECT_EQ(moved.bottom, 33);
+    EXPECT_EQ(warpBorderMargin(40, 30, moved), 9);
+    EXPECT_EQ(warpBorderMargin(40, 30, {5, 5, 30, 20}), 0);
+}
+
 TEST(WarpImage, RefusesWhatItCannotDraw) {
     GuardedPlane<uint8_t> a(kWidth, kHeight), b(kWidth, kHeight, 2);
     GuardedPlane<ChromaPair> vu(kWidth, kHeight), vuOut(kWidth, kHeight);

@@ -1,4 +1,4 @@
-#include "engine/rectify/remap_420.h"
+#include "engine/rectify/remap_pair.h"
 
 #include <vector>
 
@@ -12,7 +12,7 @@ namespace {
 using test::GuardedPlane;
 
 // Chroma of half the size is every second pair, in both directions, of chroma of full size.
-TEST(Remap420, TakesTheUpperLeftOfFour) {
+TEST(RemapPair, HalfTheSizeTakesTheUpperLeftOfFour) {
     test::Pool pool;
     for (const test::Size s : {test::Size{34, 18}, {35, 17}, {2, 2}}) {
         GuardedPlane<uint8_t> luma(50, 40), out(s.width, s.height), expected(s.width, s.height);
@@ -28,9 +28,13 @@ TEST(Remap420, TakesTheUpperLeftOfFour) {
         for (const bool mean : {true, false}) {
             ASSERT_EQ((mean ? remapPair420MT : remapBilinear420MT)(pool, luma, out, vu, vuOut, map),
                       Status::ok);
-            remapLumaMT(nullptr, luma, expected, map, mean ? LumaSampling::mean : LumaSampling::bilinear);
+            (mean ? remapLumaMT : remapBilinearLumaMT)(nullptr, luma, expected, map);
             EXPECT_EQ(out.pixels(), expected.pixels());
-            remapChroma(nullptr, vu, full, map);
+            out.fill(0);
+            ASSERT_EQ(
+                (mean ? remapPairFullChromaMT : remapBilinearFullChromaMT)(pool, luma, out, vu, full, map),
+                Status::ok);
+            EXPECT_EQ(out.pixels(), expected.pixels());
             for (int j = 0; j < s.height / 2; ++j) {
                 for (int i = 0; i < s.width / 2; ++i) {
                     ASSERT_EQ(vuOut.plane().at(i, j).v, full.plane().at(2 * i, 2 * j).v);
@@ -42,7 +46,7 @@ TEST(Remap420, TakesTheUpperLeftOfFour) {
 }
 
 // Only map values inside the spans may be used: the others here lead to another colour.
-TEST(Remap420, KeepsToTheSpans) {
+TEST(RemapPair, KeepsToTheSpans) {
     const std::vector<RowSpan> spans{{3, 7}, {4, 10}, {}, {5, 6}, {}, {}, {1, 3}, {6, 9}};
     GuardedPlane<ChromaPair> vu(20, 10), out(6, 4);
     GuardedPlane<float> x(12, 8), y(12, 8);

@@ -1,4 +1,4 @@
-#include "engine/rectify/remap_420.h"
+#include "engine/rectify/remap_pair.h"
 
 #include <algorithm>
 
@@ -39,20 +39,8 @@ Status remapChroma420SpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src,
             mapY.at(c, r) = map.y.at(at, line);
         }
     });
-    remapChroma(pool, src, dst, {mapX, mapY, map.spans ? spans.data() : nullptr});
+    remapChromaFullSpansMT(pool, src, dst, {mapX, mapY, map.spans ? spans.data() : nullptr});
     return Status::ok;
-}
-
-Status remapPair420MT(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> lumaOut,
-                      Plane<const ChromaPair> chroma, Plane<ChromaPair> chromaOut, const MapPair& map) {
-    remapLumaMT(pool, luma, lumaOut, map, LumaSampling::mean);
-    return remapChroma420SpansMT(pool, chroma, chromaOut, map);
-}
-
-Status remapBilinear420MT(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> lumaOut,
-                          Plane<const ChromaPair> chroma, Plane<ChromaPair> chromaOut, const MapPair& map) {
-    remapLumaMT(pool, luma, lumaOut, map, LumaSampling::bilinear);
-    return remapChroma420SpansMT(pool, chroma, chromaOut, map);
 }
 
 }  // namespace tov
