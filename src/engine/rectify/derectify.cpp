@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "engine/mat/rotate.h"
 #include "engine/postproc/disparity.h"
 #include "imgproc/parallel/bands.h"
 
@@ -19,23 +20,19 @@ struct Place {
 };
 constexpr Place kNowhere = {-2, -2};
 
-/// Where each pixel of the turned result goes. The inverse maps keep the caller's orientation.
+/// Where each pixel of the turned result goes. The inverse maps are turned, too, but not the positions in
+/// them.
 struct Targets {
     Plane<const float> x, y;
     Plane<const uint8_t> valid;  ///< of the maps; empty: all
     int degree;
-    MatSize from, to;  ///< turned
+    MatSize to;  ///< turned
 
     Place at(int column, int row) const {
-        const int left = from.width - 1 - column, up = from.height - 1 - row;
+        if (valid && !valid.at(column, row)) return kNowhere;
         const float right = static_cast<float>(to.width - 1), bottom = static_cast<float>(to.height - 1);
         const auto point = [](float u, float v) { return Place{truncSat<int16_t>(u), truncSat<int16_t>(v)}; };
-        const auto [i, j] = degree == 90    ? std::pair{row, left}
-                            : degree == 180 ? std::pair{left, up}
-                            : degree == 270 ? std::pair{up, column}
-                                            : std::pair{column, row};
-        if (valid && !valid.at(i, j)) return kNowhere;
-        const float u = x.at(i, j), v = y.at(i, j);
+        const float u = x.at(column, row), v = y.at(column, row);
         switch (degree) {
             case 90:
                 return point(right - v, u);
@@ -63,12 +60,12 @@ struct Carried {
 class Blocks {
   public:
     Status find(QcvParallelPool* pool, const Targets& targets) {
-        width_ = targets.from.width;
+        width_ = targets.x.width;
         last_ = targets.to.width - 1;
-        places_ = Buf<Place>::alloc(int64_t{width_} * targets.from.height);
-        reached_ = Buf<Range>::alloc(targets.from.height);
+        places_ = Buf<Place>::alloc(int64_t{width_} * targets.x.height);
+        reached_ = Buf<Range>::alloc(targets.x.height);
         if (!places_ || !reached_) return Status::noMemory;
-        forBands(pool, targets.from.height, bands(8), [&](int first, int end, int) {
+        forBands(pool, targets.x.height, bands(8), [&](int first, int end, int) {
             for (int y = first; y < end; ++y) {
                 Place* const row = places_.data() + int64_t{y} * width_;
                 int top = INT16_MAX, bottom = INT16_MIN;
@@ -111,13 +108,25 @@ class Blocks {
 bool isDegree(int degree) { return degree == 0 || degree == 90 || degree == 180 || degree == 270; }
 
 Status findBlocks(QcvParallelPool* pool, const RectifyMaps& stored, int degree, Blocks& blocks) {
-    const MatSize size = stored.mainMapSize;
-    const Targets targets{stored.inverseMapX.plane(size.width, size.height),
-                          stored.inverseMapY.plane(size.width, size.height),
-                          stored.mainValidMask.plane(size.width, size.height),
-                          degree,
-                          turned(size, degree),
-                          turned(stored.resultSize, degree)};
+    const MatSize size = stored.mainMapSize, from = turned(size, degree);
+    Targets targets{
+        stored.inverseMapX.plane(size.width, size.height), stored.inverseMapY.plane(size.width, size.height),
+        stored.mainValidMask.plane(size.width, size.height), degree, turned(stored.resultSize, degree)};
+    if (degree == 0) return blocks.find(pool, targets);
+
+    const int64_t pixels = int64_t{size.width} * size.height;
+    const Buf<float> x = Buf<float>::alloc(pixels), y = Buf<float>::alloc(pixels);
+    const Buf<uint8_t> valid = Buf<uint8_t>::alloc(targets.valid ? pixels : 0);
+    if (!x || !y || !valid) return Status::noMemory;
+    const auto turnedX = x.plane(from.width, from.height), turnedY = y.plane(from.width, from.height);
+    TOV_TRY(transposeMapPair(pool, degree, targets.x, targets.y, turnedX, turnedY));
+    targets.x = turnedX;
+    targets.y = turnedY;
+    if (targets.valid) {
+        const auto mask = valid.plane(from.width, from.height);
+        TOV_TRY(rotatePlane8(pool, degree, targets.valid, mask));
+        targets.valid = mask;
+    }
     return blocks.find(pool, targets);
 }
 
@@ -134,6 +143,12 @@ Status makeResult(const RectifyMaps& stored, int degree, const ImageMat& from, i
 }
 
 }  // namespace
+
+Status transposeMapPair(QcvParallelPool* pool, int degree, Plane<const float> x, Plane<const float> y,
+                        Plane<float> turnedX, Plane<float> turnedY) {
+    TOV_TRY(rotatePlane32(pool, degree, x.as<const uint32_t>(), turnedX.as<uint32_t>()));
+    return rotatePlane32(pool, degree, y.as<const uint32_t>(), turnedY.as<uint32_t>());
+}
 
 Status derectifyResult(QcvParallelPool* pool, const RectifyMaps& stored, ImageMat& disparity,
                        ImageMat& confidence, ImageMat& second, ImageMat& texture, int degree) {

@@ -16,4 +16,9 @@ inline constexpr auto& derectifyResultDiagonal = derectifyResult;
 /// The same for a single map of 8 bits, such as a mask that was made from the results.
 Status derectifyPlaneU8(QcvParallelPool* pool, const RectifyMaps& maps, ImageMat& map, int degree);
 
+/// Turns maps clockwise by 90, 180 or 270 degrees into planes that have the size for it. The positions in
+/// them stay what they are.
+Status transposeMapPair(QcvParallelPool* pool, int degree, Plane<const float> x, Plane<const float> y,
+                        Plane<float> turnedX, Plane<float> turnedY);
+
 }  // namespace tov

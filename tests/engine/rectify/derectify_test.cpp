@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
+#include "support/guarded_plane.h"
 #include "support/pools.h"
 
 namespace tov {
@@ -75,6 +77,22 @@ TEST(Derectify, DropsWhatWouldLieOutside) {
         ASSERT_EQ(r.carryBack(degree), Status::ok);
         const auto* const values = reinterpret_cast<const int32_t*>(r.maps[1].data);
         EXPECT_TRUE(std::all_of(values, values + kWidth * kHeight, [](int v) { return v == 0; })) << degree;
+    }
+}
+
+TEST(Derectify, TurnsMapsButNotTheirPositions) {
+    test::GuardedPlane<float> x(3, 2), y(3, 2, 2);
+    const struct {
+        int degree, width;
+        std::array<int, 6> from;  // the pixels of the maps in the order of the turned ones
+    } cases[] = {{90, 2, {3, 0, 4, 1, 5, 2}}, {180, 3, {5, 4, 3, 2, 1, 0}}, {270, 2, {2, 5, 1, 4, 0, 3}}};
+    for (const auto& c : cases) {
+        test::GuardedPlane<float> outX(c.width, 6 / c.width), outY(c.width, 6 / c.width);
+        ASSERT_EQ(transposeMapPair(nullptr, c.degree, x, y, outX, outY), Status::ok);
+        for (int i = 0; i < 6; ++i) {
+            EXPECT_EQ(outX.pixels()[i], x.pixels()[c.from[i]]) << c.degree;
+            EXPECT_EQ(outY.pixels()[i], y.pixels()[c.from[i]]) << c.degree;
+        }
     }
 }
 
