@@ -55,21 +55,29 @@ Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, int d
     return rotateMat(c.bandPool, degree, rectified, out);
 }
 
-/// Makes a plane of the bytes that `of` takes from the camera's words, and corrects it as the pair was.
+/// Makes a plane of the bytes that `of` takes from the camera's words.
 template <class F>
-Status unpack(const TovZvkContext& c, const ImageMat& words, const Mat3& correction, F of, ImageMat& out) {
+Status unpack(const TovZvkContext& c, const ImageMat& words, F of, ImageMat& out) {
     if (!matTryCreate(out, words.rows, words.cols, kU8)) return Status::noMemory;
     mapPixels(c.bandPool, out.plane(), words.plane<const uint16_t>(), of);
-    if (correction == Mat3{}) return Status::ok;
-    // What the correction brings in from outside stays 0: nothing was measured there.
-    ImageMat corrected;
-    if (!matTryCreate(corrected, words.rows, words.cols, kU8)) return Status::noMemory;
-    const Mat3 scaled =
-        scaleHomographyPair(correction, static_cast<double>(words.cols) / c.rectifiedMainLuma.cols,
-                            static_cast<double>(words.rows) / c.rectifiedMainLuma.rows);
-    warpDisparityToView(c.bandPool, out.plane(), corrected.plane(), inverse(scaled), Filter::nearest);
-    out = corrected;
     return Status::ok;
+}
+
+/// Corrects a plane of any size as the pair was. What comes in from outside is 0: nothing was measured there.
+Status warpPlaneScaled(const TovZvkContext& c, const Mat3& correction, ImageMat& plane) {
+    if (correction == Mat3{}) return Status::ok;
+    ImageMat corrected;
+    if (!matTryCreate(corrected, plane.rows, plane.cols, kU8)) return Status::noMemory;
+    const Mat3 scaled =
+        scaleHomographyPair(correction, static_cast<double>(plane.cols) / c.rectifiedMainLuma.cols,
+                            static_cast<double>(plane.rows) / c.rectifiedMainLuma.rows);
+    warpDisparityToView(c.bandPool, plane.plane(), corrected.plane(), inverse(scaled), Filter::nearest);
+    plane = corrected;
+    return Status::ok;
+}
+Status warpPlanePairScaled(const TovZvkContext& c, const Mat3& correction, ImageMat& a, ImageMat& b) {
+    TOV_TRY(warpPlaneScaled(c, correction, a));
+    return warpPlaneScaled(c, correction, b);
 }
 
 Status depthCamDepthStep(const TovZvkContext& c, int degree, const Mat3& correction, DepthCameraView& view) {
@@ -77,13 +85,18 @@ Status depthCamDepthStep(const TovZvkContext& c, int degree, const Mat3& correct
     TOV_TRY(depthCamRectifyPlane(c, c.depthCam.depth, degree, words));
     // 13 bits of millimetres below 3 bits of confidence.
     TOV_TRY(unpack(
-        c, words, correction, [](uint16_t w) { return (w & 0x1fff) >> 5; }, view.depth));
+        c, words, [](uint16_t w) { return (w & 0x1fff) >> 5; }, view.depth));
     TOV_TRY(unpack(
-        c, words, correction, [](uint16_t w) { return w >> 8 & 0xe0; }, view.confidence));
-    if (!c.depthCam.secondUsable) return Status::ok;
+        c, words, [](uint16_t w) { return w >> 8 & 0xe0; }, view.confidence));
+    return warpPlanePairScaled(c, correction, view.depth, view.confidence);
+}
+
+Status depthCamSecondStep(const TovZvkContext& c, int degree, const Mat3& correction, DepthCameraView& view) {
+    ImageMat words;
     TOV_TRY(depthCamRectifyPlane(c, c.depthCam.infrared, degree, words));
-    return unpack(
-        c, words, correction, [](uint16_t w) { return std::min<int>(w, 255); }, view.infrared);
+    TOV_TRY(unpack(
+        c, words, [](uint16_t w) { return std::min<int>(w, 255); }, view.infrared));
+    return warpPlaneScaled(c, correction, view.infrared);
 }
 
 /// Turns rectangles, their last row and column included, clockwise with a frame.
@@ -104,6 +117,33 @@ void findPeople(const TovZvkContext& c, int imageDegree, int degree, DepthCamera
     }
     view.prior.people = view.people;
     view.prior.peopleCount = f.faceCount;
+}
+
+/// Describes the planes to the matcher. `toWork` leads from pixels of the request's frame to rectified ones.
+void matcherPriorFill(const TovZvkContext& c, int degree, float toWork, DepthCameraView& view) {
+    const DepthCamera& d = c.depthCam;
+    MatcherPriorRecord& prior = view.prior;
+    prior.depthPlane = view.depth.plane();
+    prior.confidencePlane = view.confidence.plane();
+    if (!view.infrared.empty()) prior.secondPlane = view.infrared.plane();
+    prior.depthScale = d.disparityScale;
+    prior.depthOffset = d.disparityOffset;
+    if (d.params) {
+        const auto& p = *d.params;
+        prior.baselineX = p[6];
+        prior.baselineY = p[7];
+        // The baseline turns clockwise, as the planes do.
+        for (int turn = 0; turn < degree; turn += 90)
+            prior.baselineX = -std::exchange(prior.baselineY, prior.baselineX);
+        prior.focal = (p[13] + p[14]) / 2 * toWork;
+    }
+    if (d.usageState != 2) return;
+    for (int i = 0; i < 2; ++i) {
+        const int32_t* const corner = d.maskCorners + 4 * i;
+        view.regions[i] = {corner[0], corner[1], corner[2], corner[3]};
+    }
+    rotateRectPair(view.regions, {d.depth.cols, d.depth.rows}, degree);
+    prior.regionRects = view.regions;
 }
 
 }  // namespace
@@ -127,6 +167,7 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
     DepthCamera& d = c.depthCam;
     if (!d.priorUsable) return Status::ok;
     TOV_TRY(depthCamDepthStep(c, degree, calibration.correction.main, view));
+    if (d.secondUsable) TOV_TRY(depthCamSecondStep(c, degree, calibration.correction.main, view));
 
     const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
@@ -141,30 +182,7 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
         return Status::ok;
     }
     d.disparityOffset = *offset;
-
-    MatcherPriorRecord& prior = view.prior;
-    prior.depthPlane = view.depth.plane();
-    prior.confidencePlane = view.confidence.plane();
-    if (!view.infrared.empty()) prior.secondPlane = view.infrared.plane();
-    prior.depthScale = d.disparityScale;
-    prior.depthOffset = *offset;
-    if (d.params) {
-        const auto& p = *d.params;
-        prior.baselineX = p[6];
-        prior.baselineY = p[7];
-        // The baseline turns clockwise, as the planes do.
-        for (int turn = 0; turn < degree; turn += 90)
-            prior.baselineX = -std::exchange(prior.baselineY, prior.baselineX);
-        prior.focal = (p[13] + p[14]) / 2 * toWork;
-    }
-    if (d.usageState == 2) {
-        for (int i = 0; i < 2; ++i) {
-            const int32_t* const corner = d.maskCorners + 4 * i;
-            view.regions[i] = {corner[0], corner[1], corner[2], corner[3]};
-        }
-        rotateRectPair(view.regions, {d.depth.cols, d.depth.rows}, degree);
-        prior.regionRects = view.regions;
-    }
+    matcherPriorFill(c, degree, toWork, view);
     findPeople(c, imageDegree, degree, view);
     return Status::ok;
 }
