@@ -20,5 +20,7 @@ void reflectRowMargins(Plane<T> rows, int left, int right) {
         for (int i = 1; i <= right; ++i) last[i] = last[-i];
     }
 }
+inline constexpr auto& reflectRowMarginsU8 = reflectRowMargins<uint8_t>;
+inline constexpr auto& reflectRowMarginsU32 = reflectRowMargins<uint32_t>;
 
 }  // namespace tov

@@ -28,6 +28,12 @@ inline uint8_t lumaOf(Bgr p) {
 /// Colour from luma and chroma of the same size, one V, U pair for every pixel.
 void convertYuvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> vu,
                      Plane<Bgr> dst);
+inline constexpr auto& convertYuvToBgrV2 = convertYuvToBgr;
+/// Rows `first` to `end` only, on the calling thread.
+inline void convertYuvToBgrRows(Plane<const uint8_t> luma, Plane<const ChromaPair> vu, Plane<Bgr> dst,
+                                int first, int end) {
+    convertYuvToBgr(nullptr, luma.rows(first, end), vu.rows(first, end), dst.rows(first, end));
+}
 /// The same for pairs stored as U, V.
 void convertYuvUvToBgr(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> uv,
                        Plane<Bgr> dst);

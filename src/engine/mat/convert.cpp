@@ -113,6 +113,10 @@ void transpose(Plane<const T> src, Plane<T> dst) {
     }
 }
 
+bool matSameShape(const ImageMat& a, const ImageMat& b) {
+    return a.rows == b.rows && a.cols == b.cols && matSameType(a.type, b.type);
+}
+
 }  // namespace
 
 Status matConvertTo(const ImageMat& src, ImageMat& dst, uint32_t type, double alpha, double beta) {
@@ -157,32 +161,36 @@ Status matTranspose(const ImageMat& src, ImageMat& dst) {
     });
 }
 
-Status matFlip(const ImageMat& src, ImageMat& dst, int code) {
-    if (src.rows != dst.rows || src.cols != dst.cols || !matSameType(src.type, dst.type))
-        return Status::invalid;
-    const bool rows = code <= 0, columns = code != 0;
+Status matFlipHoriz(const ImageMat& src, ImageMat& dst) {
+    if (!matSameShape(src, dst)) return Status::invalid;
     const bool known = visitElement(src.type, [&](auto e) {
         using T = decltype(e);
-        const auto copyRow = [&](T* to, const T* from) {
-            if (columns && to == from) {
+        for (int y = 0; y < src.rows; ++y) {
+            const T* const from = src.row<const T>(y);
+            T* const to = dst.row<T>(y);
+            if (to == from) {
                 std::reverse(to, to + src.cols);
-            } else if (columns) {
+            } else {
                 std::reverse_copy(from, from + src.cols, to);
-            } else if (to != from) {
-                std::copy_n(from, src.cols, to);
             }
-        };
-        if (!rows || src.data != dst.data) {
-            for (int y = 0; y < src.rows; ++y)
-                copyRow(dst.row<T>(y), src.row<const T>(rows ? src.rows - 1 - y : y));
-            return;
         }
-        for (int y = 0; y < src.rows / 2; ++y) {
-            std::swap_ranges(dst.row<T>(y), dst.row<T>(y) + dst.cols, dst.row<T>(dst.rows - 1 - y));
-        }
-        for (int y = 0; columns && y < dst.rows; ++y) std::reverse(dst.row<T>(y), dst.row<T>(y) + dst.cols);
     });
     return known ? Status::ok : Status::unsupported;
+}
+
+Status matFlip(const ImageMat& src, ImageMat& dst, int code) {
+    if (code > 0) return matFlipHoriz(src, dst);
+    if (!matSameShape(src, dst)) return Status::invalid;
+    const ptrdiff_t bytes = ptrdiff_t{src.cols} * matElementSize(src.type);
+    for (int y = 0; y < src.rows; ++y) {
+        const int from = src.rows - 1 - y;
+        if (src.data != dst.data) {
+            std::copy_n(src.row(from), bytes, dst.row(y));
+        } else if (y < from) {
+            std::swap_ranges(dst.row(y), dst.row(y) + bytes, dst.row(from));
+        }
+    }
+    return code < 0 ? matFlipHoriz(dst, dst) : Status::ok;
 }
 
 }  // namespace tov

@@ -17,5 +17,6 @@ Status matTranspose(const ImageMat& src, ImageMat& dst);
 /// Mirrors into a matrix of the same size and type, which may be `src`: code 0 top to bottom, 1 left to
 /// right, -1 both.
 Status matFlip(const ImageMat& src, ImageMat& dst, int code);
+Status matFlipHoriz(const ImageMat& src, ImageMat& dst);  ///< code 1
 
 }  // namespace tov

@@ -63,7 +63,7 @@ class FloodFill {
         const Run first = fillRun(seed.x, seed.y, true, joins, onPixel);
         push({first, seed.y, {first.right + 1, first.right}, 1});  // an empty parent: both rows are new
         while (pending_ > 0) {
-            const Segment s = pop();
+            const FloodSegment s = pop();
             stats.area += static_cast<uint32_t>(s.run.right - s.run.left + 1);
             stats.minX = std::min(stats.minX, s.run.left);
             stats.maxX = std::max(stats.maxX, s.run.right);
@@ -86,7 +86,7 @@ class FloodFill {
         int left, right;
     };
     /// A filled run whose neighbours are still to be looked at, and the run on the next row that led to it.
-    struct Segment {
+    struct FloodSegment {
         Run run;
         int y;
         Run parent;
@@ -95,7 +95,7 @@ class FloodFill {
 
     /// Fills every run of the region that begins or goes on in `range` of a row next to the segment.
     template <class Joins, class OnPixel>
-    void scan(const Segment& s, int direction, Run range, const Joins& joins, OnPixel& onPixel) {
+    void scan(const FloodSegment& s, int direction, Run range, const Joins& joins, OnPixel& onPixel) {
         const int y = s.y + direction;
         if (y < 0 || y >= labels_.height) return;
         const uint8_t* const row = labels_.row(y);
@@ -128,13 +128,13 @@ class FloodFill {
         return run;
     }
 
-    void push(const Segment& s) {
+    void push(const FloodSegment& s) {
         if (pending_ == queue_.size() && !grow()) return;
         const int64_t at = read_ + pending_++;
         queue_[at < queue_.size() ? at : at - queue_.size()] = s;
     }
-    Segment pop() {
-        const Segment s = queue_[read_];
+    FloodSegment pop() {
+        const FloodSegment s = queue_[read_];
         read_ = read_ + 1 == queue_.size() ? 0 : read_ + 1;
         --pending_;
         return s;
@@ -143,7 +143,7 @@ class FloodFill {
 
     Plane<uint8_t> labels_;
     PlatMemHandle memory_;
-    Buf<Segment> queue_;  // a ring: `pending_` segments from `read_` on
+    Buf<FloodSegment> queue_;  // a ring: `pending_` segments from `read_` on
     int64_t read_ = 0, pending_ = 0;
     bool complete_;
     uint8_t value_ = 0;
@@ -186,7 +186,12 @@ Status judgeRegions(Plane<uint8_t> mask, JudgedLabels labels, int connectivity, 
         memory);
 }
 
-/// FloodFill with the rounded mean of `values` over the region.
+/// The fill alone, beside those that also look at other images or paint them.
+inline FloodStats floodFill(FloodFill& fill, __tag_point seed, uint8_t value, int connectivity) {
+    return fill(seed, value, connectivity);
+}
+
+/// With the rounded mean of `values` over the region.
 inline FloodStats floodFillMean(FloodFill& fill, __tag_point seed, uint8_t value, int connectivity,
                                 Plane<const uint8_t> values, int& mean) {
     uint32_t sum = 0;
@@ -231,5 +236,6 @@ inline FloodStats floodFillPaint(FloodFill& fill, __tag_point seed, uint8_t valu
                                  Plane<ChromaPair> pairs, ChromaPair colour) {
     return fill(seed, value, connectivity, [&](int x, int y) { pairs.at(x, y) = colour; });
 }
+inline constexpr auto& floodFillPaintAlt = floodFillPaint;
 
 }  // namespace tov

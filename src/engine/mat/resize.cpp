@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/buf.h"
+#include "engine/mat/area_tables.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -212,67 +213,33 @@ void nearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     });
 }
 
-/// What one destination pixel covers in one direction: samples first to last, the outer ones in part. The
-/// weights add up to about `unit`; they are rounded one by one. A sample that is covered alone counts whole,
-/// or, as rows do, for the part that is covered.
-struct Cover {
-    int32_t first, last;
-    uint32_t firstWeight, middleWeight, lastWeight;
-};
-
-Cover coverOf(int d, float scale, int size, float unit, bool aloneInPart = false) {
-    const float from = static_cast<float>(d) * scale, to = from + scale;
-    const float cell = std::min(scale, static_cast<float>(size) - from);
-    const int end = std::min(static_cast<int>(std::floor(to)), size - 1);
-    const int start = std::min(static_cast<int>(std::ceil(from)), end);
-    const auto rounded = [](double x) { return static_cast<uint32_t>(x + 0.5); };
-
-    Cover c{};
-    c.middleWeight = rounded(unit / cell);
-    const float before = static_cast<float>(start) - from, behind = to - static_cast<float>(end);
-    const bool partBefore = before > 0.001, partBehind = behind > 0.001;
-    c.first = partBefore ? start - 1 : start;
-    c.firstWeight = partBefore ? rounded(before * unit / cell) : c.middleWeight;
-    c.last = partBehind ? end : end - 1;
-    c.lastWeight =
-        partBehind ? rounded(std::min({behind, 1.0f, cell}) * double{unit} / cell) : c.middleWeight;
-    if (c.last != c.first) return c;
-    if (aloneInPart && partBehind && !partBefore) c.firstWeight = c.lastWeight;
-    c.lastWeight = 0;
-    return c;
-}
-
-/// The weight of sample i within a cover.
-uint32_t weightAt(const Cover& c, int i) {
-    return i == c.first ? c.firstWeight : i == c.last ? c.lastWeight : c.middleWeight;
-}
-
 template <class T>
 Status area(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     if (src.width < dst.width || src.height < dst.height) return bilinear(pool, src, dst);
     constexpr int channels = sizeof(T);
     const BandRule rule = bands(8);
     const int64_t samples = int64_t{channels} * src.width;
-    const Buf<Cover> columns = Buf<Cover>::alloc(dst.width);
+    const Buf<AreaCover> covers = Buf<AreaCover>::alloc(int64_t{dst.width} + dst.height);
     const Buf<uint32_t> sums = Buf<uint32_t>::alloc(rule.count * samples);
-    if (!columns || !sums) return Status::noMemory;
-    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
-    for (int x = 0; x < dst.width; ++x) columns[x] = coverOf(x, scaleX, src.width, 4096);
+    if (!covers || !sums) return Status::noMemory;
+    AreaCover* const columns = covers.data();
+    AreaCover* const rows = columns + dst.width;
+    areaColumnTable(src.width, dst.width, columns);
+    areaRowTable(src.height, dst.height, rows);
 
     // Rows are summed first: that runs over whole source rows, and 19 + 12 bits still fit the second sum.
     forBands(pool, dst.height, rule, [&](int first, int end, int band) {
         uint32_t* const sum = sums.data() + band * samples;
         for (int y = first; y < end; ++y) {
-            const Cover rows = coverOf(y, scaleY, src.height, 2048, true);
             std::fill_n(sum, samples, 0u);
-            for (int r = rows.first; r <= rows.last; ++r) {
-                const uint32_t weight = weightAt(rows, r);
+            for (int r = rows[y].first; r <= rows[y].last; ++r) {
+                const uint32_t weight = rows[y].weightOf(r);
                 const uint8_t* const s = reinterpret_cast<const uint8_t*>(src.row(r));
                 for (int64_t x = 0; x < samples; ++x) sum[x] += s[x] * weight;
             }
             uint8_t* const out = reinterpret_cast<uint8_t*>(dst.row(y));
             for (int x = 0; x < dst.width; ++x) {
-                const Cover& c = columns[x];
+                const AreaCover& c = columns[x];
                 for (int k = 0; k < channels; ++k) {
                     uint32_t total = sum[channels * c.first + k] * c.firstWeight;
                     uint32_t middle = 0;

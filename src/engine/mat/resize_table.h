@@ -18,6 +18,7 @@ struct ResizeTable {
 
 /// Invalid: a size below 1 or a source beyond 65536.
 Status resizeBilinearTables(MatSize from, MatSize to, ResizeTable& table);
+inline constexpr auto& resizeBilinearTablesC = resizeBilinearTables;  ///< a table serves any channels
 
 /// The same pixels as resizeBilinear. The planes are `channels` times as wide as the images, which have the
 /// sizes of the table.

@@ -113,6 +113,17 @@ void halveRow(const uint16_t* column, int srcWidth, uint8_t* out, int dstWidth) 
     for (int x = std::max(inner, 1); x < dstWidth; ++x) edge(x);
 }
 
+/// Moves each pixel away from the mean of its window, whose sum is high[x] - low[x]. `gain` is that of the
+/// difference 0.
+void expWeightOutputRow(const uint8_t* in, const uint32_t* low, const uint32_t* high, uint32_t reciprocal,
+                        const int32_t* gain, int width, uint8_t* out) {
+    for (int x = 0; x < width; ++x) {
+        const int mean = static_cast<int>((high[x] - low[x]) * reciprocal >> 22);
+        const int d = std::max(in[x] - mean, -25);
+        out[x] = clampU8((in[x] * 128 + d * gain[d]) >> 7);
+    }
+}
+
 }  // namespace
 
 Status blur3Tap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
@@ -206,13 +217,7 @@ Status expWeightFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
     }
     const uint32_t reciprocal = boxReciprocal(radius);
     return forBoxSums<1>(pool, src, radius, [=, &gain](int y, const uint32_t* low, const uint32_t* high) {
-        const uint8_t* const in = src.row(y);
-        uint8_t* const out = dst.row(y);
-        for (int x = 0; x < src.width; ++x) {
-            const int mean = static_cast<int>((high[x] - low[x]) * reciprocal >> 22);
-            const int d = std::max(in[x] - mean, -25);
-            out[x] = clampU8((in[x] * 128 + d * gain[static_cast<size_t>(255 + d)]) >> 7);
-        }
+        expWeightOutputRow(src.row(y), low, high, reciprocal, gain.data() + 255, src.width, dst.row(y));
     });
 }
 

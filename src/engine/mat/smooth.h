@@ -25,6 +25,7 @@ Status pyramidDownC3(QcvParallelPool* pool, Plane<const Bgr> src, Plane<Bgr> dst
 
 /// The rounded mean of 3 x 3 pixels. Edges are mirrored: the pixel outside is the one inside the edge pixel.
 Status mean3x3Band(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
+inline constexpr auto& boxMean3x3Band = mean3x3Band;
 /// The sum of the same window, modulo 2^32, for three interleaved channels: both planes are three times as
 /// wide as the image.
 Status boxSum3x3C3Band(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);

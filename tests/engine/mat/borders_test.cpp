@@ -14,11 +14,16 @@ TEST(Borders, MirrorInBothDirections) {
     EXPECT_EQ(dst.pixels(), (std::vector<uint8_t>{3, 2, 3, 2, 1, 0, 1, 0, 3, 2, 3, 2, 1, 0, 1, 0}));
 }
 
+template <class T>
+void expectMirroredMargins(void (&reflect)(Plane<T>, int, int)) {
+    T row[] = {0, 0, 10, 20, 30, 40, 0, 0, 7};
+    reflect({row + 2, 4, 1, sizeof row}, 2, 2);
+    EXPECT_EQ(std::vector<T>(row, row + 9), (std::vector<T>{30, 20, 10, 20, 30, 40, 30, 20, 7}));
+}
+
 TEST(Borders, MarginsMirrorInPlace) {
-    uint32_t row[] = {0, 0, 10, 20, 30, 40, 0, 0, 7};
-    reflectRowMargins(Plane<uint32_t>{row + 2, 4, 1, sizeof row}, 2, 2);
-    EXPECT_EQ(std::vector<uint32_t>(row, row + 9),
-              (std::vector<uint32_t>{30, 20, 10, 20, 30, 40, 30, 20, 7}));
+    expectMirroredMargins(reflectRowMarginsU8);
+    expectMirroredMargins(reflectRowMarginsU32);
 }
 
 }  // namespace

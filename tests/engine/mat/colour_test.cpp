@@ -64,8 +64,18 @@ TEST(Colour, ComesBackFromLumaAndChroma) {
         }
     };
     convertBgrToYuvFullChroma(pool, src, luma, full);
-    convertYuvToBgr(pool, luma, full, back);
-    expectClose(back, kWidth, 23);
+    for (const auto convert : {convertYuvToBgr, convertYuvToBgrV2}) {
+        back.fill({});
+        convert(pool, luma, full, back);
+        expectClose(back, kWidth, 23);
+    }
+    GuardedPlane<Bgr> part(kWidth, 23, 7);
+    part.fill({});
+    convertYuvToBgrRows(luma, full, part, 5, 9);
+    for (int y = 0; y < 23; ++y) {
+        const Bgr expected = y >= 5 && y < 9 ? back.plane().at(3, y) : Bgr{};
+        EXPECT_TRUE(same(part.plane().at(3, y), expected)) << y;
+    }
     swapChromaPairs(pool, full);
     convertYuvUvToBgr(pool, luma, full, back);
     expectClose(back, kWidth, 23);

@@ -76,7 +76,7 @@ TEST(Convert, TransposeFlipAndRotate) {
     }
     const ImageMat pairs = matrix(1, {1, 2, 3, 4}, kU8C2);
     ImageMat turned = matrix(1, Bytes(4), kU8C2);
-    ASSERT_EQ(matFlip(pairs, turned, 1), Status::ok);
+    ASSERT_EQ(matFlipHoriz(pairs, turned), Status::ok);
     EXPECT_EQ(bytes(turned), (Bytes{3, 4, 1, 2}));
     ASSERT_EQ(rotateMat(nullptr, 90, m, turned), Status::ok);
     EXPECT_EQ(bytes(turned), (Bytes{4, 1, 5, 2, 6, 3}));

@@ -147,8 +147,13 @@ TEST(FloodFill, MeasuresOtherImagesOnTheWay) {
     floodFillCount2(fill, {2, 0}, 6, 8, values, mask, set, coloured);
     EXPECT_EQ(set, 2u);
     EXPECT_EQ(coloured, 3u);
-    floodFillPaint(fill, {0, 0}, 5, 4, pairs, {90, 200});
-    EXPECT_EQ(pairs.plane().at(2, 0).u, 200);
+    uint8_t label = 7;
+    for (const auto paint : {floodFillPaint, floodFillPaintAlt}) {
+        EXPECT_EQ(paint(fill, {0, 0}, label, 4, pairs, {90, label}).area, 3u);
+        EXPECT_EQ(pairs.plane().at(2, 0).u, label++);
+    }
+    EXPECT_EQ(floodFill(fill, {1, 0}, 9, 4).area, 3u);
+    EXPECT_EQ(mask.plane().at(2, 0), 9);
 }
 
 TEST(FloodFill, MeetsEqualColoursInAFixedOrder) {

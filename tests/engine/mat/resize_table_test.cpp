@@ -16,7 +16,7 @@ TEST(ResizeTable, ResizesEveryChannelLikeASinglePlane) {
     for (const test::Size from : {test::Size{1, 1}, {4, 7}, {17, 9}, {640, 3}}) {
         for (const test::Size to : {test::Size{1, 2}, {8, 7}, {17, 9}, {122, 31}, {480, 2}}) {
             ResizeTable table;
-            ASSERT_EQ(resizeBilinearTables({from.width, from.height}, {to.width, to.height}, table),
+            ASSERT_EQ(resizeBilinearTablesC({from.width, from.height}, {to.width, to.height}, table),
                       Status::ok);
             for (const int channels : {1, 3, 5}) {
                 GuardedPlane<uint8_t> src(from.width * channels, from.height),

@@ -18,7 +18,8 @@ TEST(Smooth, EqualsItsKernel) {
     } cases[] = {{blur3Tap, {1, 2, 1}, kBorderReplicate, false},
                  {blur5Tap, {1, 4, 6, 4, 1}, kBorderReplicate, false},
                  {blur7Tap, {8, 28, 56, 72, 56, 28, 8}, kBorderReplicate, true},
-                 {mean3x3Band, {1, 1, 1}, kBorderReflect101, false}};
+                 {mean3x3Band, {1, 1, 1}, kBorderReflect101, false},
+                 {boxMean3x3Band, {1, 1, 1}, kBorderReflect101, false}};
     for (const auto& c : cases) {
         const int taps = static_cast<int>(c.weights.size()), radius = taps / 2;
         for (const test::Size s : test::kTrickySizes) {
