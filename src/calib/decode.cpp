@@ -82,7 +82,7 @@ Status decodeContainer(const void* container, int flip, bool swap, T (&out)[24])
     uint16_t type = 0;
     TOV_TRY(tov::calDataDecodeDoubles(container, r.v, type));
     if (flip == 1) r.flip();
-    if (swap) r.swapCameras();
+    if (swap) calDataSwapCamerasD(r);
     if (type != tov::kSameView && type != tov::kWideTele) return Status::invalid;
     arrange(kPairPlaces, r.v.data(), out);
     return r[0] > kLeastFocal && r[1] > kLeastFocal ? finite(out) : Status::invalid;
@@ -98,11 +98,9 @@ int32_t calDataDecodeDCore(const void* container, int32_t size, int32_t flip, bo
 Status decodeRaw(const uint8_t* blob, bool swap, float (&out)[24]) {
     std::array<float, 29> raw;
     std::memcpy(raw.data(), blob, sizeof raw);
-    PairRecord r;
-    std::copy(raw.begin(), raw.end(), r.v.begin());
-    if (swap) r.swapCameras();
-    arrange(kPairPlaces, r.v.data(), out);
-    const bool seen = std::min({r[0], r[1], r[10], r[11]}) > kLeastFocal;
+    if (swap) tov::calDataSwapCamerasF(raw);
+    arrange(kPairPlaces, raw.data(), out);
+    const bool seen = std::min({raw[0], raw[1], raw[10], raw[11]}) > kLeastFocal;
     return seen ? finite(out) : Status::invalid;
 }
 
@@ -145,7 +143,7 @@ int32_t TOV_GEOMKIT_Decode_sc(const void* container, int32_t size, double* out, 
     if (!out) return status;
     PairRecord r;
     std::copy_n(out, 32, r.v.begin());
-    r.swapCameras();
+    calDataSwapCamerasD(r);
     std::copy_n(r.v.begin(), 32, out);
     return status;
 }

@@ -17,6 +17,10 @@ Status calDataDecodeDoubles(const void* container, std::span<double> out, uint16
 
 /// A segment as it is stored; what `out` has room for behind it becomes 0.
 Status calDataReadSegment(const void* container, std::span<double> out, uint32_t index, size_t& bytes);
+/// The first one whole.
+inline Status calDataReadFirstSegment(const void* container, double (&out)[256], size_t& bytes) {
+    return calDataReadSegment(container, out, 0, bytes);
+}
 
 /// A layout is a list of where each of its values comes from.
 template <size_t N>

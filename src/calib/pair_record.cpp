@@ -8,14 +8,21 @@ namespace tov {
 
 Vec3 angleToVector(const Vec3& degrees) { return vectorFromRotation(rotationFromAngles(degrees, kRecordPi)); }
 
-void PairRecord::swapCameras() {
-    std::swap_ranges(v.begin(), v.begin() + 10, v.begin() + 10);
-    const Vec3 back = scaled(angles(), -1);
+void calDataSwapCamerasD(PairRecord& r) {
+    std::swap_ranges(r.v.begin(), r.v.begin() + 10, r.v.begin() + 10);
+    const Vec3 back = scaled(r.angles(), -1);
     // Some layouts have no angles, only the vector.
     const bool noAngles = back[0] == 0 && back[1] == 0 && back[2] == 0;
-    setRotationVector(noAngles ? Vec3{-v[20], -v[21], -v[22]} : angleToVector(back));
-    setAngles(back);
-    for (size_t i = 26; i < 29; ++i) v[i] = -v[i];
+    r.setRotationVector(noAngles ? Vec3{-r[20], -r[21], -r[22]} : angleToVector(back));
+    r.setAngles(back);
+    for (size_t i = 26; i < 29; ++i) r[i] = -r[i];
+}
+
+void calDataSwapCamerasF(std::array<float, 29>& record) {
+    PairRecord r;
+    std::copy(record.begin(), record.end(), r.v.begin());
+    calDataSwapCamerasD(r);
+    for (size_t i = 0; i < record.size(); ++i) record[i] = static_cast<float>(r[i]);
 }
 
 void PairRecord::flip() {

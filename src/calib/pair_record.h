@@ -33,10 +33,13 @@ struct PairRecord {
     Vec3 angles() const { return {v[23], v[24], v[25]}; }
     void setAngles(const Vec3& degrees) { v[23] = degrees[0], v[24] = degrees[1], v[25] = degrees[2]; }
 
-    void swapCameras();
     /// Half a turn of both cameras about their axes.
     void flip();
 };
+
+/// Makes the second camera the first one. A record of floats has what comes before the flags.
+void calDataSwapCamerasD(PairRecord& record);
+void calDataSwapCamerasF(std::array<float, 29>& record);
 
 /// The rotation vector of three angles in degrees, as calibration records mean them.
 Vec3 angleToVector(const Vec3& degrees);

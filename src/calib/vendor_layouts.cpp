@@ -111,17 +111,25 @@ int32_t arrangeDepth(const void* segment, int32_t size, const Places<N>& layout,
     return TOV_OK;
 }
 
-/// The same from a container's first segment.
-template <size_t N>
-int32_t arrangeFirstSegment(const void* container, int32_t size, const Places<N>& layout, float* out,
-                            uint32_t* count, bool zerosMayFollow = false) {
+int32_t calDataTofToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
+    return arrangeDepth(segment, size, kTimeOfFlight, out, count);
+}
+int32_t calDataRgbdV2ToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
+    return arrangeDepth(segment, size, kPairWithOddOrders, out, count);
+}
+int32_t calDataRgbdV2F30ToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
+    return arrangeDepth(segment, size, kCalibrationData, out, count);
+}
+
+/// Fills a record from a container's first segment.
+int32_t fromContainer(const void* container, int32_t size, decltype(calDataTofToRecord)& fill, float* out,
+                      uint32_t* count, bool zerosMayFollow = false) {
     if (!container || size != tov::kContainerSize) return TOV_INVALID;
-    double segment[tov::kContainerSize / sizeof(double)] = {};
+    double segment[tov::kContainerSize / sizeof(double)];
     size_t bytes = 0;
-    const Status status = tov::calDataReadSegment(container, segment, 0, bytes);
+    const Status status = tov::calDataReadFirstSegment(container, segment, bytes);
     if (status != Status::ok) return code(status);
-    if (zerosMayFollow) bytes = sizeof segment;
-    return arrangeDepth(segment, static_cast<int32_t>(bytes), layout, out, count);
+    return fill(segment, static_cast<int32_t>(zerosMayFollow ? sizeof segment : bytes), out, count);
 }
 
 // ---- versions ----
@@ -170,20 +178,20 @@ int32_t TOV_GEOMKIT_Decode_V3(const void* container, int32_t, uint32_t mode, voi
 }
 
 int32_t TOV_GEOMKIT_Decode_RGBD_TOF(const void* container, int32_t size, float* out, uint32_t* count) {
-    return arrangeFirstSegment(container, size, kTimeOfFlight, out, count);
+    return fromContainer(container, size, calDataTofToRecord, out, count);
 }
 int32_t TOV_GEOMKIT_Decode_RGBD_TOF_ZQ(const void* segment, int32_t size, float* out, uint32_t* count) {
-    return arrangeDepth(segment, size, kTimeOfFlight, out, count);
+    return calDataTofToRecord(segment, size, out, count);
 }
 int32_t TOV_GEOMKIT_DecodeF_RGBD_V2(const void* container, int32_t size, float* out, uint32_t* count) {
-    return arrangeFirstSegment(container, size, kPairWithOddOrders, out, count);
+    return fromContainer(container, size, calDataRgbdV2ToRecord, out, count);
 }
 int32_t TOV_GEOMKIT_DecodeF_RGBD_V2_ZQ(const void* segment, int32_t size, float* out, uint32_t* count) {
-    return arrangeDepth(segment, size, kPairWithOddOrders, out, count);
+    return calDataRgbdV2ToRecord(segment, size, out, count);
 }
 int32_t TOV_GEOMKIT_DecodeF_RGBD_V2_F30(const void* container, int32_t size, _tagCALIBRATIONDATA* out) {
-    return arrangeFirstSegment(container, size, kCalibrationData, out ? out->v : nullptr, nullptr, true);
+    return fromContainer(container, size, calDataRgbdV2F30ToRecord, out ? out->v : nullptr, nullptr, true);
 }
 int32_t TOV_GEOMKIT_DecodeF_RGBD_V2_F30_ZQ(const void* segment, int32_t size, _tagCALIBRATIONDATA* out) {
-    return arrangeDepth(segment, size, kCalibrationData, out ? out->v : nullptr, nullptr);
+    return calDataRgbdV2F30ToRecord(segment, size, out ? out->v : nullptr, nullptr);
 }
