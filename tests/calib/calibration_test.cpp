@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -141,6 +142,17 @@ TEST(Calibration, PairsOfEveryOrigin) {
         EXPECT_EQ(TOV_GEOMKIT_DecodeD(stored.data(), kContainerSize, &d), 2) << at;
         EXPECT_EQ(d.v[20], 1500);
     }
+}
+
+TEST(Calibration, TablesOfADepthRecord) {
+    double record[64], first[10], second[10];
+    std::iota(record, record + 64, 0.0);
+    ASSERT_EQ(TOV_GEOMKIT_GetDistortionTable(record, first, second), 0);
+    EXPECT_EQ(first[0], 18);
+    EXPECT_EQ(first[9], 27);
+    EXPECT_EQ(second[0], 46);
+    EXPECT_EQ(second[9], 55);
+    EXPECT_EQ(TOV_GEOMKIT_GetDistortionTable(record, first, nullptr), 2);
 }
 
 TEST(Calibration, RawFloats) {

@@ -63,6 +63,21 @@ TEST(Container, SegmentsComeBackAsTheyWere) {
     TovCalibDataDecomposerUninit(nullptr);
 }
 
+TEST(Container, ReadsInItsOwnOrderWithTheSumOfItsBytes) {
+    const Bytes payload = counting(300);  // from 1 to 255, then from 0 on
+    Bytes stored = container(payload);
+    TovEncryptCalibData(stored.data());
+    EXPECT_TRUE(std::equal(payload.begin(), payload.end(), stored.begin()));
+    const uint16_t sum = TovCalibGetCheckSum16(payload.data(), 300);
+    EXPECT_EQ(sum, 255 * 256 / 2 + 44 * 45 / 2);
+    EXPECT_EQ(stored[2030] << 8 | stored[2031], sum);
+    EXPECT_EQ(TovCalibGetCheckSum16(payload.data(), 0), 0);
+    const Bytes most(300, 255);
+    EXPECT_EQ(TovCalibGetCheckSum16(most.data(), 300), 300 * 255 - 65536);
+    EXPECT_EQ(TovIsDeviceBigEndian(), stored[2037]);
+    EXPECT_EQ(TovCalibUtils_IsDeviceBigEndian(), stored[2037]);
+}
+
 TEST(Container, DirectoriesThatCantBeAreRefused) {
     const struct {
         int at;

@@ -107,6 +107,32 @@ TEST(Encode, MakersOwnParameters) {
     expectNear(encoded(6, Bytes(input.begin() + 740, input.begin() + 1252)), 0, expected);
 }
 
+TEST(Encode, EachMakersFunctionWritesItsLayout) {
+    const struct {
+        uint32_t layout;
+        int32_t size;
+        decltype(&TOV_GEOMKIT_Encode4Norvik) encode;
+    } cases[] = {{1, 528, TOV_GEOMKIT_Encode4Norvik},          {2, 512, TOV_GEOMKIT_Encode4OEM_Quarro},
+                 {3, 512, TOV_GEOMKIT_Encode4OEM_Tesk},        {4, 1675, TOV_GEOMKIT_Encode4OEM_Pelar},
+                 {4, 1675, TOV_GEOMKIT_Encode4OEM_Pelar_1675}, {4, 2450, TOV_GEOMKIT_Encode4OEM_Pelar_2450},
+                 {4, 3102, TOV_GEOMKIT_Encode4OEM_Pelar_3102}, {4, 3690, TOV_GEOMKIT_Encode4OEM_Pelar_3690},
+                 {4, 3946, TOV_GEOMKIT_Encode4OEM_Pelar_3946}, {4, 4257, TOV_GEOMKIT_Encode4OEM_Pelar_4257},
+                 {5, 2300, TOV_GEOMKIT_Encode4OEM_Vardane},    {6, 512, TOV_GEOMKIT_Encode4OEM_Tovalin}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.size);
+        Bytes input(static_cast<size_t>(c.size)), named(kContainerSize), numbered(named);
+        for (size_t i = 0; i < input.size(); ++i) input[i] = static_cast<uint8_t>(i % 61);
+        EXPECT_EQ(c.encode(input.data(), c.size, named.data(), kContainerSize), 0);
+        EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(c.layout, input.data(), c.size, numbered.data(), kContainerSize), 0);
+        EXPECT_TRUE(named == numbered);
+        EXPECT_EQ(c.encode(input.data(), c.size - 1, named.data(), kContainerSize), 2);
+    }
+    const Bytes input(5000);
+    Bytes out(kContainerSize);
+    EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(7, input.data(), 512, out.data(), kContainerSize), 2);
+    EXPECT_EQ(TOV_GEOMKIT_Encode4OEM(4, input.data(), 5000, out.data(), kContainerSize), 2);
+}
+
 TEST(Encode, LongFormOfThePackedLayout) {
     Bytes input(3690), stored(kContainerSize);
     put<int32_t>(input, 1572, {3000, 4000});
@@ -120,6 +146,11 @@ TEST(Encode, LongFormOfThePackedLayout) {
     expectNear(r, 0, {55,   1000, 0,    3000, 3001, 2000, 1500, 0,   0.1, 0.2,  0.3, 4000,
                       3000, 1500, 1501, 800,  600,  0,    0.4,  0.5, 0.6, 1600, 1200});
     expectNear(r, 23, {0, 1, 0, -1, 0, 0, 0, 0, 1, 0, 0, 90, -10, -20, -30, 0, 0, 0, 0, 5000, 0});
+    for (const auto encode : {TOV_GEOMKIT_Encode4OEM_64_Pelar, TOV_GEOMKIT_Encode4OEM_64_Pelar_3690}) {
+        Bytes same(kContainerSize);
+        ASSERT_EQ(encode(input.data(), 3690, same.data(), kContainerSize), 0);
+        EXPECT_TRUE(same == stored);
+    }
     EXPECT_EQ(TOV_GEOMKIT_Encode4OEM_64(3, input.data(), 3690, stored.data(), kContainerSize), 2);
     EXPECT_EQ(TOV_GEOMKIT_Encode4OEM_64(4, input.data(), 3689, stored.data(), kContainerSize), 1);
 
