@@ -19,46 +19,37 @@ TOV_API uint32_t kfvideomskd_YUV2RGB(uint32_t yuv, uint32_t* rgb);
 TOV_API uint32_t kfvideomskd_RGB2YUV(uint32_t rgb, uint32_t* yuv);
 TOV_API void kfvideomskd_RGB2Y(int32_t r, int32_t g, int32_t b, uint8_t* luma);
 
-/*
- * X(name, layout), in one plane:
- *   YUV     Y, U, V for every pixel
- *   UYVY, YUYV, Y1VY0U, YYUV  two pixels share U and V, in the order of the name
- *   Y8U4V4  eight times Y, four times U, four times V
- * and in several, Y first:
- *   YUV420LP, YUV422LP  pairs U, V;  YUV420VU  pairs V, U
- *   YUV444Planar, YUV422Planar, YUV420Planar  a plane each
- */
-#define MSKD_PACKED_LAYOUTS(X) X(YUV) X(UYVY) X(YUYV) X(Y1VY0U) X(YYUV) X(Y8U4V4)
-#define MSKD_PLANAR_LAYOUTS(X) \
-    X(YUV420LP) X(YUV420VU) X(YUV422LP) X(YUV444Planar) X(YUV422Planar) X(YUV420Planar)
+typedef void MskdConvert(const uint8_t* source, int32_t sourcePitch, uint8_t* destination,
+                         int32_t destinationPitch, int32_t width, int32_t height);
+/* Planes come in the order Y, U, V, or Y and then both. */
+typedef void MskdToPlanes(const uint8_t* source, int32_t sourcePitch, uint8_t* const* planes,
+                          const uint32_t* pitches, int32_t width, int32_t height);
+typedef void MskdFromPlanes(const uint8_t* const* planes, const uint32_t* pitches, uint8_t* destination,
+                            int32_t destinationPitch, int32_t width, int32_t height);
 
-#define MSKD_BYTES_TO_BYTES(name)                                                                     \
-    TOV_API void kfvideomskd_##name(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, \
-                                    int32_t destinationPitch, int32_t width, int32_t height)
-#define MSKD_TO_PLANES(name)                                                                            \
-    TOV_API void kfvideomskd_##name(const uint8_t* source, int32_t sourcePitch, uint8_t* const* planes, \
-                                    const uint32_t* pitches, int32_t width, int32_t height)
-#define MSKD_FROM_PLANES(name)                                                                     \
-    TOV_API void kfvideomskd_##name(const uint8_t* const* planes, const uint32_t* pitches,         \
-                                    uint8_t* destination, int32_t destinationPitch, int32_t width, \
-                                    int32_t height)
+/* Y, U, V for every pixel. */
+TOV_API MskdConvert kfvideomskd_BGRIMG2YUV, kfvideomskd_YUVIMG2BGR;
+/* Two pixels share U and V, in the order of the name. */
+TOV_API MskdConvert kfvideomskd_BGRIMG2UYVY, kfvideomskd_UYVYIMG2BGR;
+TOV_API MskdConvert kfvideomskd_BGRIMG2YUYV, kfvideomskd_YUYVIMG2BGR;
+TOV_API MskdConvert kfvideomskd_BGRIMG2Y1VY0U, kfvideomskd_Y1VY0UIMG2BGR;
+TOV_API MskdConvert kfvideomskd_BGRIMG2YYUV, kfvideomskd_YYUVIMG2BGR;
+/* Eight times Y, four times U, four times V. */
+TOV_API MskdConvert kfvideomskd_BGRIMG2Y8U4V4, kfvideomskd_Y8U4V4IMG2BGR;
 
-#define MSKD_DECLARE_PACKED(layout)       \
-    MSKD_BYTES_TO_BYTES(BGRIMG2##layout); \
-    MSKD_BYTES_TO_BYTES(layout##IMG2BGR);
-#define MSKD_DECLARE_PLANAR(layout)  \
-    MSKD_TO_PLANES(BGRIMG2##layout); \
-    MSKD_FROM_PLANES(layout##IMG2BGR);
-MSKD_PACKED_LAYOUTS(MSKD_DECLARE_PACKED)
-MSKD_PLANAR_LAYOUTS(MSKD_DECLARE_PLANAR)
+/* Two planes: the second one has pairs U, V, or V, U for YUV420VU. */
+TOV_API MskdToPlanes kfvideomskd_BGRIMG2YUV420LP, kfvideomskd_BGRIMG2YUV420VU, kfvideomskd_BGRIMG2YUV422LP;
+TOV_API MskdFromPlanes kfvideomskd_YUV420LPIMG2BGR, kfvideomskd_YUV420VUIMG2BGR, kfvideomskd_YUV422LPIMG2BGR;
+/* Three planes. */
+TOV_API MskdToPlanes kfvideomskd_BGRIMG2YUV444Planar, kfvideomskd_BGRIMG2YUV422Planar,
+    kfvideomskd_BGRIMG2YUV420Planar;
+TOV_API MskdFromPlanes kfvideomskd_YUV444PlanarIMG2BGR, kfvideomskd_YUV422PlanarIMG2BGR,
+    kfvideomskd_YUV420PlanarIMG2BGR;
 
 /* Luma alone, 16-bit colours, and R and B exchanged. */
-MSKD_BYTES_TO_BYTES(BGRIMG2Y);
-MSKD_BYTES_TO_BYTES(BGRIMG2RGB565);
-MSKD_BYTES_TO_BYTES(RGBIMG2RGB565);
-MSKD_BYTES_TO_BYTES(RGB565IMG2BGR);
-MSKD_BYTES_TO_BYTES(BGRIMG2RGB);
-MSKD_BYTES_TO_BYTES(RGBIMG2BGR);
+TOV_API MskdConvert kfvideomskd_BGRIMG2Y;
+TOV_API MskdConvert kfvideomskd_BGRIMG2RGB565, kfvideomskd_RGBIMG2RGB565, kfvideomskd_RGB565IMG2BGR;
+TOV_API MskdConvert kfvideomskd_BGRIMG2RGB, kfvideomskd_RGBIMG2BGR;
 
 TOV_C_END
 

@@ -131,47 +131,57 @@ void kfvideomskd_RGB2Y(int32_t r, int32_t g, int32_t b, uint8_t* luma) {
     *luma = static_cast<uint8_t>((19235 * g + 9798 * r + 3736 * b + 16384) >> 15);
 }
 
-#define DEFINE_PACKED(layout)                                                                            \
-    void kfvideomskd_BGRIMG2##layout(const uint8_t* source, int32_t sourcePitch, uint8_t* destination,   \
-                                     int32_t destinationPitch, int32_t width, int32_t height) {          \
-        const auto pitch = static_cast<uint32_t>(destinationPitch);                                      \
-        fromBgr<k##layout>(source, sourcePitch, &destination, &pitch, width, height);                    \
-    }                                                                                                    \
-    void kfvideomskd_##layout##IMG2BGR(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, \
-                                       int32_t destinationPitch, int32_t width, int32_t height) {        \
-        const auto pitch = static_cast<uint32_t>(sourcePitch);                                           \
-        toBgrImage<k##layout>(&source, &pitch, destination, destinationPitch, width, height);            \
+// Both directions of a layout: from B, G, R and back.
+#define PACKED(layout, there, back)                                                                        \
+    void there(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, int32_t destinationPitch, \
+               int32_t width, int32_t height) {                                                            \
+        const auto pitch = static_cast<uint32_t>(destinationPitch);                                        \
+        fromBgr<layout>(source, sourcePitch, &destination, &pitch, width, height);                         \
+    }                                                                                                      \
+    void back(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, int32_t destinationPitch,  \
+              int32_t width, int32_t height) {                                                             \
+        const auto pitch = static_cast<uint32_t>(sourcePitch);                                             \
+        toBgrImage<layout>(&source, &pitch, destination, destinationPitch, width, height);                 \
     }
-#define DEFINE_PLANAR(layout)                                                                            \
-    void kfvideomskd_BGRIMG2##layout(const uint8_t* source, int32_t sourcePitch, uint8_t* const* planes, \
-                                     const uint32_t* pitches, int32_t width, int32_t height) {           \
-        fromBgr<k##layout>(source, sourcePitch, planes, pitches, width, height);                         \
-    }                                                                                                    \
-    void kfvideomskd_##layout##IMG2BGR(const uint8_t* const* planes, const uint32_t* pitches,            \
-                                       uint8_t* destination, int32_t destinationPitch, int32_t width,    \
-                                       int32_t height) {                                                 \
-        toBgrImage<k##layout>(planes, pitches, destination, destinationPitch, width, height);            \
+#define PLANAR(layout, there, back)                                                                         \
+    void there(const uint8_t* source, int32_t sourcePitch, uint8_t* const* planes, const uint32_t* pitches, \
+               int32_t width, int32_t height) {                                                             \
+        fromBgr<layout>(source, sourcePitch, planes, pitches, width, height);                               \
+    }                                                                                                       \
+    void back(const uint8_t* const* planes, const uint32_t* pitches, uint8_t* destination,                  \
+              int32_t destinationPitch, int32_t width, int32_t height) {                                    \
+        toBgrImage<layout>(planes, pitches, destination, destinationPitch, width, height);                  \
     }
-MSKD_PACKED_LAYOUTS(DEFINE_PACKED)
-MSKD_PLANAR_LAYOUTS(DEFINE_PLANAR)
+PACKED(kYUV, kfvideomskd_BGRIMG2YUV, kfvideomskd_YUVIMG2BGR)
+PACKED(kUYVY, kfvideomskd_BGRIMG2UYVY, kfvideomskd_UYVYIMG2BGR)
+PACKED(kYUYV, kfvideomskd_BGRIMG2YUYV, kfvideomskd_YUYVIMG2BGR)
+PACKED(kY1VY0U, kfvideomskd_BGRIMG2Y1VY0U, kfvideomskd_Y1VY0UIMG2BGR)
+PACKED(kYYUV, kfvideomskd_BGRIMG2YYUV, kfvideomskd_YYUVIMG2BGR)
+PACKED(kY8U4V4, kfvideomskd_BGRIMG2Y8U4V4, kfvideomskd_Y8U4V4IMG2BGR)
+PLANAR(kYUV420LP, kfvideomskd_BGRIMG2YUV420LP, kfvideomskd_YUV420LPIMG2BGR)
+PLANAR(kYUV420VU, kfvideomskd_BGRIMG2YUV420VU, kfvideomskd_YUV420VUIMG2BGR)
+PLANAR(kYUV422LP, kfvideomskd_BGRIMG2YUV422LP, kfvideomskd_YUV422LPIMG2BGR)
+PLANAR(kYUV444Planar, kfvideomskd_BGRIMG2YUV444Planar, kfvideomskd_YUV444PlanarIMG2BGR)
+PLANAR(kYUV422Planar, kfvideomskd_BGRIMG2YUV422Planar, kfvideomskd_YUV422PlanarIMG2BGR)
+PLANAR(kYUV420Planar, kfvideomskd_BGRIMG2YUV420Planar, kfvideomskd_YUV420PlanarIMG2BGR)
 
-#define BYTES_TO_BYTES(name)                                                                  \
-    void kfvideomskd_##name(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, \
-                            int32_t destinationPitch, int32_t width, int32_t height)
+#define BYTES_TO_BYTES(name)                                                                              \
+    void name(const uint8_t* source, int32_t sourcePitch, uint8_t* destination, int32_t destinationPitch, \
+              int32_t width, int32_t height)
 
-BYTES_TO_BYTES(BGRIMG2Y) {
+BYTES_TO_BYTES(kfvideomskd_BGRIMG2Y) {
     eachPixel(source, sourcePitch, 3, destination, destinationPitch, 1, width, height,
               [](const uint8_t* p, uint8_t* out) { *out = static_cast<uint8_t>(termsOf(load(p)).luma); });
 }
-BYTES_TO_BYTES(BGRIMG2RGB565) {
+BYTES_TO_BYTES(kfvideomskd_BGRIMG2RGB565) {
     eachPixel(source, sourcePitch, 3, destination, destinationPitch, 2, width, height,
               [](const uint8_t* p, uint8_t* out) { to565(out, p[2], p[1], p[0]); });
 }
-BYTES_TO_BYTES(RGBIMG2RGB565) {
+BYTES_TO_BYTES(kfvideomskd_RGBIMG2RGB565) {
     eachPixel(source, sourcePitch, 3, destination, destinationPitch, 2, width, height,
               [](const uint8_t* p, uint8_t* out) { to565(out, p[0], p[1], p[2]); });
 }
-BYTES_TO_BYTES(RGB565IMG2BGR) {
+BYTES_TO_BYTES(kfvideomskd_RGB565IMG2BGR) {
     eachPixel(source, sourcePitch, 2, destination, destinationPitch, 3, width, height,
               [](const uint8_t* p, uint8_t* out) {
                   const int value = p[0] | p[1] << 8;
@@ -180,12 +190,12 @@ BYTES_TO_BYTES(RGB565IMG2BGR) {
                          static_cast<uint8_t>(value >> 8 & 0xF8)});
               });
 }
-BYTES_TO_BYTES(BGRIMG2RGB) {
+BYTES_TO_BYTES(kfvideomskd_BGRIMG2RGB) {
     eachPixel(source, sourcePitch, 3, destination, destinationPitch, 3, width, height,
               [](const uint8_t* p, uint8_t* out) {
                   store(out, {p[2], p[1], p[0]});
               });
 }
-BYTES_TO_BYTES(RGBIMG2BGR) {
+BYTES_TO_BYTES(kfvideomskd_RGBIMG2BGR) {
     kfvideomskd_BGRIMG2RGB(source, sourcePitch, destination, destinationPitch, width, height);
 }

@@ -7,7 +7,7 @@ namespace {
 
 using namespace tov::skin;
 
-using Pack = void (*)(const uint8_t*, int32_t, uint8_t*, int32_t, int32_t, int32_t);
+using Pack = MskdConvert*;
 
 /// Between formats of one plane with colours on one side.
 Pack packerOf(int64_t from, int64_t to) {

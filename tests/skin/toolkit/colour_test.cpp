@@ -14,12 +14,12 @@ using Bytes = std::vector<uint8_t>;
 
 struct PackedPair {
     const char* name;
-    decltype(&kfvideomskd_BGRIMG2YUV) there, back;
+    MskdConvert *there, *back;
 };
 struct PlanarPair {
     const char* name;
-    decltype(&kfvideomskd_BGRIMG2YUV420LP) there;
-    decltype(&kfvideomskd_YUV420LPIMG2BGR) back;
+    MskdToPlanes* there;
+    MskdFromPlanes* back;
 };
 
 void expectColour(const Bytes& image, int width, int height, const uint8_t* colour, const std::string& name) {
@@ -39,10 +39,19 @@ void expectColour(const Bytes& image, int width, int height, const uint8_t* colo
 
 TEST(SkinColour, UniformColoursSurviveEveryLayout) {
     const uint8_t colours[][3] = {{255, 255, 255}, {0, 0, 0}, {60, 120, 190}, {200, 90, 30}};
-#define PACKED(layout) {#layout, kfvideomskd_BGRIMG2##layout, kfvideomskd_##layout##IMG2BGR},
-#define PLANAR(layout) {#layout, kfvideomskd_BGRIMG2##layout, kfvideomskd_##layout##IMG2BGR},
-    const PackedPair packed[] = {MSKD_PACKED_LAYOUTS(PACKED)};
-    const PlanarPair planar[] = {MSKD_PLANAR_LAYOUTS(PLANAR)};
+    const PackedPair packed[] = {{"YUV", kfvideomskd_BGRIMG2YUV, kfvideomskd_YUVIMG2BGR},
+                                 {"UYVY", kfvideomskd_BGRIMG2UYVY, kfvideomskd_UYVYIMG2BGR},
+                                 {"YUYV", kfvideomskd_BGRIMG2YUYV, kfvideomskd_YUYVIMG2BGR},
+                                 {"Y1VY0U", kfvideomskd_BGRIMG2Y1VY0U, kfvideomskd_Y1VY0UIMG2BGR},
+                                 {"YYUV", kfvideomskd_BGRIMG2YYUV, kfvideomskd_YYUVIMG2BGR},
+                                 {"Y8U4V4", kfvideomskd_BGRIMG2Y8U4V4, kfvideomskd_Y8U4V4IMG2BGR}};
+    const PlanarPair planar[] = {
+        {"YUV420LP", kfvideomskd_BGRIMG2YUV420LP, kfvideomskd_YUV420LPIMG2BGR},
+        {"YUV420VU", kfvideomskd_BGRIMG2YUV420VU, kfvideomskd_YUV420VUIMG2BGR},
+        {"YUV422LP", kfvideomskd_BGRIMG2YUV422LP, kfvideomskd_YUV422LPIMG2BGR},
+        {"YUV444Planar", kfvideomskd_BGRIMG2YUV444Planar, kfvideomskd_YUV444PlanarIMG2BGR},
+        {"YUV422Planar", kfvideomskd_BGRIMG2YUV422Planar, kfvideomskd_YUV422PlanarIMG2BGR},
+        {"YUV420Planar", kfvideomskd_BGRIMG2YUV420Planar, kfvideomskd_YUV420PlanarIMG2BGR}};
     for (const auto& colour : colours) {
         Bytes source;
         for (int i = 0; i < kWidth * kHeight; ++i) source.insert(source.end(), colour, colour + 3);
@@ -71,7 +80,7 @@ TEST(SkinColour, BytesStandInTheOrderOfTheName) {
     // Pixels of one chroma and two lumas: gray 40, gray 200.
     const uint8_t source[] = {40, 40, 40, 200, 200, 200};
     const struct {
-        decltype(&kfvideomskd_BGRIMG2YUV) convert;
+        MskdConvert* convert;
         Bytes expected;
     } cases[] = {{kfvideomskd_BGRIMG2UYVY, {128, 40, 128, 200}},
                  {kfvideomskd_BGRIMG2YUYV, {40, 128, 200, 128}},
@@ -110,6 +119,17 @@ TEST(SkinColour, SixteenBitsKeepTheirHighBits) {
     EXPECT_EQ(back[0], 248);
     EXPECT_EQ(back[1], 128);
     EXPECT_EQ(back[2], 8);
+
+    uint8_t rgb[3], same[2], luma;
+    kfvideomskd_BGRIMG2RGB(bgr, 3, rgb, 3, 1, 1);
+    EXPECT_EQ(rgb[0], 9);
+    kfvideomskd_RGBIMG2RGB565(rgb, 3, same, 2, 1, 1);
+    EXPECT_EQ(same[0] | same[1] << 8, packed[0] | packed[1] << 8);
+    kfvideomskd_RGBIMG2BGR(rgb, 3, back, 3, 1, 1);
+    EXPECT_EQ(back[0], 255);
+    const uint8_t red[] = {0, 0, 255};
+    kfvideomskd_BGRIMG2Y(red, 3, &luma, 1, 1, 1);
+    EXPECT_EQ(luma, 76);
 }
 
 }  // namespace
