@@ -58,8 +58,8 @@ void track(benchmark::State& state) {
     for (auto _ : state) {
         std::copy_n(start, count, end);
         TrackingPyramid main, aux;
-        (void)main.build(pool(), luma(shot().main), true);
-        (void)aux.build(pool(), luma(shot().aux), false);
+        (void)main.buildPaddedPyramid(pool(), luma(shot().main), true);
+        (void)aux.buildPaddedPyramid(pool(), luma(shot().aux), false);
         pyrLKTrack(pool(), main, aux, {}, start, count, end, found);
         benchmark::ClobberMemory();
     }

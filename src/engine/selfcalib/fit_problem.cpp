@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace tov {
 namespace {
@@ -45,17 +46,24 @@ Mat3 derivative(const FitProblem& problem, const Vector& full, size_t by) {
     return d;
 }
 
-/// Solves for a matrix that is symmetric and positive definite: it needs no pivots.
-Vector solve(NormalEquations e) {
+/// Leaves U in the matrix, and L below its diagonal of ones. The matrix is symmetric and positive definite:
+/// it needs no pivots.
+void luDecompose(NormalEquations& e) {
     const auto n = static_cast<size_t>(e.size);
     auto& a = e.matrix;
-    Vector& b = e.down;
     for (size_t j = 0; j < n; ++j)
         for (size_t i = j + 1; i < n; ++i) {
-            const double factor = a[i][j] / a[j][j];
-            for (size_t k = j; k < n; ++k) a[i][k] -= factor * a[j][k];
-            b[i] -= factor * b[j];
+            a[i][j] /= a[j][j];
+            for (size_t k = j + 1; k < n; ++k) a[i][k] -= a[i][j] * a[j][k];
         }
+}
+
+Vector luSolve(const NormalEquations& e) {
+    const auto n = static_cast<size_t>(e.size);
+    const auto& a = e.matrix;
+    Vector b = e.down;
+    for (size_t i = 0; i < n; ++i)
+        for (size_t j = 0; j < i; ++j) b[i] -= a[i][j] * b[j];
     for (size_t i = n; i-- > 0;) {
         for (size_t j = i + 1; j < n; ++j) b[i] -= a[i][j] * b[j];
         b[i] /= a[i][i];
@@ -65,7 +73,8 @@ Vector solve(NormalEquations e) {
 
 Vector next(const Vector& now, NormalEquations e, double damping) {
     for (size_t k = 0; k < static_cast<size_t>(e.size); ++k) e.matrix[k][k] *= 1 + damping;
-    const Vector step = solve(e);
+    luDecompose(e);
+    const Vector step = luSolve(e);
     Vector p = now;
     for (size_t k = 0; k < static_cast<size_t>(e.size); ++k) p[static_cast<size_t>(e.kept[k])] += step[k];
     return p;
@@ -175,41 +184,36 @@ FitResidual lmFit(FitProblem& problem, const double* bound) {
     return {before, std::sqrt(error / count)};
 }
 
-}  // namespace
-
-FitProblem::FitProblem(const PointMatch* m, int n, MatSize frame, double focal, bool oneFocal)
-    : shared(oneFocal), matches(m), count(n), model(frame), start(model.aligned(focal)), now(start) {}
-
-Vector FitProblem::full(const Vector& p) const {
-    return shared ? Vector{p[0], p[1], p[2], p[3], p[4], p[5], p[5], 1, 1} : p;
-}
-
-double FitProblem::error(const Vector& p) const {
-    const Mat3 f = model.fundamental(full(p)), turned = transposed(f);
+/// The sum of the matches' squared residuals. It is all the error that six parameters have.
+double rectResidualsShared(const FitProblem& problem, const Vector& p) {
+    const Mat3 f = problem.model.fundamental(problem.full(p)), turned = transposed(f);
     double sum = 0;
-    for (int i = 0; i < count; ++i) {
-        const double d = Sampson(f, turned, matches[i]).distance();
+    for (int i = 0; i < problem.count; ++i) {
+        const double d = Sampson(f, turned, problem.matches[i]).distance();
         sum += d * d;
     }
-    if (!shared)
-        for (size_t k = 0; k < p.size(); ++k) sum += kPrior * (p[k] - start[k]) * (p[k] - start[k]);
     return sum;
 }
 
-NormalEquations linearise(const FitProblem& problem) {
-    NormalEquations e{};
-    e.size = problem.size();
+/// The same with a residual for each of the nine parameters.
+double rectResidualsFull(const FitProblem& problem, const Vector& p) {
+    double sum = rectResidualsShared(problem, p);
+    for (size_t k = 0; k < p.size(); ++k) {
+        const double moved = p[k] - problem.start[k];
+        sum += kPrior * moved * moved;
+    }
+    return sum;
+}
+
+/// Adds what the matches' residuals and their derivatives contribute to the equations.
+void rectJacobianShared(const FitProblem& problem, NormalEquations& e) {
     const auto n = static_cast<size_t>(e.size);
     const Vector now = problem.full(problem.now);
     const Mat3 f = problem.model.fundamental(now), turned = transposed(f);
     std::array<Mat3, StereoModel::parameterCount> by, byTurned;
     for (size_t k = 0; k < n; ++k) {
-        e.kept[k] = static_cast<int>(k);
         by[k] = derivative(problem, now, k);
         byTurned[k] = transposed(by[k]);
-        if (problem.shared) continue;
-        e.matrix[k][k] = kPrior;
-        e.down[k] = kPrior * (problem.start[k] - problem.now[k]);
     }
     for (int i = 0; i < problem.count; ++i) {
         const Sampson s(f, turned, problem.matches[i]);
@@ -224,6 +228,36 @@ NormalEquations linearise(const FitProblem& problem) {
             for (size_t j = 0; j < row.size(); ++j) e.matrix[k][j] += row[k] * row[j];
         }
     }
+}
+
+/// The same with those of the parameters.
+void rectJacobianFull(const FitProblem& problem, NormalEquations& e) {
+    for (size_t k = 0; k < e.matrix.size(); ++k) {
+        e.matrix[k][k] += kPrior;
+        e.down[k] += kPrior * (problem.start[k] - problem.now[k]);
+    }
+    rectJacobianShared(problem, e);
+}
+
+}  // namespace
+
+FitProblem::FitProblem(const PointMatch* m, int n, MatSize frame, double focal, bool oneFocal)
+    : shared(oneFocal), matches(m), count(n), model(frame), start(model.aligned(focal)), now(start) {}
+
+Vector FitProblem::full(const Vector& p) const { return shared ? StereoModel::fromShared(p) : p; }
+
+double FitProblem::error(const Vector& p) const {
+    return shared ? rectResidualsShared(*this, p) : rectResidualsFull(*this, p);
+}
+
+NormalEquations linearise(const FitProblem& problem) {
+    NormalEquations e{};
+    e.size = problem.size();
+    std::iota(e.kept.begin(), e.kept.end(), 0);
+    if (problem.shared)
+        rectJacobianShared(problem, e);
+    else
+        rectJacobianFull(problem, e);
     pruneWeakParameters(e);
     return e;
 }

@@ -103,8 +103,8 @@ Status followTwice(QcvParallelPool* pool, Plane<const uint8_t> first, Plane<cons
                    const AgreementRule& rule, Tracks& tracks) {
     std::copy(tracks.start.begin(), tracks.start.end(), tracks.end.begin());
     TrackingPyramid from, to;
-    TOV_TRY(from.build(pool, first, true));
-    TOV_TRY(to.build(pool, second, false));
+    TOV_TRY(from.buildPaddedPyramid(pool, first, true));
+    TOV_TRY(to.buildPaddedPyramid(pool, second, false));
     pyrLKTrack(pool, from, to, {}, tracks.start.data(), tracks.count(), tracks.end.data(),
                tracks.found.data());
     return confirm(pool, from, to, rule, tracks);

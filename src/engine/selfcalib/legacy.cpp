@@ -175,8 +175,8 @@ Status legacyTrackPoints(QcvParallelPool* pool, Plane<const uint8_t> main, Plane
         fresh.end[i] = {grid[i].x - static_cast<float>(shift.x), grid[i].y - static_cast<float>(shift.y)};
     }
     TrackingPyramid from, to;
-    TOV_TRY(from.build(pool, main, true));
-    TOV_TRY(to.build(pool, aux, false));
+    TOV_TRY(from.buildPaddedPyramid(pool, main, true));
+    TOV_TRY(to.buildPaddedPyramid(pool, aux, false));
     pyrLKTrack(pool, from, to, {.window = shift.window(), .leastStructure = 0.01f}, fresh.start.data(),
                gridCount, fresh.end.data(), fresh.found.data());
     if (std::none_of(fresh.found.begin(), fresh.found.end(), [](uint8_t found) { return found != 0; }))

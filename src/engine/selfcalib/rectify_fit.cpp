@@ -37,7 +37,8 @@ Status estimateRectifyingHomographies(const PointMatch* matches, int count, MatS
     const FitResidual residual = shared ? lmFitShared(problem) : lmFitFull(problem);
     result = {{}, residual.before, residual.after};
     if (problem.now != problem.start)
-        result.homographies = problem.model.homographies(problem.full(problem.now));
+        result.homographies = shared ? problem.model.rectHomographiesShared(problem.now)
+                                     : problem.model.rectHomographiesFull(problem.now);
     return Status::ok;
 }
 

@@ -13,6 +13,15 @@ Mat3 aboutX(double t) { return {{1, 0, 0, 0, std::cos(t), -std::sin(t), 0, std::
 Mat3 aboutY(double t) { return {{std::cos(t), 0, std::sin(t), 0, 1, 0, -std::sin(t), 0, std::cos(t)}}; }
 Mat3 aboutZ(double t) { return {{std::cos(t), -std::sin(t), 0, std::sin(t), std::cos(t), 0, 0, 0, 1}}; }
 
+Mat3 rotationYZ(double y, double z) { return aboutZ(z) * aboutY(y); }
+Mat3 rotationXYZ(double x, double y, double z) { return aboutZ(z) * aboutY(y) * aboutX(x); }
+Mat3 mainRotation(const StereoModel::Parameters& p) {
+    return rotationYZ(p[StereoModel::mainAboutY], p[StereoModel::mainAboutZ]);
+}
+Mat3 auxRotation(const StereoModel::Parameters& p) {
+    return rotationXYZ(p[StereoModel::auxAboutX], p[StereoModel::auxAboutY], p[StereoModel::auxAboutZ]);
+}
+
 // A rotation's derivative is the rotation a quarter further on, without the axis itself.
 constexpr double kQuarter = std::numbers::pi / 2;
 Mat3 without(Mat3 rotation, int axis) {
@@ -57,12 +66,6 @@ Mat3 StereoModel::fromPixels(double focalParameter, double centreX, double centr
     return {{1 / f, 0, -centreX * width_ / (2 * f), 0, 1 / f, -centreY * height_ / (2 * f), 0, 0, 1}};
 }
 
-Mat3 StereoModel::mainRotation(const Parameters& p) const {
-    return aboutZ(p[mainAboutZ]) * aboutY(p[mainAboutY]);
-}
-Mat3 StereoModel::auxRotation(const Parameters& p) const {
-    return aboutZ(p[auxAboutZ]) * aboutY(p[auxAboutY]) * aboutX(p[auxAboutX]);
-}
 Mat3 StereoModel::mainCamera(const Parameters& p) const {
     return mainRotation(p) * fromPixels(p[mainFocal], 1, 1);
 }
@@ -110,7 +113,7 @@ Mat3 StereoModel::derivative(const Parameters& p, int by) const {
     }
 }
 
-RectifyingPair StereoModel::homographies(const Parameters& p) const {
+RectifyingPair StereoModel::rectHomographiesFull(const Parameters& p) const {
     const double f = focalLength(p[mainFocal]), cx = width_ / 2, cy = height_ / 2;
     const auto toPixels = [&](double centreX) { return Mat3{{f, 0, centreX, 0, f, cy, 0, 0, 1}}; };
 

@@ -31,6 +31,10 @@ class StereoModel {
         parameterCount
     };
     using Parameters = std::array<double, parameterCount>;
+    /// All parameters of two cameras with one focal length, the sixth, and with both centres in the middle.
+    static Parameters fromShared(const Parameters& p) {
+        return {p[0], p[1], p[2], p[3], p[4], p[5], p[5], 1, 1};
+    }
 
     explicit StereoModel(MatSize frame) : width_(frame.width), height_(frame.height) {}
 
@@ -41,13 +45,14 @@ class StereoModel {
     Mat3 derivative(const Parameters& p, int by) const;
     /// Brings both pictures to what cameras without these turns, both with the main one's focal length, would
     /// have seen. Each picture's middle stays in its column, that of the main one also in its row.
-    RectifyingPair homographies(const Parameters& p) const;
+    RectifyingPair rectHomographiesFull(const Parameters& p) const;
+    RectifyingPair rectHomographiesShared(const Parameters& p) const {
+        return rectHomographiesFull(fromShared(p));
+    }
 
   private:
     double focalLength(double parameter) const;
     Mat3 fromPixels(double focalParameter, double centreX, double centreY) const;
-    Mat3 mainRotation(const Parameters& p) const;
-    Mat3 auxRotation(const Parameters& p) const;
     Mat3 mainCamera(const Parameters& p) const;
     Mat3 auxCamera(const Parameters& p) const;
 

@@ -36,6 +36,12 @@ void fillPyramidBorder(Plane<uint8_t> image) {
     }
 }
 
+void scharrDerivLevel(QcvParallelPool* pool, Plane<const uint8_t> image, Plane<int16_t> dx,
+                      Plane<int16_t> dy) {
+    scharrDx(pool, image, dx);
+    scharrDy(pool, image, dy);
+}
+
 /// Mixes the four pixels around places between them.
 struct Blend {
     int left, top;  ///< the first pixel
@@ -139,7 +145,7 @@ Point Patch::step(const Plane<const uint8_t>& image, Point q) const {
 }
 
 /// Moves q on one level. False when the point is lost there.
-bool trackOnLevel(const TrackRule& rule, Patch& patch, const TrackingPyramid::Level& from,
+bool lkTrackLevel(const TrackRule& rule, Patch& patch, const TrackingPyramid::Level& from,
                   const Plane<const uint8_t>& to, Point p, Point& q) {
     if (!patch.covers(from.image, p) || !patch.take(from, p)) return false;
     Point before{};
@@ -160,7 +166,8 @@ bool trackOnLevel(const TrackRule& rule, Patch& patch, const TrackingPyramid::Le
 
 }  // namespace
 
-Status TrackingPyramid::build(QcvParallelPool* pool, Plane<const uint8_t> picture, bool withDerivatives) {
+Status TrackingPyramid::buildPaddedPyramid(QcvParallelPool* pool, Plane<const uint8_t> picture,
+                                           bool withDerivatives) {
     levels_ = 0;
     int width = picture.width, height = picture.height;
     for (size_t i = 0; i < kMostLevels && width > kMostWindow.width && height > kMostWindow.height; ++i) {
@@ -179,8 +186,7 @@ Status TrackingPyramid::build(QcvParallelPool* pool, Plane<const uint8_t> pictur
             if (!derivatives_[i]) return Status::noMemory;
             const Plane<int16_t> dx = insideMargins(derivatives_[i], 0, width, height),
                                  dy = insideMargins(derivatives_[i], size, width, height);
-            scharrDx(pool, image, dx);
-            scharrDy(pool, image, dy);
+            scharrDerivLevel(pool, image, dx, dy);
             parts_[i].dx = dx;
             parts_[i].dy = dy;
         }
@@ -203,7 +209,7 @@ void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const Tracki
             for (int level = top; level >= 0; --level) {
                 const Point p{start[i].x * scale, start[i].y * scale};
                 // Lost on a coarse level, a point may be found on the next one.
-                found[i] = trackOnLevel(rule, patch, from[level], to[level].image, p, q);
+                found[i] = lkTrackLevel(rule, patch, from[level], to[level].image, p, q);
                 if (level > 0) q = {2 * q.x, 2 * q.y}, scale *= 2;
             }
             end[i] = q;

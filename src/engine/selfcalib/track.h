@@ -29,7 +29,7 @@ class TrackingPyramid {
     };
 
     /// Invalid when the picture is too small even for one level.
-    Status build(QcvParallelPool* pool, Plane<const uint8_t> picture, bool withDerivatives);
+    Status buildPaddedPyramid(QcvParallelPool* pool, Plane<const uint8_t> picture, bool withDerivatives);
 
     int levels() const { return levels_; }
     const Level& operator[](int i) const { return parts_[static_cast<size_t>(i)]; }

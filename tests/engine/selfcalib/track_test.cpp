@@ -19,8 +19,8 @@ struct Tracked {
 Tracked track(QcvParallelPool* pool, const Picture& from, const Picture& to, const std::vector<Point>& start,
               Point guess = {}) {
     TrackingPyramid a, b;
-    EXPECT_EQ(a.build(pool, from, true), Status::ok);
-    EXPECT_EQ(b.build(pool, to, false), Status::ok);
+    EXPECT_EQ(a.buildPaddedPyramid(pool, from, true), Status::ok);
+    EXPECT_EQ(b.buildPaddedPyramid(pool, to, false), Status::ok);
     Tracked t{start, std::vector<uint8_t>(start.size())};
     for (Point& p : t.end) p = {p.x + guess.x, p.y + guess.y};
     pyrLKTrack(pool, a, b, {}, start.data(), static_cast<int>(start.size()), t.end.data(), t.found.data());
@@ -73,7 +73,7 @@ TEST(Track, TellsHowMuchStructureAPointHas) {
     const Picture picture(400, 200,
                           [](int x, int y) { return 128 + (test::textureAt(x, y) - 128) * (400 - x) / 400; });
     TrackingPyramid pyramid;
-    ASSERT_EQ(pyramid.build(nullptr, picture, true), Status::ok);
+    ASSERT_EQ(pyramid.buildPaddedPyramid(nullptr, picture, true), Status::ok);
     const Point start[] = {{50, 100}, {200, 100}, {350, 100}, {900, 100}};
     const auto search = [&](const TrackRule& rule, float(&structure)[4]) {
         Point end[4];
@@ -97,7 +97,8 @@ TEST(Track, SmallPicturesHaveFewerLevels) {
     } cases[] = {{169, 89, 4}, {168, 89, 3}, {22, 12, 1}, {21, 50, 0}, {50, 11, 0}};
     for (const auto& c : cases) {
         TrackingPyramid pyramid;
-        const Status status = pyramid.build(nullptr, Picture(c.width, c.height, test::textureAt), true);
+        const Status status =
+            pyramid.buildPaddedPyramid(nullptr, Picture(c.width, c.height, test::textureAt), true);
         EXPECT_EQ(status, c.levels ? Status::ok : Status::invalid);
         EXPECT_EQ(pyramid.levels(), c.levels) << c.width << " x " << c.height;
     }
@@ -108,7 +109,7 @@ TEST(Track, SurvivesWithoutMemory) {
     test::failEachAllocation([&](auto fromHere) {
         TrackingPyramid pyramid;
         fromHere();
-        return pyramid.build(nullptr, picture, true);
+        return pyramid.buildPaddedPyramid(nullptr, picture, true);
     });
 }
 
