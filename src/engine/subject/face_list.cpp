@@ -25,6 +25,32 @@ int32_t countOf(const DisparityInputList& list, int32_t most) {
     return list.rects && list.values ? std::clamp(list.count, 0, most) : 0;
 }
 
+void copyFaceListScaled(const DisparityInputList& list, float scale, WorkFaceList& f) {
+    f.faceCount = countOf(list, WorkFaceList::kMaxFaces);
+    for (int i = 0; i < f.faceCount; ++i)
+        f.face[i] = {scaled(list.rects[i], scale), headFrom(list.values[i])};
+}
+
+void copyExtraListScaled(const DisparityInputList& list, float scale, WorkFaceList& f) {
+    f.extraCount = countOf(list, WorkFaceList::kMaxExtras);
+    for (int i = 0; i < f.extraCount; ++i) {
+        f.extraRect[i] = scaled(list.rects[i], scale);
+        f.extraValue[i] = list.values[i];
+    }
+}
+
+/// Detectors may draw bodies over the edge of an image of size `image`.
+void copyBodyListClamped(const DisparityInputList& list, MatSize image, float scale, WorkFaceList& f) {
+    f.bodyCount = countOf(list, WorkFaceList::kMaxBodies);
+    for (int i = 0; i < f.bodyCount; ++i) {
+        const __tag_rect r = list.rects[i];
+        f.bodyRect[i] = scaled({std::max(r.left, 0), std::max(r.top, 0), std::min(r.right, image.width),
+                                std::min(r.bottom, image.height)},
+                               scale);
+        f.bodyValue[i] = list.values[i];
+    }
+}
+
 void sortFacesByArea(WorkFaceList& f) {
     std::stable_sort(f.face, f.face + f.faceCount,
                      [](const Face& a, const Face& b) { return area(a.rect) > area(b.rect); });
@@ -136,6 +162,15 @@ Head turned(Head head, int degree) {
     return head;
 }
 
+void rotateRectList(__tag_rect* rects, int count, MatSize image, int degree) {
+    for (int i = 0; i < count; ++i) rects[i] = turnedRect(rects[i], image, degree);
+}
+
+void rotateFaceRects(WorkFaceList& f, MatSize image, int degree) {
+    for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
+        face = {turnedRect(face.rect, image, degree), turned(face.head, degree)};
+}
+
 RectListView view(__tag_rect* rects, int32_t* values, int32_t count) {
     return count > 0 ? RectListView{rects, values, count} : RectListView{};
 }
@@ -162,23 +197,9 @@ Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainI
     f = {};
     if (!mainImage) return Status::invalid;
 
-    f.faceCount = countOf(info.faces, WorkFaceList::kMaxFaces);
-    for (int i = 0; i < f.faceCount; ++i) {
-        f.face[i] = {scaled(info.faces.rects[i], scale), headFrom(info.faces.values[i])};
-    }
-    f.extraCount = countOf(info.extras, WorkFaceList::kMaxExtras);
-    for (int i = 0; i < f.extraCount; ++i) {
-        f.extraRect[i] = scaled(info.extras.rects[i], scale);
-        f.extraValue[i] = info.extras.values[i];
-    }
-    f.bodyCount = countOf(info.bodies, WorkFaceList::kMaxBodies);
-    for (int i = 0; i < f.bodyCount; ++i) {
-        const __tag_rect r = info.bodies.rects[i];
-        f.bodyRect[i] = scaled({std::max(r.left, 0), std::max(r.top, 0), std::min(r.right, mainImage->width),
-                                std::min(r.bottom, mainImage->height)},
-                               scale);
-        f.bodyValue[i] = info.bodies.values[i];
-    }
+    copyFaceListScaled(info.faces, scale, f);
+    copyExtraListScaled(info.extras, scale, f);
+    copyBodyListClamped(info.bodies, {mainImage->width, mainImage->height}, scale, f);
     sortFacesByArea(f);
     BodyMatcher(f).run();
     dropExtrasOnFaces(f);
@@ -188,22 +209,15 @@ Status prepareFaceList(TovZvkContext& context, const __tag_PXFR_OFFSCREEN* mainI
 SubjectLists rotateFaceList(TovZvkContext& context, int degree) {
     WorkFaceList& f = context.faces;
     const MatSize image{context.workWidth, context.workHeight};
-    const auto turn = [&](__tag_rect* rects, int count) {
-        std::transform(rects, rects + count, rects,
-                       [&](const __tag_rect& r) { return turnedRect(r, image, degree); });
-    };
-    for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
-        face = {turnedRect(face.rect, image, degree), turned(face.head, degree)};
-    turn(f.extraRect, f.extraCount);
-    turn(f.bodyRect, f.bodyCount);
+    rotateRectList(f.extraRect, f.extraCount, image, degree);
+    rotateFaceRects(f, image, degree);
+    rotateRectList(f.bodyRect, f.bodyCount, image, degree);
     return {f.faces(), view(f.extraRect, f.extraValue, f.extraCount),
             view(f.bodyRect, f.bodyValue, f.bodyCount)};
 }
 
 void zvkRotateFaceListBack(WorkFaceList& f, MatSize map, int degree) {
-    if (degree != 90 && degree != 180 && degree != 270) return;
-    for (Face& face : std::span(f.face, static_cast<size_t>(f.faceCount)))
-        face = {turnedRect(face.rect, map, 360 - degree), turned(face.head, 360 - degree)};
+    if (degree == 90 || degree == 180 || degree == 270) rotateFaceRects(f, map, 360 - degree);
 }
 
 void expandFaceRect(const Face& whole, FaceGrowth g, int margin, MatSize image, __tag_rect& inner,

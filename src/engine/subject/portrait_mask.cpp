@@ -91,12 +91,17 @@ Status keepGaps(QcvParallelPool* pool, const __tag_rect& region, Plane<const uin
     return Status::ok;
 }
 
+/// Undoes a clockwise turn.
+Status rotatePlaneByAngle(QcvParallelPool* pool, const ImageMat& mask, int angle, ImageMat& back) {
+    return rotateMat(pool, (360 - angle) % 360, mask, back);
+}
+
 }  // namespace
 
 Status segMaskToDisparityFrame(QcvParallelPool* pool, const ImageMat& netMask, Head head,
                                const __tag_rect& rect, Plane<uint8_t> mask, ImageMat& turned) {
     for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
-    TOV_TRY(rotateMat(pool, (360 - uprightTurn(head)) % 360, netMask, turned));
+    TOV_TRY(rotatePlaneByAngle(pool, netMask, uprightTurn(head), turned));
     const int w = rect.right - rect.left, h = rect.bottom - rect.top;
     if (rect.left < 0 || rect.top < 0 || w < 1 || h < 1 || rect.right > mask.width ||
         rect.bottom > mask.height)
@@ -139,7 +144,7 @@ Status refineSegMaskGuidedRegions(QcvParallelPool* pool, PlatMemHandle memory, P
 Status rotateResultBack(QcvParallelPool* pool, int degree, MatSize turned, ImageMat& mask, __tag_rect& rect) {
     rect = turnedRect(rect, turned, (360 - degree) % 360);
     ImageMat back;
-    TOV_TRY(rotateMat(pool, (360 - degree) % 360, mask, back));
+    TOV_TRY(rotatePlaneByAngle(pool, mask, degree, back));
     mask = std::move(back);
     return Status::ok;
 }
