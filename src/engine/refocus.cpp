@@ -74,10 +74,8 @@ void refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
     r.bokehCurve = static_cast<float>((static_cast<double>(c.refocus.bokehCurve) - 1) * curveFactor + 1);
     r.dofRangeChange = c.dofRangeChange ? c.dofValue : 0;
     const auto& state = c.refocus.vyrBokehStateParams;
-    r.largeShineLevel = state[0] + 195;
-    r.vyrBokehAreaParam = 5 * state[1] + 50;
-    r.vyrBokehCountParam = state[2] + 1;
-    r.largeShineAreaRatio = static_cast<float>(c.refocus.largeShineArea / 100000.0);
+    refocusSetLevels(r, state[0], state[1], state[2]);
+    refocusSetCurveParams(r, c.refocus.largeShineArea);
     if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
 }
 
@@ -107,10 +105,9 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, co
     Depth& depth = c.depth;
     r->faces = depth.faces.faces();
     r->largeRegionFlag = depth.largeRegionFlag;
-    if (!depth.segNetMask.empty()) r->segMask = &depth.segNetMask;
-    r->segMaskRect = depth.segMaskRect;
+    refocusSetDepthInputs(*r, depth.segMaskRect, depth.segNetMask.empty() ? nullptr : &depth.segNetMask);
 
-    Status status = refocusSetYuvImages(*r, request.source, request.destination);
+    Status status = setRefocusImages(*r, request.source, request.destination);
     if (status == Status::ok) status = runRefocusInit(*r, depth.disparityMap8);
     if (status == Status::ok) status = normalizeDepthRange(*r, depth.disparityMap8, depth.disparityRange);
     if (status != Status::ok) releaseRefocusObject(c);
@@ -140,7 +137,7 @@ Status renderStages(RefocusObject& r, int levels, uint8_t focus) {
             : method == 2 ? buildBlurMapTP(r, focus)
                           : buildBlurMapDefault(r, focus));
     log("MNDS end \n", "MNTP end \n");
-    TOV_TRY(renderDefocus(r));
+    TOV_TRY(method == 1 ? renderDefocusDS(r) : method == 2 ? renderDefocusTP(r) : renderDefocusDefault(r));
     log("DFDS end \n", "DFTP end \n");
     return Status::ok;
 }
@@ -166,9 +163,7 @@ Status refocus(TovZvkContext& c, const Request& request) {
     TOV_TRY(findLights(r));
     TOV_TRY(renderStages(r, std::max((35 * plan.level + 25) / 50, 3), focus));
 
-    c.vyrBokehState = r.vyrBokehState;
-    c.vyrBokehStateValues = {std::max((r.vyrBokehAreaValue - 50) / 5, 0),
-                             std::max(r.vyrBokehCountValue - 1, 0)};
+    c.vyrBokehState = refocusGetAutoLevels(r, c.vyrBokehStateValues[0], c.vyrBokehStateValues[1]);
     return refocusWriteOutput(r, request.destination);
 }
 

@@ -36,8 +36,8 @@ static void gatherTables(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     for (auto _ : state) {
         GatherBlur blur(s.refocus);
-        if (!s.ready || blur.setWeights() != Status::ok) return state.SkipWithError("");
-        blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>());
+        if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+            return state.SkipWithError("");
     }
 }
 BENCHMARK(gatherTables)->Arg(70)->UseRealTime()->Unit(benchmark::kMillisecond);
@@ -46,10 +46,15 @@ BENCHMARK(gatherTables)->Arg(70)->UseRealTime()->Unit(benchmark::kMillisecond);
 static void gatherLuma(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     GatherBlur blur(s.refocus);
-    if (!s.ready || blur.setWeights() != Status::ok) return state.SkipWithError("");
-    blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>());
-    for (auto _ : state)
-        blur.luma(s.refocus.blurLevelMap.plane(), s.table, {state.range(1) != 0, {}}, s.luma, s.out);
+    if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+        return state.SkipWithError("");
+    const Plane<const uint8_t> levels = s.refocus.blurLevelMap.plane();
+    for (auto _ : state) {
+        if (state.range(1))
+            blur.integralKernelBlurMT2(levels, s.table, s.luma, s.out);
+        else
+            blur.integralKernelBlurMT3(levels, s.table, s.luma, s.out);
+    }
 }
 BENCHMARK(gatherLuma)
     ->Args({35, 0})
@@ -61,13 +66,13 @@ BENCHMARK(gatherLuma)
 static void gatherChroma(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     GatherBlur blur(s.refocus);
-    if (!s.ready || blur.setWeights() != Status::ok) return state.SkipWithError("");
-    blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>());
+    if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+        return state.SkipWithError("");
     const int kernels = s.refocus.chromaShapes.count();
     const LevelTable table = resampleTableQ14(1, kernels, 254.0f / static_cast<float>(kernels + 1));
     for (auto _ : state)
-        blur.chroma(s.refocus.blurLevelMap.plane(), table, s.chroma.plane().as<ChromaPair>(),
-                    s.outChroma.plane().as<ChromaPair>());
+        blur.integralKernelBlurMT4(s.refocus.blurLevelMap.plane(), table, s.chroma.plane().as<ChromaPair>(),
+                                   s.outChroma.plane().as<ChromaPair>());
 }
 BENCHMARK(gatherChroma)->Arg(70)->UseRealTime()->Unit(benchmark::kMillisecond);
 

@@ -12,6 +12,7 @@ Status checkPictures(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCR
 /// rendering; TOV_BGR888 and TOV_RGB888 go through an image of our own. Fails like checkPictures.
 Status refocusSetYuvImages(RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& source,
                            const __tag_PXFR_OFFSCREEN& destination);
+inline constexpr auto& setRefocusImages = refocusSetYuvImages;  ///< the first one
 
 /// Brings the finished picture into the destination's format.
 Status refocusWriteOutput(const RefocusObject& refocus, const __tag_PXFR_OFFSCREEN& destination);

@@ -19,21 +19,31 @@
 namespace tov {
 namespace {
 
-/// What a rendering derives from the blur levels before anything is blurred.
-struct LevelMaps {
-    Plane<uint8_t> jumps;     ///< diffThresholdMaskMT
-    Plane<uint8_t> smoothed;  ///< the levels by which kernels are chosen
-};
-
 float stepFor(const RefocusObject& r, int kernels) {
     return static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(std::max(kernels, 1));
 }
 
-Status prepareLevels(const RefocusObject& r, const LevelRange& range, const LevelMaps& maps) {
+LevelRange levelRange(const RefocusObject& r) {
+    return {r.blurLevelMin, r.blurLevelMax, r.lumaShapes.count()};
+}
+
+/// What a rendering derives from the blur levels before anything is blurred.
+struct LevelMaps {
+    explicit LevelMaps(const RefocusObject& r) : scratch(r.blurLevelMap.cols, r.blurLevelMap.rows) {}
+    Status prepare(const RefocusObject& r);
+
+    ScratchMaps<2> scratch;
+    Plane<uint8_t> jumps = scratch.planes[0];     ///< diffThresholdMaskMT
+    Plane<uint8_t> smoothed = scratch.planes[1];  ///< the levels by which kernels are chosen
+};
+
+Status LevelMaps::prepare(const RefocusObject& r) {
+    if (!r.srcImage.planes[0] || !r.dstImage.planes[0]) return Status::invalid;
     const auto levels = r.blurLevelMap.plane<const uint8_t>();
-    const ScratchMaps<2> scratch(levels.width, levels.height);
-    if (!scratch) return Status::noMemory;
-    const auto [lowest, highest] = scratch.planes;
+    const ScratchMaps<2> extremes(levels.width, levels.height);
+    if (!scratch || !extremes) return Status::noMemory;
+    const auto [lowest, highest] = extremes.planes;
+    const LevelRange range = levelRange(r);
     const bool ds = r.settings.refocusMethod == 1, big = r.settings.bigBokeh;
     if (ds && !big)
         erode5x5(r.pool, levels, lowest);
@@ -41,8 +51,8 @@ Status prepareLevels(const RefocusObject& r, const LevelRange& range, const Leve
         erode3x3(r.pool, levels, lowest);
     dilate3x3(r.pool, levels, highest);
     diffThresholdMaskMT(r.pool, lowest, ds && big ? Plane<const uint8_t>(highest) : levels, range,
-                        r.maxBlurLevelByte, stepFor(r, range.count), maps.jumps);
-    return boxFilter(r.pool, highest, maps.smoothed, 1);
+                        r.maxBlurLevelByte, stepFor(r, range.count), jumps);
+    return boxFilter(r.pool, highest, smoothed, 1);
 }
 
 /// One blur with the full kernels.
@@ -50,18 +60,16 @@ Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
     const auto luma = r.workLuma.plane<const uint8_t>();
     const auto chroma = r.workChroma.plane<const ChromaPair>();
     GatherBlur blur(r);
-    TOV_TRY(blur.setWeights());
-    blur.setPicture(luma, chroma);
+    TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
     const int lumaKernels = r.lumaShapes.count(), chromaKernels = r.chromaShapes.count();
-    LevelBlend blend;
+    const LevelTable table = resampleTableQ14(r.blurLevelMin, lumaKernels, stepFor(r, lumaKernels));
     if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1)
-        blend.everywhere = true;
+        blur.integralKernelBlurMT2(levels, table, luma, r.blurLuma.plane());
     else
-        blend.where = r.radiusMap.plane();
-    blur.luma(levels, resampleTableQ14(r.blurLevelMin, lumaKernels, stepFor(r, lumaKernels)), blend, luma,
-              r.blurLuma.plane());
-    blur.chroma(levels, resampleTableQ14(r.blurLevelMin, chromaKernels, stepFor(r, chromaKernels + 1)),
-                chroma, r.blurChroma.plane<ChromaPair>());
+        blur.integralKernelBlurMT(levels, table, r.radiusMap.plane(), luma, r.blurLuma.plane());
+    blur.integralKernelBlurMT4(levels,
+                               resampleTableQ14(r.blurLevelMin, chromaKernels, stepFor(r, chromaKernels + 1)),
+                               chroma, r.blurChroma.plane<ChromaPair>());
     return Status::ok;
 }
 
@@ -75,13 +83,12 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTab
         resampleTableQ14c(r.blurLevelMin, r.chromaShapes.count(), stepFor(r, r.tpChromaKernelSizeA / 2),
                           stepFor(r, r.tpChromaKernelSizeB / 2));
     GatherBlur blur(r);
-    TOV_TRY(blur.setWeights());
-    blur.setPicture(luma, chroma);
-    blur.luma(levels, tables.first, {}, luma, outLuma);
-    blur.chroma(levels, chromaTables.first, chroma, outChroma);
-    blur.setPicture(outLuma, outChroma);
-    blur.luma(levels, tables.second, {.everywhere = true, .where = {}}, luma, outLuma);
-    blur.chroma(levels, chromaTables.second, chroma, outChroma);
+    TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
+    blur.integralKernelBlurMT3(levels, tables.first, luma, outLuma);
+    blur.integralKernelBlurMT4(levels, chromaTables.first, chroma, outChroma);
+    blur.buildGatherIntegralsTp(outLuma, outChroma);
+    blur.integralKernelBlurMT2(levels, tables.second, luma, outLuma);
+    blur.integralKernelBlurMT4(levels, chromaTables.second, chroma, outChroma);
     return Status::ok;
 }
 
@@ -95,8 +102,8 @@ Status restoreSubjectChroma(RefocusObject& r) {
     return Status::ok;
 }
 
-LayerImages layerImages(const __tag_PXFR_OFFSCREEN& src, const __tag_PXFR_OFFSCREEN& dst) {
-    return {lumaPlane(src), chromaPlane(src), lumaPlane(dst), chromaPlane(dst)};
+LayerImages layerImages(const RefocusObject& r) {
+    return {lumaPlane(r.srcImage), chromaPlane(r.srcImage), lumaPlane(r.dstImage), chromaPlane(r.dstImage)};
 }
 
 /// To the size of the picture, whatever that is: odd sides and big bokeh make it neither one nor two times
@@ -126,44 +133,66 @@ Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> l
     return Status::ok;
 }
 
+/// Fringes come from enlarging.
+bool isEnlarged(const RefocusObject& r, const LayerImages& to) {
+    return to.luma.width > r.blurLuma.cols || to.luma.height > r.blurLuma.rows;
+}
+
+/// Smooths what the few kernels of a picture at a quarter of its size leave rough.
+Status smoothBlur(RefocusObject& r) {
+    const ScratchMaps<1> copy(r.blurLuma.cols, r.blurLuma.rows);
+    if (!copy) return Status::noMemory;
+    const Plane<uint8_t> luma = r.blurLuma.plane();
+    copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
+    return r.settings.shineMode == 1 ? blur3Tap(r.pool, copy.planes[0], luma)
+                                     : blur5Tap(r.pool, copy.planes[0], luma);
+}
+
 }  // namespace
 
-Status renderDefocus(RefocusObject& r) {
-    if (!r.srcImage.planes[0] || !r.dstImage.planes[0]) return Status::invalid;
-    const int method = r.settings.refocusMethod;
-    const LevelRange range{r.blurLevelMin, r.blurLevelMax, r.lumaShapes.count()};
-    const ScratchMaps<2> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
-    if (!scratch) return Status::noMemory;
-    const LevelMaps maps{scratch.planes[0], scratch.planes[1]};
-    TOV_TRY(prepareLevels(r, range, maps));
+Status renderDefocusDefault(RefocusObject& r) {
+    LevelMaps maps(r);
+    TOV_TRY(maps.prepare(r));
+    TOV_TRY(blurOnce(r, maps.smoothed));
+    if (r.levelMapFlags) TOV_TRY(restoreSubjectChroma(r));
 
-    const TwoPassTables tables =
-        resampleTableQ14c(r.blurLevelMin, range.count, stepFor(r, r.tpLumaKernelSizeA / 2),
-                          stepFor(r, r.tpLumaKernelSizeB / 2));
-    TOV_TRY(method == 2 ? blurTwice(r, maps.smoothed, tables) : blurOnce(r, maps.smoothed));
-    if (method == 1 && r.settings.bigBokeh) {
-        const ScratchMaps<1> copy(r.blurLuma.cols, r.blurLuma.rows);
-        if (!copy) return Status::noMemory;
-        const auto luma = r.blurLuma.plane();
-        copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
-        TOV_TRY(r.settings.shineMode == 1 ? blur3Tap(r.pool, copy.planes[0], luma)
-                                          : blur5Tap(r.pool, copy.planes[0], luma));
-    }
-    if (method == 1 || method == 2)
-        TOV_TRY(renderHighlights(r));
-    else if (r.levelMapFlags)
-        TOV_TRY(restoreSubjectChroma(r));
-
-    const LayerImages images = layerImages(r.srcImage, r.dstImage);
+    const LayerImages images = layerImages(r);
     TOV_TRY(enlarge(r, images));
-    if (method == 1 && r.settings.bigBokeh)
-        TOV_TRY(renderBlurLayer2(r, range, maps.jumps, images));
-    else
-        TOV_TRY(renderBlurLayer(r, range, method == 2 ? &tables : nullptr, maps.jumps, images));
-    // Fringes come from enlarging; method 1 has them at any size.
-    const bool enlarged = images.luma.width > r.blurLuma.cols || images.luma.height > r.blurLuma.rows;
-    if (method == 1 || enlarged)
-        TOV_TRY(cleanJumps(r, maps.jumps, images.luma, method == 1 || method == 2 ? 3 : 2));
+    TOV_TRY(renderBlurLayer(r, levelRange(r), nullptr, maps.jumps, images));
+    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 2));
+    addNoiseMT(r, images.sharpLuma, images.luma);
+    return Status::ok;
+}
+
+Status renderDefocusDS(RefocusObject& r) {
+    LevelMaps maps(r);
+    TOV_TRY(maps.prepare(r));
+    TOV_TRY(blurOnce(r, maps.smoothed));
+    if (r.settings.bigBokeh) TOV_TRY(smoothBlur(r));
+    TOV_TRY(renderHighlights(r));
+
+    const LayerImages images = layerImages(r);
+    TOV_TRY(enlarge(r, images));
+    TOV_TRY(r.settings.bigBokeh ? renderBlurLayer2(r, levelRange(r), maps.jumps, images)
+                                : renderBlurLayer(r, levelRange(r), nullptr, maps.jumps, images));
+    TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 3));
+    addNoiseMT(r, images.sharpLuma, images.luma);
+    return Status::ok;
+}
+
+Status renderDefocusTP(RefocusObject& r) {
+    LevelMaps maps(r);
+    TOV_TRY(maps.prepare(r));
+    const TwoPassTables tables =
+        resampleTableQ14c(r.blurLevelMin, r.lumaShapes.count(), stepFor(r, r.tpLumaKernelSizeA / 2),
+                          stepFor(r, r.tpLumaKernelSizeB / 2));
+    TOV_TRY(blurTwice(r, maps.smoothed, tables));
+    TOV_TRY(renderHighlights(r));
+
+    const LayerImages images = layerImages(r);
+    TOV_TRY(enlarge(r, images));
+    TOV_TRY(renderBlurLayer3(r, levelRange(r), &tables, maps.jumps, images));
+    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 3));
     addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }

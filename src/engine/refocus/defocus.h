@@ -5,8 +5,10 @@
 
 namespace tov {
 
-/// By the refocus method. Needs the kernels and the level map of this rendering. Invalid: no source or
-/// destination.
-Status renderDefocus(RefocusObject& refocus);
+// One for each refocus method: neither 1 nor 2, 1, and 2, which blurs twice. Each needs the kernels and the
+// level map of this rendering. Invalid: no source or destination.
+Status renderDefocusDefault(RefocusObject& refocus);
+Status renderDefocusDS(RefocusObject& refocus);
+Status renderDefocusTP(RefocusObject& refocus);
 
 }  // namespace tov

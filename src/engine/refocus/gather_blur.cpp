@@ -148,7 +148,13 @@ Status GatherBlur::setWeights() {
     return Status::ok;
 }
 
-void GatherBlur::setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+Status GatherBlur::buildGatherIntegrals(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+    TOV_TRY(setWeights());
+    buildGatherIntegralsTp(luma, chroma);
+    return Status::ok;
+}
+
+void GatherBlur::buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
     sumUp<1>(refocus_.pool, luma_, luma_.values,
              [&](int y, int band) { return luma_.valueRow(luma, y, band); });
     sumUp<2>(refocus_.pool, chroma_, chroma_.values,
@@ -185,8 +191,8 @@ void GatherBlur::means(const Tables& t, const KernelShapes& shapes, int kernel, 
     }
 }
 
-void GatherBlur::luma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
-                      Plane<const uint8_t> sharp, Plane<uint8_t> out) const {
+void GatherBlur::blurLuma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
+                          Plane<const uint8_t> sharp, Plane<uint8_t> out) const {
     const int last = luma_.border - 1;
     constexpr float kExact = 1.0f / 4096;  // a mean of equal values must not fall below them
     forBands(refocus_.pool, out.height, bands(16, 16), [&](int begin, int end, int) {
@@ -225,8 +231,8 @@ void GatherBlur::luma(Plane<const uint8_t> levels, const LevelTable& table, cons
     });
 }
 
-void GatherBlur::chroma(Plane<const uint8_t> levels, const LevelTable& table, Plane<const ChromaPair> sharp,
-                        Plane<ChromaPair> out) const {
+void GatherBlur::integralKernelBlurMT4(Plane<const uint8_t> levels, const LevelTable& table,
+                                       Plane<const ChromaPair> sharp, Plane<ChromaPair> out) const {
     forBands(refocus_.pool, out.height, bands(16, 16), [&](int begin, int end, int) {
         for (int y = begin; y < end; ++y) {
             const uint8_t* const level = levels.row(2 * y);

@@ -2,9 +2,8 @@
 // and bright pixels weigh more. Summed-area tables make its cost depend on the kernel's outline only.
 //
 //     GatherBlur blur(refocus);
-//     TOV_TRY(blur.setWeights());
-//     blur.setPicture(luma, chroma);
-//     blur.luma(levels, table, blend, sharp, out);
+//     TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
+//     blur.integralKernelBlurMT(levels, table, where, sharp, out);
 #pragma once
 
 #include "engine/refocus/level_table.h"
@@ -12,29 +11,41 @@
 
 namespace tov {
 
-/// Where a pixel between two kernels gets a mixture of both.
-struct LevelBlend {
-    bool everywhere = false;
-    Plane<const uint8_t> where;  ///< instead: where this isn't 0
-};
-
 class GatherBlur {
   public:
     explicit GatherBlur(const RefocusObject& refocus) : refocus_(refocus) {}
 
-    /// Takes over tpRadiusMap16 and the kernels.
-    Status setWeights();
-    /// The picture to take means of, at working size.
-    void setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+    /// Takes over tpRadiusMap16, the kernels and the picture to take means of, at working size.
+    Status buildGatherIntegrals(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+    /// Another picture, with the weights and kernels of before.
+    void buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
 
-    /// `levels` has the size of `out`. Sharp pixels are copied from `sharp`.
-    void luma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
-              Plane<const uint8_t> sharp, Plane<uint8_t> out) const;
-    /// Without mixtures; `levels` has twice the size of `out`.
-    void chroma(Plane<const uint8_t> levels, const LevelTable& table, Plane<const ChromaPair> sharp,
-                Plane<ChromaPair> out) const;
+    // The luma. `levels` has the size of `out`; sharp pixels are copied from `sharp`. A pixel between two
+    // kernels gets a mixture of both where `mixed` isn't 0, everywhere, or nowhere.
+    void integralKernelBlurMT(Plane<const uint8_t> levels, const LevelTable& table,
+                              Plane<const uint8_t> mixed, Plane<const uint8_t> sharp,
+                              Plane<uint8_t> out) const {
+        blurLuma(levels, table, {false, mixed}, sharp, out);
+    }
+    void integralKernelBlurMT2(Plane<const uint8_t> levels, const LevelTable& table,
+                               Plane<const uint8_t> sharp, Plane<uint8_t> out) const {
+        blurLuma(levels, table, {true, {}}, sharp, out);
+    }
+    void integralKernelBlurMT3(Plane<const uint8_t> levels, const LevelTable& table,
+                               Plane<const uint8_t> sharp, Plane<uint8_t> out) const {
+        blurLuma(levels, table, {false, {}}, sharp, out);
+    }
+    /// The chroma, without mixtures; `levels` has twice the size of `out`.
+    void integralKernelBlurMT4(Plane<const uint8_t> levels, const LevelTable& table,
+                               Plane<const ChromaPair> sharp, Plane<ChromaPair> out) const;
 
   private:
+    struct LevelBlend {
+        bool everywhere;
+        Plane<const uint8_t> where;
+    };
+    void blurLuma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
+                  Plane<const uint8_t> sharp, Plane<uint8_t> out) const;
     /// Offsets of a rectangle's corners in the tables, from a pixel's own entry.
     struct Corners {
         int32_t topLeft, topRight, bottomLeft, bottomRight;
@@ -63,6 +74,8 @@ class GatherBlur {
     template <int Channels>
     static void means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int y, int count,
                       float rounding, uint8_t* out);
+
+    Status setWeights();
 
     const RefocusObject& refocus_;
     ImageMat halfWeights_;

@@ -91,9 +91,9 @@ Status blendSpots(QcvParallelPool* pool, const Spots& spots, const Outlines* out
 }
 
 /// Moves pale chroma away from gray, toward a distance of `bias` and at most by 1 + percent / 100.
-class SaturationGain {
+class SpotSaturationGain {
   public:
-    SaturationGain(int percent, int bias) {
+    SpotSaturationGain(int percent, int bias) {
         const int most = percent ? (12800 + 128 * percent) / 100 : 128;
         for (int d = 1; d <= 128; ++d) gain_[d] = std::max(std::min(128 * bias / d, most), 128);
         gain_[0] = gain_[1];
@@ -108,50 +108,64 @@ class SaturationGain {
     int gain_[129];
 };
 
+/// Picture of the kernel for each blur level.
+std::array<uint8_t, 256> kernelTable(const RefocusObject& r, int kernels) {
+    const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
+    return resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
+}
+
+/// Lightens the luma under the spots, to their own brightness with enhanceColorSpotLevel. `coverage` says how
+/// much of each pixel they hide.
+Status highlightSplatMT(RefocusObject& r, const Outlines& outlines, Plane<uint8_t> coverage) {
+    const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.dsMaskA.plane<const uint8_t>();
+    const auto luma = r.workLuma.plane<const uint8_t>();
+    const auto table = kernelTable(r, r.kernelImages.count);
+    Spots spots;
+    TOV_TRY(spots.find(r.pool, gains, [&](int x, int y) {
+        return Spot{x, table[levels.at(x, y)], gains.at(x, y), {luma.at(x, y), 0}};
+    }));
+    TOV_TRY(coverSpots(r, spots, coverage));
+    if (r.settings.enhanceColorSpotLevel)
+        return blendSpots<1>(r.pool, spots, &outlines, KernelImages::radius(r.kernelImages.count), coverage,
+                             r.blurLuma.plane<std::array<uint8_t, 1>>());
+    mapPixels(r.pool, r.blurLuma.plane(), r.blurLuma.plane<const uint8_t>(), Plane<const uint8_t>(coverage),
+              [](uint8_t y, uint8_t c) { return blendExactly(y, 255, c); });
+    return Status::ok;
+}
+
+/// Gives the chroma under the spots their colour; `gains` and `coverage` have its size.
+Status highlightChromaSplatMT(RefocusObject& r, const Outlines& outlines, Plane<const uint8_t> gains,
+                              Plane<const uint8_t> coverage) {
+    const int kernels = std::max(r.kernelImageLevels / 4, 1);
+    const auto levels = r.blurLevelMap.plane<const uint8_t>();
+    const auto chroma = r.workChroma.plane<const ChromaPair>();
+    const auto table = kernelTable(r, kernels);
+    const SpotSaturationGain spotSaturationGain(r.settings.improveSpotSat, r.settings.improveSpotSatBias);
+    Spots spots;
+    TOV_TRY(spots.find(r.pool, gains, [&](int x, int y) {
+        const int level = levels.at(2 * x, 2 * y);
+        return Spot{x, table[level], gains.at(x, y), spotSaturationGain(chroma.at(x, y))};
+    }));
+    // The coverage gives the shape. Only strengthened colours must keep to it: they would tint their corners.
+    return blendSpots<2>(r.pool, spots, r.settings.improveSpotSat ? &outlines : nullptr,
+                         KernelImages::radius(kernels), coverage,
+                         r.blurChroma.plane<std::array<uint8_t, 2>>());
+}
+
 }  // namespace
 
 Status renderHighlights(RefocusObject& r) {
-    const int lumaKernels = r.kernelImages.count;
-    const int chromaKernels = std::max(r.kernelImageLevels / 4, 1);
-    const auto tableFor = [&](int kernels) {
-        const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
-        return resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
-    };
-    const auto lumaTable = tableFor(lumaKernels), chromaTable = tableFor(chromaKernels);
     const ScratchMaps<1> work(r.blurLuma.cols, r.blurLuma.rows);
     const ScratchMaps<2> half(r.blurChroma.cols, r.blurChroma.rows);
     Outlines outlines;
     if (!work || !half) return Status::noMemory;
     TOV_TRY(outlines.trace(r.kernelImages));
     const Plane<uint8_t> coverage = work.planes[0];
-    const Plane<uint8_t> halfGains = half.planes[0], halfCoverage = half.planes[1];
-    const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.dsMaskA.plane<const uint8_t>();
-
-    Spots spots;
-    const auto luma = r.workLuma.plane<const uint8_t>();
-    TOV_TRY(spots.find(r.pool, gains, [&](int x, int y) {
-        return Spot{x, lumaTable[levels.at(x, y)], gains.at(x, y), {luma.at(x, y), 0}};
-    }));
-    TOV_TRY(coverSpots(r, spots, coverage));
-    if (r.settings.enhanceColorSpotLevel)
-        TOV_TRY(blendSpots<1>(r.pool, spots, &outlines, KernelImages::radius(lumaKernels), coverage,
-                              r.blurLuma.plane<std::array<uint8_t, 1>>()));
-    else
-        mapPixels(r.pool, r.blurLuma.plane(), r.blurLuma.plane<const uint8_t>(),
-                  Plane<const uint8_t>(coverage),
-                  [](uint8_t y, uint8_t c) { return blendExactly(y, 255, c); });
-
-    downscale2xAverage(r.pool, gains, halfGains);
+    const auto [halfGains, halfCoverage] = half.planes;
+    TOV_TRY(highlightSplatMT(r, outlines, coverage));
+    downscale2xAverage(r.pool, r.dsMaskA.plane(), halfGains);
     downscale2xAverage(r.pool, coverage, halfCoverage);
-    const auto chroma = r.workChroma.plane<const ChromaPair>();
-    const SaturationGain saturate(r.settings.improveSpotSat, r.settings.improveSpotSatBias);
-    TOV_TRY(spots.find(r.pool, halfGains, [&](int x, int y) {
-        return Spot{x, chromaTable[levels.at(2 * x, 2 * y)], halfGains.at(x, y), saturate(chroma.at(x, y))};
-    }));
-    // The coverage gives the shape. Only strengthened colours must keep to it: they would tint their corners.
-    return blendSpots<2>(r.pool, spots, r.settings.improveSpotSat ? &outlines : nullptr,
-                         KernelImages::radius(chromaKernels), halfCoverage,
-                         r.blurChroma.plane<std::array<uint8_t, 2>>());
+    return highlightChromaSplatMT(r, outlines, halfGains, halfCoverage);
 }
 
 }  // namespace tov

@@ -12,6 +12,11 @@ constexpr int kMostLevels = 420;  // weight sums over larger kernels wouldn't fi
 
 constexpr int oddFrom(int x) { return x | 1; }
 
+void chooseOneSize(RefocusObject& r, int levels) {
+    r.lumaKernelSize = oddFrom(std::max(levels, 3));
+    r.chromaKernelSize = 2 * std::max(r.lumaKernelSize / 4, 1) + 1;
+}
+
 /// The second method blurs twice with smaller kernels; together they reach a little further than one would.
 void chooseTwoSizes(RefocusObject& r, int levels) {
     const float reach = static_cast<float>(levels * 1.25);
@@ -37,49 +42,74 @@ Status chooseMask(const RefocusObject& r, int levels, ImageMat& mask) {
     return Status::ok;
 }
 
+/// By quarter turns. A gathered kernel looks out from the pixel, a painted one lands around it: their codes
+/// for the same degree lie two apart.
+Status rotateVyrBokehMask(QcvParallelPool* pool, const ImageMat& mask, int code, ImageMat& rotated) {
+    constexpr int kTurn[4] = {180, 90, 0, 270};
+    return rotateMat(pool, kTurn[code & 3], mask, rotated);
+}
+
+LineDirection lineDirection(const RefocusObject& r) {
+    return r.settings.vyrBokehDegree % 2 == 0 ? LineDirection::across : LineDirection::down;
+}
+
+Status buildDiscs(RefocusObject& r) {
+    TOV_TRY(buildLumaDiscShapes(r.lumaShapes, r.lumaKernelSize));
+    return buildChromaDiscShapes(r.chromaShapes, r.chromaKernelSize);
+}
+
 }  // namespace
+
+Status setupScaleMapsStandard(RefocusObject& r, int levels) {
+    chooseOneSize(r, levels);
+    return buildDiscs(r);
+}
+
+Status setupScaleMapsStandardAlt(RefocusObject& r, int levels) {
+    chooseTwoSizes(r, levels);
+    return buildDiscs(r);
+}
+
+Status setupScaleMapsMode4(RefocusObject& r, int levels) {
+    chooseOneSize(r, levels);
+    ImageMat shape, mask;
+    TOV_TRY(chooseMask(r, levels, shape));
+    TOV_TRY(rotateVyrBokehMask(r.pool, shape, r.settings.vyrBokehDegree, mask));
+    TOV_TRY(buildLumaMaskShapes(r.lumaShapes, r.lumaKernelSize, mask.plane()));
+    return buildChromaMaskShapes(r.chromaShapes, r.chromaKernelSize, mask.plane());
+}
+
+Status setupScaleMapsMode2(RefocusObject& r, int levels) {
+    chooseOneSize(r, levels);
+    TOV_TRY(buildLumaLineShapes(r.lumaShapes, r.lumaKernelSize, lineDirection(r)));
+    return buildChromaLineShapes(r.chromaShapes, r.chromaKernelSize, lineDirection(r));
+}
+
+Status setupScaleMapsShared(RefocusObject& r, int levels) {
+    r.kernelImageLevels = levels;
+    ImageMat shape, mask;
+    TOV_TRY(chooseMask(r, levels, shape));
+    TOV_TRY(rotateVyrBokehMask(r.pool, shape, r.settings.vyrBokehDegree + 2, mask));
+    return buildMaskImages(r.kernelImages, levels / 2, mask.plane());
+}
+
+Status setupScaleMapsMode2Tail(RefocusObject& r, int levels) {
+    r.kernelImageLevels = levels;
+    return buildLineImages(r.kernelImages, levels / 2, lineDirection(r));
+}
 
 Status setupKernels(RefocusObject& r, int levels) {
     const int method = r.settings.refocusMethod, effect = r.settings.refocusEffectMode;
-    const bool paintsHighlights = method == 1 || method == 2;
-    const bool lines = method == 1 && effect == 2;
-    if (paintsHighlights && effect != 0 && effect != 4 && !lines) return Status::unsupported;
-
     levels = std::min(levels, kMostLevels);
-    if (method == 2) {
-        chooseTwoSizes(r, levels);
-    } else {
-        r.lumaKernelSize = oddFrom(std::max(levels, 3));
-        r.chromaKernelSize = 2 * std::max(r.lumaKernelSize / 4, 1) + 1;
+    if (method != 1 && method != 2)
+        return effect == 4 ? setupScaleMapsMode4(r, levels) : setupScaleMapsStandard(r, levels);
+    if (method == 1 && effect == 2) {
+        TOV_TRY(setupScaleMapsMode2(r, levels));
+        return setupScaleMapsMode2Tail(r, levels);
     }
-
-    const int degree = r.settings.vyrBokehDegree;
-    const LineDirection direction = degree % 2 == 0 ? LineDirection::across : LineDirection::down;
-    ImageMat shape;
-    if (!lines && (paintsHighlights || effect == 4)) TOV_TRY(chooseMask(r, levels, shape));
-
-    const auto shapesOf = [&](KernelShapes& shapes, int diameter, const ImageMat& mask) {
-        if (lines) return buildLineShapes(shapes, diameter, direction);
-        if (!paintsHighlights && effect == 4) return buildMaskShapes(shapes, diameter, mask.plane());
-        return buildDiscShapes(shapes, diameter);
-    };
-    // Codes 0 to 3 of the degree turn the gathered shape and the painted one in opposite senses: a gathered
-    // kernel looks out from the pixel, a painted one lands around it.
-    ImageMat gathered;
-    if (!paintsHighlights && effect == 4) {
-        constexpr int kTurn[4] = {180, 90, 0, 270};
-        TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], shape, gathered));
-    }
-    TOV_TRY(shapesOf(r.lumaShapes, r.lumaKernelSize, gathered));
-    TOV_TRY(shapesOf(r.chromaShapes, r.chromaKernelSize, gathered));
-    if (!paintsHighlights) return Status::ok;
-
-    r.kernelImageLevels = levels;
-    if (lines) return buildLineImages(r.kernelImages, levels / 2, direction);
-    constexpr int kTurn[4] = {0, 270, 180, 90};
-    ImageMat painted;
-    TOV_TRY(rotateMat(r.pool, kTurn[degree & 3], shape, painted));
-    return buildMaskImages(r.kernelImages, levels / 2, painted.plane());
+    if (effect != 0 && effect != 4) return Status::unsupported;
+    TOV_TRY(method == 1 ? setupScaleMapsStandard(r, levels) : setupScaleMapsStandardAlt(r, levels));
+    return setupScaleMapsShared(r, levels);
 }
 
 }  // namespace tov

@@ -76,9 +76,10 @@ void traceRuns(Plane<const uint8_t> image, int shortest, RectBuilder& rects) {
     }
 }
 
-/// Draws the shape of every radius and traces it, once to count the rectangles and once to keep them.
-template <class Draw, class Trace>
-Status buildShapes(KernelShapes& out, int diameter, Draw draw, Trace trace) {
+/// buildShape(image, rects) for every radius, once to count the rectangles and once to keep them. The image
+/// is the kernel's empty square.
+template <class BuildShape>
+Status buildShapes(KernelShapes& out, int diameter, BuildShape buildShape) {
     const int count = diameter / 2;
     out.shapes = Buf<KernelShape>::alloc(count);
     if (!out.shapes) return Status::noMemory;
@@ -89,10 +90,9 @@ Status buildShapes(KernelShapes& out, int diameter, Draw draw, Trace trace) {
             ImageMat image;
             if (!matTryCreate(image, side, side, kU8)) return Status::noMemory;
             matSetTo(image, {});
-            TOV_TRY(draw(image, radius));
             KernelShape& shape = out.shapes[i] = {radius, 0, total, 0};
             RectBuilder rects(shape, keep ? out.rects.data() + total : nullptr, radius);
-            trace(Plane<const uint8_t>(image.plane()), radius, rects);
+            TOV_TRY(buildShape(image, rects));
             if (shape.area == 0) rects.add(radius, {radius, radius + 1});
             total += shape.rectCount;
         }
@@ -104,11 +104,19 @@ Status buildShapes(KernelShapes& out, int diameter, Draw draw, Trace trace) {
 }
 
 /// A filled circle whose outermost rows and columns are less pointed than drawn.
-Status drawDisc(ImageMat& image, int radius) {
+Status buildDiscKernelShape(ImageMat& image, RectBuilder& rects) {
+    const int radius = image.cols / 2;
     drawCircle(image, {radius, radius}, radius, {{255}}, true);
     const int widen = radius == 3 || radius == 4 ? 1 : radius == 5 || radius == 6 ? 2 : 0;
     for (int i = widen ? radius - widen : 0; i <= (widen ? radius + widen : -1); ++i)
         image.row(0)[i] = image.row(2 * radius)[i] = image.row(i)[0] = image.row(i)[2 * radius] = 255;
+    traceDisc(image.plane(), radius, rects);
+    return Status::ok;
+}
+
+Status buildMaskKernelShape(ImageMat& image, Plane<const uint8_t> mask, RectBuilder& rects) {
+    TOV_TRY(resizeArea8(nullptr, mask, image.plane()));
+    traceRuns(image.plane(), 2, rects);
     return Status::ok;
 }
 
@@ -118,26 +126,28 @@ void paintLine(Plane<uint8_t> image, LineDirection direction) {
         (direction == LineDirection::across ? image.at(i, middle) : image.at(middle, i)) = 255;
 }
 
+Status buildLineKernelShape(ImageMat& image, LineDirection direction, RectBuilder& rects) {
+    paintLine(image.plane(), direction);
+    traceRuns(image.plane(), 1, rects);
+    return Status::ok;
+}
+
 }  // namespace
 
 Status buildDiscShapes(KernelShapes& shapes, int diameter) {
-    return buildShapes(shapes, diameter, drawDisc, traceDisc);
+    return buildShapes(shapes, diameter, buildDiscKernelShape);
 }
 
 Status buildMaskShapes(KernelShapes& shapes, int diameter, Plane<const uint8_t> mask) {
-    return buildShapes(
-        shapes, diameter, [&](ImageMat& image, int) { return resizeArea8(nullptr, mask, image.plane()); },
-        [](Plane<const uint8_t> image, int, RectBuilder& rects) { traceRuns(image, 2, rects); });
+    return buildShapes(shapes, diameter, [&](ImageMat& image, RectBuilder& rects) {
+        return buildMaskKernelShape(image, mask, rects);
+    });
 }
 
 Status buildLineShapes(KernelShapes& shapes, int diameter, LineDirection direction) {
-    return buildShapes(
-        shapes, diameter,
-        [&](ImageMat& image, int) {
-            paintLine(image.plane(), direction);
-            return Status::ok;
-        },
-        [](Plane<const uint8_t> image, int, RectBuilder& rects) { traceRuns(image, 1, rects); });
+    return buildShapes(shapes, diameter, [&](ImageMat& image, RectBuilder& rects) {
+        return buildLineKernelShape(image, direction, rects);
+    });
 }
 
 Status allocKernelImages(KernelImages& images, int count) {

@@ -37,6 +37,10 @@ enum class LineDirection { across, down };
 Status buildDiscShapes(KernelShapes& shapes, int diameter);
 Status buildMaskShapes(KernelShapes& shapes, int diameter, Plane<const uint8_t> mask);
 Status buildLineShapes(KernelShapes& shapes, int diameter, LineDirection direction);
+// Luma and chroma differ in the list and in its diameter.
+inline constexpr auto &buildLumaDiscShapes = buildDiscShapes, &buildChromaDiscShapes = buildDiscShapes;
+inline constexpr auto &buildLumaMaskShapes = buildMaskShapes, &buildChromaMaskShapes = buildMaskShapes;
+inline constexpr auto &buildLumaLineShapes = buildLineShapes, &buildChromaLineShapes = buildLineShapes;
 
 /// Square pictures of a kernel with the sides 3, 5, 7, ..., one below the other.
 struct KernelImages {

@@ -35,4 +35,14 @@ LevelRamp sharpRamp(const LevelRange& range);
 /// that the first blurs. Levels are below `count`.
 LevelRamp sharpRamp(const TwoPassTables& tables, int count);
 
+// levelRampMT by one of these ramps.
+inline void levelWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const LevelRange& range,
+                              Plane<uint8_t> weights) {
+    levelRampMT(pool, levels, sharpRamp(range), weights);
+}
+inline void tableWeightRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, const TwoPassTables& tables,
+                              int count, Plane<uint8_t> weights) {
+    levelRampMT(pool, levels, sharpRamp(tables, count), weights);
+}
+
 }  // namespace tov

@@ -23,8 +23,10 @@ void guidedRefineWeight(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8
 
 void plainSharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
                       Plane<uint8_t> weight) {
-    const LevelRamp ramp = tables ? sharpRamp(*tables, r.maxBlurLevelByte) : sharpRamp(range);
-    levelRampMT(r.pool, r.blurLevelMap.plane(), ramp, weight);
+    if (tables)
+        tableWeightRampMT(r.pool, r.blurLevelMap.plane(), *tables, r.maxBlurLevelByte, weight);
+    else
+        levelWeightRampMT(r.pool, r.blurLevelMap.plane(), range, weight);
 }
 
 /// How sharp every pixel stays, at working size.

@@ -19,6 +19,7 @@ struct LayerImages {
 /// wider and without the refined subject.
 Status renderBlurLayer(const RefocusObject& refocus, const LevelRange& range, const TwoPassTables* tables,
                        Plane<uint8_t> jumps, const LayerImages& images);
+inline constexpr auto& renderBlurLayer3 = renderBlurLayer;  ///< with tables
 
 /// The same by a plain ramp of the levels, and with weights of at least `least`, a map of any size.
 Status renderBlurLayerAlt(const RefocusObject& refocus, const LevelRange& range, const TwoPassTables* tables,

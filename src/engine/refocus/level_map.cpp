@@ -61,26 +61,21 @@ FocusRamp rampAround(RefocusObject& r, Plane<const uint8_t> depth, int focus) {
     return f;
 }
 
-/// Brings the levels from the depth map's size to the working size and their edges to those of the picture.
-Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange range) {
+/// Brings the edges of the levels to those of the picture. `scaled` is `levels` at working size.
+Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange range, Plane<uint8_t> scaled) {
     const Plane<uint8_t> out = r.blurLevelMap.plane();
     const Plane<const uint8_t> edges = r.depthEdgeMap.plane();
     const bool sameSize = levels.width == out.width && levels.height == out.height;
-    if (sameSize) {
-        TOV_TRY(scaleMap(r.pool, levels, out));
-        maskedMedian(r.pool, levels, out, edges, 3);
-        return Status::ok;
-    }
-    const ScratchMaps<2> scratch(out.width, out.height);
-    if (!scratch) return Status::noMemory;
-    const auto [scaled, edgeMask] = scratch.planes;
-    TOV_TRY(scaleMap(r.pool, levels, scaled));
     // The source's chroma is the picture's colour at working size only when that is half the source's.
-    if (!r.levelMapFlags || r.srcImage.width != 2 * out.width || r.srcImage.height / 2 != out.height) {
+    if (sameSize || !r.levelMapFlags || r.srcImage.width != 2 * out.width ||
+        r.srcImage.height / 2 != out.height) {
         TOV_TRY(scaleMap(r.pool, scaled, out));
-        maskedMedian(r.pool, scaled, out, edges, 2);
+        maskedMedian(r.pool, scaled, out, edges, sameSize ? 3 : 2);
         return Status::ok;
     }
+    const ScratchMaps<1> scratch(out.width, out.height);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> edgeMask = scratch.planes[0];
     const LevelRefineInput guides{edges, r.workLuma.plane(), chromaPlane(r.srcImage).as<const uint8_t>(),
                                   levels, r.depthBlurMap.plane()};
     TOV_TRY(refineLevelMapOutputSize(r.pool, guides, range, scaled, out, edgeMask));
@@ -157,9 +152,11 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
         TOV_TRY(refineBlurMapGF(r, levels));
         logToneCurve(r.pool, sharp, r.depthBlurMap.plane());
     }
-    TOV_TRY(scaleMap(r.pool, smoothWeights, focusWeights));
-    TOV_TRY(scaleMap(r.pool, sharp, sharpness));
-    return finishLevels(r, levels, range);
+    const ScratchMaps<1> scaled(r.blurLevelMap.cols, r.blurLevelMap.rows);
+    if (!scaled) return Status::noMemory;
+    TOV_TRY(resizeImageTriple(r.pool, {levels, scaled.planes[0]}, {smoothWeights, focusWeights},
+                              {sharp, sharpness}));
+    return finishLevels(r, levels, range, scaled.planes[0]);
 }
 
 Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {

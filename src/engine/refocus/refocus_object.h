@@ -9,6 +9,7 @@
 //     defocus stage       blurLuma, blurChroma, and from them the destination
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "engine/context/context.h"
@@ -119,6 +120,31 @@ struct RefocusObject {
     RefocusObject(const RefocusObject&) = delete;
     RefocusObject& operator=(const RefocusObject&) = delete;
 };
+
+/// The subject, and the part of the picture that its mask covers. The mask must outlive the object.
+inline void refocusSetDepthInputs(RefocusObject& refocus, const __tag_rect& segMaskRect,
+                                  const ImageMat* segMask) {
+    refocus.segMaskRect = segMaskRect;
+    refocus.segMask = segMask;
+}
+
+/// From which luma on an area is bright, and how many pixels in how many spots make highlights take a shape;
+/// in the caller's units.
+inline void refocusSetLevels(RefocusObject& refocus, int shine, int area, int count) {
+    refocus.largeShineLevel = shine + 195;
+    refocus.vyrBokehAreaParam = 5 * area + 50;
+    refocus.vyrBokehCountParam = count + 1;
+}
+/// What the last rendering found, in the same units, and whether it was enough.
+inline int refocusGetAutoLevels(const RefocusObject& refocus, int& area, int& count) {
+    area = std::max((refocus.vyrBokehAreaValue - 50) / 5, 0);
+    count = std::max(refocus.vyrBokehCountValue - 1, 0);
+    return refocus.vyrBokehState;
+}
+/// The share of the picture from which on a bright area is no light any more, in 1/100000.
+inline void refocusSetCurveParams(RefocusObject& refocus, int largeShineArea) {
+    refocus.largeShineAreaRatio = static_cast<float>(largeShineArea / 100000.0);
+}
 
 /// Both must outlive the next refinement.
 inline void refocusSetAuxPointers(RefocusObject& refocus, const __tag_rect* window,

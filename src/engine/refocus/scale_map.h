@@ -6,11 +6,21 @@
 
 namespace tov {
 
+struct MapPair {
+    Plane<const uint8_t> src;
+    Plane<uint8_t> dst;
+};
+
 /// Interpolates between pixel centres. Doubling, the usual case, takes a faster way. Fails without memory
 /// only.
 inline Status scaleMap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
     if (dst.width != 2 * src.width || dst.height != 2 * src.height) return resizeBilinear(pool, src, dst);
     upscale2xBilinear(pool, src, dst);
+    return Status::ok;
+}
+
+inline Status resizeImageTriple(QcvParallelPool* pool, const MapPair& a, const MapPair& b, const MapPair& c) {
+    for (const MapPair* map : {&a, &b, &c}) TOV_TRY(scaleMap(pool, map->src, map->dst));
     return Status::ok;
 }
 

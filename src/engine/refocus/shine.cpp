@@ -92,6 +92,29 @@ Status keepRegions(Plane<uint8_t> mask, Keep keep) {
     return judgeRegions(mask, {255, 128}, 4, [&](const FloodStats& s) { return keep(s) ? 128 : 0; });
 }
 
+Status keepCompactShineSpots(Plane<uint8_t> spots, uint32_t least, uint32_t limit) {
+    return keepRegions(spots, [&](const FloodStats& s) {
+        return s.area < limit && s.area >= least && s.elongation() <= 3.0f && isCompact(s);
+    });
+}
+
+Status keepCompactBrightRegions(Plane<uint8_t> bright, uint32_t limit, const RefocusSettings& settings) {
+    const auto scaled = static_cast<uint32_t>(static_cast<float>(limit) * settings.largeShineScale);
+    return keepRegions(bright, [&](const FloodStats& s) {
+        return s.area < scaled && s.elongation() <= settings.largeShineRectangle &&
+               s.filling() >= settings.largeShineShape;
+    });
+}
+
+/// Leaves shine only where both masks kept something.
+void maskShineByRegions(QcvParallelPool* pool, Plane<uint8_t> shine, Plane<const uint8_t> spots,
+                        Plane<const uint8_t> bright) {
+    mapPixels(pool, shine, Plane<const uint8_t>(shine), spots, bright,
+              [](uint8_t value, uint8_t spot, uint8_t area) {
+                  return spot == 128 && area == 128 ? value : uint8_t{0};
+              });
+}
+
 uint32_t largestLight(const ShineInput& in, Plane<const uint8_t> shine) {
     return static_cast<uint32_t>(static_cast<float>(int64_t{shine.width} * shine.height) *
                                  in.largeShineAreaRatio);
@@ -134,27 +157,17 @@ Status removeLargeShineAreas(const ShineInput& in, Plane<uint8_t> shine) {
     const ScratchMaps<3> maps(shine.width, shine.height);
     if (!maps) return Status::noMemory;
     const auto [spots, bright, scratch] = maps.planes;
-    const RefocusSettings& settings = in.settings;
-    const uint32_t limit = largestLight(in, shine), least = static_cast<uint32_t>(settings.largeShineCount);
+    const uint32_t limit = largestLight(in, shine);
     maskAboveThreshold(in.pool, shine, spots, 0);
-    TOV_TRY(keepRegions(spots, [&](const FloodStats& s) {
-        return s.area < limit && s.area >= least && s.elongation() <= 3.0f && isCompact(s);
-    }));
+    TOV_TRY(keepCompactShineSpots(spots, static_cast<uint32_t>(in.settings.largeShineCount), limit));
 
     maskAboveThreshold(in.pool, in.luma, bright, in.largeShineLevel);
     dilate7x7(in.pool, bright, scratch);
     erode7x7(in.pool, scratch, bright);
     dilate3x3(in.pool, bright, scratch);
-    const auto brightLimit = static_cast<uint32_t>(static_cast<float>(limit) * settings.largeShineScale);
-    TOV_TRY(keepRegions(scratch, [&](const FloodStats& s) {
-        return s.area < brightLimit && s.elongation() <= settings.largeShineRectangle &&
-               s.filling() >= settings.largeShineShape;
-    }));
+    TOV_TRY(keepCompactBrightRegions(scratch, limit, in.settings));
     dilate3x3(in.pool, scratch, bright);
-    mapPixels(in.pool, shine, Plane<const uint8_t>(shine), Plane<const uint8_t>(spots),
-              Plane<const uint8_t>(bright), [](uint8_t value, uint8_t spot, uint8_t area) {
-                  return spot == 128 && area == 128 ? value : uint8_t{0};
-              });
+    maskShineByRegions(in.pool, shine, spots, bright);
     return Status::ok;
 }
 

@@ -46,17 +46,21 @@ class SubjectRefinement {
     /// Whether to refine a window, and whether the silhouette can be trusted there.
     Status judge(const __tag_rect& window, Verdict& verdict) const;
 
-    /// Works out the in-focus weight of a window and lets its edges follow the picture's.
-    Status weigh(const __tag_rect& window, bool useMask) const;
-    /// Its second half, from a rough weight of the window's size.
+    /// Works out the in-focus weight of a window from its levels and lets its edges follow the picture's.
+    Status guidedRefineWindow(const __tag_rect& window) const;
+    /// The same from levels and silhouette.
+    Status refineFaceWindowTables(const __tag_rect& window) const;
+    /// The second half of both, from a rough weight of the window's size.
     Status followPicture(const __tag_rect& window, int radius, Plane<uint8_t> rough) const;
     /// How levels become rough weights.
     LevelRamp rampFor(bool useMask) const;
 
     /// Widens the blurred parts, so that the refined weight alone decides on the outline.
     Status keepLevels(const __tag_rect& window) const;
-    /// The same only where the silhouette is: the levels elsewhere contradict it.
-    Status blendLevels(const __tag_rect& inner, const __tag_rect& outer) const;
+    // Where levels and silhouette contradict each other, only what is near the silhouette counts: of the
+    // weight, and of the widened levels.
+    Status gateByMaskPresence(const __tag_rect& window) const;
+    Status mergeMaskWindow(const __tag_rect& window) const;
 
     static Plane<uint8_t> view(Plane<uint8_t> plane, const __tag_rect& r) {
         return plane.window(r.left, r.top, r.right - r.left, r.bottom - r.top);

@@ -19,9 +19,9 @@
 namespace tov {
 namespace {
 
-/// Around a face: a whole one of room towards the body, three quarters to the other sides. `outer` has 12
-/// pixels more on each side. Right and bottom sides lie outside.
-void faceWindows(const Face& face, MatSize map, __tag_rect& inner, __tag_rect& outer) {
+/// Around a face: a whole one of room towards the body, three quarters to the other sides. The margin adds 12
+/// pixels on each side. Right and bottom sides lie outside.
+void computeFaceWindows(const Face& face, MatSize map, __tag_rect& faceWindow, __tag_rect& faceMarginWindow) {
     const __tag_rect& f = face.rect;
     const auto across = [&](int from, int to, int end, bool before, bool behind, int& first, int& last) {
         const auto size = static_cast<float>(to - from);
@@ -30,13 +30,14 @@ void faceWindows(const Face& face, MatSize map, __tag_rect& inner, __tag_rect& o
         first = std::max(first, 0);
         last = std::min(last, end);
     };
-    across(f.left, f.right, map.width, face.head == Head::right, face.head == Head::left, inner.left,
-           inner.right);
-    across(f.top, f.bottom, map.height, face.head == Head::down, face.head == Head::up, inner.top,
-           inner.bottom);
+    across(f.left, f.right, map.width, face.head == Head::right, face.head == Head::left, faceWindow.left,
+           faceWindow.right);
+    across(f.top, f.bottom, map.height, face.head == Head::down, face.head == Head::up, faceWindow.top,
+           faceWindow.bottom);
     constexpr int kMargin = 12;
-    outer = {std::max(inner.left - kMargin, 0), std::max(inner.top - kMargin, 0),
-             std::min(inner.right + kMargin, map.width), std::min(inner.bottom + kMargin, map.height)};
+    const __tag_rect& w = faceWindow;
+    faceMarginWindow = {std::max(w.left - kMargin, 0), std::max(w.top - kMargin, 0),
+                        std::min(w.right + kMargin, map.width), std::min(w.bottom + kMargin, map.height)};
 }
 
 /// The kernels of method 2, which blurs twice.
@@ -46,6 +47,16 @@ TwoPassTables twoPassTables(const RefocusObject& r) {
     };
     return resampleTableQ14c(r.blurLevelMin, blurLevelCount(r), step(r.tpLumaKernelSizeA),
                              step(r.tpLumaKernelSizeB));
+}
+
+/// How far the weights of a window look at the picture.
+int guideRadius(Plane<const uint8_t> window) {
+    return clampTo(static_cast<int>(std::min(window.width, window.height) * 0.011), 3, 7);
+}
+
+void dilateWindowInto(QcvParallelPool* pool, Plane<uint8_t> dst, Plane<uint8_t> src, const __tag_rect& r) {
+    const int width = r.right - r.left, height = r.bottom - r.top;
+    dilate5x5(pool, src.window(r.left, r.top, width, height), dst.window(r.left, r.top, width, height));
 }
 
 }  // namespace
@@ -117,14 +128,17 @@ Status SubjectRefinement::refineFace(const Face& face) {
     const bool mask = options_.usesMask;
     if (!faceCentreInFocus(levels_, face.rect, r_.blurLevelMin, mask ? 0 : r_.dofRangeChange))
         return Status::ok;
-    __tag_rect inner, outer;
-    faceWindows(face, {levels_.width, levels_.height}, inner, outer);
+    __tag_rect faceWindow, faceMarginWindow;
+    computeFaceWindows(face, {levels_.width, levels_.height}, faceWindow, faceMarginWindow);
     Verdict verdict;
-    TOV_TRY(judge(outer, verdict));
+    TOV_TRY(judge(faceMarginWindow, verdict));
     if (verdict.outcome == Outcome::skip) return Status::ok;
     r_.faceRefinedFlag = mask;
-    TOV_TRY(weigh(outer, verdict.useMask));
-    return verdict.outcome == Outcome::keep ? keepLevels(inner) : blendLevels(inner, outer);
+    TOV_TRY(verdict.useMask ? refineFaceWindowTables(faceMarginWindow)
+                            : guidedRefineWindow(faceMarginWindow));
+    if (verdict.outcome == Outcome::keep) return keepLevels(faceWindow);
+    if (!options_.fineRange) TOV_TRY(gateByMaskPresence(faceMarginWindow));
+    return mergeMaskWindow(faceWindow);
 }
 
 SubjectRefinement::Thresholds SubjectRefinement::thresholds(Plane<const uint8_t> levels, double depth) const {
@@ -166,27 +180,33 @@ LevelRamp SubjectRefinement::rampFor(bool useMask) const {
     return sharpRamp(twoPassTables(r_), std::max(count, 1));
 }
 
-Status SubjectRefinement::weigh(const __tag_rect& window, bool useMask) const {
+Status SubjectRefinement::guidedRefineWindow(const __tag_rect& window) const {
     const Plane<const uint8_t> levels = view(saved(), window);
+    const ScratchMaps<1> scratch(levels.width, levels.height);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> rough = scratch.planes[0];
+    levelRampMT(r_.pool, levels, rampFor(false), rough);
+    TOV_TRY(followPicture(window, guideRadius(levels), rough));
+    return attenuateByFocusRamp(r_.pool, levels, view(weight(), window));
+}
+
+Status SubjectRefinement::refineFaceWindowTables(const __tag_rect& window) const {
+    const Plane<const uint8_t> levels = view(saved(), window), soft = view(softened(), window);
     const Plane<uint8_t> refined = view(weight(), window);
     const ScratchMaps<2> scratch(levels.width, levels.height);
     if (!scratch) return Status::noMemory;
     const auto [rough, near] = scratch.planes;
-    levelRampMT(r_.pool, levels, rampFor(useMask), rough);
-    if (useMask) {
-        const Plane<const uint8_t> soft = view(softened(), window);
-        if (options_.fineRange) {
-            dilate7x7(r_.pool, rough, near);
-            mapPixels(r_.pool, near, near, soft, [](uint8_t n, uint8_t s) { return n == 255 ? s : 0; });
-            maxInPlace8(r_.pool, rough, near);
-        } else {
-            maxInPlace8(r_.pool, rough, soft);
-        }
+    levelRampMT(r_.pool, levels, rampFor(true), rough);
+    if (options_.fineRange) {
+        dilate7x7(r_.pool, rough, near);
+        mapPixels(r_.pool, near, near, soft, [](uint8_t n, uint8_t s) { return n == 255 ? s : 0; });
+        maxInPlace8(r_.pool, rough, near);
+    } else {
+        maxInPlace8(r_.pool, rough, soft);
     }
-    const int radius = clampTo(static_cast<int>(std::min(levels.width, levels.height) * 0.011), 3, 7);
-    TOV_TRY(followPicture(window, radius, rough));
-    if (!useMask || options_.fineRange) return attenuateByFocusRamp(r_.pool, levels, refined);
-    return attenuateRefinedWindow(r_.pool, levels, {view(softened(), window), view(fringe(), window)},
+    TOV_TRY(followPicture(window, guideRadius(levels), rough));
+    if (options_.fineRange) return attenuateByFocusRamp(r_.pool, levels, refined);
+    return attenuateRefinedWindow(r_.pool, levels, {soft, view(fringe(), window)},
                                   view(r_.guideLuma.plane(), window), refined);
 }
 
@@ -201,27 +221,29 @@ Status SubjectRefinement::followPicture(const __tag_rect& window, int radius, Pl
 }
 
 Status SubjectRefinement::keepLevels(const __tag_rect& window) const {
-    if (!options_.fineRange) dilate5x5(r_.pool, view(saved(), window), view(levels_, window));
+    if (!options_.fineRange) dilateWindowInto(r_.pool, levels_, saved(), window);
     const Plane<uint8_t> mark = view(handled(), window);
     mapPixels(r_.pool, mark, mark, [](uint8_t) { return 255; });
     return Status::ok;
 }
 
-Status SubjectRefinement::blendLevels(const __tag_rect& inner, const __tag_rect& outer) const {
-    if (!options_.fineRange) {
-        const Plane<uint8_t> refined = view(weight(), outer);
-        const ScratchMaps<1> scratch(refined.width, refined.height);
-        if (!scratch) return Status::noMemory;
-        const Plane<uint8_t> presence = scratch.planes[0];
-        TOV_TRY(maskPresence(r_.pool, view(softened(), outer), presence));
-        mapPixels(r_.pool, refined, refined, presence, [](int w, int p) { return (w * p + 128) >> 8; });
-    }
-    const Plane<uint8_t> levels = view(levels_, inner), mark = view(handled(), inner);
+Status SubjectRefinement::gateByMaskPresence(const __tag_rect& window) const {
+    const Plane<uint8_t> refined = view(weight(), window);
+    const ScratchMaps<1> scratch(refined.width, refined.height);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> presence = scratch.planes[0];
+    TOV_TRY(maskPresence(r_.pool, view(softened(), window), presence));
+    mapPixels(r_.pool, refined, refined, presence, [](int w, int p) { return (w * p + 128) >> 8; });
+    return Status::ok;
+}
+
+Status SubjectRefinement::mergeMaskWindow(const __tag_rect& window) const {
+    const Plane<uint8_t> levels = view(levels_, window), mark = view(handled(), window);
     const ScratchMaps<2> scratch(levels.width, levels.height);
     if (!scratch) return Status::noMemory;
     const auto [eroded, widened] = scratch.planes;
-    TOV_TRY(maskPresence(r_.pool, view(softened(), inner), mark));
-    erode3x3(r_.pool, view(saved(), inner), eroded);
+    TOV_TRY(maskPresence(r_.pool, view(softened(), window), mark));
+    erode3x3(r_.pool, view(saved(), window), eroded);
     dilate5x5(r_.pool, eroded, widened);
     alphaBlendByMask(r_.pool, levels, widened, levels, mark);
     return Status::ok;

@@ -12,5 +12,8 @@ namespace tov {
 ///
 /// Sets faceRefinedFlag when a face was handled with a segMask. Fails without memory.
 Status refineBlurMapGF(RefocusObject& refocus, Plane<uint8_t> levels);
+// The refocus method and the segMask make the difference.
+inline constexpr auto &refineBlurMapGF2 = refineBlurMapGF, &refineBlurMapGF3 = refineBlurMapGF,
+                      &refineBlurMapGF4 = refineBlurMapGF;
 
 }  // namespace tov

@@ -70,8 +70,7 @@ struct Sample {
 void expectBlurred(Picture& p) {
     const int width = p.r.blurLevelMap.cols, height = p.r.blurLevelMap.rows;
     GatherBlur blur(p.r);
-    ASSERT_EQ(blur.setWeights(), Status::ok);
-    blur.setPicture(p.luma, p.chroma);
+    ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
 
     const int kernels = p.r.lumaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));
@@ -81,15 +80,17 @@ void expectBlurred(Picture& p) {
             return Sample{p.weights().at(i, j), p.luma.plane().at(i, j)};
         });
     };
-    const LevelBlend blends[] = {{}, {true, {}}, {false, p.where}};
-    for (const LevelBlend& blend : blends) {
+    enum { marked, everywhere, nowhere };
+    for (const auto mixes : {marked, everywhere, nowhere}) {
         GuardedPlane<uint8_t> out(width, height, 8);
-        blur.luma(p.levels, table, blend, p.sharp, out);
+        if (mixes == marked) blur.integralKernelBlurMT(p.levels, table, p.where, p.sharp, out);
+        if (mixes == everywhere) blur.integralKernelBlurMT2(p.levels, table, p.sharp, out);
+        if (mixes == nowhere) blur.integralKernelBlurMT3(p.levels, table, p.sharp, out);
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
                 const int level = p.levels.plane().at(x, y), kernel = table.kernel[level];
                 int expected = kernel < 0 ? p.sharp.plane().at(x, y) : meanAt(kernel, x, y);
-                const bool mixed = blend.everywhere || (blend.where && blend.where.at(x, y));
+                const bool mixed = mixes == everywhere || (mixes == marked && p.where.plane().at(x, y));
                 if (mixed && kernel >= -1 && kernel < kernels - 1) {
                     const int f = table.fraction[level];
                     expected = (expected * (16384 - f) + meanAt(kernel + 1, x, y) * f + 8192) >> 14;
@@ -102,14 +103,13 @@ void expectBlurred(Picture& p) {
 void expectBlurredChroma(Picture& p) {
     const int width = p.r.blurLevelMap.cols / 2, height = p.r.blurLevelMap.rows / 2;
     GatherBlur blur(p.r);
-    ASSERT_EQ(blur.setWeights(), Status::ok);
-    blur.setPicture(p.luma, p.chroma);
+    ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
     GuardedPlane<int16_t> weights(width, height);
     downscale2x16(nullptr, p.weights(), weights);
     const int kernels = p.r.chromaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));
     GuardedPlane<ChromaPair> out(width, height);
-    blur.chroma(p.levels, table, p.sharpChroma, out);
+    blur.integralKernelBlurMT4(p.levels, table, p.sharpChroma, out);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
             const int kernel = table.kernel[p.levels.plane().at(2 * x, 2 * y)];
@@ -155,12 +155,11 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
         p.chroma.fill({byte, byte});
         p.sharpChroma.fill({byte, byte});
         GatherBlur blur(p.r);
-        ASSERT_EQ(blur.setWeights(), Status::ok);
-        blur.setPicture(p.luma, p.chroma);
+        ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
         GuardedPlane<uint8_t> luma(90, 50);
         GuardedPlane<ChromaPair> chroma(45, 25);
-        blur.luma(p.levels, resampleTableQ14(1, 17, 14), {true, {}}, p.sharp, luma);
-        blur.chroma(p.levels, resampleTableQ14(1, 8, 28), p.sharpChroma, chroma);
+        blur.integralKernelBlurMT2(p.levels, resampleTableQ14(1, 17, 14), p.sharp, luma);
+        blur.integralKernelBlurMT4(p.levels, resampleTableQ14(1, 8, 28), p.sharpChroma, chroma);
         EXPECT_EQ(luma.pixels(), p.luma.pixels());
         for (const ChromaPair c : chroma.pixels()) ASSERT_TRUE(c.v == value && c.u == value);
     }
@@ -168,7 +167,7 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
 
 TEST(GatherBlur, ReportsMissingMemory) {
     Picture p(40, 30, 15, 300);
-    test::failEachAllocation([&] { return GatherBlur(p.r).setWeights(); });
+    test::failEachAllocation([&] { return GatherBlur(p.r).buildGatherIntegrals(p.luma, p.chroma); });
 }
 
 }  // namespace

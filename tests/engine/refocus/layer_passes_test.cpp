@@ -36,6 +36,19 @@ TEST(LevelRamp, CoversTheFirstKernels) {
     EXPECT_EQ(tables.first.kernel[twice.high], 0);
     EXPECT_EQ(tables.first.kernel[twice.high - 1], -1);
     EXPECT_EQ(sharpRamp(tables, 1).low, 255);  // nothing is blurred
+
+    test::GuardedPlane<uint8_t> levels(256, 1), weights(256, 1);
+    for (int x = 0; x < 256; ++x) levels.plane().at(x, 0) = static_cast<uint8_t>(x);
+    for (const bool blursTwice : {false, true}) {
+        if (blursTwice)
+            tableWeightRampMT(nullptr, levels, tables, 120, weights);
+        else
+            levelWeightRampMT(nullptr, levels, {20, 120, 10}, weights);
+        const LevelRamp& ramp = blursTwice ? twice : once;
+        EXPECT_EQ(weights.plane().at(ramp.low, 0), 255);
+        EXPECT_LT(weights.plane().at(ramp.low + 1, 0), 255);
+        EXPECT_LT(weights.plane().at(ramp.high, 0), 3);
+    }
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ class WithGivenWindow : SubjectRefinement {
             TOV_TRY(outlineIsKnown(window, known));
             if (!known) continue;
             r_.faceRefinedFlag = true;
-            TOV_TRY(weigh(window, false));
+            TOV_TRY(guidedRefineWindow(window));
             TOV_TRY(keepLevels(window));
         }
         return finish();
@@ -100,7 +100,8 @@ class WithOtherRegions : SubjectRefinement {
         TOV_TRY(followPicture(window, radius, rough));
         TOV_TRY(attenuateRefinedWindow2(r_.pool, levels, {view(softened(), window), view(fringe(), window)},
                                         view(r_.guideLuma.plane(), window), view(weight(), window)));
-        return blendLevels(window, window);
+        TOV_TRY(gateByMaskPresence(window));
+        return mergeMaskWindow(window);
     }
 
     std::span<const __tag_rect> others_;
