@@ -209,6 +209,11 @@ int maskPeaks(Plane<const uint8_t> mask, Plane<uint8_t> peaks) {
     return count;
 }
 
+/// The strongest response first; it stands in a key's upper half.
+void sortCornerCandidates(const Buf<uint64_t>& keys) {
+    sortStrongestFirst(keys.data(), static_cast<int>(keys.size()), [](uint64_t key) { return key >> 32; });
+}
+
 /// One quarter of an image: its place in it, and what was found there.
 struct Quarter {
     int x, y, width, height;
@@ -216,6 +221,33 @@ struct Quarter {
     int count;
     Status status;
 };
+
+/// Searches each quarter of the image by itself. `corners` has room for 4 kQuarter.
+Status detectCornersQuadrants(QcvParallelPool* pool, Plane<const uint8_t> image, const CornerParams& params,
+                              FeaturePoint* corners, int& count) {
+    const Buf<Quarter> quarters = Buf<Quarter>::alloc(4);
+    if (!quarters) return Status::noMemory;
+    CornerParams each = params;
+    each.maxCorners = std::min(params.maxCorners / 4, kQuarter);
+    const int halfWidth = image.width / 2, halfHeight = image.height / 2;
+    forBands(pool, 4, bands(4), [&](int i, int, int) {
+        Quarter& q = quarters[i];
+        q.x = i % 2 ? halfWidth : 0;
+        q.y = i / 2 ? halfHeight : 0;
+        q.width = i % 2 ? image.width - halfWidth : halfWidth;
+        q.height = i / 2 ? image.height - halfHeight : halfHeight;
+        q.status = detectCorners(image.window(q.x, q.y, q.width, q.height), each, {}, q.corners, q.count);
+        for (FeaturePoint& p : std::span(q.corners, static_cast<size_t>(q.count)))
+            p.x += static_cast<float>(q.x), p.y += static_cast<float>(q.y);
+    });
+    count = 0;
+    for (const Quarter& q : quarters) {
+        TOV_TRY(q.status);
+        std::copy_n(q.corners, q.count, corners + count);
+        count += q.count;
+    }
+    return Status::ok;
+}
 
 }  // namespace
 
@@ -261,7 +293,7 @@ Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Pla
         const auto at = static_cast<uint32_t>(peak++ - peaks.data());
         key = static_cast<uint64_t>(responses[at]) << 32 | (UINT32_MAX - at);
     }
-    sortStrongestFirst(keys.data(), candidates, [](uint64_t key) { return key >> 32; });
+    sortCornerCandidates(keys);
 
     const bool apart = params.minDistance >= 1;
     Surroundings taken;
@@ -280,29 +312,10 @@ Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Pla
 Status detectGridCorners(QcvParallelPool* pool, Plane<const uint8_t> image, const CornerParams& params,
                          FeaturePoint* corners, int& count) {
     count = 0;
-    const Buf<Quarter> quarters = Buf<Quarter>::alloc(4);
     const Buf<FeaturePoint> found = Buf<FeaturePoint>::alloc(4 * kQuarter);
-    if (!quarters || !found) return Status::noMemory;
-    CornerParams each = params;
-    each.maxCorners = std::min(params.maxCorners / 4, kQuarter);
-    const int halfWidth = image.width / 2, halfHeight = image.height / 2;
-    forBands(pool, 4, bands(4), [&](int i, int, int) {
-        Quarter& q = quarters[i];
-        q.x = i % 2 ? halfWidth : 0;
-        q.y = i / 2 ? halfHeight : 0;
-        q.width = i % 2 ? image.width - halfWidth : halfWidth;
-        q.height = i / 2 ? image.height - halfHeight : halfHeight;
-        q.status = detectCorners(image.window(q.x, q.y, q.width, q.height), each, {}, q.corners, q.count);
-        for (FeaturePoint& p : std::span(q.corners, static_cast<size_t>(q.count)))
-            p.x += static_cast<float>(q.x), p.y += static_cast<float>(q.y);
-    });
-
-    int all = 0;
-    for (const Quarter& q : quarters) {
-        TOV_TRY(q.status);
-        std::copy_n(q.corners, q.count, found.data() + all);
-        all += q.count;
-    }
+    if (!found) return Status::noMemory;
+    int all;
+    TOV_TRY(detectCornersQuadrants(pool, image, params, found.data(), all));
     TOV_TRY(selectGridHessianPoints({image.width, image.height}, kCells, kPerCell, found.data(), all));
     std::copy_n(found.data(), all, corners);
     count = all;

@@ -54,5 +54,6 @@ Status filterTrackedMatches(Plane<const uint8_t> first, Plane<const uint8_t> sec
 /// dst(x, y) = src(x - dx, y - dy), with the edge pixels repeated outside. The planes have one size and don't
 /// overlap.
 void shiftImageReplicate(Plane<const uint8_t> src, Plane<uint8_t> dst, int dx, int dy);
+inline constexpr auto& shiftImageByOffset = shiftImageReplicate;
 
 }  // namespace tov

@@ -24,8 +24,8 @@ int cellAt(int position, int length, int cells) {
 
 }  // namespace
 
-bool strongerPoint(const FeaturePoint& a, const FeaturePoint& b) {
-    return std::tie(b.response, a.y, a.x) < std::tie(a.response, b.y, b.x);
+void sortFeaturePointsByResponse(FeaturePoint* points, int count) {
+    sortStrongestFirst(points, count, [](const FeaturePoint& p) { return p.response; });
 }
 
 Status selectGridHessianPoints(MatSize frame, int cells, int most, FeaturePoint* points, int& count) {
@@ -47,10 +47,10 @@ Status selectGridHessianPoints(MatSize frame, int cells, int most, FeaturePoint*
     for (Placed* first = placed.data(); first != end;) {
         Placed* const next =
             std::find_if(first, end, [cell = first->cell](const Placed& p) { return p.cell != cell; });
-        if (next - first > most)
-            sortStrongestFirst(first, static_cast<int>(next - first),
-                               [](const Placed& p) { return p.point.response; });
-        for (Placed* p = first; p != next && p - first < most; ++p) points[count++] = p->point;
+        const int inCell = static_cast<int>(next - first);
+        std::transform(first, next, points + count, [](const Placed& p) { return p.point; });
+        if (inCell > most) sortFeaturePointsByResponse(points + count, inCell);
+        count += std::min(inCell, most);
         first = next;
     }
     return Status::ok;

@@ -7,8 +7,8 @@
 
 namespace tov {
 
-/// The more pronounced first; of equals the one further up and left.
-bool strongerPoint(const FeaturePoint& a, const FeaturePoint& b);
+/// The most pronounced first.
+void sortFeaturePointsByResponse(FeaturePoint* points, int count);
 
 /// Cuts the frame into cells x cells parts and keeps up to `most` points of each, in their order, or the most
 /// pronounced ones where there are more. Points within 10 pixels of the edge go. The rest comes cell by cell,

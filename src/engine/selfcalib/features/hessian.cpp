@@ -21,24 +21,9 @@ void findLayerMaxima(QcvParallelPool* pool, const HessianParams& params, const R
     }
 }
 
-}  // namespace
-
-float hessianThresholdFromBrightness(double sum, int level, bool brightScene, float usual) {
-    if (sum == 0 && level == 0) return usual;
-    const double mean = level == 0 ? 256 : sum / level;
-    if (mean <= 25) return 10;
-    if (mean <= 40) return 25;
-    if (mean <= 105) return 35;
-    return brightScene ? 45 : 55;
-}
-
-Status detectHessianPoints(QcvParallelPool* pool, Plane<const uint8_t> image, const HessianParams& params,
-                           const RowSpan* spans, int level, FeaturePoint* points, int& count) {
-    count = 0;
-    if (params.intervals < 1 || params.intervals > 8 || params.octaves < 1 || params.octaves > 5 ||
-        params.initSample < 1 || image.width < 1 || image.height < 1 ||
-        std::min({params.marginTop, params.marginBottom, params.marginLeft, params.marginRight}) < 0)
-        return Status::invalid;
+/// The detector for parameters within their range.
+Status hessianDetectRun(QcvParallelPool* pool, Plane<const uint8_t> image, const HessianParams& params,
+                        const RowSpan* spans, int level, FeaturePoint* points, int& count) {
     ResponseLayers layers;
     float threshold;
     {
@@ -62,10 +47,31 @@ Status detectHessianPoints(QcvParallelPool* pool, Plane<const uint8_t> image, co
         if (count >= kEnough) break;
     }
     if (count > kMostWeak) {
-        std::sort(points, points + count, strongerPoint);
+        sortFeaturePointsByResponse(points, count);
         count = kMostWeak;
     }
     return Status::ok;
+}
+
+}  // namespace
+
+float hessianThresholdFromBrightness(double sum, int level, bool brightScene, float usual) {
+    if (sum == 0 && level == 0) return usual;
+    const double mean = level == 0 ? 256 : sum / level;
+    if (mean <= 25) return 10;
+    if (mean <= 40) return 25;
+    if (mean <= 105) return 35;
+    return brightScene ? 45 : 55;
+}
+
+Status detectHessianPoints(QcvParallelPool* pool, Plane<const uint8_t> image, const HessianParams& params,
+                           const RowSpan* spans, int level, FeaturePoint* points, int& count) {
+    count = 0;
+    if (params.intervals < 1 || params.intervals > 8 || params.octaves < 1 || params.octaves > 5 ||
+        params.initSample < 1 || image.width < 1 || image.height < 1 ||
+        std::min({params.marginTop, params.marginBottom, params.marginLeft, params.marginRight}) < 0)
+        return Status::invalid;
+    return hessianDetectRun(pool, image, params, spans, level, points, count);
 }
 
 }  // namespace tov

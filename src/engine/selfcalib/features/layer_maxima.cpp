@@ -15,17 +15,33 @@ bool exceeds(float value, Plane<const float> samples, int x, int y, bool self) {
     return true;
 }
 
-/// `searched` says which layer has the maxima. Samples from `border` on count.
-template <size_t kLayers>
-void findMax(QcvParallelPool* pool, const ResponseLayer (&layers)[kLayers], size_t searched, int border,
+// Whether a sample of the searched layer exceeds all its neighbours.
+bool isMaxOneLayer(const ResponseLayer (&layers)[1], int x, int y) {
+    return exceeds(layers[0].responses.at(x, y), layers[0].responses, x, y, true);
+}
+bool isMaxTwoLayers(const ResponseLayer (&layers)[2], int x, int y) {
+    const float value = layers[1].responses.at(x, y);
+    return exceeds(value, layers[1].responses, x, y, true) &&
+           exceeds(value, layers[0].responses, x, y, false);
+}
+bool isMaxThreeLayers(const ResponseLayer (&layers)[3], int x, int y) {
+    const float value = layers[1].responses.at(x, y);
+    return exceeds(value, layers[1].responses, x, y, true) &&
+           exceeds(value, layers[0].responses, x, y, false) &&
+           exceeds(value, layers[2].responses, x, y, false);
+}
+
+void appendLayerPoint(const ResponseLayer& layer, int x, int y, FeaturePoint* points, int& count) {
+    points[count++] = {static_cast<float>(layer.step * x), static_cast<float>(layer.step * y),
+                       layer.responses.at(x, y)};
+}
+
+/// `searched` has the maxima. Samples from `border` on count.
+template <class IsMax>
+void findMax(QcvParallelPool* pool, const ResponseLayer& searched, IsMax isMax, int border,
              const MaximaRule& rule, FeaturePoint* points, int& count) {
-    const Plane<const float> samples = layers[searched].responses;
-    const int step = layers[searched].step;
-    const auto isMax = [&](float value, int x, int y) {
-        for (size_t i = 0; i < kLayers; ++i)
-            if (!exceeds(value, layers[i].responses, x, y, i == searched)) return false;
-        return true;
-    };
+    const Plane<const float> samples = searched.responses;
+    const int step = searched.step;
     // Each band has its own part of the room, so that the points come out in order.
     constexpr BandRule cut = bands(4);
     const int room = (kMostFeatures - count) / cut.count;
@@ -41,8 +57,8 @@ void findMax(QcvParallelPool* pool, const ResponseLayer (&layers)[kLayers], size
             }
             const float* const row = samples.row(y);
             for (int x = left; x < right && found[band] < room; ++x)
-                if (row[x] >= rule.threshold && isMax(row[x], x, y))
-                    out[found[band]++] = {static_cast<float>(step * x), static_cast<float>(step * y), row[x]};
+                if (row[x] >= rule.threshold && isMax(x, y))
+                    appendLayerPoint(searched, x, y, out, found[band]);
         }
     });
     FeaturePoint* end = points + count;
@@ -60,17 +76,23 @@ int halfFilter(const ResponseLayer& layer) { return (layer.filterSize + 1) / (2 
 
 void findMaxThreeLayers(QcvParallelPool* pool, const ResponseLayer (&layers)[3], const MaximaRule& rule,
                         FeaturePoint* points, int& count) {
-    findMax(pool, layers, 1, std::max(halfFilter(layers[2]), 1), rule, points, count);
+    findMax(
+        pool, layers[1], [&](int x, int y) { return isMaxThreeLayers(layers, x, y); },
+        std::max(halfFilter(layers[2]), 1), rule, points, count);
 }
 
 void findMaxTwoLayers(QcvParallelPool* pool, const ResponseLayer (&layers)[2], const MaximaRule& rule,
                       FeaturePoint* points, int& count) {
-    findMax(pool, layers, 1, halfFilter(layers[1]) + 1, rule, points, count);
+    findMax(
+        pool, layers[1], [&](int x, int y) { return isMaxTwoLayers(layers, x, y); },
+        halfFilter(layers[1]) + 1, rule, points, count);
 }
 
 void findMaxOneLayer(QcvParallelPool* pool, const ResponseLayer (&layers)[1], const MaximaRule& rule,
                      FeaturePoint* points, int& count) {
-    findMax(pool, layers, 0, halfFilter(layers[0]) + 1, rule, points, count);
+    findMax(
+        pool, layers[0], [&](int x, int y) { return isMaxOneLayer(layers, x, y); }, halfFilter(layers[0]) + 1,
+        rule, points, count);
 }
 
 Vec3 layerGradient3D(const ResponseLayer (&layers)[3], int x, int y) {

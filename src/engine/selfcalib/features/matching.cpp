@@ -104,11 +104,16 @@ bool convinces(const FeatureSet& set2, int best, int second, float ratio) {
     return std::fabs(p.x - q.x) < 4 && std::fabs(p.y - q.y) < 4;
 }
 
+/// For the points from `first` up to `end`.
+void kdQueryRange(const FeatureSet& set, const KdTree& tree, int first, int end, BranchHeap& heap,
+                  NearestTwo* results) {
+    for (int i = first; i < end; ++i) results[i] = kdSearchNearestTwo(tree, set.descriptor(i), 3, heap);
+}
+
 void kdQueryAll(QcvParallelPool* pool, const FeatureSet& set, const KdTree& tree, BranchHeap* heaps,
                 NearestTwo* results) {
     forBands(pool, set.count, bands(4), [&](int first, int end, int band) {
-        for (int i = first; i < end; ++i)
-            results[i] = kdSearchNearestTwo(tree, set.descriptor(i), 3, heaps[band]);
+        kdQueryRange(set, tree, first, end, heaps[band], results);
     });
 }
 

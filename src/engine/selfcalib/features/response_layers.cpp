@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "imgproc/parallel/bands.h"
 
@@ -20,33 +21,32 @@ constexpr TemplateBox kDxy[] = {{1, 1, 4, 4}, {5, 1, 8, 4}, {1, 5, 4, 8}, {5, 5,
 struct BoxOffsets {
     int64_t corner[4];
 
-    BoxOffsets(const TemplateBox& box, int filterSize, int stride) {
-        const float scale = static_cast<float>(filterSize) / 9;
-        const auto at = [&](int y, int x) {
-            return std::lround(scale * static_cast<float>(y)) * stride +
-                   std::lround(scale * static_cast<float>(x));
-        };
-        corner[0] = at(box.y0, box.x0), corner[1] = at(box.y1, box.x0);
-        corner[2] = at(box.y0, box.x1), corner[3] = at(box.y1, box.x1);
-    }
     int sum(const uint32_t* origin) const {
         return static_cast<int>(origin[corner[0]] - origin[corner[1]] - origin[corner[2]] +
                                 origin[corner[3]]);
     }
 };
 
+BoxOffsets buildBoxOffsets(const TemplateBox& box, int filterSize, int stride) {
+    const float scale = static_cast<float>(filterSize) / 9;
+    const auto at = [&](int y, int x) {
+        return std::lround(scale * static_cast<float>(y)) * stride +
+               std::lround(scale * static_cast<float>(x));
+    };
+    return {{at(box.y0, box.x0), at(box.y1, box.x0), at(box.y0, box.x1), at(box.y1, box.x1)}};
+}
+
 struct Filter {
     BoxOffsets xx[2], yy[2], xy[4];
     float norm;
 
     Filter(int size, int stride)
-        : xx{{kDxx[0], size, stride}, {kDxx[1], size, stride}},
-          yy{{kDyy[0], size, stride}, {kDyy[1], size, stride}},
-          xy{{kDxy[0], size, stride},
-             {kDxy[1], size, stride},
-             {kDxy[2], size, stride},
-             {kDxy[3], size, stride}},
-          norm(1 / (static_cast<float>(size * size) * static_cast<float>(size * size))) {}
+        : norm(1 / (static_cast<float>(size * size) * static_cast<float>(size * size))) {
+        const auto scaled = [=](const TemplateBox& box) { return buildBoxOffsets(box, size, stride); };
+        std::transform(kDxx, std::end(kDxx), xx, scaled);
+        std::transform(kDyy, std::end(kDyy), yy, scaled);
+        std::transform(kDxy, std::end(kDxy), xy, scaled);
+    }
 
     float operator()(const uint32_t* origin) const {
         // Products of strong contrasts leave 32 bits; in double they are exact.
