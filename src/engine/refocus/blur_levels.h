@@ -55,6 +55,7 @@ Status smoothLevelTransitions(QcvParallelPool* pool, Plane<const uint8_t> depth,
                               Plane<const uint8_t> rawLevels, Plane<const uint8_t> sharpness,
                               const BokehCurve& curve, const TransitionParams& params, Plane<uint8_t> levels,
                               Plane<uint8_t> smoothSharpness);
+inline constexpr auto& smoothLevelTransitionsBig = smoothLevelTransitions;  ///< with bigBokeh
 
 /// Lifts the sharpness to that of the sharpest pixels where `inFocus`, the weight of a face or subject, is
 /// set.

@@ -33,7 +33,7 @@ struct LevelMaps {
     Status prepare(const RefocusObject& r);
 
     ScratchMaps<2> scratch;
-    Plane<uint8_t> jumps = scratch.planes[0];     ///< diffThresholdMaskMT
+    Plane<uint8_t> jumpMask = scratch.planes[0];  ///< diffThresholdMaskMT
     Plane<uint8_t> smoothed = scratch.planes[1];  ///< the levels by which kernels are chosen
 };
 
@@ -51,7 +51,7 @@ Status LevelMaps::prepare(const RefocusObject& r) {
         erode3x3(r.pool, levels, lowest);
     dilate3x3(r.pool, levels, highest);
     diffThresholdMaskMT(r.pool, lowest, ds && big ? Plane<const uint8_t>(highest) : levels, range,
-                        r.maxBlurLevelByte, stepFor(r, range.count), jumps);
+                        r.maxBlurLevelByte, stepFor(r, range.count), jumpMask);
     return boxFilter(r.pool, highest, smoothed, 1);
 }
 
@@ -118,16 +118,16 @@ Status enlarge(const RefocusObject& r, const LayerImages& to) {
 }
 
 /// Removes the fringes where strongly blurred pixels meet sharp ones.
-Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> luma, int radius) {
+Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t> luma, int radius) {
     if (r.levelMapFlags) {
-        alphaBlendByMask(r.pool, jumps, r.depthEdgeMap.plane(), jumps, r.edgeBlendMap.plane());
+        alphaBlendByMask(r.pool, jumpMask, r.depthEdgeMap.plane(), jumpMask, r.edgeBlendMap.plane());
         const int method = r.settings.refocusMethod;
-        if (method == 1 || method == 2) maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumps);
+        if (method == 1 || method == 2) maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumpMask);
     }
     const int halfWidth = (luma.width + 1) / 2, halfHeight = (luma.height + 1) / 2;
     const ScratchMaps<1> half(halfWidth, halfHeight), copy(luma.width, luma.height);
     if (!half || !copy) return Status::noMemory;
-    TOV_TRY(scaleMap(r.pool, jumps, half.planes[0]));
+    TOV_TRY(scaleMap(r.pool, jumpMask, half.planes[0]));
     copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
     maskedMedianHalfRes(r.pool, copy.planes[0], luma, half.planes[0], radius);
     return Status::ok;
@@ -158,8 +158,8 @@ Status renderDefocusDefault(RefocusObject& r) {
 
     const LayerImages images = layerImages(r);
     TOV_TRY(enlarge(r, images));
-    TOV_TRY(renderBlurLayer(r, levelRange(r), nullptr, maps.jumps, images));
-    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 2));
+    TOV_TRY(renderBlurLayer(r, levelRange(r), nullptr, maps.jumpMask, images));
+    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 2));
     addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }
@@ -173,9 +173,9 @@ Status renderDefocusDS(RefocusObject& r) {
 
     const LayerImages images = layerImages(r);
     TOV_TRY(enlarge(r, images));
-    TOV_TRY(r.settings.bigBokeh ? renderBlurLayer2(r, levelRange(r), maps.jumps, images)
-                                : renderBlurLayer(r, levelRange(r), nullptr, maps.jumps, images));
-    TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 3));
+    TOV_TRY(r.settings.bigBokeh ? renderBlurLayer2(r, levelRange(r), maps.jumpMask, images)
+                                : renderBlurLayer(r, levelRange(r), nullptr, maps.jumpMask, images));
+    TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 3));
     addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }
@@ -191,8 +191,8 @@ Status renderDefocusTP(RefocusObject& r) {
 
     const LayerImages images = layerImages(r);
     TOV_TRY(enlarge(r, images));
-    TOV_TRY(renderBlurLayer3(r, levelRange(r), &tables, maps.jumps, images));
-    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumps, images.luma, 3));
+    TOV_TRY(renderBlurLayer3(r, levelRange(r), &tables, maps.jumpMask, images));
+    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 3));
     addNoiseMT(r, images.sharpLuma, images.luma);
     return Status::ok;
 }

@@ -101,7 +101,7 @@ bool depthMaskIsEmpty(const RefocusObject& r) {
 int refocusDepthMaskThreshold(const RefocusObject& r) {
     constexpr int kFewestSteps = 12;
     const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) /
-                       static_cast<float>(std::max(blurLevelCount(r), kFewestSteps));
+                       static_cast<float>(std::max(lumaShapeCount(r), kFewestSteps));
     return truncSat<int>(step + step + static_cast<float>(r.blurLevelMin));
 }
 

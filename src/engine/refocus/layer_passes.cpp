@@ -7,13 +7,13 @@
 namespace tov {
 
 void diffThresholdMaskMT(QcvParallelPool* pool, Plane<const uint8_t> lowest, Plane<const uint8_t> levels,
-                         const LevelRange& range, int topLevel, float step, Plane<uint8_t> jumps) {
+                         const LevelRange& range, int topLevel, float step, Plane<uint8_t> jumpMask) {
     const float unit = std::max(static_cast<float>(range.count) * step * 0.03125f, step);
     const float sharp =
         static_cast<float>(std::max(static_cast<int>(static_cast<float>(topLevel) * 0.075f), range.min));
     const int jump = std::max(static_cast<int>(std::max(3 * unit + 0.5f, 0.5f * sharp)), 3);
     const int near = std::max(static_cast<int>(unit + sharp), 1);
-    mapPixels(pool, jumps, lowest, levels, [=](uint8_t low, uint8_t level) {
+    mapPixels(pool, jumpMask, lowest, levels, [=](uint8_t low, uint8_t level) {
         return static_cast<uint8_t>(low < near && level - low > jump ? 255 : 0);
     });
 }

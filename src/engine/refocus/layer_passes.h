@@ -18,7 +18,7 @@ inline uint8_t blendExactly(int a, int b, int weight) {
 /// Marks blurred pixels beside sharp ones: 255 where the lowest level around is close to the sharp ones and
 /// the pixel's own is well above it.
 void diffThresholdMaskMT(QcvParallelPool* pool, Plane<const uint8_t> lowest, Plane<const uint8_t> levels,
-                         const LevelRange& range, int topLevel, float step, Plane<uint8_t> jumps);
+                         const LevelRange& range, int topLevel, float step, Plane<uint8_t> jumpMask);
 
 /// Clears `map` where the mask isn't 0.
 void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t> map);

@@ -54,37 +54,37 @@ Status guidedSharpWeight(const RefocusObject& r, const LevelRange& range, const 
 }
 
 /// The refined subject can only add sharpness, and has no jumps inside.
-Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> jumps) {
+Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> jumpMask) {
     if (!r.levelMapFlags) return Status::ok;
     const ScratchMaps<1> maps(weight.width, weight.height);
     if (!maps) return Status::noMemory;
     TOV_TRY(scaleMap(r.pool, r.depthBlurMap.plane(), maps.planes[0]));
     maxInPlace8(r.pool, weight, maps.planes[0]);
-    maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumps);
+    maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumpMask);
     return Status::ok;
 }
 
-/// Smooths the weight where the blur jumps. `jumps` refers to the working size.
-Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumps, Plane<uint8_t> weight,
+/// Smooths the weight where the blur jumps. `jumpMask` refers to the working size.
+Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumpMask, Plane<uint8_t> weight,
                    Plane<uint8_t> scratch) {
     const int halfWidth = (weight.width + 1) / 2, halfHeight = (weight.height + 1) / 2;
     ImageMat resized;
-    if (jumps.width != halfWidth || jumps.height != halfHeight) {
+    if (jumpMask.width != halfWidth || jumpMask.height != halfHeight) {
         if (!matTryCreate(resized, halfHeight, halfWidth, kU8)) return Status::noMemory;
-        TOV_TRY(scaleMap(r.pool, jumps, resized.plane()));
-        jumps = resized.plane();
+        TOV_TRY(scaleMap(r.pool, jumpMask, resized.plane()));
+        jumpMask = resized.plane();
     }
     copyPlane<uint8_t>(r.pool, weight, scratch);
-    maskedMedianHalfRes(r.pool, scratch, weight, jumps, 3);
+    maskedMedianHalfRes(r.pool, scratch, weight, jumpMask, 3);
     return Status::ok;
 }
 
 /// The same with jumps a pixel wider, as which they come back. `narrow` is scratch of their size.
-Status smoothWideJumps(const RefocusObject& r, Plane<uint8_t> jumps, Plane<uint8_t> narrow,
+Status smoothWideJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t> narrow,
                        Plane<uint8_t> weight, Plane<uint8_t> scratch) {
-    copyPlane<uint8_t>(r.pool, jumps, narrow);
-    dilate3x3(r.pool, narrow, jumps);
-    return smoothJumps(r, jumps, weight, scratch);
+    copyPlane<uint8_t>(r.pool, jumpMask, narrow);
+    dilate3x3(r.pool, narrow, jumpMask);
+    return smoothJumps(r, jumpMask, weight, scratch);
 }
 
 /// Smooths the weight of the destination's size and blends by it. `scratch` has that size too.
@@ -109,60 +109,60 @@ Status composite(const RefocusObject& r, Plane<const uint8_t> weight, Plane<uint
 }  // namespace
 
 Status renderBlurLayer(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
-                       Plane<uint8_t> jumps, const LayerImages& images) {
-    const ScratchMaps<1> work(jumps.width, jumps.height);
+                       Plane<uint8_t> jumpMask, const LayerImages& images) {
+    const ScratchMaps<1> work(jumpMask.width, jumpMask.height);
     const ScratchMaps<2> full(images.luma.width, images.luma.height);
     if (!work || !full) return Status::noMemory;
-    const Plane<uint8_t> weight = work.planes[0];
+    const Plane<uint8_t> sharpWeight = work.planes[0];
     const auto [large, scratch] = full.planes;
 
-    TOV_TRY(guidedSharpWeight(r, range, tables, weight));
-    TOV_TRY(addSubject(r, weight, jumps));
-    TOV_TRY(scaleMap(r.pool, weight, large));
-    TOV_TRY(smoothWideJumps(r, jumps, weight, large, scratch));
+    TOV_TRY(guidedSharpWeight(r, range, tables, sharpWeight));
+    TOV_TRY(addSubject(r, sharpWeight, jumpMask));
+    TOV_TRY(scaleMap(r.pool, sharpWeight, large));
+    TOV_TRY(smoothWideJumps(r, jumpMask, sharpWeight, large, scratch));
     return composite(r, large, scratch, images);
 }
 
 Status renderBlurLayerAlt(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
-                          Plane<const uint8_t> least, Plane<uint8_t> jumps, const LayerImages& images) {
-    const ScratchMaps<1> work(jumps.width, jumps.height);
+                          Plane<const uint8_t> least, Plane<uint8_t> jumpMask, const LayerImages& images) {
+    const ScratchMaps<1> work(jumpMask.width, jumpMask.height);
     const ScratchMaps<2> full(images.luma.width, images.luma.height);
     if (!work || !full) return Status::noMemory;
-    const Plane<uint8_t> weight = work.planes[0];
+    const Plane<uint8_t> sharpWeight = work.planes[0];
     const auto [large, scratch] = full.planes;
 
-    plainSharpWeight(r, range, tables, weight);
-    TOV_TRY(addSubject(r, weight, jumps));
-    TOV_TRY(scaleMap(r.pool, weight, large));
-    TOV_TRY(smoothWideJumps(r, jumps, weight, large, scratch));
+    plainSharpWeight(r, range, tables, sharpWeight);
+    TOV_TRY(addSubject(r, sharpWeight, jumpMask));
+    TOV_TRY(scaleMap(r.pool, sharpWeight, large));
+    TOV_TRY(smoothWideJumps(r, jumpMask, sharpWeight, large, scratch));
     TOV_TRY(scaleMap(r.pool, least, scratch));
     maxInPlace8(r.pool, large, scratch);
     return composite(r, large, scratch, images);
 }
 
-Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<uint8_t> jumps,
+Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<uint8_t> jumpMask,
                         const LayerImages& images) {
     const int width = images.luma.width, height = images.luma.height;
-    if (width != 4 * jumps.width || height != 4 * jumps.height)
-        return renderBlurLayer(r, range, nullptr, jumps, images);
-    const ScratchMaps<2> work(jumps.width, jumps.height);
+    if (width != 4 * jumpMask.width || height != 4 * jumpMask.height)
+        return renderBlurLayer(r, range, nullptr, jumpMask, images);
+    const ScratchMaps<2> work(jumpMask.width, jumpMask.height);
     const ScratchMaps<4> half(width / 2, height / 2);
     const ScratchMaps<2> full(width, height);
     if (!work || !half || !full) return Status::noMemory;
-    const auto [weight, wideJumps] = work.planes;
+    const auto [sharpWeight, wideJumps] = work.planes;
     const auto [halfWeight, cleaned, halfJumps, halfLuma] = half.planes;
     const auto [large, scratch] = full.planes;
 
-    TOV_TRY(guidedSharpWeight(r, range, nullptr, weight));
-    TOV_TRY(addSubject(r, weight, jumps));
-    dilate5x5(r.pool, jumps, wideJumps);
+    TOV_TRY(guidedSharpWeight(r, range, nullptr, sharpWeight));
+    TOV_TRY(addSubject(r, sharpWeight, jumpMask));
+    dilate5x5(r.pool, jumpMask, wideJumps);
     upscale2xBilinear(r.pool, wideJumps, halfJumps);
-    upscale2xBilinear(r.pool, weight, halfWeight);
+    upscale2xBilinear(r.pool, sharpWeight, halfWeight);
     copyPlane<uint8_t>(r.pool, halfWeight, cleaned);
     if (r.settings.shineMode != 1) {
         downscale2xAverage(r.pool, images.sharpLuma, halfLuma);
         const auto chroma = images.sharpChroma.as<const uint8_t>();
-        // The weight is good without this, too.
+        // The sharpWeight is good without this, too.
         (void)maskedJointBilateral(r.pool, nullptr, halfWeight, halfLuma, chroma, halfJumps, cleaned, 19, -1,
                                    {24, 16, 8});
         copyPlane<uint8_t>(r.pool, cleaned, halfWeight);

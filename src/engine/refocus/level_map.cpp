@@ -137,7 +137,7 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
     const auto [levels, rawLevels, weights, smoothWeights, sharp, cleaned] = scratch.planes;
 
     const FocusRamp ramp = rampAround(r, depth, focus);
-    const LevelRange range{r.blurLevelMin, r.blurLevelMax, blurLevelCount(r)};
+    const LevelRange range{r.blurLevelMin, r.blurLevelMax, lumaShapeCount(r)};
     blurRadiusMapMT(r.pool, depth, ramp.curve, ramp.radius, rawLevels, weights, sharp);
     TOV_TRY(boxFilter(r.pool, weights, smoothWeights, range.count * depth.width / focusWeights.width));
     blurMapPostStep(r.pool, sharp, cleaned, levels);

@@ -28,7 +28,7 @@ Status buildBlurLevelMap(RefocusObject& refocus, uint8_t focus, Plane<uint8_t> f
                          Plane<uint8_t> sharpness);
 
 /// Kernels of the luma and thus steps of blur: radii 1, 2, 3, ...
-inline int blurLevelCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
+inline int lumaShapeCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
 
 /// Whether a mask has more than `minPixels` set pixels in more than `minRegions` regions of at least 10.
 /// Gives every region of 255 the value 128.

@@ -45,7 +45,7 @@ TwoPassTables twoPassTables(const RefocusObject& r) {
     const auto step = [&](int diameter) {
         return static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(diameter / 2);
     };
-    return resampleTableQ14c(r.blurLevelMin, blurLevelCount(r), step(r.tpLumaKernelSizeA),
+    return resampleTableQ14c(r.blurLevelMin, lumaShapeCount(r), step(r.tpLumaKernelSizeA),
                              step(r.tpLumaKernelSizeB));
 }
 
@@ -63,7 +63,7 @@ void dilateWindowInto(QcvParallelPool* pool, Plane<uint8_t> dst, Plane<uint8_t> 
 
 SubjectRefinement::Scale::Scale(const RefocusObject& r) {
     const bool gentle = r.settings.shineMode == 1;
-    steps = clampTo(blurLevelCount(r), gentle ? 3 : 7, gentle ? 12 : 25);
+    steps = clampTo(lumaShapeCount(r), gentle ? 3 : 7, gentle ? 12 : 25);
     halved = gentle ? 0.5f : 1.0f;
     step = of(r.blurLevelMax - r.blurLevelMin);
 }

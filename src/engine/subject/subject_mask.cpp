@@ -183,10 +183,10 @@ bool looksLikeRedPart(const FloodStats& s) {
 Status SubjectMask::pullRedRegions(const MatRect& window) {
     if (window.width < 1) return Status::ok;
     const MatchedDepth depth = part(depth_, window);
-    return tov::pullRedRegions(pool_, memory_, part(pictures_.colour, window),
-                               {scene_.lowLight ? kRedInLowLight : kRed, levels_.middle, depth.second,
-                                !scene_.faces.empty(), kRedRegion},
-                               depth, part(labels_, window));
+    return tov::pullRedRegions(
+        pool_, memory_, part(pictures_.colour, window),
+        {subjectHsvLimits[scene_.lowLight], levels_.middle, depth.second, !scene_.faces.empty(), kRedRegion},
+        depth, part(labels_, window));
 }
 
 Status SubjectMask::withoutHoles(const MatRect& window, Layer& map) {

@@ -36,7 +36,8 @@ struct RedLimits {
                hsv.r >= value && hsv.r < 255;
     }
 };
-inline constexpr RedLimits kRed{170, 2, 110, 100}, kRedInLowLight{170, 6, 110, 110};
+inline constexpr RedLimits subjectHsvLimits[] = {{170, 2, 110, 100},
+                                                 {170, 6, 110, 110}};  ///< 1: in low light
 
 /// A search for small or drawn-out red parts: levels below `middle` are near, and parts of what is near and
 /// wide in `solid` don't count.

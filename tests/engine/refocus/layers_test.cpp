@@ -24,7 +24,7 @@ struct Layers {
     int luma(int x) const { return out.row(kHeight)[x]; }
 
     RefocusObject r;
-    ImageMat jumps = filled(kHeight, kWidth, kU8, 0);
+    ImageMat jumpMask = filled(kHeight, kWidth, kU8, 0);
     ImageMat sharp = filled(2 * kHeight, 2 * kWidth, kU8, 200),
              out = filled(2 * kHeight, 2 * kWidth, kU8, 50);
     ImageMat sharpColour = filled(kHeight, kWidth, kU8C2, 140),
@@ -34,12 +34,13 @@ struct Layers {
 
 TEST(Layers, BringTheSharpPictureBackWhereLevelsAreLow) {
     Layers usual, alt;
-    ASSERT_EQ(renderBlurLayer(usual.r, usual.range, nullptr, usual.jumps.plane(), usual.images()),
+    ASSERT_EQ(renderBlurLayer(usual.r, usual.range, nullptr, usual.jumpMask.plane(), usual.images()),
               Status::ok);
     ImageMat least = filled(30, 40, kU8, 0);
     paint(least, {30, 0, 40, 30}, 255);  // a part of the background
-    ASSERT_EQ(renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumps.plane(), alt.images()),
-              Status::ok);
+    ASSERT_EQ(
+        renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumpMask.plane(), alt.images()),
+        Status::ok);
     for (const Layers* l : {&usual, &alt}) {
         EXPECT_EQ(l->luma(20), 200);
         EXPECT_EQ(l->luma(100), 50);
@@ -47,7 +48,8 @@ TEST(Layers, BringTheSharpPictureBackWhereLevelsAreLow) {
         EXPECT_EQ(l->outColour.row<ChromaPair>(30)[75].u, l == &alt ? 140 : 100);
     }
     test::failEachAllocation([&] {
-        return renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumps.plane(), alt.images());
+        return renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumpMask.plane(),
+                                  alt.images());
     });
 }
 

@@ -43,8 +43,8 @@ void nonZeroGroupMap(Plane<const uint8_t> map, Plane<uint8_t> flags) {
 }
 
 void diffThresholdMaskFixedMT(QcvParallelPool* pool, Plane<const uint8_t> lowest, Plane<const uint8_t> levels,
-                              int threshold, Plane<uint8_t> jumps) {
-    mapPixels(pool, jumps, lowest, levels,
+                              int threshold, Plane<uint8_t> jumpMask) {
+    mapPixels(pool, jumpMask, lowest, levels,
               [=](int low, int level) { return low < 2 * threshold && level - low > threshold ? 255 : 0; });
 }
 

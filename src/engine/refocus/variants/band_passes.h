@@ -19,7 +19,7 @@ void nonZeroGroupMap(Plane<const uint8_t> map, Plane<uint8_t> flags);
 
 /// 255 where `lowest` is below twice the threshold and the level lies more than the threshold above it.
 void diffThresholdMaskFixedMT(QcvParallelPool* pool, Plane<const uint8_t> lowest, Plane<const uint8_t> levels,
-                              int threshold, Plane<uint8_t> jumps);
+                              int threshold, Plane<uint8_t> jumpMask);
 
 /// Writes `src`, smoothed by 1 2 1 in both directions, to the pixels of `dst` under the mask. The outermost
 /// rows and columns stay.

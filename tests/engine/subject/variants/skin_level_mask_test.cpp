@@ -34,9 +34,9 @@ struct Room : Portrait {
         matCreate(unused, 2 * h, 2 * w, kU8);
         const __tag_PXFR_OFFSCREEN image{
             colourFormat, 2 * w, 2 * h, {unused.data, small.data}, {2 * w, 2 * w}};
-        return subjectMaskSkinLevel(pool, nullptr,
-                                    {luma.plane(), texture.plane(), image, degree, 64, faces, kRed}, depth(),
-                                    labels.plane());
+        return subjectMaskSkinLevel(
+            pool, nullptr, {luma.plane(), texture.plane(), image, degree, 64, faces, subjectHsvLimits[0]},
+            depth(), labels.plane());
     }
     int label(int x, int y) const { return labels.row(y)[x]; }
 
@@ -140,8 +140,8 @@ TEST(SkinLevelMask, ReportsWhatIsMissing) {
         fromHere();
         return subjectMaskSkinLevel(
             nullptr, nullptr,
-            {rod.luma.plane(), rod.texture.plane(), image, 0, 64, Faces(&rod.face, 1), kRed}, rod.depth(),
-            rod.labels.plane());
+            {rod.luma.plane(), rod.texture.plane(), image, 0, 64, Faces(&rod.face, 1), subjectHsvLimits[0]},
+            rod.depth(), rod.labels.plane());
     });
 }
 
