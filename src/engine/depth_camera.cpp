@@ -31,9 +31,8 @@ struct Axis {
     }
 };
 
-Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, int degree, ImageMat& out) {
+Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, ImageMat& rectified) {
     const MapPair map = mapPair(c.maps.mainMapX, c.maps.mainMapY, c.maps.mainMapSize);
-    ImageMat rectified;
     if (!matTryCreate(rectified, frame.rows, frame.cols, kU16)) return Status::noMemory;
     const auto nearest = [](int i, int from, int to) {
         return std::min(static_cast<int>((int64_t{i} * to + from / 2) / from), to - 1);
@@ -52,8 +51,11 @@ Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, int d
             }
         }
     });
-    return rotateMat(c.bandPool, degree, rectified, out);
+    return Status::ok;
 }
+
+/// As the pair is turned.
+constexpr auto& depthCamRotatePlane = rotateMat;
 
 /// Makes a plane of the bytes that `of` takes from the camera's words.
 template <class F>
@@ -81,8 +83,9 @@ Status warpPlanePairScaled(const TovZvkContext& c, const Mat3& correction, Image
 }
 
 Status depthCamDepthStep(const TovZvkContext& c, int degree, const Mat3& correction, DepthCameraView& view) {
-    ImageMat words;
-    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.depth, degree, words));
+    ImageMat rectified, words;
+    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.depth, rectified));
+    TOV_TRY(depthCamRotatePlane(c.bandPool, degree, rectified, words));
     // 13 bits of millimetres below 3 bits of confidence.
     TOV_TRY(unpack(
         c, words, [](uint16_t w) { return (w & 0x1fff) >> 5; }, view.depth));
@@ -92,8 +95,9 @@ Status depthCamDepthStep(const TovZvkContext& c, int degree, const Mat3& correct
 }
 
 Status depthCamSecondStep(const TovZvkContext& c, int degree, const Mat3& correction, DepthCameraView& view) {
-    ImageMat words;
-    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.infrared, degree, words));
+    ImageMat rectified, words;
+    TOV_TRY(depthCamRectifyPlane(c, c.depthCam.infrared, rectified));
+    TOV_TRY(depthCamRotatePlane(c.bandPool, degree, rectified, words));
     TOV_TRY(unpack(
         c, words, [](uint16_t w) { return std::min<int>(w, 255); }, view.infrared));
     return warpPlaneScaled(c, correction, view.infrared);

@@ -40,6 +40,17 @@ Status toColour(const MatchRun& run, ImageMat& colour) {
     return Status::ok;
 }
 
+/// Grows the arms, smooths the costs over the support regions and leaves the sums of their paths.
+Status edgeAwareSgmDriver(const MatchRun& run, const ImageMat& colour, const ImageMat& guide,
+                          const CrossArms& arms, const CostVolume<uint8_t>& costs,
+                          const CostVolume<int16_t>& sums) {
+    const Region region{guide.cols, guide.rows};
+    TOV_TRY(edgeAwarePassMT(run.pool, run.memory, colour.plane(), arms, region));
+    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, region));
+    const SgmPaths paths(costs, guide.plane(), region, costScale(static_cast<CostKind>(run.params.costKind)));
+    return sgmAggregateCostsVariantMT2(run.pool, paths, guide.rows, sums, [](int) {});
+}
+
 }  // namespace
 
 LevelPlan planLevels(const MatcherParams& params, MatSize frame) {
@@ -100,23 +111,19 @@ Status CoarseLevels::match(const MatchRun& run, const ImageMat& main, const Imag
     const int left = std::min(run.in.placement.left >> shift, aux.cols - width);
     const int top = std::min(run.in.placement.top >> shift, aux.rows - height);
     const auto kind = static_cast<CostKind>(run.params.costKind);
-    TOV_TRY(matchCosts(run.pool,
-                       {main.plane(),
-                        aux.plane(),
-                        {left, top, left + width, top + height},
-                        identity.data(),
-                        identity.data()},
-                       kind, most - level.dispCount + 1, region, costs));
+    TOV_TRY(matchCostFullDriver(run.pool,
+                                {main.plane(),
+                                 aux.plane(),
+                                 {left, top, left + width, top + height},
+                                 identity.data(),
+                                 identity.data()},
+                                kind, most - level.dispCount + 1, region, costs));
 
     const auto arm = [&](int i) {
         return Plane<uint8_t>{armMemory.data() + i * pixels, width, height, width};
     };
-    const CrossArms arms{arm(0), arm(1), arm(2), arm(3)};
-    TOV_TRY(edgeAwarePassMT(run.pool, run.memory, colour.plane(), arms, region));
-    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, region));
-    const SgmPaths paths(costs, main.plane(), region, costScale(kind));
-    const CostVolume<int16_t> out{level.sums.data(), level.dispCount, costs.pitch};
-    return sgmAggregateCostsMT(run.pool, paths, height, out, [](int) {});
+    return edgeAwareSgmDriver(run, colour, main, {arm(0), arm(1), arm(2), arm(3)}, costs,
+                              {level.sums.data(), level.dispCount, costs.pitch});
 }
 
 template <class Sum>

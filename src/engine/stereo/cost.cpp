@@ -28,33 +28,34 @@ constexpr bool hasIntensity(CostKind kind) {
     return kind == CostKind::gradient || kind == CostKind::gradientCensus;
 }
 
-/// The features of the region's rows, one row for each entry of its row list.
-Status describe(QcvParallelPool* pool, Plane<const uint8_t> view, const Region& region, CostKind kind,
-                Features& f) {
-    const int64_t pixels = int64_t{region.width} * region.height;
-    for (int i = 0; i < codeCount(kind); ++i) {
-        // The working region may reach beyond the frame's spans by a pixel; codes there aren't written.
-        f.codeMemory[i] = region.rowSpans ? Buf<uint32_t>::zeroed(pixels) : Buf<uint32_t>::alloc(pixels);
-        if (!f.codeMemory[i]) return Status::noMemory;
-        f.codes[i] = f.codeMemory[i].plane(region.width, region.height);
+/// A view, and the rows of it that have features: one row for each entry of the region's row list.
+struct View {
+    Plane<const uint8_t> image;
+    Region region;
+
+    /// The working region may reach beyond the frame's spans by a pixel; nothing is written there.
+    template <class T>
+    bool make(Buf<T>& memory, Plane<T>& plane) const {
+        const int64_t pixels = int64_t{region.width} * region.height;
+        memory = region.rowSpans ? Buf<T>::zeroed(pixels) : Buf<T>::alloc(pixels);
+        plane = memory.plane(region.width, region.height);
+        return static_cast<bool>(memory);
     }
-    if (hasIntensity(kind)) {
-        f.intensityMemory = region.rowSpans ? Buf<uint8_t>::zeroed(pixels) : Buf<uint8_t>::alloc(pixels);
-        if (!f.intensityMemory) return Status::noMemory;
-        f.intensity = f.intensityMemory.plane(region.width, region.height);
-        sobelClipPrefilterMT(pool, view, f.intensity, region);
-    }
-    if (codeCount(kind) == 0) return Status::ok;
+};
+
+Status findCodes(QcvParallelPool* pool, const View& view, CostKind kind, Features& f) {
+    for (int i = 0; i < codeCount(kind); ++i)
+        if (!view.make(f.codeMemory[i], f.codes[i])) return Status::noMemory;
 
     const int rows = kind == CostKind::dualCensus ? 4 : 2, columns = kind == CostKind::dualCensus ? 3 : 2;
+    const Plane<const uint8_t>& p = view.image;
     ImageMat image, padded;
-    matWrapData(image, const_cast<uint8_t*>(view.data), view.width, view.height, static_cast<int>(view.pitch),
-                kU8);
+    matWrapData(image, const_cast<uint8_t*>(p.data), p.width, p.height, static_cast<int>(p.pitch), kU8);
     TOV_TRY(matCopyMakeBorder(image, padded, rows, rows, columns, columns, kBorderReflect101));
-    const auto inner = [&](auto plane) { return plane.window(columns, rows, view.width, view.height); };
+    const auto inner = [&](auto plane) { return plane.window(columns, rows, p.width, p.height); };
     const Plane<const uint8_t> src = inner(padded.plane<const uint8_t>());
     if (kind == CostKind::dualCensus) {
-        censusTransformDualMT(pool, src, f.codes[0], f.codes[1], region);
+        censusTransformDualMT(pool, src, f.codes[0], f.codes[1], view.region);
     } else if (kind == CostKind::signCensus) {
         ImageMat gradient, mean;
         if (!matTryCreate(gradient, padded.rows, padded.cols, kS16) ||
@@ -63,11 +64,28 @@ Status describe(QcvParallelPool* pool, Plane<const uint8_t> view, const Region& 
         sobelXMT(pool, padded.plane(), gradient.plane<int16_t>());
         TOV_TRY(boxMeanS16MT(pool, gradient.plane<int16_t>(), mean.plane<int16_t>(), 2));
         censusGradientSignMT(pool, src, inner(gradient.plane<const int16_t>()),
-                             inner(mean.plane<const int16_t>()), f.codes[0], f.codes[1], region);
+                             inner(mean.plane<const int16_t>()), f.codes[0], f.codes[1], view.region);
     } else {
-        censusTransformMT(pool, src, f.codes[0], region);
+        censusTransformMT(pool, src, f.codes[0], view.region);
     }
     return Status::ok;
+}
+
+Status censusPairFull(QcvParallelPool* pool, const View (&views)[2], CostKind kind, Features (&features)[2]) {
+    for (int i = 0; i < 2; ++i) TOV_TRY(findCodes(pool, views[i], kind, features[i]));
+    return Status::ok;
+}
+/// The main view's region has spans.
+constexpr auto& censusPairSpans = censusPairFull;
+
+Status describePair(QcvParallelPool* pool, const View (&views)[2], CostKind kind, Features (&features)[2]) {
+    for (int i = 0; i < 2 && hasIntensity(kind); ++i) {
+        Features& f = features[i];
+        if (!views[i].make(f.intensityMemory, f.intensity)) return Status::noMemory;
+        sobelClipPrefilterMT(pool, views[i].image, f.intensity, views[i].region);
+    }
+    if (codeCount(kind) == 0) return Status::ok;
+    return (views[0].region.rowSpans ? censusPairSpans : censusPairFull)(pool, views, kind, features);
 }
 
 /// The number of set bits of every byte.
@@ -175,31 +193,39 @@ Status fillCosts(QcvParallelPool* pool, const Job& job) {
 
 }  // namespace
 
-Status matchCosts(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, const Region& work,
+template <CostKind kind>
+Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const Region& work,
                   const CostVolume<uint8_t>& costs) {
     const int left = std::max(minDisp + costs.dispCount - 1, 0), right = std::max(-minDisp, 0);
     const int realLeft = std::min(left, in.placement.left);
     const int realRight = std::min(right, in.aux.width - in.placement.right);
-
-    Features main, aux;
-    TOV_TRY(describe(pool, in.main, {in.main.width, work.height, in.spans, nullptr, in.rows}, kind, main));
     const Plane<const uint8_t> candidates = in.aux.window(
         in.placement.left - realLeft, in.placement.top, realLeft + in.main.width + realRight, in.main.height);
-    TOV_TRY(
-        describe(pool, candidates, {candidates.width, work.height, nullptr, nullptr, in.rows}, kind, aux));
 
-    const Job job{main,     aux,     in.columns, work, costs, left, left + in.main.width + right,
-                  realLeft, minDisp, in.mirrored};
+    Features features[2];
+    TOV_TRY(describePair(pool,
+                         {{in.main, {in.main.width, work.height, in.spans, nullptr, in.rows}},
+                          {candidates, {candidates.width, work.height, nullptr, nullptr, in.rows}}},
+                         kind, features));
+    const Job job{features[0], features[1], in.columns, work, costs, left, left + in.main.width + right,
+                  realLeft,    minDisp,     in.mirrored};
+    constexpr int kBytes[] = {0, 3, 8};  // of the codes; their unused bits are left out
+    return fillCosts<kBytes[codeCount(kind)], hasIntensity(kind)>(pool, job);
+}
+
+Status matchCostFullDriver(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp,
+                           const Region& work, const CostVolume<uint8_t>& costs) {
     switch (kind) {
         case CostKind::census:
-            return fillCosts<3, false>(pool, job);
+            return censusCostVolumeMT(pool, in, minDisp, work, costs);
         case CostKind::dualCensus:
-        case CostKind::signCensus:
-            return fillCosts<8, false>(pool, job);
+            return censusDualCostVolumeMT(pool, in, minDisp, work, costs);
         case CostKind::gradient:
-            return fillCosts<0, true>(pool, job);
+            return adCostVolumeMT(pool, in, minDisp, work, costs);
         case CostKind::gradientCensus:
-            return fillCosts<3, true>(pool, job);
+            return adCensusCostVolumeMT(pool, in, minDisp, work, costs);
+        case CostKind::signCensus:
+            return costVolume<CostKind::signCensus>(pool, in, minDisp, work, costs);
     }
     return Status::invalid;
 }

@@ -50,7 +50,23 @@ struct CostInput {
 };
 
 /// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns.
-Status matchCosts(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, const Region& work,
+template <CostKind kind>
+Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const Region& work,
                   const CostVolume<uint8_t>& costs);
+
+/// By region: the whole frame (`Volume`), or spans.
+inline constexpr auto& censusCostVolumeMT = costVolume<CostKind::census>;
+inline constexpr auto& censusDualCostVolumeMT = costVolume<CostKind::dualCensus>;
+inline constexpr auto& adCostVolumeMT = costVolume<CostKind::gradient>;
+inline constexpr auto& adCensusCostVolumeMT = costVolume<CostKind::gradientCensus>;
+inline constexpr auto& censusCostSpansMT = costVolume<CostKind::census>;
+inline constexpr auto& censusDualCostSpansMT = costVolume<CostKind::dualCensus>;
+inline constexpr auto& adCostSpansMT = costVolume<CostKind::gradient>;
+inline constexpr auto& adCensusCostSpansMT = costVolume<CostKind::gradientCensus>;
+
+/// The same for a kind that is only known at run time. invalid: it is none.
+Status matchCostFullDriver(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp,
+                           const Region& work, const CostVolume<uint8_t>& costs);
+inline constexpr auto& matchCostSpansDriver = matchCostFullDriver;  ///< of a region with spans
 
 }  // namespace tov

@@ -4,17 +4,10 @@
 
 #include "base/buf.h"
 #include "engine/stereo/cost.h"
+#include "engine/stereo/index_tables.h"
 #include "engine/stereo/matcher.h"
 
 namespace tov {
-
-/// Nearest positions between the frame and the working size, both ways.
-struct IndexTables {
-    Buf<int16_t> workRow, workColumn;    ///< of each row and column of the frame
-    Buf<int16_t> frameRow, frameColumn;  ///< of each working row and column
-
-    Status build(MatSize frame, MatSize work);
-};
 
 struct MatchRun {
     QcvParallelPool* pool;
@@ -60,8 +53,9 @@ struct MatchRun {
 };
 
 /// The methods. Each fills the planes above, but for what all need in the end.
-Status blockMatchDisparityMT(MatchRun& run);  ///< 1
-Status matchLocally(MatchRun& run);           ///< 2
-Status matchSemiGlobal(MatchRun& run);        ///< 3 and 5
+Status blockMatchDisparityMT(MatchRun& run);                                ///< 1
+inline constexpr auto& blockMatchDisparitySpansMT = blockMatchDisparityMT;  ///< of a frame with spans
+Status matchLocally(MatchRun& run);                                         ///< 2
+Status matchSemiGlobal(MatchRun& run);                                      ///< 3 and 5
 
 }  // namespace tov

@@ -5,8 +5,37 @@
 #include <cstdlib>
 
 #include "base/buf.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
+namespace {
+
+/// The index of the predicted disparity in a volume whose first one has the index `shift`.
+int centreOf(int predicted, int count, int shift) {
+    return std::clamp(count - 1 - predicted + shift, shift, count - 1);
+}
+
+}  // namespace
+
+Status expWeightKernelBanded(QcvParallelPool* pool, Plane<const uint8_t> predicted, const int16_t* rows,
+                             const int16_t* columns, int shift, const CostVolume<uint8_t>& penalties,
+                             MatSize size) {
+    const int count = penalties.dispCount;
+    if (count < 1 || shift < 0 || shift >= count) return Status::invalid;
+    const Buf<uint8_t> table = Buf<uint8_t>::alloc(count);
+    if (!table) return Status::noMemory;
+    for (int k = 0; k < count; ++k) table[k] = static_cast<uint8_t>(penaltyAt(k) + 0.5f);
+    forBands(pool, size.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            for (int x = 0; x < size.width; ++x) {
+                const int centre = centreOf(predicted.at(columns[x], rows[y]), count, shift);
+                uint8_t* const out = penalties.at(x, y);
+                for (int j = 0; j < count; ++j) out[j] = table[std::abs(shift + j - centre)];
+            }
+        }
+    });
+    return Status::ok;
+}
 
 Status expWeightKernelPlain(Plane<const uint8_t> predicted, Plane<const int32_t> certainty, int rows,
                             int ofRows, int shift, const CostVolume<uint8_t>& penalties, int height) {
@@ -16,13 +45,13 @@ Status expWeightKernelPlain(Plane<const uint8_t> predicted, Plane<const int32_t>
     if (!table) return Status::noMemory;
     float mean = 0;
     for (int k = 0; k < count; ++k) {
-        table[k] = static_cast<int>((1 - std::exp(-static_cast<float>(k) * static_cast<float>(k) / 18)) * 24);
+        table[k] = static_cast<int>(penaltyAt(k));
         mean += static_cast<float>(table[k]) / static_cast<float>(count);
     }
     for (int y = 0; y < predicted.height; ++y) {
         const int to = static_cast<int>((int64_t{2} * y * rows + ofRows) / (int64_t{2} * ofRows));
         for (int x = 0; x < predicted.width; ++x) {
-            const int centre = std::clamp(count - 1 - predicted.at(x, y) + shift, shift, count - 1);
+            const int centre = centreOf(predicted.at(x, y), count, shift);
             const float certain = static_cast<float>(certainty.at(x, y)) / 16384;
             uint8_t* const out = penalties.at(x, std::min(to, height - 1));
             for (int j = 0; j < count; ++j) {

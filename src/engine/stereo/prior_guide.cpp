@@ -5,6 +5,7 @@
 
 #include "base/numeric.h"
 #include "engine/mat/resize.h"
+#include "engine/stereo/plain_weights.h"
 #include "engine/stereo/prior_planes.h"
 #include "engine/stereo/prior_refine.h"
 #include "imgproc/parallel/bands.h"
@@ -21,8 +22,7 @@ class Penalties {
     Penalties(const MatcherPriorRecord& prior, const MatcherParams& params) {
         const int last = params.numD - 1;
         for (int k = 0; k <= last; ++k) {
-            const float rise = 1 - std::exp(static_cast<float>(-k * k) / 18);
-            around_[last + k] = around_[last - k] = static_cast<uint8_t>(rise * 24 + 0.5f);
+            around_[last + k] = around_[last - k] = static_cast<uint8_t>(penaltyAt(k) + 0.5f);
         }
         for (int depth = 1; depth < 256; ++depth) {
             const float predicted = prior.depthOffset + prior.depthScale / static_cast<float>(depth);
@@ -37,6 +37,12 @@ class Penalties {
     uint8_t around_[255];  // rising from its middle to both sides
     uint8_t first_[256] = {};
 };
+
+/// To the frame's size.
+Status secondPlaneResize(const MatchRun& run, const MatcherPriorRecord& prior, ImageMat& infrared) {
+    if (!matTryCreate(infrared, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
+    return resizeBilinear(run.pool, prior.secondPlane, infrared.plane());
+}
 
 }  // namespace
 
@@ -58,8 +64,7 @@ Status PriorGuide::build(const MatchRun& run) {
     TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), guide, weight_));
     if (prior->secondPlane) {
         ImageMat infrared, confidence;
-        if (!matTryCreate(infrared, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
-        TOV_TRY(resizeBilinear(run.pool, prior->secondPlane, infrared.plane()));
+        TOV_TRY(secondPlaneResize(run, *prior, infrared));
         TOV_TRY(fit(prior->confidencePlane, confidence));
         TOV_TRY(
             secondMapOcclusionMask(run.pool, depth.plane(), infrared.plane(), confidence.plane(), usable_));
@@ -123,12 +128,14 @@ Status PriorGuide::refine(MatchRun& run) const {
     if (!active()) return Status::ok;
     const PriorPlanes planes{depth_.plane(), edges_.plane()};
     TOV_TRY(depthShadowInvalidate(run, *run.in.prior, planes));
-    return disparityRefineChain(run, *run.in.prior, planes);
+    return (run.in.prior->regionRects ? disparityRefineChain2 : disparityRefineChain)(run, *run.in.prior,
+                                                                                      planes);
 }
 
 Status PriorGuide::collapse(MatchRun& run) const {
     if (!active()) return Status::ok;
-    return flatSceneCollapse(run, *run.in.prior, offset_, {depth_.plane(), edges_.plane()});
+    const auto flatten = run.in.prior->regionRects ? flatSceneCollapseInRects : flatSceneCollapse;
+    return flatten(run, *run.in.prior, offset_, {depth_.plane(), edges_.plane()});
 }
 
 }  // namespace tov

@@ -49,9 +49,8 @@ struct Area {
     Range rows, columns;
 };
 
-/// The working pixels in which wrong disparities are looked for.
-Area searched(const MatchRun& run, const MatcherPriorRecord& prior) {
-    if (!prior.regionRects) return {{0, run.work.height}, {0, run.work.width}};
+/// The working pixels where both of the depth camera's rectangles meet.
+Area meeting(const MatchRun& run, const MatcherPriorRecord& prior) {
     const Plane<const uint8_t>& depth = prior.depthPlane;
     const __tag_rect a = inside(prior.regionRects[0], depth.width, depth.height);
     const __tag_rect b = inside(prior.regionRects[1], depth.width, depth.height);
@@ -109,61 +108,65 @@ Status faceRegionMaskFill(const MatchRun& run, const MatcherPriorRecord& prior, 
     return Status::ok;
 }
 
-/// What share of the area that the depth camera covers has a depth.
-double coverage(const MatchRun& run, const MatcherPriorRecord& prior, int64_t count) {
-    double area = static_cast<double>(run.frame.width) * run.frame.height;
-    if (prior.regionRects) {
-        const auto size = [&](const __tag_rect& region) {
-            const __tag_rect r = inside(region, prior.depthPlane.width, prior.depthPlane.height);
-            return static_cast<double>(std::max(r.right - r.left, 0)) * std::max(r.bottom - r.top, 0);
-        };
-        area *= (size(prior.regionRects[0]) + size(prior.regionRects[1])) / 2 /
-                (static_cast<double>(prior.depthPlane.width) * prior.depthPlane.height);
-    }
-    return area >= 1 ? static_cast<double>(count) / area : 0;
-}
-
-}  // namespace
-
-Status disparityRefineChain(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
-    Found found;
-    TOV_TRY(measure(run, found));
-    if (!found.any()) return Status::ok;
-    ImageMat holes, people;
-    TOV_TRY(priorHoleRegionMask(run, planes.depth, holes));
-    TOV_TRY(faceRegionMaskFill(run, prior, people));
-
-    const int minD = run.params.minD, near = found.range.high;
-    const float middle = static_cast<float>(found.range.low + near) * 0.5f;
-    const Area area = searched(run, prior);
+/// What both passes judge: flat pixels with a disparity, where the depth camera sees nothing, not even an
+/// edge. Calls change(x, y, disparity, its whole pixels from minD, frame column, frame row).
+template <class Change>
+void forUnseen(MatchRun& run, const Area& area, const PriorPlanes& planes, Change change) {
+    const int minD = run.params.minD;
     forBands(run.pool, area.rows.length(), bands(4), [&](int first, int end, int) {
         for (int y = area.rows.begin + first; y < area.rows.begin + end; ++y) {
             const int row = run.tables.frameRow[y];
             int16_t* const disparity = run.disparityChecked.row<int16_t>(y);
             for (int x = area.columns.begin; x < area.columns.end; ++x) {
                 const int column = run.tables.frameColumn[x];
-                if (disparity[x] < minD * 16 || run.texture.row(y)[x] > kFlatTexture ||
-                    planes.depth.at(column, row) || planes.edges.at(column, row)) {
-                    continue;
-                }
-                const int fromMin = (disparity[x] >> 4) - minD;
-                const int luma = run.mainSmooth.row(row)[column];
-                if (luma > 60 && fromMin >= near && holes.row(row)[column]) {
-                    if (luma > 100)
-                        disparity[x] = invalidCode(minD, Invalid::priorConflict);
-                    else
-                        run.uniquenessQ14.row<uint16_t>(y)[x] /= 2;
-                } else if (luma == 255 && static_cast<float>(fromMin) >= middle && people.row(row)[column]) {
-                    disparity[x] = static_cast<int16_t>((minD + found.range.low) * 16);
-                }
+                if (disparity[x] >= minD * 16 && run.texture.row(y)[x] <= kFlatTexture &&
+                    !planes.depth.at(column, row) && !planes.edges.at(column, row))
+                    change(x, y, disparity[x], (disparity[x] >> 4) - minD, column, row);
             }
         }
     });
+}
+
+/// Bright places without depth are far away.
+void priorHoleConflictPass(MatchRun& run, const Area& area, const PriorPlanes& planes, const ImageMat& holes,
+                           int near) {
+    forUnseen(run, area, planes, [&](int x, int y, int16_t& disparity, int fromMin, int column, int row) {
+        const int luma = run.mainSmooth.row(row)[column];
+        if (luma <= 60 || fromMin < near || !holes.row(row)[column]) return;
+        if (luma > 100)
+            disparity = invalidCode(run.params.minD, Invalid::priorConflict);
+        else
+            run.uniquenessQ14.row<uint16_t>(y)[x] /= 2;
+    });
+}
+
+/// Overexposed people without depth go to the far end of the range.
+void faceRegionClampPass(MatchRun& run, const Area& area, const PriorPlanes& planes, const ImageMat& people,
+                         const Percentiles& range) {
+    const float middle = static_cast<float>(range.low + range.high) * 0.5f;
+    const auto far = static_cast<int16_t>((run.params.minD + range.low) * 16);
+    forUnseen(run, area, planes, [&](int, int, int16_t& disparity, int fromMin, int column, int row) {
+        if (run.mainSmooth.row(row)[column] == 255 && static_cast<float>(fromMin) >= middle &&
+            people.row(row)[column])
+            disparity = far;
+    });
+}
+
+Status refineIn(MatchRun& run, const Area& area, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
+    Found found;
+    TOV_TRY(measure(run, found));
+    if (!found.any()) return Status::ok;
+    ImageMat holes, people;
+    TOV_TRY(priorHoleRegionMask(run, planes.depth, holes));
+    TOV_TRY(faceRegionMaskFill(run, prior, people));
+    priorHoleConflictPass(run, area, planes, holes, found.range.high);
+    faceRegionClampPass(run, area, planes, people, found.range);
     return Status::ok;
 }
 
-Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float offset,
-                         const PriorPlanes& planes) {
+/// `covered`: the pixels of the frame that the depth camera sees.
+Status collapse(MatchRun& run, const MatcherPriorRecord& prior, float offset, const PriorPlanes& planes,
+                double covered) {
     Found found;
     TOV_TRY(measure(run, found));
     int64_t count = 0, sum = 0;
@@ -184,8 +187,8 @@ Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float o
         return prior.depthScale / std::max(static_cast<float>(minD + fromMin) - offset, FLT_MIN);
     };
     const float spread = (depthOf(found.range.low) - depthOf(found.range.high)) / depthOf(found.mean);
-    const double covered = coverage(run, prior, count);
-    if (!(covered > 0.85 || (covered > 0.6 && spread < 0.15f))) return Status::ok;
+    const double share = covered >= 1 ? static_cast<double>(count) / covered : 0;
+    if (!(share > 0.85 || (share > 0.6 && spread < 0.15f))) return Status::ok;
 
     const auto flat = static_cast<int16_t>((static_cast<int>(found.mean + 0.5) + minD) * 16);
     for (int y = 0; y < run.work.height; ++y) {
@@ -194,6 +197,33 @@ Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float o
             if (disparity[x] >= minD * 16) disparity[x] = flat;
     }
     return Status::ok;
+}
+
+double areaOf(const MatchRun& run) { return static_cast<double>(run.frame.width) * run.frame.height; }
+
+}  // namespace
+
+Status disparityRefineChain(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
+    return refineIn(run, {{0, run.work.height}, {0, run.work.width}}, prior, planes);
+}
+Status disparityRefineChain2(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes) {
+    return refineIn(run, meeting(run, prior), prior, planes);
+}
+
+Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float offset,
+                         const PriorPlanes& planes) {
+    return collapse(run, prior, offset, planes, areaOf(run));
+}
+Status flatSceneCollapseInRects(MatchRun& run, const MatcherPriorRecord& prior, float offset,
+                                const PriorPlanes& planes) {
+    const Plane<const uint8_t>& depth = prior.depthPlane;
+    double area = 0;
+    for (int i = 0; i < 2; ++i) {
+        const __tag_rect r = inside(prior.regionRects[i], depth.width, depth.height);
+        area += static_cast<double>(std::max(r.right - r.left, 0)) * std::max(r.bottom - r.top, 0) / 2;
+    }
+    return collapse(run, prior, offset, planes,
+                    areaOf(run) * area / (static_cast<double>(depth.width) * depth.height));
 }
 
 }  // namespace tov

@@ -21,9 +21,14 @@ Status depthShadowInvalidate(MatchRun& run, const MatcherPriorRecord& prior, con
 /// disparities there become Invalid::priorConflict, in darker parts half as certain, and on people that are
 /// overexposed the far end of all disparities.
 Status disparityRefineChain(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes);
+/// The same where both `regionRects` meet.
+Status disparityRefineChain2(MatchRun& run, const MatcherPriorRecord& prior, const PriorPlanes& planes);
 
 /// Gives all pixels the mean disparity when depth and disparities agree that the scene is flat.
 Status flatSceneCollapse(MatchRun& run, const MatcherPriorRecord& prior, float offset,
                          const PriorPlanes& planes);
+/// The same for a depth camera that covers `regionRects` only.
+Status flatSceneCollapseInRects(MatchRun& run, const MatcherPriorRecord& prior, float offset,
+                                const PriorPlanes& planes);
 
 }  // namespace tov

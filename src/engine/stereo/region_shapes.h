@@ -20,4 +20,12 @@ void trimMaskEdges(Plane<uint8_t> mask, int margin);
 /// other than 0 keep it and belong to no surface. `count` is that of the new ones.
 Status regionLabelByStep(Plane<const uint8_t> map, int step, Plane<uint32_t> labels, uint32_t& count);
 
+/// From the first to the last valid pixel of every row.
+inline void rowValidSpans(QcvParallelPool* pool, Plane<const uint8_t> mask, RowSpan* spans) {
+    maskRowSpans(pool, mask, spans);
+}
+
+/// The size of a region, with spans or without.
+int64_t spanPixelCount(const Region& region);
+
 }  // namespace tov

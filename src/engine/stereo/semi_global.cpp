@@ -1,69 +1,73 @@
 #include <algorithm>
 
 #include "engine/postproc/aggregate.h"
-#include "engine/postproc/left_right.h"
 #include "engine/postproc/near_outliers.h"
 #include "engine/postproc/speckle.h"
-#include "engine/postproc/winner.h"
 #include "engine/stereo/coarse_levels.h"
 #include "engine/stereo/prior_guide.h"
 #include "engine/stereo/sgm.h"
+#include "engine/stereo/winners.h"
 
 namespace tov {
 namespace {
 
-/// The winners of a row of summed costs, and how clearly they win.
-template <class Sum>
-void pickRow(MatchRun& run, const CostVolume<Sum>& sums, int y) {
-    const int minD = run.params.minD, numD = run.params.numD;
-    int16_t* const raw = run.disparityRaw.row<int16_t>(y);
-    int16_t* const checked = run.disparityChecked.row<int16_t>(y);
-    uint16_t* const uniqueness = run.uniquenessQ14.row<uint16_t>(y);
-    const Range span = run.region.span(y);
-    const int16_t outside = invalidCode(minD, Invalid::outsideRegion);
-    for (int x = 0; x < run.work.width; ++x) {
-        if (!span.contains(x)) {
-            raw[x] = checked[x] = outside;
-            uniqueness[x] = 0;
-            continue;
-        }
-        const Winner<Sum> winner = pickWinner<Sum>(sums.at(x, y), numD);
-        raw[x] = checked[x] = static_cast<int16_t>((minD + numD - 1 - winner.index) * 16);
-        uniqueness[x] = uniquenessQ14(winner);
-    }
+SgmPaths pathsOf(const MatchRun& run, const CostVolume<uint8_t>& costs) {
+    return {costs, run.gray.plane(), run.region, costScale(static_cast<CostKind>(run.params.costKind))};
 }
 
-/// Semi-global matching, the winners, and the check against the right view.
+/// The winners of a row, which the check against the right view is going to thin out.
 template <class Sum>
-Status aggregateAndPick(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse,
-                        const CostVolume<Sum>& sums) {
-    const int minD = run.params.minD, numD = run.params.numD;
-    const int tolerance = run.tolerance();
+void pickRow(MatchRun& run, const CostVolume<Sum>& sums, int y) {
+    int16_t* const raw = run.disparityRaw.row<int16_t>(y);
+    sgmWinners(sums, run.region, run.params.minD, y, raw, run.uniquenessQ14.row<uint16_t>(y));
+    std::copy_n(raw, run.work.width, run.disparityChecked.row<int16_t>(y));
+}
+
+/// Semi-global matching of a frame with spans: the winners, and the check against the right view.
+template <class Sum>
+Status sgmAggregateCostsMT(MatchRun& run, const CostVolume<uint8_t>& costs, const CostVolume<Sum>& sums) {
+    const int minD = run.params.minD;
+    const auto right = run.disparityRight.plane<int16_t>();
+    TOV_TRY(sgmAggregateCostsVariantMT2(run.pool, pathsOf(run, costs), run.work.height, sums,
+                                        [&](int y) { pickRow(run, sums, y); }));
+    TOV_TRY(rightDisparityMT<Sum>(run.pool, run.memory, sums, right, run.region, minD, run.columns()));
+    invalidMarkMT(run.pool, run.disparityRaw.plane<int16_t>(), right, run.disparityChecked.plane<int16_t>(),
+                  run.region, minD, run.params.numD, run.tolerance(), run.columns());
+    return Status::ok;
+}
+
+/// The same for a whole frame, whose rows are finished one by one, and for a pyramid.
+template <class Sum>
+Status sgmAggregateCostsMT2(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse,
+                            const CostVolume<Sum>& sums) {
+    const int minD = run.params.minD, numD = run.params.numD, width = run.work.width;
     const ColumnMap columns = run.columns();
-    const auto raw = run.disparityRaw.plane<int16_t>(), right = run.disparityRight.plane<int16_t>();
-    const auto checked = run.disparityChecked.plane<int16_t>();
-    const SgmPaths paths(costs, run.gray.plane(), run.region,
-                         costScale(static_cast<CostKind>(run.params.costKind)));
-    const bool whole = !run.region.rowSpans;
-    TOV_TRY(sgmAggregateCostsMT(run.pool, paths, run.work.height, sums, [&](int y) {
+    return sgmAggregateCostsVariantMT2(run.pool, pathsOf(run, costs), run.work.height, sums, [&](int y) {
         coarse.fuseRow(run, y, sums);
         pickRow(run, sums, y);
-        if (!whole) return;
-        rightDisparityWta<Sum>(sums.at(0, y), right.row(y), run.work.width, minD, numD, columns);
-        leftRightCheckRow(raw.row(y), right.row(y), checked.row(y), {0, run.work.width}, minD, numD,
-                          tolerance, columns);
-    }));
-    if (whole) return Status::ok;
-    TOV_TRY(rightDisparityMT<Sum>(run.pool, run.memory, sums, right, run.region, minD, columns));
-    invalidMarkMT(run.pool, raw, right, checked, run.region, minD, numD, tolerance, columns);
-    return Status::ok;
+        int16_t* const right = run.disparityRight.row<int16_t>(y);
+        rightDisparityWta<Sum>(sums.at(0, y), right, width, minD, numD, columns);
+        leftRightCheckRow(run.disparityRaw.row<int16_t>(y), right, run.disparityChecked.row<int16_t>(y),
+                          {0, width}, minD, numD, run.tolerance(), columns);
+    });
 }
 
 template <class Sum>
 Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
     const Buf<Sum> memory = Buf<Sum>::alloc(run.volumeSize());
     if (!memory) return Status::noMemory;
-    return aggregateAndPick(run, costs, coarse, MatchRun::volumeLike(costs, memory.data()));
+    const CostVolume<Sum> sums = MatchRun::volumeLike(costs, memory.data());
+    return run.region.rowSpans ? sgmAggregateCostsMT(run, costs, sums)
+                               : sgmAggregateCostsMT2(run, costs, coarse, sums);
+}
+
+/// Smooths the costs over the support regions and matches them.
+Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CrossArms& arms,
+                        const CoarseLevels& coarse) {
+    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
+    const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
+    const bool sumIn8Bit = 4 * (scale.most + scale.p2) < 256;
+    return (sumIn8Bit ? aggregateInto<uint8_t> : aggregateInto<int16_t>)(run, costs, coarse);
 }
 
 /// Removes near specks before far surfaces, and small islands where the picture gives them no hold.
@@ -96,19 +100,11 @@ Status matchSemiGlobal(MatchRun& run) {
     TOV_TRY(run.costs(costMemory, rowOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
     prior.disparityWeightBanded(run, costs);
-
-    const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
-    const bool fitsByte = 4 * (scale.most + scale.p2) < 256;
-    const auto match = [&] {
-        TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
-        return fitsByte ? aggregateInto<uint8_t>(run, costs, coarse)
-                        : aggregateInto<int16_t>(run, costs, coarse);
-    };
-    TOV_TRY(match());
+    TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
     if (prior.disparityMaskMean(run)) {
         costMemory = {};  // before the same is made again
         TOV_TRY(run.costs(costMemory, rowOffsets, costs));
-        TOV_TRY(match());
+        TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
     }
     TOV_TRY(prior.refine(run));
     TOV_TRY(removeOutliers(run, arms));

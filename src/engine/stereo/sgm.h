@@ -65,10 +65,10 @@ class SgmPaths {
     uint8_t largeStep_[256];  // P2' for each step of the guide
 };
 
-/// All four paths; `row(y)` is called when the sums of a row are complete and still in the cache.
+/// The sums of all four paths; `row(y)` is called when those of a row are complete and still in the cache.
 template <class Sum, class Row>
-Status sgmAggregateCostsMT(QcvParallelPool* pool, const SgmPaths& paths, int rows,
-                           const CostVolume<Sum>& sums, Row row) {
+Status sgmAggregateCostsVariantMT2(QcvParallelPool* pool, const SgmPaths& paths, int rows,
+                                   const CostVolume<Sum>& sums, Row row) {
     TOV_TRY(paths.vertical(pool, sums));
     constexpr int kBands = 16;
     const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(kBands * paths.horizontalScratch());

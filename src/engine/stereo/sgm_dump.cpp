@@ -27,7 +27,7 @@ void write(const Region& region, const CostVolume<Sum>& sums, const char* folder
 template <class Sum>
 Status sgmAggregateDebugDump(QcvParallelPool* pool, const SgmPaths& paths, const Region& region,
                              const CostVolume<Sum>& sums, const char* folder) {
-    if (pool) return sgmAggregateCostsMT(pool, paths, region.height, sums, [](int) {});
+    if (pool) return sgmAggregateCostsVariantMT2(pool, paths, region.height, sums, [](int) {});
     const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(paths.horizontalScratch());
     if (!memory) return Status::noMemory;
     for (int y = 0; y < region.height; ++y) paths.fromLeft(y, sums, memory.data());

@@ -36,9 +36,9 @@ struct Path {
 
 }  // namespace
 
-Status sgmAggregateWide(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
-                        Plane<const uint8_t> guide, const Region& region, const CostScale& scale,
-                        const CostVolume<int16_t>& sums) {
+Status sgmBasicAggregateMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
+                           Plane<const uint8_t> guide, const Region& region, const CostScale& scale,
+                           const CostVolume<int16_t>& sums) {
     const int count = costs.dispCount;
     const int64_t size = Path::size(count);
     const Buf<uint16_t> memory = Buf<uint16_t>::alloc(size * std::max(region.width, 8));

@@ -8,8 +8,8 @@ namespace tov {
 
 /// Sums of all four paths. `costs` and `sums` have one layout; four times the largest cost and P2 fit into 15
 /// bits.
-Status sgmAggregateWide(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
-                        Plane<const uint8_t> guide, const Region& region, const CostScale& scale,
-                        const CostVolume<int16_t>& sums);
+Status sgmBasicAggregateMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
+                           Plane<const uint8_t> guide, const Region& region, const CostScale& scale,
+                           const CostVolume<int16_t>& sums);
 
 }  // namespace tov

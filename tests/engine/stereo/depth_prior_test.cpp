@@ -174,7 +174,7 @@ struct Refined {
               .params = params,
               .frame = {width, height},
               .work = {width, height / 2}} {
-        EXPECT_EQ(run.tables.build(run.frame, run.work), Status::ok);
+        EXPECT_EQ(buildResampleIndexTables(run.frame, run.work, run.tables), Status::ok);
         run.mainSmooth = plane(width, height, 150);
         run.texture = plane(width, height / 2);
         matCreate(run.disparityChecked, height / 2, width, kS16);
@@ -255,7 +255,7 @@ TEST(MatcherPriorRecord, TakesBrightHolesForFar) {
     part.find({0, 0, 100, 300}, 40);
     const __tag_rect regions[] = {{-10, 40, 5000, 5000}, {20, -10, 5000, 5000}};
     part.prior.regionRects = regions;
-    ASSERT_EQ(disparityRefineChain(part.run, part.prior, part.planes()), Status::ok);
+    ASSERT_EQ(disparityRefineChain2(part.run, part.prior, part.planes()), Status::ok);
     EXPECT_EQ(part.found(50, 50), kConflict);
     EXPECT_EQ(part.found(10, 50), 640);
     EXPECT_EQ(part.found(50, 30), 640);
@@ -278,6 +278,17 @@ TEST(MatcherPriorRecord, FlattensFlatScenes) {
         EXPECT_EQ(r.found(100, 50), c.flat ? 176 : 160);
         EXPECT_EQ(r.found(10, 5), -800);
     }
+
+    // A depth camera that covers less of the frame.
+    Refined half(200, 100);
+    fill(half.depth, {100, 0, 200, 100}, 0);
+    half.find({0, 0, 50, 100}, 14);
+    const __tag_rect regions[] = {{0, 0, 100, 100}, {-5, 0, 100, 200}};
+    half.prior.regionRects = regions;
+    ASSERT_EQ(flatSceneCollapse(half.run, half.prior, 0, half.planes()), Status::ok);
+    EXPECT_EQ(half.found(10, 50), 224);
+    ASSERT_EQ(flatSceneCollapseInRects(half.run, half.prior, 0, half.planes()), Status::ok);
+    EXPECT_EQ(half.found(10, 50), 176);
 }
 
 }  // namespace

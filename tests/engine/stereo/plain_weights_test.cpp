@@ -1,5 +1,6 @@
 #include "engine/stereo/plain_weights.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -30,6 +31,25 @@ TEST(PlainWeights, PenaltiesRiseFromThePrediction) {
         EXPECT_EQ(volume.at(2, 0)[i], penalty);
     }
     EXPECT_EQ(expWeightKernelPlain(predicted, certainty, 1, 2, 16, volume, 2), Status::invalid);
+}
+
+TEST(PlainWeights, PenaltiesOfTheMatcherAreTakenFromTheFrame) {
+    GuardedPlane<uint8_t> predicted(2, 2);
+    for (int i = 0; i < 4; ++i) predicted.plane().at(i % 2, i / 2) = static_cast<uint8_t>(40 * i);
+    const int16_t rows[] = {1, 0}, columns[] = {1, 0, 1};
+    std::vector<uint8_t> memory(3 * 2 * 60, 99);
+    const CostVolume<uint8_t> volume{memory.data(), 60, 180};
+    ASSERT_EQ(expWeightKernelBanded(nullptr, predicted, rows, columns, 0, volume, {3, 2}), Status::ok);
+    for (int x = 0; x < 3; ++x) {
+        for (int y = 0; y < 2; ++y) {
+            const int disparity = std::min(40 * (2 * rows[y] + columns[x]), 59);
+            const uint8_t* const at = volume.at(x, y) + 59 - disparity;  // the largest comes first
+            EXPECT_EQ(at[0], 0);
+            EXPECT_EQ(disparity >= 3 ? at[3] : at[-3], 9);
+            EXPECT_EQ(disparity >= 30 ? at[20] : at[-20], 24);
+        }
+    }
+    EXPECT_EQ(expWeightKernelBanded(nullptr, predicted, rows, columns, 60, volume, {3, 2}), Status::invalid);
 }
 
 TEST(PlainWeights, MixGeometricallyWherePriorAndTextureAllow) {

@@ -68,5 +68,18 @@ TEST(RegionShapes, SurfacesGetOneLabelEach) {
     }
 }
 
+TEST(RegionShapes, SpansCountFromTheFirstToTheLastValidPixel) {
+    uint8_t mask[] = {0, 255, 255, 0, 255, 0, 0, 0, 0, 0, 255, 255, 0, 0, 0};
+    RowSpan spans[3];
+    rowValidSpans(nullptr, {mask, 5, 3, 5}, spans);
+    const int expected[3][2] = {{1, 5}, {-1, -1}, {0, 2}};
+    for (int y = 0; y < 3; ++y) {
+        EXPECT_EQ(spans[y].x_begin, expected[y][0]);
+        EXPECT_EQ(spans[y].x_end, expected[y][1]);
+    }
+    EXPECT_EQ(spanPixelCount({5, 3, spans}), 6);
+    EXPECT_EQ(spanPixelCount({5, 3}), 15);
+}
+
 }  // namespace
 }  // namespace tov

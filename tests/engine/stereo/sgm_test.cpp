@@ -85,7 +85,7 @@ void expectPlainSums(const RowSpan* spans, int count, const CostScale& scale) {
         std::vector<Sum> memory(c.costs.size());
         const CostVolume<Sum> sums{memory.data(), count, c.view.pitch, c.view.rowOffsets, spans};
         std::atomic<int> rows{0};
-        ASSERT_EQ(sgmAggregateCostsMT(pool, paths, kHeight, sums, [&](int) { ++rows; }), Status::ok);
+        ASSERT_EQ(sgmAggregateCostsVariantMT2(pool, paths, kHeight, sums, [&](int) { ++rows; }), Status::ok);
         EXPECT_EQ(rows, kHeight);
         for (int y = 0; y < kHeight; ++y)
             for (int x = c.region.span(y).begin; x < c.region.span(y).end; ++x)
@@ -121,8 +121,8 @@ TEST(SemiGlobal, WidePathsHoldAnyCost) {
         const Costs c(spans, 19, scale);
         std::vector<int16_t> memory(c.costs.size());
         const CostVolume<int16_t> sums{memory.data(), 19, c.view.pitch, c.view.rowOffsets, spans};
-        ASSERT_EQ(sgmAggregateWide(workers, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region,
-                                   scale, sums),
+        ASSERT_EQ(sgmBasicAggregateMT(workers, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region,
+                                      scale, sums),
                   Status::ok);
         for (int y = 0; y < kHeight; ++y) {
             for (int x = c.region.span(y).begin; x < c.region.span(y).end; ++x) {
