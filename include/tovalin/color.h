@@ -39,53 +39,102 @@ TOV_API int32_t qcvColorCvtProcess_MultiThreads(QcvColorCvtThreadRecord* record,
 /* `memory` is that of the record. */
 TOV_API int32_t qcvColorCvtUnInit_MultiThreads(PlatMemHandle memory, QcvColorCvtThreadRecord* record);
 
-/* ---- one function for each pair: qcvColor<source>to<destination>u8(source, destination) ---- */
-
-#define TOV_COLOR_PAIR(A, B)                                                   \
-    TOV_API int32_t qcvColor##A##to##B##u8(const __tag_PXFR_OFFSCREEN* source, \
-                                           const __tag_PXFR_OFFSCREEN* destination)
+/* ---- one function for each pair, taking (source, destination) of the two formats beside its name ---- */
 
 /* Colour to luma and chroma: Y = (19 R + 38 G + 7 B) / 64, U = 9/16 (B - Y) + 128, V = 91/128 (R - Y) + 128.
  * LPI422H has chroma weights of its own, and four bytes to NV21 the exact ones of full-range BT.601. */
 /* clang-format off */
-#define TOV_COLOR_TO_YUV(X)                                                                          \
-    X(BGR888, NV21) X(BGR888, NV12) X(BGR888, I420) X(BGR888, I422H) X(BGR888, YUYV) X(BGR888, YVYU) \
-    X(BGR888, UYVY) X(BGR888, VYUY)                                                                  \
-    X(RGB888, NV21) X(RGB888, NV12) X(RGB888, I420) X(RGB888, I422H) X(RGB888, YV24) X(RGB888, YUYV) \
-    X(RGB888, YVYU) X(RGB888, UYVY) X(RGB888, VYUY)                                                  \
-    X(BGRA8888, NV21) X(BGRA8888, NV12) X(BGRA8888, I420) X(BGRA8888, LPI422H)                       \
-    X(RGBA8888, NV21) X(RGBA8888, NV12) X(RGBA8888, I420) X(RGBA8888, LPI422H) X(RGBA8888, YUYV)
+#define TOV_COLOR_TO_YUV(X)                                   \
+    X(qcvColorBGR888toNV21u8, TOV_BGR888, TOV_NV21)           \
+    X(qcvColorBGR888toNV12u8, TOV_BGR888, TOV_NV12)           \
+    X(qcvColorBGR888toI420u8, TOV_BGR888, TOV_I420)           \
+    X(qcvColorBGR888toI422Hu8, TOV_BGR888, TOV_I422H)         \
+    X(qcvColorBGR888toYUYVu8, TOV_BGR888, TOV_YUYV)           \
+    X(qcvColorBGR888toYVYUu8, TOV_BGR888, TOV_YVYU)           \
+    X(qcvColorBGR888toUYVYu8, TOV_BGR888, TOV_UYVY)           \
+    X(qcvColorBGR888toVYUYu8, TOV_BGR888, TOV_VYUY)           \
+    X(qcvColorRGB888toNV21u8, TOV_RGB888, TOV_NV21)           \
+    X(qcvColorRGB888toNV12u8, TOV_RGB888, TOV_NV12)           \
+    X(qcvColorRGB888toI420u8, TOV_RGB888, TOV_I420)           \
+    X(qcvColorRGB888toI422Hu8, TOV_RGB888, TOV_I422H)         \
+    X(qcvColorRGB888toYV24u8, TOV_RGB888, TOV_YV24)           \
+    X(qcvColorRGB888toYUYVu8, TOV_RGB888, TOV_YUYV)           \
+    X(qcvColorRGB888toYVYUu8, TOV_RGB888, TOV_YVYU)           \
+    X(qcvColorRGB888toUYVYu8, TOV_RGB888, TOV_UYVY)           \
+    X(qcvColorRGB888toVYUYu8, TOV_RGB888, TOV_VYUY)           \
+    X(qcvColorBGRA8888toNV21u8, TOV_BGRA8888, TOV_NV21)       \
+    X(qcvColorBGRA8888toNV12u8, TOV_BGRA8888, TOV_NV12)       \
+    X(qcvColorBGRA8888toI420u8, TOV_BGRA8888, TOV_I420)       \
+    X(qcvColorBGRA8888toLPI422Hu8, TOV_BGRA8888, TOV_LPI422H) \
+    X(qcvColorRGBA8888toNV21u8, TOV_RGBA8888, TOV_NV21)       \
+    X(qcvColorRGBA8888toNV12u8, TOV_RGBA8888, TOV_NV12)       \
+    X(qcvColorRGBA8888toI420u8, TOV_RGBA8888, TOV_I420)       \
+    X(qcvColorRGBA8888toLPI422Hu8, TOV_RGBA8888, TOV_LPI422H) \
+    X(qcvColorRGBA8888toYUYVu8, TOV_RGBA8888, TOV_YUYV)
 /* clang-format on */
 
 /* Between luma-chroma layouts; samples are copied, left out or repeated, never mixed. */
 /* clang-format off */
-#define TOV_YUV_TO_YUV(X)                                                         \
-    X(NV21, I420) X(NV21, YUYV) X(NV21, YUV)                                      \
-    X(NV12, I420) X(NV12, YUYV) X(NV12, NV21)                                     \
-    X(I420, NV21) X(I420, YUYV)                                                   \
-    X(YUV, NV21)                                                                  \
-    X(I422H, I420) X(I422H, NV21) X(I422H, NV12) X(I422H, YUYV) X(I422H, LPI422H) \
-    X(I422V, I420) X(I422V, NV21) X(I422V, NV12) X(I422V, YUYV) X(I422V, LPI422H) \
-    X(I444, I420) X(I444, NV21) X(I444, NV12) X(I444, YUYV) X(I444, LPI422H)
+#define TOV_YUV_TO_YUV(X)                               \
+    X(qcvColorNV21toI420u8, TOV_NV21, TOV_I420)         \
+    X(qcvColorNV21toYUYVu8, TOV_NV21, TOV_YUYV)         \
+    X(qcvColorNV21toYUVu8, TOV_NV21, TOV_YUV)           \
+    X(qcvColorNV12toI420u8, TOV_NV12, TOV_I420)         \
+    X(qcvColorNV12toYUYVu8, TOV_NV12, TOV_YUYV)         \
+    X(qcvColorNV12toNV21u8, TOV_NV12, TOV_NV21)         \
+    X(qcvColorI420toNV21u8, TOV_I420, TOV_NV21)         \
+    X(qcvColorI420toYUYVu8, TOV_I420, TOV_YUYV)         \
+    X(qcvColorYUVtoNV21u8, TOV_YUV, TOV_NV21)           \
+    X(qcvColorI422HtoI420u8, TOV_I422H, TOV_I420)       \
+    X(qcvColorI422HtoNV21u8, TOV_I422H, TOV_NV21)       \
+    X(qcvColorI422HtoNV12u8, TOV_I422H, TOV_NV12)       \
+    X(qcvColorI422HtoYUYVu8, TOV_I422H, TOV_YUYV)       \
+    X(qcvColorI422HtoLPI422Hu8, TOV_I422H, TOV_LPI422H) \
+    X(qcvColorI422VtoI420u8, TOV_I422V, TOV_I420)       \
+    X(qcvColorI422VtoNV21u8, TOV_I422V, TOV_NV21)       \
+    X(qcvColorI422VtoNV12u8, TOV_I422V, TOV_NV12)       \
+    X(qcvColorI422VtoYUYVu8, TOV_I422V, TOV_YUYV)       \
+    X(qcvColorI422VtoLPI422Hu8, TOV_I422V, TOV_LPI422H) \
+    X(qcvColorI444toI420u8, TOV_I444, TOV_I420)         \
+    X(qcvColorI444toNV21u8, TOV_I444, TOV_NV21)         \
+    X(qcvColorI444toNV12u8, TOV_I444, TOV_NV12)         \
+    X(qcvColorI444toYUYVu8, TOV_I444, TOV_YUYV)         \
+    X(qcvColorI444toLPI422Hu8, TOV_I444, TOV_LPI422H)
 /* clang-format on */
 
 /* Luma and chroma to colour, full-range BT.601 in 1/32. */
 /* clang-format off */
-#define TOV_YUV_TO_COLOR(X)         \
-    X(NV21, BGR888) X(NV21, RGB888) \
-    X(NV12, BGR888)                 \
-    X(I420, BGR888) X(I420, RGB888) \
-    X(YV12, BGR888) X(YV12, RGB888) \
-    X(YUYV, BGR888) X(YUYV, RGB888)
+#define TOV_YUV_TO_COLOR(X)                         \
+    X(qcvColorNV21toBGR888u8, TOV_NV21, TOV_BGR888) \
+    X(qcvColorNV21toRGB888u8, TOV_NV21, TOV_RGB888) \
+    X(qcvColorNV12toBGR888u8, TOV_NV12, TOV_BGR888) \
+    X(qcvColorI420toBGR888u8, TOV_I420, TOV_BGR888) \
+    X(qcvColorI420toRGB888u8, TOV_I420, TOV_RGB888) \
+    X(qcvColorYV12toBGR888u8, TOV_YV12, TOV_BGR888) \
+    X(qcvColorYV12toRGB888u8, TOV_YV12, TOV_RGB888) \
+    X(qcvColorYUYVtoBGR888u8, TOV_YUYV, TOV_BGR888) \
+    X(qcvColorYUYVtoRGB888u8, TOV_YUYV, TOV_RGB888)
 /* clang-format on */
 
 /* Reordered bytes; sizes from 1 x 1. A new fourth byte is 255. */
-#define TOV_COLOR_TO_COLOR(X) X(RGBA8888, BGR888) X(BGR888, ARGB8888) X(RGB888, ARGB8888)
+/* clang-format off */
+#define TOV_COLOR_TO_COLOR(X)                               \
+    X(qcvColorRGBA8888toBGR888u8, TOV_RGBA8888, TOV_BGR888) \
+    X(qcvColorBGR888toARGB8888u8, TOV_BGR888, TOV_ARGB8888) \
+    X(qcvColorRGB888toARGB8888u8, TOV_RGB888, TOV_ARGB8888)
+/* clang-format on */
 
 /* Packed into 16 bits, lower bits cut off. */
-#define TOV_COLOR_TO_565(X) X(RGB888, BGR565) X(BGR888, RGB565) X(BGR888, BGR565) X(RGB888, RGB565)
+/* clang-format off */
+#define TOV_COLOR_TO_565(X)                             \
+    X(qcvColorRGB888toBGR565u8, TOV_RGB888, TOV_BGR565) \
+    X(qcvColorBGR888toRGB565u8, TOV_BGR888, TOV_RGB565) \
+    X(qcvColorBGR888toBGR565u8, TOV_BGR888, TOV_BGR565) \
+    X(qcvColorRGB888toRGB565u8, TOV_RGB888, TOV_RGB565)
+/* clang-format on */
 
-#define TOV_COLOR_DECLARE(A, B) TOV_COLOR_PAIR(A, B);
+#define TOV_COLOR_DECLARE(name, from, to) \
+    TOV_API int32_t name(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* destination);
 TOV_COLOR_TO_YUV(TOV_COLOR_DECLARE)
 TOV_YUV_TO_YUV(TOV_COLOR_DECLARE)
 TOV_YUV_TO_COLOR(TOV_COLOR_DECLARE)
@@ -93,18 +142,21 @@ TOV_COLOR_TO_COLOR(TOV_COLOR_DECLARE)
 TOV_COLOR_TO_565(TOV_COLOR_DECLARE)
 
 /* To four bytes, with their alpha as a third argument. */
-#define TOV_COLOR_PAIR_ALPHA(A, B)                                             \
-    TOV_API int32_t qcvColor##A##to##B##u8(const __tag_PXFR_OFFSCREEN* source, \
-                                           const __tag_PXFR_OFFSCREEN* destination, uint8_t alpha)
 /* clang-format off */
-#define TOV_YUV_TO_COLOR_ALPHA(X)             \
-    X(NV21, BGRA8888) X(NV21, RGBA8888)       \
-    X(NV12, BGRA8888) X(NV12, RGBA8888)       \
-    X(I420, BGRA8888) X(I420, RGBA8888)       \
-    X(YUYV, RGBA8888)                         \
-    X(LPI422H, BGRA8888) X(LPI422H, RGBA8888)
+#define TOV_YUV_TO_COLOR_ALPHA(X)                             \
+    X(qcvColorNV21toBGRA8888u8, TOV_NV21, TOV_BGRA8888)       \
+    X(qcvColorNV21toRGBA8888u8, TOV_NV21, TOV_RGBA8888)       \
+    X(qcvColorNV12toBGRA8888u8, TOV_NV12, TOV_BGRA8888)       \
+    X(qcvColorNV12toRGBA8888u8, TOV_NV12, TOV_RGBA8888)       \
+    X(qcvColorI420toBGRA8888u8, TOV_I420, TOV_BGRA8888)       \
+    X(qcvColorI420toRGBA8888u8, TOV_I420, TOV_RGBA8888)       \
+    X(qcvColorYUYVtoRGBA8888u8, TOV_YUYV, TOV_RGBA8888)       \
+    X(qcvColorLPI422HtoBGRA8888u8, TOV_LPI422H, TOV_BGRA8888) \
+    X(qcvColorLPI422HtoRGBA8888u8, TOV_LPI422H, TOV_RGBA8888)
 /* clang-format on */
-#define TOV_COLOR_DECLARE_ALPHA(A, B) TOV_COLOR_PAIR_ALPHA(A, B);
+#define TOV_COLOR_DECLARE_ALPHA(name, from, to)                                                       \
+    TOV_API int32_t name(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* destination, \
+                         uint8_t alpha);
 TOV_YUV_TO_COLOR_ALPHA(TOV_COLOR_DECLARE_ALPHA)
 
 /* ---- with names of their own ---- */

@@ -293,8 +293,8 @@ void colorTo565(const Conversion& c, int first, int end) {
 }  // namespace
 
 bool canConvert(uint32_t from, uint32_t to) {
-#define TOV_COLOR_MATCHES(A, B) \
-    if (from == TOV_##A && to == TOV_##B) return true;
+#define TOV_COLOR_MATCHES(name, A, B) \
+    if (from == (A) && to == (B)) return true;
     TOV_COLOR_TO_YUV(TOV_COLOR_MATCHES)
     TOV_YUV_TO_YUV(TOV_COLOR_MATCHES)
     TOV_YUV_TO_COLOR(TOV_COLOR_MATCHES)
@@ -346,14 +346,18 @@ int32_t convertChecked(const Image* src, uint32_t from, const Image* dst, uint32
 
 }  // namespace tov
 
-#define TOV_COLOR_DEFINE(A, B) \
-    TOV_COLOR_PAIR(A, B) { return tov::convertChecked(source, TOV_##A, destination, TOV_##B); }
+#define TOV_COLOR_DEFINE(name, from, to)                                    \
+    int32_t name(const tov::Image* source, const tov::Image* destination) { \
+        return tov::convertChecked(source, from, destination, to);          \
+    }
 TOV_COLOR_TO_YUV(TOV_COLOR_DEFINE)
 TOV_YUV_TO_YUV(TOV_COLOR_DEFINE)
 TOV_YUV_TO_COLOR(TOV_COLOR_DEFINE)
 TOV_COLOR_TO_COLOR(TOV_COLOR_DEFINE)
 TOV_COLOR_TO_565(TOV_COLOR_DEFINE)
 
-#define TOV_COLOR_DEFINE_ALPHA(A, B) \
-    TOV_COLOR_PAIR_ALPHA(A, B) { return tov::convertChecked(source, TOV_##A, destination, TOV_##B, alpha); }
+#define TOV_COLOR_DEFINE_ALPHA(name, from, to)                                             \
+    int32_t name(const tov::Image* source, const tov::Image* destination, uint8_t alpha) { \
+        return tov::convertChecked(source, from, destination, to, alpha);                  \
+    }
 TOV_YUV_TO_COLOR_ALPHA(TOV_COLOR_DEFINE_ALPHA)

@@ -29,6 +29,11 @@ struct Bilinear {
     }
 };
 
+void qcvResizeNearestRow(const uint8_t* __restrict src, const uint16_t* __restrict columns, int width,
+                         uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x) out[x] = src[columns[x]];
+}
+
 struct Nearest {
     static int pick(Tap tap) { return tap.weight < 128 ? tap.first : tap.first + 1; }
 
@@ -50,7 +55,7 @@ struct Nearest {
             if (pick(tap) == previous) {
                 std::memcpy(to, dst.row(y - 1), static_cast<size_t>(dst.width));
             } else {
-                for (int x = 0; x < dst.width; ++x) to[x] = from[nearest[x]];
+                qcvResizeNearestRow(from, nearest, dst.width, to);
             }
             previous = pick(tap);
             afterRow(y, tap.first, scratch.first);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <random>
 #include <vector>
 
@@ -109,21 +110,48 @@ void expectNear(Color got, Color expected, int tolerance, int x, int y) {
         << " " << expected.b << " " << expected.c;
 }
 
+/// A pair of formats with the function that is named after it.
 struct Pair {
     uint32_t from, to;
+    std::function<int32_t(const Image*, const Image*)> convert;
 };
 
-#define TOV_TEST_PAIR(A, B) {TOV_##A, TOV_##B},
-const Pair kPairs[] = {TOV_COLOR_TO_YUV(TOV_TEST_PAIR) TOV_YUV_TO_YUV(TOV_TEST_PAIR)
-                           TOV_YUV_TO_COLOR(TOV_TEST_PAIR) TOV_YUV_TO_COLOR_ALPHA(TOV_TEST_PAIR)
-                               TOV_COLOR_TO_COLOR(TOV_TEST_PAIR){TOV_RGB888, TOV_BGR888},
-                       {TOV_YUYV, TOV_NV21},
-                       {TOV_YUYV, TOV_NV12},
-                       {TOV_YUYV, TOV_I420},
-                       {TOV_YV12, TOV_NV21}};
+#define TOV_TEST_PAIR(name, from, to) {from, to, name},
+#define TOV_TEST_PAIR_ALPHA(name, from, to) \
+    {from, to, [](const Image* a, const Image* b) { return name(a, b, 77); }},
+/* clang-format off */
+const Pair kPairs[] = {
+    TOV_COLOR_TO_YUV(TOV_TEST_PAIR)
+    TOV_YUV_TO_YUV(TOV_TEST_PAIR)
+    TOV_YUV_TO_COLOR(TOV_TEST_PAIR)
+    TOV_YUV_TO_COLOR_ALPHA(TOV_TEST_PAIR_ALPHA)
+    TOV_COLOR_TO_COLOR(TOV_TEST_PAIR)
+    TOV_COLOR_TO_565(TOV_TEST_PAIR)
+    {TOV_RGB888, TOV_BGR888, qcvColorRGB888toBGR888u8_2},
+    {TOV_YUYV, TOV_NV21, qcvColorYUYVtoNV21u8_v2},
+    {TOV_YUYV, TOV_NV12, qcvColorYUYVtoNV12u8_v2},
+    {TOV_YUYV, TOV_I420, qcvColorYUYVtoI420u8_2},
+    {TOV_YV12, TOV_NV21, qcvColorYV12toNV21u8_2},
+};
+/* clang-format on */
+
+TEST(ColorConversion, EveryNameConvertsItsPair) {
+    for (const Pair& pair : kPairs) {
+        SCOPED_TRACE(testing::Message() << std::hex << pair.from << " to " << pair.to);
+        Picture src(pair.from, 20, 6), byName(pair.to, 20, 6, 2), byFormats = byName;
+        for (int p = 0; p < 3; ++p)
+            byFormats.image.planes[p] =
+                byFormats.bytes.data() + (byName.image.planes[p] - byName.bytes.data());
+        ASSERT_EQ(qcvColorCvt(&src.image, &byFormats.image, 77), 0);
+        EXPECT_EQ(pair.convert(&src.image, &byName.image), 0);
+        EXPECT_EQ(byName.bytes, byFormats.bytes);
+        EXPECT_EQ(pair.convert(nullptr, &byName.image), -1);
+    }
+}
 
 TEST(ColorConversion, EveryPairKeepsTheColours) {
     for (const Pair& pair : kPairs) {
+        if (pair.to == TOV_BGR565 || pair.to == TOV_RGB565) continue;  // have no bytes for pixel() to read
         SCOPED_TRACE(testing::Message() << std::hex << pair.from << " to " << pair.to);
         Picture src(pair.from, 38, 22), dst(pair.to, 38, 22, 2);
         // Colours that both sides can hold, the same for each 2 x 2 pixels, so that it doesn't matter who
