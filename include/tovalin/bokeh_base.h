@@ -44,41 +44,40 @@ typedef struct _tag_KNS_BOKEHBASE_PARAM {
 /* TOV_INVALID for null. */
 TOV_API int32_t BOKEHBASE_KNS_GetDefaultParam(_tag_KNS_BOKEHBASE_PARAM* param);
 
-/* BOKEHBASE_KNS_Set<field>(param, value) and BOKEHBASE_KNS_Get<field>(param) for every field; RealInputImgNum
- * has no setter. Values aren't checked. Null is ignored and reads as 0. */
-#define TOV_KNS_GETTER(field, type) \
-    TOV_API type BOKEHBASE_KNS_Get##field(const _tag_KNS_BOKEHBASE_PARAM* param)
-#define TOV_KNS_SETTER(field, type) \
-    TOV_API void BOKEHBASE_KNS_Set##field(_tag_KNS_BOKEHBASE_PARAM* param, type value)
-#define TOV_KNS_FIELDS(X)             \
-    X(RefNum, int32_t)                \
-    X(Intensity, int32_t)             \
-    X(ProcessLayer, int32_t)          \
-    X(LightIntensity, int32_t)        \
-    X(Saturation, int32_t)            \
-    X(SceneContrast, int32_t)         \
-    X(DarkRegionMethod, int32_t)      \
-    X(BorderReduceRate, int32_t)      \
-    X(ReprocMethod_Y, int32_t)        \
-    X(ReprocIntensity_Y, int32_t)     \
-    X(ReprocMethod_UV, int32_t)       \
-    X(ReprocIntensity_UV, int32_t)    \
-    X(SharpenMethod, int32_t)         \
-    X(SharpenIntensity, int32_t)      \
-    X(BorderProcMethod, int32_t)      \
-    X(ImagePreMethod_Y, int32_t)      \
-    X(ImagePreKernelSize_Y, int32_t)  \
-    X(ImagePreMethod_UV, int32_t)     \
-    X(ImagePreKernelSize_UV, int32_t) \
-    X(MovingProcMethod, int32_t)      \
-    X(InputImgNumber, int32_t)        \
-    X(StrongNoiseMethod, int32_t)     \
-    X(EnableSegment, int64_t)
-#define TOV_KNS_DECLARE(field, type) \
-    TOV_KNS_GETTER(field, type);     \
-    TOV_KNS_SETTER(field, type);
+/* A setter and a getter for each field; RealInputImgNum has no setter. Values aren't checked. Null is ignored
+ * and reads as 0. */
+/* clang-format off */
+#define TOV_KNS_FIELDS(X)                                                                                    \
+    X(BOKEHBASE_KNS_SetRefNum, BOKEHBASE_KNS_GetRefNum, RefNum)                                              \
+    X(BOKEHBASE_KNS_SetIntensity, BOKEHBASE_KNS_GetIntensity, Intensity)                                     \
+    X(BOKEHBASE_KNS_SetProcessLayer, BOKEHBASE_KNS_GetProcessLayer, ProcessLayer)                            \
+    X(BOKEHBASE_KNS_SetLightIntensity, BOKEHBASE_KNS_GetLightIntensity, LightIntensity)                      \
+    X(BOKEHBASE_KNS_SetSaturation, BOKEHBASE_KNS_GetSaturation, Saturation)                                  \
+    X(BOKEHBASE_KNS_SetSceneContrast, BOKEHBASE_KNS_GetSceneContrast, SceneContrast)                         \
+    X(BOKEHBASE_KNS_SetDarkRegionMethod, BOKEHBASE_KNS_GetDarkRegionMethod, DarkRegionMethod)                \
+    X(BOKEHBASE_KNS_SetBorderReduceRate, BOKEHBASE_KNS_GetBorderReduceRate, BorderReduceRate)                \
+    X(BOKEHBASE_KNS_SetReprocMethod_Y, BOKEHBASE_KNS_GetReprocMethod_Y, ReprocMethod_Y)                      \
+    X(BOKEHBASE_KNS_SetReprocIntensity_Y, BOKEHBASE_KNS_GetReprocIntensity_Y, ReprocIntensity_Y)             \
+    X(BOKEHBASE_KNS_SetReprocMethod_UV, BOKEHBASE_KNS_GetReprocMethod_UV, ReprocMethod_UV)                   \
+    X(BOKEHBASE_KNS_SetReprocIntensity_UV, BOKEHBASE_KNS_GetReprocIntensity_UV, ReprocIntensity_UV)          \
+    X(BOKEHBASE_KNS_SetSharpenMethod, BOKEHBASE_KNS_GetSharpenMethod, SharpenMethod)                         \
+    X(BOKEHBASE_KNS_SetSharpenIntensity, BOKEHBASE_KNS_GetSharpenIntensity, SharpenIntensity)                \
+    X(BOKEHBASE_KNS_SetBorderProcMethod, BOKEHBASE_KNS_GetBorderProcMethod, BorderProcMethod)                \
+    X(BOKEHBASE_KNS_SetImagePreMethod_Y, BOKEHBASE_KNS_GetImagePreMethod_Y, ImagePreMethod_Y)                \
+    X(BOKEHBASE_KNS_SetImagePreKernelSize_Y, BOKEHBASE_KNS_GetImagePreKernelSize_Y, ImagePreKernelSize_Y)    \
+    X(BOKEHBASE_KNS_SetImagePreMethod_UV, BOKEHBASE_KNS_GetImagePreMethod_UV, ImagePreMethod_UV)             \
+    X(BOKEHBASE_KNS_SetImagePreKernelSize_UV, BOKEHBASE_KNS_GetImagePreKernelSize_UV, ImagePreKernelSize_UV) \
+    X(BOKEHBASE_KNS_SetMovingProcMethod, BOKEHBASE_KNS_GetMovingProcMethod, MovingProcMethod)                \
+    X(BOKEHBASE_KNS_SetInputImgNumber, BOKEHBASE_KNS_GetInputImgNumber, InputImgNumber)                      \
+    X(BOKEHBASE_KNS_SetStrongNoiseMethod, BOKEHBASE_KNS_GetStrongNoiseMethod, StrongNoiseMethod)
+/* clang-format on */
+#define TOV_KNS_DECLARE(setter, getter, field)                           \
+    TOV_API void setter(_tag_KNS_BOKEHBASE_PARAM* param, int32_t value); \
+    TOV_API int32_t getter(const _tag_KNS_BOKEHBASE_PARAM* param);
 TOV_KNS_FIELDS(TOV_KNS_DECLARE)
-TOV_KNS_GETTER(RealInputImgNum, int32_t);
+TOV_API int32_t BOKEHBASE_KNS_GetRealInputImgNum(const _tag_KNS_BOKEHBASE_PARAM* param);
+TOV_API void BOKEHBASE_KNS_SetEnableSegment(_tag_KNS_BOKEHBASE_PARAM* param, int64_t value);
+TOV_API int64_t BOKEHBASE_KNS_GetEnableSegment(const _tag_KNS_BOKEHBASE_PARAM* param);
 
 /* ---- the mask ---- */
 

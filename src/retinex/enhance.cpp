@@ -14,7 +14,7 @@ using Border = LightStyle::Border;
 
 constexpr int kBands = 8;
 
-constexpr LightStyle kPackedStyle{.firstPixelOnly = true};
+constexpr LightStyle kPackedStyle{};
 constexpr LightStyle kWideChromaStyle{.plainLuma = true, .blockGain = true};
 constexpr LightStyle kPlanarStyle{.calmerChroma = true};
 constexpr LightStyle kMainStyle{.border = Border::gain, .darkLeast = 70, .darkStep = 5, .reports = false};
@@ -25,25 +25,6 @@ constexpr LightStyle kCoarseYuy2Style{.blockGain = true, .border = Border::gain}
 constexpr LightStyle kCoarsePlanarStyle{.blockGain = true, .calmerChroma = true};
 constexpr LightStyle kCoarseMainStyle{
     .blockGain = true, .border = Border::colour, .calmerChroma = true, .darkLeast = 70, .darkStep = 5};
-
-const LightStyle* styleOf(int64_t format, bool coarse) {
-    switch (format) {
-        case KDL_UYVY:
-            return coarse ? &kCoarseUyvyStyle : &kPackedStyle;
-        case KDL_YUY2:
-            return coarse ? &kCoarseYuy2Style : &kPackedStyle;
-        case KDL_NV12:
-        case KDL_NV21:
-            return coarse ? &kCoarseMainStyle : &kMainStyle;
-        case KDL_NV16:
-        case KDL_I422:
-            return &kWideChromaStyle;
-        case KDL_I420:
-            return coarse ? &kCoarsePlanarStyle : &kPlanarStyle;
-        default:
-            return nullptr;
-    }
-}
 
 /// What a pixel's luma stands for.
 struct Level {
@@ -120,11 +101,12 @@ void enhanceLuma(const Pass& pass, const Place& place, uint8_t* const (&rows)[2]
 /// begins with those of the picture's edge, until the next ones come.
 const int* borderOf(const Pass& pass, int pair) {
     const int factor = pass.factor;
-    if (factor == 1) return pass.border.row(2 * pair);
+    if (factor == 1) return pass.border.compute_the_line_reduce(2 * pair);
     const int first = pair ? (pass.light.measured(pair) - 1) / factor * factor * 2 : 0;
-    const int* const weights = pass.border.row(first);
-    return first < pass.image.height / 2 && weights == pass.border.row(2 * factor) ? pass.border.row(0)
-                                                                                   : weights;
+    const int* const weights = pass.border.compute_the_line_reduce(first);
+    return first < pass.image.height / 2 && weights == pass.border.compute_the_line_reduce(2 * factor)
+               ? pass.border.compute_the_line_reduce(0)
+               : weights;
 }
 
 template <bool blockGain>
@@ -191,29 +173,19 @@ std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
     return levels;
 }
 
-}  // namespace
-
-int lightBase(int logLevel, int targetLuma) {
-    return logLevel + ((1024 - logLevel + kdl_log_table()[static_cast<size_t>(targetLuma)]) >> 1);
-}
-
-LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
-                    LightBlocks blocks) {
-    if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
-    const LightStyle* const style = styleOf(image.format, blocks != LightBlocks::of2);
-    if (!style) return Status::unsupported;
-
-    const std::array<Level, 256> levels = levelsOf(scene, !style->plainLuma);
+LightResult enhanceYuv(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                       const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+                       LightBlocks blocks, const LightStyle& style, decltype(kdlPyramidFilter_UYVY) measure) {
+    const std::array<Level, 256> levels = levelsOf(scene, !style.plainLuma);
     std::array<int16_t, 256> logs;
     std::transform(levels.begin(), levels.end(), logs.begin(), [](const Level& l) { return l.log; });
     LocalLight light;
-    TOV_TRY(measureLight(memory, pool, image, logs, *style, blocks, scene.pyramidPercent, light));
+    TOV_TRY(measure(memory, pool, image, logs, blocks, scene.pyramidPercent, light));
     if (progress.stops(20)) return LightResult::stopped();
     LightFading fading{90, 80, 2};
     TOV_TRY(kdlPyramidFilter(memory, pool, light.deviation, fading));
     if (progress.stops(30)) return LightResult::stopped();
-    fading = {90, style->darkLeast, style->darkStep};
+    fading = {90, style.darkLeast, style.darkStep};
     TOV_TRY(kdlPyramidFilter(memory, pool, light.dark, fading));
 
     const BorderWeights border(image.width, image.height, static_cast<float>(scene.borderReduceRate) * 0.01f);
@@ -223,7 +195,7 @@ LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
     for (int i = 0; i < image.width / 2; ++i) columns[i] = static_cast<uint8_t>(border.column(2 * i));
 
     Pass pass{image,
-              *style,
+              style,
               rows,
               gains,
               border,
@@ -235,10 +207,62 @@ LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
               lightBase(scene.logLevel, (scene.targetLuma + 50) / 100),
               scene.saturation,
               light.factor};
-    if (style->plainLuma) {
+    if (style.plainLuma) {
         for (size_t i = 0; i < 256; ++i) pass.chromaMap[i] = static_cast<uint8_t>(i);
     }
     return enhanceInSteps(pool, pass, progress);
+}
+
+template <const LightStyle& fine, const LightStyle& coarse, auto& measure>
+LightResult enhanceAs(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                      const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+                      LightBlocks blocks) {
+    return enhanceYuv(memory, pool, image, scene, gains, progress, blocks,
+                      blocks == LightBlocks::of2 ? fine : coarse, measure);
+}
+constexpr auto& kdlRetinexEnhance_UYVY = enhanceAs<kPackedStyle, kCoarseUyvyStyle, kdlPyramidFilter_UYVY>;
+constexpr auto& kdlRetinexEnhance_YUY2 = enhanceAs<kPackedStyle, kCoarseYuy2Style, kdlPyramidFilter_YUY2>;
+constexpr auto& kdlRetinexEnhance_YUV420LP =
+    enhanceAs<kMainStyle, kCoarseMainStyle, kdlPyramidFilter_YUVPlanar>;
+constexpr auto& kdlRetinexEnhance_YUV422LP =
+    enhanceAs<kWideChromaStyle, kWideChromaStyle, kdlPyramidFilter_YUVPlanar>;
+constexpr auto& kdlRetinexEnhance_YUV420Planar =
+    enhanceAs<kPlanarStyle, kCoarsePlanarStyle, kdlPyramidFilter_YUVPlanar>;
+constexpr auto& kdlRetinexEnhance_YUV422Planar = kdlRetinexEnhance_YUV422LP;
+
+decltype(&kdlRetinexEnhance_UYVY) enhancerOf(int64_t format) {
+    switch (format) {
+        case KDL_UYVY:
+            return kdlRetinexEnhance_UYVY;
+        case KDL_YUY2:
+            return kdlRetinexEnhance_YUY2;
+        case KDL_NV12:
+        case KDL_NV21:
+            return kdlRetinexEnhance_YUV420LP;
+        case KDL_NV16:
+            return kdlRetinexEnhance_YUV422LP;
+        case KDL_I420:
+            return kdlRetinexEnhance_YUV420Planar;
+        case KDL_I422:
+            return kdlRetinexEnhance_YUV422Planar;
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+int lightBase(int logLevel, int targetLuma) {
+    return logLevel + ((1024 - logLevel + kdl_log_table()[static_cast<size_t>(targetLuma)]) >> 1);
+}
+
+LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
+                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+                    LightBlocks blocks) {
+    if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
+    const auto enhancer = enhancerOf(image.format);
+    if (!enhancer) return Status::unsupported;
+    return enhancer(memory, pool, image, scene, gains, progress, blocks);
 }
 
 }  // namespace tov

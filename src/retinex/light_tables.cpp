@@ -31,9 +31,10 @@ const std::array<uint16_t, 3072>& KdlDivTable() {
     return table;
 }
 
-LightGains::LightGains(PlatMemHandle memory, double strength)
-    : table_(Buf<int16_t>::alloc(2 * kCentre, memory)) {
-    if (!table_) return;
+Buf<int16_t> kdlGetRetinexGainLUT(PlatMemHandle memory, double strength) {
+    constexpr int kCentre = 32768;
+    Buf<int16_t> table = Buf<int16_t>::alloc(2 * kCentre, memory);
+    if (!table) return table;
     const double a = 1.33 * strength;
     const double c = 8 / (std::pow(std::fabs(a) + 0.0625, 0.25) * 1024);
     const int limit = truncSat<int>(256 * std::exp(a));
@@ -45,8 +46,8 @@ LightGains::LightGains(PlatMemHandle memory, double strength)
         return Pair{truncSat<int>(256 * gain + 0.5), truncSat<int>(25.6 / gain + 230.9)};
     };
     const auto put = [&](int d, int more, int less) {
-        table_[kCentre + d] = static_cast<int16_t>(std::min(more, 32767));
-        table_[kCentre - d] = static_cast<int16_t>(less);
+        table[kCentre + d] = static_cast<int16_t>(std::min(more, 32767));
+        table[kCentre - d] = static_cast<int16_t>(less);
     };
 
     // The curve is smooth enough for every fourth entry to be worked out.
@@ -62,7 +63,8 @@ LightGains::LightGains(PlatMemHandle memory, double strength)
         now = next;
     }
     for (; d < kCentre; ++d) put(d, now.more, now.less);
-    table_[0] = table_[1];
+    table[0] = table[1];
+    return table;
 }
 
 BorderWeights::BorderWeights(int width, int height, float reduce) : width_(width), height_(height) {
@@ -70,7 +72,7 @@ BorderWeights::BorderWeights(int width, int height, float reduce) : width_(width
                                                1);
 }
 
-const int* BorderWeights::row(int y) const {
+const int* BorderWeights::compute_the_line_reduce(int y) const {
     const int step = height_ / 128, distance = y < height_ / 2 ? y : height_ - 1 - y;
     const int64_t reciprocal = div0(32768, step);
     const auto i = std::min<int64_t>(kSide - 1, distance * reciprocal >> 15);

@@ -17,10 +17,12 @@ const std::array<uint16_t, 3072>& KdlDivTable();
 /// What a distance d from the wanted light multiplies a pixel with, in 256ths:
 ///     d > 0: 256 exp(a tanh(c d / 8)),    a = 1.33 strength,  c = 8 / (1024 (a + 1/16)^(1/4)),
 /// and a little less than 256 for d < 0, so that highlights keep their detail. Gains end at 32767 / 256.
+/// 65536 of them, that of 0 in the middle. Empty without memory.
+Buf<int16_t> kdlGetRetinexGainLUT(PlatMemHandle memory, double strength);
+
 class LightGains {
   public:
-    /// Empty without memory.
-    LightGains(PlatMemHandle memory, double strength);
+    LightGains(PlatMemHandle memory, double strength) : table_(kdlGetRetinexGainLUT(memory, strength)) {}
     explicit operator bool() const { return static_cast<bool>(table_); }
     int operator[](int d) const {
         return table_[(d < -kCentre ? -kCentre : d >= kCentre ? kCentre - 1 : d) + kCentre];
@@ -36,7 +38,7 @@ class BorderWeights {
   public:
     BorderWeights(int width, int height, float reduce);
     /// The weights of a row, by column().
-    const int* row(int y) const;
+    const int* compute_the_line_reduce(int y) const;
     int column(int x) const;
 
   private:

@@ -11,8 +11,8 @@ struct Sampled {
     Plane<int16_t> mean, light, dark;
 };
 
-void sampleRow(const uint8_t* upper, const uint8_t* lower, int step, const std::array<int16_t, 256>& logs,
-               bool firstPixelOnly, const Sampled& out, int y) {
+void calcLocalMeanVar(const uint8_t* upper, const uint8_t* lower, int step,
+                      const std::array<int16_t, 256>& logs, bool firstPixelOnly, const Sampled& out, int y) {
     int16_t *const mean = out.mean.row(y), *const light = out.light.row(y), *const dark = out.dark.row(y);
     for (int i = 0; i < out.mean.width; ++i, upper += 2 * step, lower += 2 * step) {
         const int first = upper[0], others = upper[step] + lower[0] + lower[step];
@@ -40,9 +40,10 @@ void sampleBlocks(const LightSamples& luma, const std::array<int16_t, 256>& logs
 
 }  // namespace
 
+template <bool firstPixelOnly>
 Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const std::array<int16_t, 256>& logs, const LightStyle& style, LightBlocks blocks,
-                    int pyramidPercent, LocalLight& out) {
+                    const std::array<int16_t, 256>& logs, LightBlocks blocks, int pyramidPercent,
+                    LocalLight& out) {
     const int shift = static_cast<int>(blocks), side = 1 << shift;
     if (std::min(image.width, image.height) < side) return Status::invalid;
     const int width = (image.width + side - 1) >> shift, height = (image.height + side - 1) >> shift;
@@ -66,14 +67,17 @@ Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
                 sampleBlocks(image.luma, logs, (image.width >> shift) - 1, out, light, y);
                 continue;
             }
-            sampleRow(image.luma.row(2 * y), image.luma.row(2 * y + 1), image.luma.step, logs,
-                      style.firstPixelOnly, {out.mean, light, out.dark}, y);
+            calcLocalMeanVar(image.luma.row(2 * y), image.luma.row(2 * y + 1), image.luma.step, logs,
+                             firstPixelOnly, {out.mean, light, out.dark}, y);
         }
     });
     LightFading fading{pyramidPercent, pyramidPercent, 0};
     TOV_TRY(kdlPyramidFilter(memory, pool, light, fading));
     return kdlPyramidSmoothBlendYuvMT(memory, pool, light, out.mean, out.deviation, fading.share);
 }
+
+template decltype(measureLight<false>) measureLight<false>;
+template decltype(measureLight<true>) measureLight<true>;
 
 LightRows::LightRows(PlatMemHandle memory, const LocalLight& light, int bands)
     : light_(light), length_(light.factor * light.mean.width) {

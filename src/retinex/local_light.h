@@ -18,7 +18,6 @@ struct LightStyle {
     bool blockGain = false;  ///< one gain for 2 x 2 pixels; else each pixel its own
     Border border = Border::none;
     bool calmerChroma = false;         ///< the chroma of nearly black places gains even less than their luma
-    bool firstPixelOnly = false;       ///< the mean starts from the first of the 2 x 2 pixels
     int darkLeast = 80, darkStep = 2;  ///< how the map of dark places fades
     bool reports = true;               ///< tells the host how far it is while it rewrites the picture
 };
@@ -37,10 +36,15 @@ struct LocalLight {
     int lastRow = 0;           ///< of whole blocks
 };
 
-/// `logs` gives each luma's logarithm. Invalid: a picture smaller than a block.
+/// `logs` gives each luma's logarithm. The mean starts from all of 2 x 2 pixels or from the first. Invalid: a
+/// picture smaller than a block.
+template <bool firstPixelOnly>
 Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const std::array<int16_t, 256>& logs, const LightStyle& style, LightBlocks blocks,
-                    int pyramidPercent, LocalLight& out);
+                    const std::array<int16_t, 256>& logs, LightBlocks blocks, int pyramidPercent,
+                    LocalLight& out);
+inline constexpr auto& kdlPyramidFilter_UYVY = measureLight<true>;
+inline constexpr auto& kdlPyramidFilter_YUY2 = measureLight<true>;
+inline constexpr auto& kdlPyramidFilter_YUVPlanar = measureLight<false>;
 
 /// The light of 2 x 2 pixels each, along two rows of the picture.
 struct LightRow {

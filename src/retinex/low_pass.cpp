@@ -19,21 +19,24 @@ int16_t mix(int smooth, int own, int share) {
 Plane<const int16_t> readOnly(const Plane<int16_t>& plane) { return plane; }
 
 /// An odd source's last column is mixed with the one before it, its last row stands alone.
-void downSample2x2(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
-    forBands(pool, dst.height, bands(kBands), [&](int first, int end, int) {
-        const int pairs = src.width / 2;
-        for (int y = first; y < end; ++y) {
-            const int16_t *const upper = src.row(2 * y), *const lower =
-                                                             src.row(std::min(2 * y + 1, src.height - 1));
-            int16_t* const out = dst.row(y);
-            const auto mean = [=](int x) {
-                return static_cast<int16_t>((upper[x] + upper[x + 1] + lower[x] + lower[x + 1] + 2) >> 2);
-            };
+void downSample2x2(Plane<const int16_t> src, Plane<int16_t> dst, int first, int end) {
+    const int pairs = src.width / 2;
+    for (int y = first; y < end; ++y) {
+        const int16_t* const upper = src.row(2 * y);
+        const int16_t* const lower = src.row(std::min(2 * y + 1, src.height - 1));
+        int16_t* const out = dst.row(y);
+        const auto mean = [=](int x) {
+            return static_cast<int16_t>((upper[x] + upper[x + 1] + lower[x] + lower[x + 1] + 2) >> 2);
+        };
 #pragma GCC ivdep
-            for (int x = 0; x < pairs; ++x) out[x] = mean(2 * x);
-            if (pairs < dst.width) out[pairs] = mean(2 * pairs - 1);
-        }
-    });
+        for (int x = 0; x < pairs; ++x) out[x] = mean(2 * x);
+        if (pairs < dst.width) out[pairs] = mean(2 * pairs - 1);
+    }
+}
+
+void kdlPyramidDownscaleMT(QcvParallelPool* pool, Plane<const int16_t> src, Plane<int16_t> dst) {
+    forBands(pool, dst.height, bands(kBands),
+             [&](int first, int end, int) { downSample2x2(src, dst, first, end); });
 }
 
 /// Two rows for each band: the smoothed one, and what it is made of.
@@ -45,7 +48,7 @@ class SmoothRows {
           rows_(Buf<int16_t>::alloc(2 * kBands * stride_, memory)) {}
     explicit operator bool() const { return static_cast<bool>(rows_); }
 
-    const int16_t* smooth(int y, int band) const {
+    const int16_t* kdlSmooth(int y, int band) const {
         const int16_t *const above = src_.row(std::max(y - 1, 0)), *const middle = src_.row(y),
                              *const below = src_.row(std::min(y + 1, src_.height - 1));
         int16_t* const out = rows_.data() + 2 * band * stride_;
@@ -70,7 +73,7 @@ class SmoothRows {
     Buf<int16_t> rows_;
 };
 
-void blendRow(const int16_t* coarse, int16_t* fine, int width, int share) {
+void kdlBlend(const int16_t* coarse, int16_t* fine, int width, int share) {
 #pragma GCC ivdep
     for (int i = 0; i < width / 2; ++i) {
         fine[2 * i] = mix(coarse[i], fine[2 * i], share);
@@ -79,15 +82,24 @@ void blendRow(const int16_t* coarse, int16_t* fine, int width, int share) {
     if (width % 2) fine[width - 1] = mix(coarse[width / 2], fine[width - 1], share);
 }
 
+void kdlBlendYuv(const int16_t* smooth, int16_t* mean, int16_t* deviation, int width, int share) {
+#pragma GCC ivdep
+    for (int x = 0; x < width; ++x) {
+        const int16_t own = mean[x];
+        mean[x] = mix(smooth[x], own, share);
+        deviation[x] = static_cast<int16_t>(lightDeviation(own - mean[x]));
+    }
+}
+
 Status kdlPyramidSmoothBlendMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> coarse,
                                Plane<int16_t> fine, int share) {
     const SmoothRows rows(memory, coarse);
     if (!rows) return Status::noMemory;
     forBands(pool, fine.height, evenBands(kBands), [&](int first, int end, int band) {
         for (int y = first; y < end; y += 2) {
-            const int16_t* const smooth = rows.smooth(y / 2, band);
-            blendRow(smooth, fine.row(y), fine.width, share);
-            if (y + 1 < end) blendRow(smooth, fine.row(y + 1), fine.width, share);
+            const int16_t* const smooth = rows.kdlSmooth(y / 2, band);
+            kdlBlend(smooth, fine.row(y), fine.width, share);
+            if (y + 1 < end) kdlBlend(smooth, fine.row(y + 1), fine.width, share);
         }
     });
     return Status::ok;
@@ -114,7 +126,7 @@ Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16
         pixels[top] = Buf<int16_t>::alloc(int64_t{width} * height, memory);
         if (!pixels[top]) return Status::noMemory;
         levels[top + 1] = pixels[top].plane(width, height);
-        downSample2x2(pool, readOnly(fine), levels[top + 1]);
+        kdlPyramidDownscaleMT(pool, readOnly(fine), levels[top + 1]);
         ++top;
     } while (std::min(levels[top].width, levels[top].height) >= 2);
 
@@ -129,16 +141,8 @@ Status kdlPyramidSmoothBlendYuvMT(PlatMemHandle memory, QcvParallelPool* pool, P
     const SmoothRows rows(memory, light);
     if (!rows) return Status::noMemory;
     forBands(pool, light.height, bands(kBands), [&](int first, int end, int band) {
-        for (int y = first; y < end; ++y) {
-            const int16_t* const smooth = rows.smooth(y, band);
-            int16_t *const m = mean.row(y), *const d = deviation.row(y);
-#pragma GCC ivdep
-            for (int x = 0; x < light.width; ++x) {
-                const int16_t own = m[x];
-                m[x] = mix(smooth[x], own, share);
-                d[x] = static_cast<int16_t>(lightDeviation(own - m[x]));
-            }
-        }
+        for (int y = first; y < end; ++y)
+            kdlBlendYuv(rows.kdlSmooth(y, band), mean.row(y), deviation.row(y), light.width, share);
     });
     return Status::ok;
 }

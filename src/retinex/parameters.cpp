@@ -34,10 +34,18 @@ int32_t BOKEHBASE_KNS_GetDefaultParam(_tag_KNS_BOKEHBASE_PARAM* param) {
     return TOV_OK;
 }
 
-#define TOV_KNS_DEFINE(field, type)                                  \
-    TOV_KNS_GETTER(field, type) { return param ? param->field : 0; } \
-    TOV_KNS_SETTER(field, type) {                                    \
-        if (param) param->field = value;                             \
-    }
+#define TOV_KNS_DEFINE(setter, getter, field)                     \
+    void setter(_tag_KNS_BOKEHBASE_PARAM* param, int32_t value) { \
+        if (param) param->field = value;                          \
+    }                                                             \
+    int32_t getter(const _tag_KNS_BOKEHBASE_PARAM* param) { return param ? param->field : 0; }
 TOV_KNS_FIELDS(TOV_KNS_DEFINE)
-TOV_KNS_GETTER(RealInputImgNum, int32_t) { return param ? param->RealInputImgNum : 0; }
+int32_t BOKEHBASE_KNS_GetRealInputImgNum(const _tag_KNS_BOKEHBASE_PARAM* param) {
+    return param ? param->RealInputImgNum : 0;
+}
+void BOKEHBASE_KNS_SetEnableSegment(_tag_KNS_BOKEHBASE_PARAM* param, int64_t value) {
+    if (param) param->EnableSegment = value;
+}
+int64_t BOKEHBASE_KNS_GetEnableSegment(const _tag_KNS_BOKEHBASE_PARAM* param) {
+    return param ? param->EnableSegment : 0;
+}

@@ -52,8 +52,21 @@ TEST(BokehBase, TakesItsDefaultsFromTheLightEnhancer) {
     EXPECT_EQ(BOKEHBASE_KNS_GetRefNum(&param), -10);
     EXPECT_EQ(BOKEHBASE_KNS_GetSaturation(&param), 32);
     EXPECT_EQ(BOKEHBASE_KNS_GetBorderReduceRate(&param), 80);
+    EXPECT_EQ(BOKEHBASE_KNS_GetRealInputImgNum(&param), 0);
     BOKEHBASE_KNS_SetEnableSegment(&param, int64_t{1} << 40);
     EXPECT_EQ(BOKEHBASE_KNS_GetEnableSegment(&param), int64_t{1} << 40);
+}
+
+TEST(BokehBase, KeepsEveryParameterInItsField) {
+    _tag_KNS_BOKEHBASE_PARAM param{};
+    int value = -7;
+#define TOV_SET(setter, getter, field) setter(&param, ++value);
+    TOV_KNS_FIELDS(TOV_SET)
+    value = -7;
+#define TOV_COMPARE(setter, getter, field)      \
+    EXPECT_EQ(param.field, ++value) << #setter; \
+    EXPECT_EQ(getter(&param), value) << #getter;
+    TOV_KNS_FIELDS(TOV_COMPARE)
 }
 
 }  // namespace
