@@ -122,6 +122,18 @@ void dumpResult(const Handle& h, const Request& request, const Image& destinatio
                                        {folder, h.dumpTimestamp});
 }
 
+/// The crop serves one picture. Dumps go to `folder`; none without one.
+Status DoRefocus(Handle& h, const Request& request, const Image& destination, int32_t dumps,
+                 const char* folder) {
+    if (dumps == 1 && folder) dumpInput(h, request, folder);
+    const bool sameSize =
+        request.source.width == destination.width && request.source.height == destination.height;
+    const Status status = (sameSize && isEmpty(h.crop) ? render : renderScaled)(h, request, destination);
+    h.crop = {};
+    if (dumps != 0 && folder) dumpResult(h, request, destination, folder);
+    return status;
+}
+
 }  // namespace
 
 int32_t TOV_ZVKP_Process(Handle* handle, const uint8_t* depth, int32_t depthSize, const Image* source,
@@ -142,13 +154,7 @@ int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_
     if (const Status status = depth.open(data, size); status != Status::ok) return code(status);
     const Request request{*source, depth, *params, *metadata, focusOf(*metadata, *source)};
     SetRefocusParams(h.engine, *params);
-
-    if (dumps == 1 && folder) dumpInput(h, request, folder);
-    const bool sameSize = source->width == destination->width && source->height == destination->height;
-    const Status status = (sameSize && isEmpty(h.crop) ? render : renderScaled)(h, request, *destination);
-    h.crop = {};
-    if (dumps != 0 && folder) dumpResult(h, request, *destination, folder);
-    return code(status);
+    return code(DoRefocus(h, request, *destination, dumps, folder));
 }
 
 int32_t TOV_ZVKP_SetCropRect(Handle* handle, const __tag_rect* rect) {

@@ -112,7 +112,7 @@ Status correctMatch(TovZvkContext& c, const SubjectLists& people, PersonStages& 
     } else {
         TOV_TRY(correct.thinNearThings());
         TOV_TRY(correct.lights());
-        TOV_TRY(c.timeBudget.check());
+        TOV_TRY(zvkTimerCheck(c.timeBudget));
         if (!out.found.largeRegionFlag)
             TOV_TRY(correct.faces(c.bAntiHighAngleShot, c.bKeepPorDepthConsistentBySeg));
         if (!out.found.faceRegionFlag) TOV_TRY(correct.skin());

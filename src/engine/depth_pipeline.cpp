@@ -55,7 +55,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
         });
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
     logStage(c, "RSR end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
 
     PersonStages person(c);
     SubjectLists people;
@@ -63,21 +63,21 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
         finding.reset();
         const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
         TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
-        TOV_TRY(person.begin());
-        TOV_TRY(c.timeBudget.check());
+        TOV_TRY(person.zvkPortraitSegPrepare());
+        TOV_TRY(zvkTimerCheck(c.timeBudget));
         people = rotateFaceList(c, degree);
         TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
-        return c.timeBudget.check();
+        return zvkTimerCheck(c.timeBudget);
     };
     MatchingStageOutput matched;
     TOV_TRY(zvkCorrectAndMatch(c, given, degree, meetPeople, matched));
     logStage(c, "CSD end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
 
     MatchCorrections corrections;
     TOV_TRY(correctMatch(c, people, person, degree, matched, corrections));
     logStage(c, "SDRF end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
     TOV_TRY(person.finishSolver());
 
     DisparityRefineInput in;
@@ -96,7 +96,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     in.faceRegionFlag = depth.faceRegionFlag = corrections.found.faceRegionFlag;
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, matched.disparity));
     logStage(c, "DBF end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
 
     depth.disparityMap8 = matched.disparity;
     depth.auxResultMap = person.masks().plain;
@@ -121,12 +121,8 @@ Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
     } else {
         TOV_TRY(rotateResultBack(c.bandPool, degree, turnedSize, depth.segNetMask, depth.segMaskRect));
     }
-    for (ImageMat* map : {&depth.disparityMap8, &depth.auxResultMap}) {
-        ImageMat back;
-        TOV_TRY(rotateMat(c.bandPool, (360 - degree) % 360, *map, back));
-        *map = std::move(back);
-    }
-    return Status::ok;
+    TOV_TRY(zvkRotateMatBack(c.bandPool, degree, depth.disparityMap8));
+    return zvkRotateMatBack(c.bandPool, degree, depth.auxResultMap);
 }
 
 }  // namespace
@@ -141,12 +137,12 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     c.requestMainImage = main;
     c.requestAuxImage = aux;
     c.requestAtAnyAngle = anyAngle;
-    c.timeBudget.stop();
+    c.timeBudget.running = false;
     c.workWidth = c.workHeight = 0;
     keepDepth(c, {});  // makes room
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
-        if (!anyAngle) c.timeBudget.start();
+        if (!anyAngle) zvkTimerStart(c.timeBudget);
         status = chooseWorkingSize(c, info->imageDegree);
     }
     const int degree = anyAngle ? c.maps.rectifiedRotation : info->imageDegree;

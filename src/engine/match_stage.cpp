@@ -126,12 +126,12 @@ Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int 
     SelfCalibration calibration;
     TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
     logStage(c, "EPRT end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
     TOV_TRY(beforeMatching());
 
     TOV_TRY(runMatchingStage(c, imageDegree, calibration, result));
     logStage(c, "CDM end \n");
-    TOV_TRY(c.timeBudget.check());
+    TOV_TRY(zvkTimerCheck(c.timeBudget));
 
     if (calibration.correction.corrects()) TOV_TRY(warpBack(c.bandPool, calibration.correction.main, result));
     if (c.calibration)

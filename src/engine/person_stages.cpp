@@ -26,7 +26,7 @@ Status PersonStages::join(std::optional<Task>& task) {
     return status;
 }
 
-Status PersonStages::begin() {
+Status PersonStages::zvkPortraitSegPrepare() {
     constexpr Mode kModes[] = {Mode::atOnce, Mode::asTask, Mode::inBackground};
     if (c_.faces.faceCount < 1 || c_.segParallelMode < 0 || c_.segParallelMode > 2) return Status::ok;
     TOV_TRY(preparePortraitSegInput(c_, c_.bandPool, run_));
@@ -46,7 +46,7 @@ Status PersonStages::begin() {
             masksReady_.reset(qcvEventCreate());
             if (!imagesReady_ || !masksReady_) return Status::noMemory;
             segmenting_.emplace(c_.stagePool, [this, caller = std::this_thread::get_id()] {
-                if (std::this_thread::get_id() != caller) return inBackground();
+                if (std::this_thread::get_id() != caller) return segmentAndRefineTask();
                 mode_ = Mode::atOnce;  // no worker is free, and this thread can't wait for itself
                 return runSegmentationTask(run_);
             });
@@ -61,23 +61,23 @@ Status PersonStages::segment() {
 }
 
 /// Tells that the masks are ready, whatever became of them.
-Status PersonStages::inBackground() {
+Status PersonStages::segmentAndRefineTask() {
     const auto masks = [this] {
         TOV_TRY(runSegmentationTask(run_));
-        TOV_TRY(budget_.check());
+        TOV_TRY(zvkTimerCheck(budget_));
         logStage(c_, "ADS end \n");
         qcvEventWait(imagesReady_.get(), kForever);
         if (c_.mainLumaPlane.empty() || faces_.empty()) return Status::invalid;  // the request has failed
-        TOV_TRY(budget_.check());
-        TOV_TRY(refineMask(c_.auxPoolA));
+        TOV_TRY(zvkTimerCheck(budget_));
+        TOV_TRY(zvkDisparityStageStep(c_.auxPoolA));
         logStage(c_, "SRE end \n");
         return Status::ok;
     };
     const Status status = masks();
     qcvEventSignal(masksReady_.get());
     TOV_TRY(status);
-    TOV_TRY(budget_.check());
-    return makeSolver(c_.auxPoolA);
+    TOV_TRY(zvkTimerCheck(budget_));
+    return runGuideToneAndSolverStage(c_.auxPoolA);
 }
 
 Status PersonStages::imagesAreReady(Faces faces, const RectListView& extras, int degree) {
@@ -88,16 +88,17 @@ Status PersonStages::imagesAreReady(Faces faces, const RectListView& extras, int
         imagesAnnounced_ = true;
         return qcvEventSignal(imagesReady_.get()) == 0 ? Status::ok : Status::failed;
     }
-    if (mode_ == Mode::atOnce) TOV_TRY(refineMask(c_.bandPool));
-    if (mode_ != Mode::asTask) solving_.emplace(c_.stagePool, [this] { return makeSolver(c_.auxPoolA); });
+    if (mode_ == Mode::atOnce) TOV_TRY(zvkDisparityStageStep(c_.bandPool));
+    if (mode_ != Mode::asTask)
+        solving_.emplace(c_.stagePool, [this] { return runGuideToneAndSolverStage(c_.auxPoolA); });
     return Status::ok;
 }
 
 Status PersonStages::finishMasks() {
     if (mode_ == Mode::asTask) {
         TOV_TRY(join(segmenting_));
-        TOV_TRY(refineMask(c_.bandPool));
-        solving_.emplace(c_.stagePool, [this] { return makeSolver(c_.auxPoolA); });
+        TOV_TRY(zvkDisparityStageStep(c_.bandPool));
+        solving_.emplace(c_.stagePool, [this] { return runGuideToneAndSolverStage(c_.auxPoolA); });
     }
     if (mode_ == Mode::inBackground && masksReady_) {
         qcvEventWait(masksReady_.get(), kForever);
@@ -112,7 +113,7 @@ Status PersonStages::finishSolver() {
 }
 
 /// The "SRE" stage.
-Status PersonStages::refineMask(QcvParallelPool* pool) {
+Status PersonStages::zvkDisparityStageStep(QcvParallelPool* pool) {
     ImageMat mask;
     if (!matTryCreate(mask, c_.mainLumaPlane.rows, c_.mainLumaPlane.cols, kU8)) return Status::noMemory;
     TOV_TRY(segMaskToDisparityFrame(pool, run_.mask, faces_[0].head, masks_.networkRect, mask.plane(),
@@ -127,7 +128,7 @@ Status PersonStages::refineMask(QcvParallelPool* pool) {
 }
 
 /// The "ICF" stage: a solver for the request's picture.
-Status PersonStages::makeSolver(QcvParallelPool* pool) {
+Status PersonStages::runGuideToneAndSolverStage(QcvParallelPool* pool) {
     const TovZvkContext& c = c_;
     // Dark regions matter as much as bright ones: their steps are smaller.
     ImageMat guide;

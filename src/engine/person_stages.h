@@ -1,11 +1,11 @@
 // What a depth request finds out about people while the pair is matched: their mask, and a solver for the
 // picture that knows it.
 //
-//     PersonStages person(context, bandPool...);
-//     TOV_TRY(person.begin());          // frame and faces are known
-//     TOV_TRY(person.imagesAreReady()); // the working images stand as they are matched
+//     PersonStages person(context);
+//     TOV_TRY(person.zvkPortraitSegPrepare());  // frame and faces are known
+//     TOV_TRY(person.imagesAreReady(...));      // the working images stand as they are matched
 //     ... match ...
-//     TOV_TRY(person.finishMasks());    // masks() may be read from now on
+//     TOV_TRY(person.finishMasks());            // masks() may be read from now on
 //     ... correct the depth ...
 //     TOV_TRY(person.finishSolver());
 //
@@ -39,7 +39,7 @@ class PersonStages {
     PersonStages(const PersonStages&) = delete;
     PersonStages& operator=(const PersonStages&) = delete;
 
-    Status begin();
+    Status zvkPortraitSegPrepare();
     /// `faces` as they are turned now, and the regions that the caller named.
     Status imagesAreReady(Faces faces, const RectListView& extras, int degree);
     Status finishMasks();
@@ -53,9 +53,9 @@ class PersonStages {
     using Task = StageTask<std::function<Status()>>;
 
     Status segment();
-    Status inBackground();
-    Status refineMask(QcvParallelPool* pool);
-    Status makeSolver(QcvParallelPool* pool);
+    Status segmentAndRefineTask();
+    Status zvkDisparityStageStep(QcvParallelPool* pool);
+    Status runGuideToneAndSolverStage(QcvParallelPool* pool);
     Status join(std::optional<Task>& task);
 
     struct DestroySolver {

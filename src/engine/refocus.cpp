@@ -93,23 +93,26 @@ Status findLights(RefocusObject& r) {
     return Status::ok;
 }
 
+/// What all renderings of the picture share.
+void initRefocusObject(RefocusObject& r, TovZvkContext& c, const RefocusInput& input) {
+    r.pool = c.bandPool;
+    r.madeFrom = input;
+    r.faces = c.depth.faces.faces();
+    r.largeRegionFlag = c.depth.largeRegionFlag;
+    refocusSetDepthInputs(r, c.depth.segMaskRect, c.depth.segNetMask.empty() ? nullptr : &c.depth.segNetMask);
+}
+
 /// Makes what can be kept for further renderings of the picture.
 Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, const RefocusInput& input) {
     releaseRefocusObject(c);
     auto* const r = new (std::nothrow) RefocusObject;
     if (!r) return Status::noMemory;
     c.refocusObject = r;
-    r->pool = c.bandPool;
-    r->madeFrom = input;
+    initRefocusObject(*r, c, input);
     refreshSettings(*r, c, plan.curveFactor);
-    Depth& depth = c.depth;
-    r->faces = depth.faces.faces();
-    r->largeRegionFlag = depth.largeRegionFlag;
-    refocusSetDepthInputs(*r, depth.segMaskRect, depth.segNetMask.empty() ? nullptr : &depth.segNetMask);
-
     Status status = setRefocusImages(*r, request.source, request.destination);
-    if (status == Status::ok) status = runRefocusInit(*r, depth.disparityMap8);
-    if (status == Status::ok) status = normalizeDepthRange(*r, depth.disparityMap8, depth.disparityRange);
+    if (status == Status::ok) status = runRefocusInit(*r, c.depth.disparityMap8);
+    if (status == Status::ok) status = normalizeDepthRange(*r, c.depth.disparityMap8, c.depth.disparityRange);
     if (status != Status::ok) releaseRefocusObject(c);
     return status;
 }

@@ -43,6 +43,19 @@ Status scaleChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, Mat
     return Status::ok;
 }
 
+Status zvkRotateMainTriple(TovZvkContext& c, int degree, const ImageMat& luma, const ImageMat& chroma,
+                           const ImageMat& colour) {
+    TOV_TRY(rotateMat(c.bandPool, degree, luma, c.mainLumaPlane));
+    TOV_TRY(rotateMat(c.bandPool, degree, chroma, c.mainChromaPlane));
+    return rotateMat(c.bandPool, degree, colour, c.mainColorImage);
+}
+
+Status zvkRotateAuxTriple(TovZvkContext& c, int degree, const RectifiedPair& pair) {
+    TOV_TRY(rotateMat(c.bandPool, degree, pair.mainLuma, c.rectifiedMainLuma));
+    TOV_TRY(rotateMat(c.bandPool, degree, pair.mainChroma, c.rectifiedMainChroma));
+    return rotateMat(c.bandPool, degree, pair.auxLuma, c.rectifiedAuxLuma);
+}
+
 }  // namespace
 
 int matchingDegree(const TovZvkContext& c) {
@@ -64,9 +77,7 @@ Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
     TOV_TRY(scaleChroma(pool, *c.requestMainImage, work, chroma));
     if (!matTryCreate(colour, work.height, work.width, kU8C3)) return Status::noMemory;
     convertYuvToBgr(pool, luma.plane(), chroma.plane<ChromaPair>(), colour.plane<Bgr>());
-    TOV_TRY(rotateMat(pool, imageDegree, luma, c.mainLumaPlane));
-    TOV_TRY(rotateMat(pool, imageDegree, chroma, c.mainChromaPlane));
-    TOV_TRY(rotateMat(pool, imageDegree, colour, c.mainColorImage));
+    TOV_TRY(zvkRotateMainTriple(c, imageDegree, luma, chroma, colour));
 
     RectifiedPair pair;
     if (c.calibration) {
@@ -78,9 +89,7 @@ Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
         pair.mainChroma = chroma;
     }
     const int degree = matchingDegree(c);
-    TOV_TRY(rotateMat(pool, degree, pair.mainLuma, c.rectifiedMainLuma));
-    TOV_TRY(rotateMat(pool, degree, pair.mainChroma, c.rectifiedMainChroma));
-    TOV_TRY(rotateMat(pool, degree, pair.auxLuma, c.rectifiedAuxLuma));
+    TOV_TRY(zvkRotateAuxTriple(c, degree, pair));
     matRelease(c.rectifiedMainMask);
     matRelease(c.rectifiedAuxMask);
     if (pair.mainMask.empty()) return Status::ok;

@@ -16,22 +16,23 @@ int64_t now() {
 
 }  // namespace
 
-void TimeBudget::start() {
-    running = enabled;
-    if (!running) return;
-    startMicroseconds = now();
-    consumed = 0;
-    isOverTime = false;
+void zvkTimerStart(TimeBudget& b) {
+    b.running = b.enabled;
+    if (!b.running) return;
+    b.startMicroseconds = now();
+    b.consumed = 0;
+    b.isOverTime = false;
 }
 
-Status TimeBudget::check() {
-    if (!enabled || !running) return Status::ok;
-    checkMicroseconds = now();
-    consumed = (checkMicroseconds - startMicroseconds) / 1000;
-    const bool over = consumed >= threshold;
-    if (over) isOverTime = true;
+Status zvkTimerCheck(TimeBudget& b) {
+    if (!b.enabled || !b.running) return Status::ok;
+    b.checkMicroseconds = now();
+    b.consumed = (b.checkMicroseconds - b.startMicroseconds) / 1000;
+    const bool over = b.consumed >= b.threshold;
+    if (over) b.isOverTime = true;
     zvkLogPrintf("TOVZVK Check Time,  Consume Time = %ld, Over Time Thresh = %ld, isOverTime = %ld \n",
-                 static_cast<long>(consumed), static_cast<long>(threshold), static_cast<long>(isOverTime));
+                 static_cast<long>(b.consumed), static_cast<long>(b.threshold),
+                 static_cast<long>(b.isOverTime));
     return over ? Status::overTime : Status::ok;
 }
 

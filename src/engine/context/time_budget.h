@@ -16,12 +16,11 @@ struct TimeBudget {
     int64_t consumed = 0;   ///< milliseconds from the start to the last check
     int64_t threshold = 0;  ///< milliseconds
     bool isOverTime = false;
-
-    void start();
-    void stop() { running = false; }
-    /// overTime once the threshold is reached; ok while it isn't, or when the budget is switched off or
-    /// stopped.
-    Status check();
 };
+
+void zvkTimerStart(TimeBudget& budget);
+/// overTime once the threshold is reached; ok while it isn't, or when the budget is switched off or not
+/// running.
+Status zvkTimerCheck(TimeBudget& budget);
 
 }  // namespace tov

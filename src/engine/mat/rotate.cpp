@@ -55,4 +55,11 @@ Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat
                       });
 }
 
+Status zvkRotateMatBack(QcvParallelPool* pool, int angle, ImageMat& map) {
+    ImageMat back;
+    TOV_TRY(rotateMat(pool, (360 - angle) % 360, map, back));
+    map = std::move(back);
+    return Status::ok;
+}
+
 }  // namespace tov

@@ -19,4 +19,7 @@ Status rotatePlane32(QcvParallelPool* pool, int angle, Plane<const uint32_t> src
 /// a block that has it is kept. Angle 0 copies.
 Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat& dst);
 
+/// Undoes a turn by `angle`.
+Status zvkRotateMatBack(QcvParallelPool* pool, int angle, ImageMat& map);
+
 }  // namespace tov

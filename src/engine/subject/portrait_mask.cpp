@@ -143,10 +143,7 @@ Status refineSegMaskGuidedRegions(QcvParallelPool* pool, PlatMemHandle memory, P
 
 Status rotateResultBack(QcvParallelPool* pool, int degree, MatSize turned, ImageMat& mask, __tag_rect& rect) {
     rect = turnedRect(rect, turned, (360 - degree) % 360);
-    ImageMat back;
-    TOV_TRY(rotatePlaneByAngle(pool, mask, degree, back));
-    mask = std::move(back);
-    return Status::ok;
+    return zvkRotateMatBack(pool, degree, mask);
 }
 
 Status faceGuidedPass(Plane<const uint8_t> person, Faces faces, Plane<uint8_t> luma) {

@@ -21,19 +21,19 @@ TEST(TimeBudget, EndsAtItsThresholdAndSaysSo) {
     TovZvkContext context;
     logged.clear();
     ASSERT_EQ(TOVZVK_SetPrintf(&context, remember), TOV_OK);
-    context.timeBudget.start();
-    EXPECT_EQ(context.timeBudget.check(), tov::Status::ok);
+    tov::zvkTimerStart(context.timeBudget);
+    EXPECT_EQ(tov::zvkTimerCheck(context.timeBudget), tov::Status::ok);
     EXPECT_EQ(logged, "");
 
     ASSERT_EQ(TOVZVK_SetCheckTimePara(&context, 1, 0), TOV_OK);
-    context.timeBudget.start();
-    EXPECT_EQ(context.timeBudget.check(), tov::Status::overTime);
+    tov::zvkTimerStart(context.timeBudget);
+    EXPECT_EQ(tov::zvkTimerCheck(context.timeBudget), tov::Status::overTime);
     EXPECT_EQ(logged.rfind("TOVZVK_C|TOVZVK Check Time,  Consume Time = ", 0), 0u) << logged;
     EXPECT_NE(logged.find("Over Time Thresh = 0, isOverTime = 1 \n"), std::string::npos) << logged;
 
     ASSERT_EQ(TOVZVK_SetCheckTimePara(&context, 1, 60000), TOV_OK);
-    context.timeBudget.start();
-    EXPECT_EQ(context.timeBudget.check(), tov::Status::ok);
+    tov::zvkTimerStart(context.timeBudget);
+    EXPECT_EQ(tov::zvkTimerCheck(context.timeBudget), tov::Status::ok);
     EXPECT_EQ(TOVZVK_SetPrintf(nullptr, nullptr), TOV_INVALID);
     EXPECT_EQ(TOVZVK_SetPrintf(&context, nullptr), TOV_OK);
 }
