@@ -206,6 +206,33 @@ TEST(ImageDesc, CopiesRectanglesWithTheirChroma) {
     PlatMemFree(nullptr, b.planes[0]);
 }
 
+TEST(ImageDesc, DescriptionsPointToTheirPixels) {
+    ImageMat m = matrix(2, Bytes(18), kU8C3);
+    test::GuardedPlane<uint8_t> plane(6, 4);
+    test::GuardedPlane<ChromaPair> pairs(3, 2);
+    const Plane<uint8_t> p = plane;
+    const Plane<ChromaPair> c = pairs;
+    const struct {
+        __tag_PXFR_OFFSCREEN image;
+        uint32_t format;
+        int width, height;
+        const void *first, *second;
+        ptrdiff_t pitch;
+    } cases[] = {{matAsColorImage(m), TOV_BGR888, 3, 2, m.data, nullptr, 9},
+                 {matAsGrayImage(matrix(3, Bytes(12))), TOV_GRAY8, 4, 3, nullptr, nullptr, 4},
+                 {rawAsGrayImage(p), TOV_GRAY8, 6, 4, p.data, nullptr, p.pitch},
+                 {twoPlaneAsImageNv21(p, c), TOV_NV21, 6, 4, p.data, c.data, p.pitch}};
+    for (const auto& k : cases) {
+        EXPECT_EQ(k.image.format, k.format);
+        EXPECT_TRUE(k.image.width == k.width && k.image.height == k.height) << k.format;
+        EXPECT_EQ(k.image.pitches[0], k.pitch);
+        EXPECT_EQ(k.image.planes[1], k.second);
+        if (k.first) {
+            EXPECT_EQ(k.image.planes[0], k.first);
+        }
+    }
+}
+
 TEST(ImageDesc, AnOddLastPixelHasNoChroma) {
     const std::vector<uint8_t> luma(15, 1), chroma(5, 2);
     std::vector<uint8_t> lumaOut(15), chromaOut(5);

@@ -75,6 +75,35 @@ TEST(ImageMat, RefusesWhatCannotBe) {
     EXPECT_FALSE(part.empty());
 }
 
+TEST(ImageMat, PartsKnowWhereTheyLie) {
+    ImageMat whole = filled(5, 7, kU8C2), part, again;
+    matWrapRoi(part, whole, {2, 1, 3, 2});
+    matAssign(again, part);
+    EXPECT_EQ(*whole.refCount, 3);
+    MatSize size;
+    __tag_point at{};
+    matLocateRoi(again, size, at);
+    EXPECT_EQ(size, (MatSize{7, 5}));
+    EXPECT_TRUE(at.x == 2 && at.y == 1);
+    EXPECT_EQ(again.error, 0);
+    again.step = 0;
+    matLocateRoi(again, size, at);
+    EXPECT_EQ(again.error, 5);
+}
+
+TEST(ImageMat, ScalarsBecomeElements) {
+    const MatScalar scalar{{-1.7, 300.9, 1e12, 7}};
+    uint8_t bytes[3];
+    int16_t pair[2];
+    float one;
+    scalarToRaw(scalar, bytes, kU8C3);
+    EXPECT_TRUE(bytes[0] == 255 && bytes[1] == 44 && bytes[2] == 255);  // the low bits of the largest integer
+    scalarToRaw(scalar, pair, kS16C2);
+    EXPECT_TRUE(pair[0] == -1 && pair[1] == 300);
+    scalarToRaw(scalar, &one, kF32);
+    EXPECT_EQ(one, -1.7f);
+}
+
 TEST(ImageMat, BorderCoordinates) {
     const struct {
         int p, len, expected[5];

@@ -33,6 +33,21 @@ TEST(Resize, PixelCentresLineUp) {
     EXPECT_EQ(resized({7}, 5, bilinear), (Row{7, 7, 7, 7, 7}));
 }
 
+TEST(Resize, NearestPixelsStayWhole) {
+    GuardedPlane<uint32_t> src(17, 9, 1), dst(40, 5, 2);
+    GuardedPlane<uint8_t> low(17, 9, 3), lowOut(40, 5, 4);
+    for (int i = 0; i < 17 * 9; ++i)
+        low.plane().at(i % 17, i / 17) = static_cast<uint8_t>(src.plane().at(i % 17, i / 17));
+    resizeNearest32(nullptr, src, dst);
+    resizeNearest8(nullptr, low, lowOut);
+    const std::vector<uint32_t> all = src.pixels();
+    for (int i = 0; i < 40 * 5; ++i) {
+        const uint32_t pixel = dst.plane().at(i % 40, i / 40);
+        ASSERT_EQ(static_cast<uint8_t>(pixel), lowOut.plane().at(i % 40, i / 40));
+        ASSERT_NE(std::find(all.begin(), all.end(), pixel), all.end());
+    }
+}
+
 /// Where a destination pixel looks in one direction.
 struct Look {
     int index, next, weight;
