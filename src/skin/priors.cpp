@@ -44,15 +44,15 @@ class HeadBounds {
   public:
     explicit HeadBounds(const MskdMyImg& head) : m_(bytesOf(head)), w_(m_.width), h_(m_.height) {
         const int perColumn = div0(65536, 3 * h_);
-        const auto mostlyEmpty = [&](int x) {
+        const auto holdsSome = [&](int x) {
             return (3 * h_ - members({x - 1, 0, x + 2, h_})) * perColumn <= 52427;
         };
         left = 1;
-        while (left < w_ / 4 && !mostlyEmpty(left)) ++left;
+        while (left < w_ / 4 && !holdsSome(left)) ++left;
         if (left >= w_ / 4) left = std::max(w_ / 4 - 1, 0);
         left = std::min(std::max(left, w_ / 8), w_ / 6);
         right = w_ - 2;
-        while (right > 3 * w_ / 4 && !mostlyEmpty(right)) --right;
+        while (right > 3 * w_ / 4 && !holdsSome(right)) --right;
         if (right <= 3 * w_ / 4) ++right;
         right = std::max(std::min(right, 7 * w_ / 8), 5 * w_ / 6);
         findTop();

@@ -202,5 +202,34 @@ TEST(Film, RowsAreResizedInParts) {
     EXPECT_EQ(whole[11], 7);  // would come from the last column
 }
 
+TEST(Film, HostsMayDealWithFacesThemselves) {
+    const Crowd crowd{{{40, 60}}};
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_NV21, kWidth, kHeight, crowd);
+    Film film;
+    const OwnImage pixels(nullptr, kWidth / 2, kHeight / 2);  // the size of a film's working masks
+    const MskdMask mask = kfvideomskd_MyImgToMask(pixels.get());
+    const MskdMask* const masks[] = {&mask};
+    std::vector<__tag_rect> rects = crowd.faces();
+    const MskdFaceInfo faces{rects.data(), nullptr, nullptr, 1};
+    KseDealFaceParam p{nullptr, film.engine, &faces, masks, &image, 0, 0, 9};
+    EXPECT_EQ(_DealFace_Thread(&p), 0);
+    EXPECT_EQ(p.status, 0);
+    EXPECT_GT(kfvideomskd_GetMskArear(pixels.get(), 255), 100);
+    p.last = 20;
+    EXPECT_EQ(_DealFace_Thread(&p), MSKD_INVALID);
+    EXPECT_EQ(p.status, MSKD_INVALID);
+}
+
+TEST(Film, MasksMergeAndFade) {
+    uint8_t a[] = {200, 100, 0}, b[] = {100, 200, 9};
+    const Plane<uint8_t> before{a, 3, 1, 3}, now{b, 3, 1, 3};
+    skin::KSE_MergeMaskMax(before, now);
+    EXPECT_TRUE(b[0] == 200 && b[1] == 200 && b[2] == 9);
+    b[0] = 100;
+    skin::KSE_BlendWithPrevMask(before, now);
+    EXPECT_TRUE(a[0] == 125 && b[0] == 125 && a[1] == 125 && b[2] == 2);
+}
+
 }  // namespace
 }  // namespace tov::test

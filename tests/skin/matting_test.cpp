@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "skin/people.h"
+#include "support/fail.h"
 #include "tovalin/skin_priors.h"
 
 namespace tov::test {
@@ -198,6 +199,171 @@ TEST(Priors, AnyPointsStayInside) {
         const MskdFaceFeat face{rect, 0, random(7, 20), points};
         const MskdMask all = kfvideomskd_MyImgToMask(now.get());
         FaceMaskFromFaceRect(nullptr, &yuv, &face, &all);
+    }
+}
+
+TEST(Matting, ShapesFollowSixteenPoints) {
+    __tag_point p[16] = {};
+    p[0] = {50, 50}, p[3] = {60, 50}, p[4] = {70, 50}, p[7] = {80, 50};
+    for (int i = 8; i < 12; ++i) p[i] = {65, 90};
+    __tag_point centre, ellipse[3];
+    int64_t radius = 0;
+    ASSERT_EQ(kfvideomskd_NeckCircle_16pts(p, &centre, &radius), 0);
+    EXPECT_TRUE(centre.x == 65 && centre.y == 214 && radius == 128);
+    EXPECT_EQ(kfvideomskd_FaceEllipse_16pts(p, ellipse, 0, 0), MSKD_INVALID);  // both sides in one place
+    p[12] = {35, 60}, p[13] = {95, 60}, p[14] = {65, 110}, p[15] = {65, 65};
+    ASSERT_EQ(kfvideomskd_FaceEllipse_16pts(p, ellipse, 0.5f, 0), 0);
+    EXPECT_TRUE(ellipse[0].x == 110 && ellipse[0].y == 55);
+    EXPECT_TRUE(ellipse[1].x == 65 && ellipse[1].y == 110);
+    EXPECT_TRUE(ellipse[2].x == 20 && ellipse[2].y == 55);
+}
+
+TEST(Matting, AFaceWithoutPointsBeginsAsAParabola) {
+    const OwnImage region(nullptr, 120, 120);
+    const MskdImg shapeOnly{MSKD_NV21, 120, 120, {}, {}};
+    const MskdFaceFeat face{{40, 30, 100, 110}, 0, 0, nullptr};
+    ASSERT_EQ(kfvideomskd_Init_Face_Rgn(nullptr, &shapeOnly, &face, region.get()), 0);
+    for (const auto& [x, y, value] : {std::array{56, 50, 255},
+                                      {56, 78, 255},
+                                      {56, 79, 0},
+                                      {55, 60, 0},
+                                      {70, 105, 255},
+                                      {70, 106, 0},
+                                      {70, 49, 0},
+                                      {84, 60, 0}})
+        EXPECT_EQ(region->rows[y][x], value) << x << ", " << y;
+
+    // With its colours, it grows into a region that comes with their histogram.
+    const Head head;
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_YUYV, Head::kSide, Head::kSide, head);
+    const MskdFaceFeat own{head.face(), 0, 0, nullptr};
+    MskdHistPair colours{32, 0, 0, nullptr, nullptr};
+    MskdMyImg* first = nullptr;
+    ASSERT_EQ(kfvideomskd_InitRegionHist(nullptr, &image, &own, &colours, &first), 0);
+    EXPECT_EQ(colours.fgCount, kfvideomskd_GetMskArear(first, 255));
+    EXPECT_EQ(colours.fgCount + colours.bgCount, Head::kSide * Head::kSide);
+    EXPECT_GT(colours.fgCount, 1000);
+    PlatMemFree(nullptr, colours.fg);
+    PlatMemFree(nullptr, colours.bg);
+    kfvideomskd_ReleaseImg(nullptr, &first);
+}
+
+TEST(Matting, RegionsGrowByColour) {
+    const int64_t model[] = {100, 110, 150, 25, 25, 25};
+    const __tag_rect box{0, 0, 8, 1};
+    const struct {
+        int64_t format;
+        decltype(&kfvideomskd_GrowRegion_YUYV) grow, other;
+        std::array<int, 8> expected;  ///< for the luma 94 to 101
+    } cases[] = {{MSKD_YUYV,
+                  kfvideomskd_GrowRegion_YUYV,
+                  kfvideomskd_GrowRegion_3Chnls,
+                  {0, 255, 255, 255, 255, 255, 255, 255}},
+                 {MSKD_YUV444,
+                  kfvideomskd_GrowRegion_3Chnls,
+                  kfvideomskd_GrowRegion_YUYV,
+                  {0, 0, 255, 255, 255, 255, 255, 255}}};
+    for (const auto& c : cases) {
+        OwnPicture image(nullptr);
+        fillPicture(image, c.format, 8, 2, [](int x, int) {
+            return Yuv{static_cast<uint8_t>(94 + x), 110, 150};
+        });
+        const OwnImage region(nullptr, 8, 2);
+        ASSERT_EQ(c.grow(&image, &box, model, region.get()), 0);
+        for (size_t x = 0; x < 8; ++x) EXPECT_EQ(region->rows[0][x], c.expected[x]) << x;
+        EXPECT_EQ(region->rows[1][4], 0);
+        EXPECT_EQ(c.other(&image, &box, model, region.get()), MSKD_UNSUPPORTED);
+    }
+    // What is nearly black has no colour.
+    OwnPicture dark(nullptr);
+    fillPicture(dark, MSKD_YUYV, 8, 1, [](int x, int) {
+        return Yuv{static_cast<uint8_t>(12 + x), 110, 150};
+    });
+    const int64_t darkModel[] = {16, 110, 150, 100, 25, 25};
+    const OwnImage region(nullptr, 8, 1);
+    ASSERT_EQ(kfvideomskd_GrowRegion_YUYV(&dark, &box, darkModel, region.get()), 0);
+    EXPECT_EQ(region->rows[0][3], 0);
+    EXPECT_EQ(region->rows[0][4], 255);
+}
+
+TEST(Matting, UnlikelyColoursWeighLess) {
+    EXPECT_EQ(_GetDist(128, 100, 150, 120u << 16 | 110u << 8 | 140u), 602);
+    EXPECT_EQ(_GetDist_Opti(128, 100, 150, 120, 110, 140), 301);
+    OwnPicture image(nullptr), small(nullptr);
+    fillPicture(image, MSKD_YUV444, 6, 4, [](int x, int) {
+        return x < 3 ? Yuv{128, 110, 150} : Yuv{128, 170, 100};
+    });
+    const OwnImage pixels(nullptr, 6, 4);
+    fill(pixels, [](int, int y) { return y == 2 ? 0 : 200; });
+    const MskdMask mask = kfvideomskd_MyImgToMask(pixels.get());
+    ASSERT_EQ(kfvideomskd_WeightBySkinTable(&image, {-3, 1}, {9, 9}, 128, &mask), 0);
+    for (const auto& [x, y, value] : {std::array{1, 1, 200}, {4, 1, 100}, {4, 2, 0}, {4, 0, 200}})
+        EXPECT_EQ(pixels->rows[y][x], value) << x << ", " << y;
+    fillPicture(small, MSKD_YUV444, 5, 4, [](int, int) { return Yuv{1, 1, 1}; });
+    EXPECT_EQ(kfvideomskd_WeightBySkinTable(&small, {0, 0}, {9, 9}, 128, &mask), MSKD_INVALID);
+}
+
+TEST(Matting, CutsFollowTheColours) {
+    const auto isFace = [](int x, int y) { return x >= 10 && x < 30 && y >= 8 && y < 30; };
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_YUYV, 40, 40, [&](int x, int y) {
+        return isFace(x, y) ? Yuv{150, 108, 152} : Yuv{60, 170, 100};
+    });
+    const OwnImage seeds(nullptr, 40, 40), out(nullptr, 40, 40), far(nullptr, 40, 40, 32);
+    const auto expectFace = [&] {
+        for (int y = 0; y < 40; ++y)
+            for (int x = 0; x < 40; ++x) ASSERT_EQ(out->rows[y][x], isFace(x, y) ? 255 : 0) << x << ", " << y;
+    };
+    const __tag_rect all{0, 0, 40, 40};
+    fill(seeds, [](int x, int y) { return x >= 14 && x < 26 && y >= 12 && y < 26 ? 255 : 0; });
+    ASSERT_EQ(kfvideomskd_Grabcuts_Img(nullptr, &image, seeds.get(), &all, out.get(), far.get()), 0);
+    expectFace();
+
+    MskdHistPair colours{32, 0, 0, nullptr, nullptr};
+    ASSERT_EQ(kfvideomskd_GetHistgram(nullptr, &image, out.get(), 255, 0, &colours), 0);
+    fill(seeds, [](int x, int y) {
+        return x >= 14 && x < 26 && y >= 12 && y < 26 ? 255 : x > 5 && x < 35 && y > 3 && y < 35 ? 128 : 0;
+    });
+    fill(out, [](int, int) { return 7; });
+    ASSERT_EQ(kfvideomskd_Grabcuts_video(nullptr, &image, seeds.get(), &colours, out.get()), 0);
+    expectFace();
+    PlatMemFree(nullptr, colours.fg);
+    PlatMemFree(nullptr, colours.bg);
+}
+
+TEST(Priors, BandsAndShapesHaveTheirMeasures) {
+    const OwnImage from(nullptr, 12, 12), to(nullptr, 12, 12), shape(nullptr, 100, 70);
+    fill(from, [](int x, int y) { return x == 5 && y == 6 ? 255 : 0; });
+    fill(to, [](int, int) { return 9; });
+    const MskdMsk source = kfvideomskd_TranToMyMask(from.get()), band = kfvideomskd_TranToMyMask(to.get());
+    ASSERT_EQ(kfvideomskd_MskBandRegion(&source, &band, 2, 255, 128), 0);
+    EXPECT_EQ(kfvideomskd_GetMskArear(to.get(), 128), 9);
+    EXPECT_EQ(kfvideomskd_GetMskArear(to.get(), 0), 144 - 9);
+    EXPECT_EQ(to->rows[6][3], 128);
+    EXPECT_EQ(to->rows[8][5], 128);
+    EXPECT_EQ(kfvideomskd_MskBandRegion(&source, &band, 6, 255, 128), MSKD_INVALID);
+
+    __tag_rect used;
+    kfvideomskd_Parabola(10, 60, 20, 80, shape.get(), &used);
+    EXPECT_TRUE(used.left == 30 && used.top == 10 && used.right == 70 && used.bottom == 60);
+    for (const auto& [x, y, value] : {std::array{30, 15, 255},
+                                      {70, 19, 255},
+                                      {29, 15, 0},
+                                      {46, 59, 255},
+                                      {45, 59, 0},
+                                      {50, 60, 0},
+                                      {50, 9, 0}})
+        EXPECT_EQ(shape->rows[y][x], value) << x << ", " << y;
+
+    for (int n = 1;; ++n) {
+        MskdRGBHist histogram{};
+        const FailAllocation fail(n);
+        const int32_t status = kfvideomskd_Create_RGBHist(nullptr, &histogram);
+        EXPECT_EQ(status, fail.happened() ? MSKD_NO_MEMORY : 0);
+        kfvideomskd_Release_RGBHist(nullptr, &histogram);
+        EXPECT_EQ(histogram.first, nullptr);
+        if (!fail.happened()) break;
     }
 }
 

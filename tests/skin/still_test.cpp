@@ -164,5 +164,24 @@ TEST(StillSkin, AnyFaceStaysInside) {
     }
 }
 
+TEST(StillSkin, FacesAreZoomedAndTheirMasksPastedBack) {
+    OwnPicture image(nullptr), part(nullptr);
+    fillPicture(image, MSKD_NV21, 80, 60, [](int x, int) {
+        return Yuv{static_cast<uint8_t>(x < 40 ? 50 : 200), 100, 150};
+    });
+    ASSERT_EQ(skin::KSE_ZoomFaceRegion(nullptr, image, {20, 10, 60, 50}, &part, 2), 0);
+    EXPECT_EQ(part.format, MSKD_YUYV);
+    EXPECT_EQ(part.width, 20);
+    EXPECT_EQ(part.plane[0][5 * part.pitch[0] + 2 * 4], 50);
+    EXPECT_EQ(part.plane[0][5 * part.pitch[0] + 2 * 15], 200);
+
+    const OwnImage face(nullptr, 4, 4), frame(nullptr, 20, 20);
+    fill(face, [](int x, int) { return 50 * x; });
+    fill(frame, [](int, int) { return 60; });
+    skin::KSE_PasteFaceMask(*face, {4, 4, 12, 12}, bytesOf(*frame));
+    for (const auto& [x, value] : {std::array{3, 60}, {5, 60}, {8, 100}, {10, 150}, {11, 60}})
+        EXPECT_EQ(frame->rows[6][x], value) << x;
+}
+
 }  // namespace
 }  // namespace tov::test

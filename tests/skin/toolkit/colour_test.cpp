@@ -132,4 +132,15 @@ TEST(SkinColour, SixteenBitsKeepTheirHighBits) {
     EXPECT_EQ(luma, 76);
 }
 
+TEST(SkinColour, SinglePixelsArePacked) {
+    uint32_t stored = 0;
+    uint8_t luma = 0;
+    EXPECT_EQ(kfvideomskd_YUV2RGB(0xFF0000, &stored), 76u << 16 | 255u << 8 | 28u);
+    EXPECT_EQ(stored, 0x4CFF1Cu);
+    EXPECT_EQ(kfvideomskd_RGB2YUV(0xFF0000, &stored), 76u << 16 | 85u << 8 | 255u);
+    EXPECT_EQ(stored, 0x4C55FFu);
+    kfvideomskd_RGB2Y(255, 0, 0, &luma);
+    EXPECT_EQ(luma, 76);
+}
+
 }  // namespace

@@ -102,5 +102,70 @@ TEST(SkinGeometry, RectanglesAndDrawingsStayInside) {
     }
 }
 
+TEST(SkinGeometry, FaceListsShrinkWithTheirImage) {
+    __tag_rect rect{101, 50, 201, 150};
+    int64_t angle = 33;
+    __tag_point points[] = {{11, 9}};
+    MskdPoints set{points, 1};
+    const MskdFaceInfo faces{&rect, &angle, &set, 1};
+    skin::OwnFaces small(nullptr);
+    ASSERT_EQ(kfvideomskd_FaceinfoResize(nullptr, &faces, &small, 2, 4), 0);
+    EXPECT_EQ(small.rects[0].left, 50);
+    EXPECT_EQ(small.rects[0].bottom, 37);
+    EXPECT_EQ(small.angles[0], 33);
+    EXPECT_EQ(small.points[0].points[0].x, 5);
+    EXPECT_EQ(small.points[0].points[0].y, 2);
+    skin::OwnFaces none(nullptr);
+    EXPECT_EQ(kfvideomskd_FaceinfoResize(nullptr, &faces, &none, 0, 1), MSKD_INVALID);
+}
+
+TEST(SkinGeometry, MasksAreCutJoinedAndFramed) {
+    const OwnImage a(nullptr, 6, 4), b(nullptr, 6, 4), wide(nullptr, 8, 5);
+    const auto ramp = [&] { fill(a, [](int x, int y) { return 10 * x + y; }); };
+    ramp();
+    const MskdMsk maskA = kfvideomskd_TranToMyMask(a.get()), maskB = kfvideomskd_TranToMyMask(b.get());
+    __tag_rect r;
+    ASSERT_EQ(kfvideomskd_MskBound(&maskA, 32, &r), 0);
+    EXPECT_TRUE(r.left == 3 && r.top == 2 && r.right == 3 && r.bottom == 2);
+    ASSERT_EQ(kfvideomskd_MskBound(&maskA, 99, &r), 0);
+    EXPECT_TRUE(r.left == 0 && r.top == 0 && r.right == 0 && r.bottom == 0);
+    fill(b, [](int, int) { return 25; });
+    ASSERT_EQ(kfvideomskd_UnionMask(&maskA, &maskB), 0);
+    EXPECT_EQ(b->rows[0][2], 25);
+    EXPECT_EQ(b->rows[0][3], 30);
+
+    // Above the threshold, not above it, and both.
+    for (const auto& [mode, low, high] : {std::array{0, 9, 255}, {1, 0, 9}, {2, 0, 255}, {3, 9, 9}}) {
+        fill(b, [](int, int) { return 9; });
+        ASSERT_EQ(kfvideomskd_Thresh_Proces(a.get(), b.get(), 30, mode), 0);
+        EXPECT_EQ(b->rows[0][3], low) << mode;
+        EXPECT_EQ(b->rows[1][3], high) << mode;
+    }
+    ASSERT_EQ(kfvideomskd_Thres_Msk(&maskA, 30), 0);
+    EXPECT_EQ(a->rows[0][3], 0);
+    EXPECT_EQ(a->rows[1][3], 255);
+    fill(b, [](int x, int) { return x == 4 ? 255 : 0; });
+    MskdMyImg* rest = kfvideomskd_MskAbstract(nullptr, a.get(), b.get());
+    ASSERT_TRUE(rest);
+    EXPECT_EQ(rest->rows[0][4], 0);
+    EXPECT_EQ(rest->rows[0][5], 255);
+    kfvideomskd_ReleaseImg(nullptr, &rest);
+
+    ramp();
+    ASSERT_EQ(kfvideomskd_MakeSameSize(wide.get(), a.get(), 77), 0);
+    EXPECT_EQ(wide->rows[3][5], 53);
+    EXPECT_EQ(wide->rows[3][6], 77);
+    EXPECT_EQ(wide->rows[4][0], 77);
+
+    int64_t scale = 0;
+    __tag_point centre;
+    fill(a, [](int x, int y) { return y == 2 && x < 5 ? 255 : 0; });
+    ASSERT_EQ(kfvideomskd_CalcuCentrScale(a.get(), &centre, &scale, 255), 0);
+    EXPECT_TRUE(centre.x == 2 && centre.y == 2);
+    EXPECT_EQ(scale, 1);  // the root of (4 + 1 + 0 + 1 + 4) / 5
+    ASSERT_EQ(kfvideomskd_CalcuCentrScale(a.get(), &centre, &scale, 9), 0);
+    EXPECT_EQ(centre.x, -1);
+}
+
 }  // namespace
 }  // namespace tov::test

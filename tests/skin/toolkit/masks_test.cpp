@@ -137,5 +137,55 @@ TEST(SkinMasks, OutlinesGoAroundEverything) {
     }
 }
 
+TEST(SkinMasks, RectanglesMeetAndRowsAreCopied) {
+    __tag_rect r{-3, 2, 50, 9};
+    kfvideomskd_RectTrim(&r, 0, 0, 20, 16);
+    const __tag_rect other{15, 5, 30, 7}, both = kfvideomskd_RectIntersect(&r, &other),
+                                          either = kfvideomskd_RectUnion(&r, &other);
+    EXPECT_TRUE(both.left == 15 && both.top == 5 && both.right == 20 && both.bottom == 7);
+    EXPECT_TRUE(either.left == 0 && either.top == 2 && either.right == 30 && either.bottom == 9);
+
+    EXPECT_EQ(kfvideomskd_JMemLength(5), 8);
+    auto* const block = static_cast<uint8_t*>(kfvideomskd_JMemAlloc(nullptr, 12));
+    ASSERT_TRUE(block);
+    kfvideomskd_JMemSet(block, 7, 12);
+    const uint8_t rows[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    kfvideomskd_JImgMemCpy(block, 6, rows, 4, 2, 2);
+    EXPECT_EQ(std::vector<uint8_t>(block, block + 12),
+              (std::vector<uint8_t>{1, 2, 7, 7, 7, 7, 5, 6, 7, 7, 7, 7}));
+    kfvideomskd_JMemCpy(block, rows + 4, 4);
+    EXPECT_EQ(block[3], 8);
+    kfvideomskd_JMemFree(nullptr, block);
+}
+
+TEST(SkinMasks, CopiesFillsAndReductions) {
+    const auto ramp = [](int x, int y) { return 10 * x + y; };
+    OwnMask m(8, 6, ramp), copy(8, 6, box({})), narrow(7, 6, box({})), small(4, 3, box({}));
+    m.select({2, 1, 5, 4});
+    ASSERT_EQ(kfvideomskd_MaskCpy(&m, &copy), 0);
+    EXPECT_EQ(copy.pixel(7, 5), 75);
+    EXPECT_EQ(copy.right, 5);
+    EXPECT_EQ(kfvideomskd_MaskCpy(&m, &narrow), MSKD_OTHER_SIZE);
+    ASSERT_EQ(kfvideomskd_MaskZoomOut(&m, &small), 0);
+    EXPECT_EQ(small.pixel(3, 2), 64);
+    EXPECT_EQ(kfvideomskd_MaskZoomOut(&m, nullptr), MSKD_EMPTY);
+
+    // In their region only; a rule may choose the pixels, another one their new value.
+    EXPECT_EQ(kfvideomskd_MaskFill(
+                  &m, [](uint8_t pixel, int32_t value) -> int32_t { return pixel > value; }, 30,
+                  [](uint8_t pixel, int32_t fill) -> int32_t { return pixel + fill; }, 100),
+              2 * 3);
+    EXPECT_EQ(m.pixel(3, 1), 131);
+    EXPECT_EQ(m.pixel(2, 1), 21);
+    EXPECT_EQ(m.pixel(5, 1), 51);
+    EXPECT_EQ(kfvideomskd_MaskFill_Spec(&m, 21, 9), 0);
+    EXPECT_EQ(m.pixel(2, 1), 9);
+
+    OwnMask block(20, 16, box({4, 2, 9, 5}));
+    block.select({1, 1, 3, 3});
+    const __tag_rect r = kfvideomskd_MaskValidRect(&block, 0);
+    EXPECT_TRUE(r.left == 5 && r.top == 3 && r.right == 10 && r.bottom == 6);  // moved by the region's corner
+}
+
 }  // namespace
 }  // namespace tov::test

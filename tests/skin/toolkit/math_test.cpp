@@ -50,4 +50,12 @@ TEST(SkinMath, EndsOnEveryInput) {
     EXPECT_EQ(FPOW(-1, 3e18f), 1);
 }
 
+TEST(SkinMath, RootsAndRandomNumbersRepeat) {
+    for (float x = 1e-3f; x < 1e9f; x *= 1.9f) EXPECT_NEAR(FSQRT(x) / std::sqrt(x), 1, 1e-6) << x;
+    EXPECT_LT(FSQRT(0), 1e-20f);
+    uint32_t seed = 1;
+    EXPECT_EQ(RANDOM(&seed), 476707713);
+    EXPECT_EQ(seed, 662824084u);
+}
+
 }  // namespace

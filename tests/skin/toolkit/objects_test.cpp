@@ -91,4 +91,61 @@ TEST(SkinObjects, RowImagesConvertAndCopy) {
     EXPECT_EQ(copy, nullptr);
 }
 
+TEST(SkinObjects, ViewsShareTheirPixels) {
+    MskdMsk mask{}, copy{};
+    ASSERT_EQ(kfvideomskd_MskCreate(nullptr, &mask, 5, 3), 0);
+    EXPECT_EQ(mask.pitch, 8);
+    mask.data[9] = 7;
+    ASSERT_EQ(kfvideomskd_MskCpy(nullptr, &mask, &copy), 0);
+    EXPECT_EQ(copy.data[9], 7);
+    const MskdMask region{mask.data, 8, 5, 3, 1, 1, 2, 2};
+    for (const MskdMyImg& view : {kfvideomskd_MyMaskToMyImg(&mask), kfvideomskd_MaskToMyImg(&region)}) {
+        EXPECT_EQ(view.data, mask.data);
+        EXPECT_TRUE(view.width == 5 && view.size == 24 && view.channels == 1 && view.depth == 8);
+        for (const MskdMsk& back : {kfvideomskd_MyImgToMyMask(&view), kfvideomskd_TranToMyMask(&view)})
+            EXPECT_TRUE(back.data == mask.data && back.pitch == 8 && back.height == 3);
+        EXPECT_EQ(kfvideomskd_MyImgToMask(&view).right, 0);
+    }
+    EXPECT_EQ(kfvideomskd_MyImgToMask(nullptr).data, nullptr);
+    kfvideomskd_MskRelease(nullptr, &mask);
+    kfvideomskd_MskRelease(nullptr, &copy);
+    EXPECT_EQ(copy.data, nullptr);
+    kfvideomskd_MskRelease(nullptr, nullptr);
+
+    MskdHist histogram{4, 2, 3, 0, nullptr}, empty{0, 2, 3, 0, nullptr};
+    ASSERT_EQ(kfvideomskd_HistCreate(nullptr, &histogram), 0);
+    histogram.data[23] = 1;
+    kfvideomskd_HistRelease(nullptr, &histogram);
+    EXPECT_EQ(histogram.data, nullptr);
+    EXPECT_EQ(kfvideomskd_HistCreate(nullptr, &empty), 0);
+    EXPECT_EQ(empty.data, nullptr);
+}
+
+TEST(SkinObjects, PicturesAndRowsExchangePixels) {
+    MskdImg picture{};
+    ASSERT_EQ(kfvideomskd_ImgCreate(nullptr, &picture, MSKD_BGR, 5, 2), 0);
+    MskdMyImg *rows = kfvideomskd_CreateImg(nullptr, 5, 2, 8, 3),
+              *other = kfvideomskd_CreateImg(nullptr, 5, 2, 8, 1);
+    ASSERT_TRUE(rows && other);
+    picture.plane[0][picture.pitch[0] + 14] = 9;
+    ASSERT_EQ(kfvideomskd_KSE2RAWImg(&picture, rows), 0);
+    EXPECT_EQ(rows->rows[1][14], 9);
+    rows->rows[0][0] = 8;
+    ASSERT_EQ(kfvideomskd_RAWImg2KSE(rows, &picture), 0);
+    EXPECT_EQ(picture.plane[0][0], 8);
+    EXPECT_EQ(kfvideomskd_KSE2RAWImg(&picture, other), MSKD_INVALID);
+    EXPECT_EQ(kfvideomskd_RAWImg2KSE(other, &picture), MSKD_INVALID);
+
+    MskdMyImg* words = kfvideomskd_CreateImg(nullptr, 5, 2, 32, 1);
+    auto* const elements = reinterpret_cast<int32_t*>(words->data);
+    other->rows[0][1] = 100;
+    other->rows[0][2] = 101;
+    elements[1] = elements[2] = 3;
+    U1to_I32_Thres(other, words, 100);
+    EXPECT_EQ(elements[1], 3);
+    EXPECT_EQ(elements[2], 255);
+    kfvideomskd_ImgRelease(nullptr, &picture);
+    for (MskdMyImg** image : {&rows, &other, &words}) kfvideomskd_ReleaseImg(nullptr, image);
+}
+
 }  // namespace

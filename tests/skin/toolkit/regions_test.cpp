@@ -163,5 +163,27 @@ TEST(SkinRegions, AnyFaceStaysInside) {
     }
 }
 
+TEST(SkinRegions, LinesNextToTheFaceStay) {
+    const __tag_rect square = ResizeRectangle({10, 20, 30, 100}, 1);
+    EXPECT_TRUE(square.left == 10 && square.top == 50 && square.right == 30 && square.bottom == 70);
+
+    // Two small blocks, one of them in the columns of the face.
+    const OwnImage mask(nullptr, 60, 40), out(nullptr, 60, 40);
+    fill(mask, [](int x, int y) { return y >= 20 && y < 23 && (x % 30 >= 12 && x % 30 < 15) ? 255 : 0; });
+    const __tag_rect face{10, 15, 25, 35};
+    __tag_point points[95] = {};
+    points[12] = points[1] = {10, 0};
+    points[13] = points[17] = {25, 0};
+    for (const int mode : {0, 1, 2}) {
+        fill(out, [](int, int) { return 7; });
+        ASSERT_EQ(kfvideomskd_LineFilterByFeaturePts(mask.get(), &face, mode, points, out.get()), 0);
+        EXPECT_EQ(count(out), 9) << mode;
+        EXPECT_EQ(out->rows[21][13], 255) << mode;
+    }
+    ASSERT_EQ(kfvideomskd_LineFilterByFeaturePts(mask.get(), &face, 3, nullptr, out.get()), 0);
+    EXPECT_EQ(count(out), 18);
+    EXPECT_EQ(kfvideomskd_LineFilterByFeaturePts(mask.get(), &face, 1, nullptr, out.get()), MSKD_INVALID);
+}
+
 }  // namespace
 }  // namespace tov::test

@@ -198,5 +198,45 @@ TEST(SkinShapes, AnyShapeStaysInside) {
     }
 }
 
+TEST(SkinShapes, HalvesAndFadingDiscs) {
+    const OwnImage image(nullptr, 40, 40);
+    const __tag_point half[] = {{10, 20}, {20, 10}, {30, 20}}, centre{20, 20};
+    ASSERT_EQ(kfvideomskd_FillCircleHalf(image.get(), half, 255), 0);
+    for (const auto& [x, y, value] :
+         {std::array{20, 15, 255}, {20, 25, 0}, {13, 20, 255}, {20, 10, 0}, {5, 15, 0}})
+        EXPECT_EQ(image->rows[y][x], value) << x << ", " << y;
+    ASSERT_EQ(kfvideomskd_FillCircle_Weaken2(image.get(), &centre, 18, 20, 22, 20, 10, 200), 0);
+    EXPECT_NEAR(image->rows[20][20], 160, 1);  // 2 from either point
+    EXPECT_NEAR(image->rows[20][17], 100, 1);  // 5 from the farther one
+    EXPECT_EQ(image->rows[20][11], 0);
+}
+
+TEST(SkinShapes, GapsCloseAndHolesFillWhereTheyMay) {
+    const OwnImage mask(nullptr, 30, 24), where(nullptr, 30, 24), wide(nullptr, 30, 24, 32);
+    fill(mask, [](int x, int y) { return y >= 8 && y < 16 && (x < 12 || x >= 15) ? 255 : 0; });
+    ASSERT_EQ(kfvideomskd_Region_Contact(nullptr, mask.get(), 255), 0);
+    EXPECT_EQ(mask->rows[11][13], 255);
+    EXPECT_EQ(mask->rows[7][8], 0);
+    EXPECT_EQ(mask->rows[8][8], 255);
+
+    fill(mask, [](int x, int y) {
+        return x > 4 && x < 16 && y > 4 && y < 16 && !(x > 7 && x < 13 && y > 7 && y < 13) ? 255 : 0;
+    });
+    fill(where, [](int x, int) { return x < 10 ? 255 : 0; });
+    kfvideomskd_U1to_I32(mask.get(), wide.get());
+    ASSERT_EQ(kfvideomskd_Fill_FaceRegion(nullptr, wide.get(), 0, where.get()), 0);
+    EXPECT_EQ(skin::wordsOf(*wide).at(9, 10), 255);
+    EXPECT_EQ(skin::wordsOf(*wide).at(10, 10), 0);
+
+    __tag_rect bounds;
+    const __tag_rect face{0, 0, 20, 20};
+    EXPECT_EQ(kfvideomskd_Maxregion_labeling2(nullptr, wide.get(), 0, &bounds, &face), 11 * 11 - 3 * 5);
+    EXPECT_TRUE(bounds.left == 5 && bounds.bottom == 15);
+    EXPECT_EQ(skin::wordsOf(*wide).at(9, 10), 255);
+    EXPECT_EQ(skin::wordsOf(*wide).at(10, 10), 64);
+    kfvideomskd_Set_Foreground(1);
+    EXPECT_EQ(isforeground, 1);
+}
+
 }  // namespace
 }  // namespace tov::test
