@@ -151,6 +151,19 @@ TEST(MapSteps, LookupsEndWithTheirLastFactor) {
     ASSERT_EQ(findUsingTableMapMultiThread_Dis(camera, toRay, nullptr, short_lookup, &map.mapx, &map.mapy),
               TOV_OK);
     EXPECT_NEAR(map.x[202], 400 + 500 * 2.02 * 1.5, 0.01);
+
+    Map same;
+    std::vector<uint8_t> mask(same.x.size());
+    ASSERT_EQ(findDiagonalUsingTableMapMultiThread_Dis(camera, toRay, nullptr, short_lookup, 800, 600,
+                                                       &same.mapx, &same.mapy, mask.data()),
+              TOV_OK);
+    same.expectNear(map.x, map.y, 0);
+    EXPECT_EQ(mask[0], 255);
+    EXPECT_EQ(mask[202], 0);
+
+    int32_t largest = 0;
+    findMaxR2(toRay, 201, 101, 500, 400, &largest);
+    EXPECT_EQ(largest, 1000 * 1000 + 400 * 400 + 10 * 201);  // the farthest corner, and room behind it
 }
 
 TEST(MapSteps, EachCameraKeepsItsViewWithoutTurning) {
