@@ -16,7 +16,8 @@ std::vector<uint8_t> containerFrom(Input& in) {
     std::vector<uint8_t> blob = tov::blobFrom(in, 180, 300);
     blob.resize(std::max<size_t>(blob.size(), in.ConsumeIntegralInRange(0, 60000)));
     std::vector<uint8_t> packed(blob.size() + tov::kContainerOverhead);
-    if (tov::EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), packed.data()) != tov::Status::ok) {
+    if (tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), packed.data()) !=
+        tov::Status::ok) {
         const char marker[] = "PMPD";
         std::copy_n(marker, 4, packed.begin());
     }

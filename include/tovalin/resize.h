@@ -24,7 +24,7 @@ TOV_C_BEGIN
 
 /* ---- pixel centres: source position = (x + 0.5) srcWidth / dstWidth - 0.5, weights in 1/256 ---- */
 
-enum { QCV_RESIZE_BILINEAR = 1, QCV_RESIZE_NEAREST = 2 };
+enum QcvResizeMethod { QCV_RESIZE_BILINEAR = 1, QCV_RESIZE_NEAREST = 2 };
 
 /*
  * Resizes into the destination rows [startRow, endRow), for TOV_GRAY8 and TOV_NV21 images of one format.

@@ -35,8 +35,8 @@ struct Padded {
 
 }  // namespace
 
-void tov::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type, _tagCALIBRATIONDATA& record,
-                                bool swapCameras) {
+void tov::IQUtils_Base::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type,
+                                              _tagCALIBRATIONDATA& record, bool swapCameras) {
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
@@ -105,7 +105,7 @@ int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibrati
 
 int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
     if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
-    tov::DecodeCalibrationData(*calibration, type, handle->calibration);
+    tov::IQUtils_Base::DecodeCalibrationData(*calibration, type, handle->calibration);
     return TOV_OK;
 }
 

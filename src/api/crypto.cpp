@@ -1,5 +1,6 @@
 #include "tovalin/crypto.h"
 
+#include <array>
 #include <atomic>
 #include <cstdio>
 #include <cstring>
@@ -38,15 +39,19 @@ class MySimpleEncryption {
   public:
     explicit MySimpleEncryption(Key key) : key_(key) {}
     void encrypt(const uint8_t* in, uint8_t* out) const {
-        for (size_t i = 0; i < kGroup; ++i) out[i] = in[place(i)] ^ key_[place(i)];
+        for (size_t i = 0; i < kGroup; ++i) out[i] = in[m_EncyptTable[i]] ^ key_[m_EncyptTable[i]];
     }
     void decrypt(const uint8_t* in, uint8_t* out) const {
-        for (size_t i = 0; i < kGroup; ++i) out[place(i)] = in[i] ^ key_[place(i)];
+        for (size_t i = 0; i < kGroup; ++i) out[m_EncyptTable[i]] = in[i] ^ key_[m_EncyptTable[i]];
     }
 
   private:
     /// Any permutation would do, but stored data depends on this one.
-    static size_t place(size_t i) { return (37 * i + 11) % kGroup; }
+    static constexpr auto m_EncyptTable = [] {
+        std::array<uint8_t, kGroup> places{};
+        for (size_t i = 0; i < kGroup; ++i) places[i] = static_cast<uint8_t>((37 * i + 11) % kGroup);
+        return places;
+    }();
 
     Key key_;
 };

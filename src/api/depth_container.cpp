@@ -20,16 +20,6 @@ int32_t wordAt(const uint8_t* data, int offset) {
     return word;
 }
 
-Status FlipDepthmap(uint8_t* blob, int32_t size) {
-    const auto view = DisparityBlob::parse(blob, size);
-    if (!view) return Status::badDisparity;
-    uint8_t* const depth = blob + (view->depth.data - blob);
-    const auto rowAt = [&](int y) { return depth + y * view->depth.pitch; };
-    for (int y = 0; y < view->depth.height / 2; ++y)
-        std::swap_ranges(rowAt(y), rowAt(y) + view->depth.pitch, rowAt(view->depth.height - 1 - y));
-    return Status::ok;
-}
-
 bool isContainer(const uint8_t* data, int64_t size) { return size >= 4 && !std::memcmp(data, "PMPD", 4); }
 
 /// The size of the blob inside; 0 for a damaged container.
@@ -46,12 +36,22 @@ Status DecodeDepthmap(const uint8_t* container, int32_t blobSize, uint8_t* blob)
     const uint8_t* from = container + kFirstPiece;
     for (int i = 0; i < kPieces; ++i, from += kPiece + kFiller) std::copy_n(from, kPiece, blob + i * kPiece);
     std::copy_n(from, blobSize - kInPieces, blob + kInPieces);
-    return FlipDepthmap(blob, blobSize);
+    return DepthmapEncoder::FlipDepthmap(blob, blobSize);
 }
 
 }  // namespace
 
-Status EncodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
+Status DepthmapEncoder::FlipDepthmap(uint8_t* blob, int32_t size) {
+    const auto view = DisparityBlob::parse(blob, size);
+    if (!view) return Status::badDisparity;
+    uint8_t* const depth = blob + (view->depth.data - blob);
+    const auto rowAt = [&](int y) { return depth + y * view->depth.pitch; };
+    for (int y = 0; y < view->depth.height / 2; ++y)
+        std::swap_ranges(rowAt(y), rowAt(y) + view->depth.pitch, rowAt(view->depth.height - 1 - y));
+    return Status::ok;
+}
+
+Status DepthmapEncoder::EncodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     if (size < kInPieces) return Status::badDisparity;
     TOV_TRY(FlipDepthmap(blob, size));
     const int32_t header[] = {0x44504D50, 2 | 100 << 16, 1, static_cast<int32_t>(size + kContainerOverhead),
@@ -117,7 +117,7 @@ int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
     // Where field tools look for the last depth; other systems have no such folder.
     if (const tov::File copy = tov::openFile("/sdcard/dm.data", "wb"))
         std::fwrite(blob.data(), 1, size, copy.get());
-    return code(tov::EncodeDepth(blob.data(), static_cast<int32_t>(size), data));
+    return code(tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(size), data));
 }
 
 int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,

@@ -15,9 +15,16 @@ namespace tov {
 
 constexpr int64_t kContainerOverhead = 7460;  ///< bytes beside the blob
 
+namespace DepthmapEncoder {
+
 /// `container` has room for the blob and its overhead. The blob's rows are turned over on the way.
 /// badDisparity for blobs that are too short for the pieces, or damaged.
 Status EncodeDepth(uint8_t* blob, int32_t size, uint8_t* container);
+
+/// Puts the rows of the depth into the opposite order. badDisparity for damaged blobs.
+Status FlipDepthmap(uint8_t* blob, int32_t size);
+
+}  // namespace DepthmapEncoder
 
 /// What a host hands back: a container, or the blob itself.
 class StoredDepth {

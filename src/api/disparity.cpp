@@ -19,12 +19,6 @@ DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
     return {h.faceRects, h.faceOrientations, faces.count, 0};
 }
 
-void findBodies(Handle& h, const __tag_PXFR_OFFSCREEN& image, int32_t roll, HbdResult& bodies) {
-    const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
-    Tovalin_HBD_SetOrt(h.bodyDetector, orientation);
-    if (Tovalin_HBD_Detection(nullptr, h.bodyDetector, &image, HBD_FIND, &bodies) != TOV_OK) bodies.count = 0;
-}
-
 /// Takes out the faces that aren't inside the image.
 void dropStrayFaces(TovZvkRegions& faces, const __tag_PXFR_OFFSCREEN& image) {
     const int listed = std::clamp(faces.count, 0, 16);
@@ -47,6 +41,18 @@ void dump(const Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
 }
 
 }  // namespace
+
+void tov::Bodydetection_Imp::Uninit() {
+    if (engine_) Tovalin_HBD_UinitEngine(nullptr, &engine_);
+}
+
+int32_t tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
+    const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
+    Tovalin_HBD_SetOrt(engine_, orientation);
+    const int32_t status = Tovalin_HBD_Detection(nullptr, engine_, &image, HBD_FIND, &result);
+    if (status != TOV_OK) result.count = 0;
+    return status;
+}
 
 int32_t TOV_ZVKP_CalcDisparityData(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                    const __tag_PXFR_OFFSCREEN* aux, const _tag_TOV_ZVKP_METADATA* given) {
@@ -76,12 +82,12 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     info.fieldOfView = 42.0f;
     const TovZvkRegions& extras = metadata->extras;
     info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
-    HbdResult bodies{};
     int32_t percent[HBD_MAX_BODIES];
     const auto findPeople = [&](DisparityInputInfo& found) {
         // The detector's faces only: a host's may come from a preview with another crop.
         found.faces = findFaces(h, *main);
-        findBodies(h, *main, params->cameraRoll, bodies);
+        h.bodyDetector.DoDetectio(*main, params->cameraRoll);  // without bodies the request goes on
+        HbdResult& bodies = h.bodyDetector.result;
         std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
                        [](float confidence) { return static_cast<int32_t>(100 * confidence); });
         found.bodies = {bodies.rects, percent, bodies.count, 0};

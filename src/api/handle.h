@@ -23,6 +23,24 @@ struct DistortionTables {
     bool enabled = false;
 };
 
+/// Finds people's bodies in the pictures of depth requests.
+class Bodydetection_Imp {
+  public:
+    HbdResult result{};  ///< of the last picture
+
+    int32_t Init() { return Tovalin_HBD_InitEngine(nullptr, &engine_); }
+    void Uninit();
+    /// `roll`: how far the camera was turned, in degrees. Without success the result is empty.
+    int32_t DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll);
+
+  private:
+    TovBodyDetector* engine_ = nullptr;
+};
+
+/// The handle's HDR engine is made when a host first asks for HDR.
+int32_t InitHDR(_tag_TOV_ZVKP_Handle& handle);
+void UnInitHDR(_tag_TOV_ZVKP_Handle& handle);
+
 }  // namespace tov
 
 struct _tag_TOV_ZVKP_Handle {
@@ -44,7 +62,7 @@ struct _tag_TOV_ZVKP_Handle {
     KfdFaceHandle* faceDetector = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
-    TovBodyDetector* bodyDetector = nullptr;
+    tov::Bodydetection_Imp bodyDetector;
 
     uint32_t blobSize = 0;  ///< of the engine's depth when the host last asked
     tov::Buf<uint8_t> gdepthBlob, gdepthHeader;

@@ -9,12 +9,16 @@ namespace {
 using Handle = _tag_TOV_ZVKP_Handle;
 using Image = __tag_PXFR_OFFSCREEN;
 
-int32_t InitHDR(Handle& h) { return h.hdr ? TOV_OK : TOV_HDR_Init(&h.hdr, 0); }
-
 }  // namespace
 
+int32_t tov::InitHDR(Handle& h) { return h.hdr ? TOV_OK : TOV_HDR_Init(&h.hdr, 0); }
+
+void tov::UnInitHDR(Handle& h) {
+    if (h.hdr) TOV_HDR_Uninit(&h.hdr);
+}
+
 int32_t TOV_ZVKP_GetDefaultParam_HDR(Handle* handle, _tag_TOV_ZVKP_HDR_PARAM* param) {
-    if (!handle || InitHDR(*handle) != TOV_OK) return TOV_INVALID;
+    if (!handle || tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
     return TOV_HDR_GetDefaultParam(handle->hdr, param);
 }
 
@@ -34,7 +38,7 @@ int32_t TOV_ZVKP_HDRProcess_Inter(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINF
         if (!given->frames[i]) return TOV_INVALID;
         frames[i] = *given->frames[i];
     }
-    if (InitHDR(*handle) != TOV_OK) return TOV_INVALID;
+    if (tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
 
     tov::StoredDepth depth;
     if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);

@@ -77,15 +77,18 @@ void IQUtils_Image::SaveIQParams(const char* path, const Params* params) {
     });
 }
 
+void IQUtils_Base::LoadCameraImageParams(const INISection& section, _tagTOV_REFOCUSCAMERAIMAGE_PARAM& info,
+                                         int32_t* degree) {
+    info = {section.number(kSizeKeys[0]), section.number(kSizeKeys[1]), section.number(kSizeKeys[2]),
+            section.number(kSizeKeys[3])};
+    if (degree) *degree = section.number("i32ImageDegree");
+}
+
 void IQUtils_Base::GetCameraImageParams(const char* path, _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info,
                                         int32_t* degree) {
     MyINIParser ini(true);
     if (!info || !ini.Open(path)) return;
-    const INISection* const section = ini.find(kSection);
-    if (!section) return;
-    *info = {section->number(kSizeKeys[0]), section->number(kSizeKeys[1]), section->number(kSizeKeys[2]),
-             section->number(kSizeKeys[3])};
-    if (degree) *degree = section->number("i32ImageDegree");
+    if (const INISection* const section = ini.find(kSection)) LoadCameraImageParams(*section, *info, degree);
 }
 
 void IQUtils_Base::SaveCameraImageParams(const char* path, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {

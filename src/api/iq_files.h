@@ -2,6 +2,7 @@
 // run.
 #pragma once
 
+#include "api/ini.h"
 #include "base/buf.h"
 #include "tovalin/tuning.h"
 
@@ -66,6 +67,8 @@ namespace IQUtils_Base {
 /// Reads the camera images' sizes, and how they are turned when `degree` is given. What the file doesn't name
 /// is 0; a file that can't be used changes nothing.
 void GetCameraImageParams(const char* path, _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info, int32_t* degree);
+void LoadCameraImageParams(const INISection& section, _tagTOV_REFOCUSCAMERAIMAGE_PARAM& info,
+                           int32_t* degree);
 void SaveCameraImageParams(const char* path, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info);
 
 void SaveMetadata(const char* path, const _tag_TOV_ZVK_METADATA_INTER* metadata, const char* section,

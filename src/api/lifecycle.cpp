@@ -19,7 +19,7 @@ int32_t createEngines(Handle& h, int32_t mode) {
     if (const int32_t status =
             KFD_InitialFaceEngine(nullptr, &h.faceDetector, KFD_ALL_DIRECTIONS, 16, Handle::kMostFaces))
         return status;
-    if (const int32_t status = Tovalin_HBD_InitEngine(nullptr, &h.bodyDetector)) return status;
+    if (const int32_t status = h.bodyDetector.Init()) return status;
     if (const int32_t status = BOKEHBASE_KNS_Init(nullptr, &h.bokehBase)) return status;
     return BOKEHBASE_KNS_GetDefaultParam(&h.bokehBaseParams);
 }
@@ -36,8 +36,8 @@ void InitIQConfigs(Handle& h) {
     if (t.useCalibrationFile) {
         const tov::Buf<uint8_t> data = tov::CMyUtils::ReadFileStream(t.calibrationFile);
         if (data.size() > 0 && data.size() <= INT32_MAX)
-            tov::DecodeCalibrationData({data.data(), static_cast<int32_t>(data.size())}, t.calibrationType,
-                                       h.calibration);
+            tov::IQUtils_Base::DecodeCalibrationData({data.data(), static_cast<int32_t>(data.size())},
+                                                     t.calibrationType, h.calibration);
     }
     if (t.useDistortionFiles) {
         readDistortion(t.mainDistortionFile, h.distortion.percent[0]);
@@ -96,9 +96,9 @@ int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
     if (h.engine) TOVZVK_Uninit(&h.engine);
     KFD_UninitialFaceEngine(nullptr, h.faceDetector);
     PortraitFilter_Uninit(h.portraitFilter);
-    if (h.hdr) TOV_HDR_Uninit(&h.hdr);
+    tov::UnInitHDR(h);
     BOKEHBASE_KNS_Uninit(&h.bokehBase);
-    if (h.bodyDetector) Tovalin_HBD_UinitEngine(nullptr, &h.bodyDetector);
+    h.bodyDetector.Uninit();
     delete *handle;
     *handle = nullptr;
     return TOV_OK;

@@ -22,7 +22,7 @@ const std::array<uint32_t, 64>& sines() {
     return table;
 }
 
-void takeBlock(const uint8_t* data, State& state) {
+void MD5Transform(const uint8_t* data, State& state) {
     constexpr int turns[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
     uint32_t words[16];
     std::memcpy(words, data, sizeof words);
@@ -54,7 +54,7 @@ void takeBlock(const uint8_t* data, State& state) {
 MD5Digest md5(const uint8_t* data, size_t length) {
     State state = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
     size_t left = length;
-    for (; left >= 64; left -= 64, data += 64) takeBlock(data, state);
+    for (; left >= 64; left -= 64, data += 64) MD5Transform(data, state);
 
     // What is left, a one bit, zeros, and the number of bits at the end of a block.
     uint8_t last[128] = {};
@@ -63,7 +63,7 @@ MD5Digest md5(const uint8_t* data, size_t length) {
     const size_t size = left < 56 ? 64 : 128;
     const uint64_t bits = uint64_t{length} * 8;
     std::memcpy(last + size - 8, &bits, 8);
-    for (size_t at = 0; at < size; at += 64) takeBlock(last + at, state);
+    for (size_t at = 0; at < size; at += 64) MD5Transform(last + at, state);
     return std::bit_cast<MD5Digest>(state);
 }
 

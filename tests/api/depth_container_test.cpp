@@ -28,7 +28,8 @@ Bytes randomBlob() {
 
 Bytes pack(Bytes blob) {
     Bytes container(blob.size() + kContainerOverhead);
-    EXPECT_EQ(EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), container.data()), Status::ok);
+    EXPECT_EQ(DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(blob.size()), container.data()),
+              Status::ok);
     return container;
 }
 
@@ -80,7 +81,7 @@ TEST(DepthContainer, RefusesDamagedOnes) {
         EXPECT_TRUE(status == Status::ok || status == Status::badDisparity);
     }
     Bytes small(20000);
-    EXPECT_EQ(EncodeDepth(small.data(), 20000, nullptr), Status::badDisparity);
+    EXPECT_EQ(DepthmapEncoder::EncodeDepth(small.data(), 20000, nullptr), Status::badDisparity);
 }
 
 TEST(DepthContainer, FindsTheDepthBehindAnyHeader) {

@@ -70,8 +70,8 @@ TEST(Calibration, ExchangesTheCameras) {
     std::vector<uint8_t> module = moduleCalibration(rig);
     const _tagTOV_ZV_CALDATA data = {module.data(), 512};
     _tagCALIBRATIONDATA plain{}, swapped{};
-    DecodeCalibrationData(data, 2, plain);
-    DecodeCalibrationData(data, 2, swapped, true);
+    IQUtils_Base::DecodeCalibrationData(data, 2, plain);
+    IQUtils_Base::DecodeCalibrationData(data, 2, swapped, true);
     ASSERT_GT(plain.v[8], plain.v[16]);
     EXPECT_EQ(swapped.v[8], plain.v[16]);
     EXPECT_EQ(swapped.v[16], plain.v[8]);

@@ -14,22 +14,30 @@ using tov::Piece;
 /// and no quotient comes so near to a whole number that single precision would miss it.
 int reciprocal(int k) { return static_cast<int>(std::min(65536.0f / static_cast<float>(k), 65535.0f)); }
 
+struct Hsl {
+    uint8_t h, s, l;
+};
+
+inline Hsl qcvHslFromRgbPixel(int b, int g, int r) {
+    const int most = std::max(r, std::max(g, b)), least = std::min(r, std::min(g, b));
+    const int sum = most + least, range = most - least, lightness = (sum + 1) >> 1;
+    const int possible = lightness < 128 ? sum : 510 - sum;
+    const int saturation = ((255 * range + (possible >> 1)) * reciprocal(possible)) >> 16;
+
+    // Gray comes out as 170, 0 by itself: both numerators are then too small.
+    const bool redMost = (r > g) & (r >= b), greenMost = (g >= r) & (g >= b) & (range > 0);
+    const int offset = redMost ? 0 : greenMost ? 85 : 170;
+    const int toward = redMost ? b - g : greenMost ? r - b : g - r;
+    const int turn = ((42 * toward + (range >> 1)) * reciprocal(range)) >> 16;
+    return {tov::clampU8(offset - turn), tov::clampU8(saturation), static_cast<uint8_t>(lightness)};
+}
+
 void toHsl(const Piece& rgb, int count, Piece& hsl) {
     for (int x = 0; x < count; ++x) {
-        const int r = rgb.a[x], g = rgb.b[x], b = rgb.c[x];
-        const int most = std::max(r, std::max(g, b)), least = std::min(r, std::min(g, b));
-        const int sum = most + least, range = most - least, lightness = (sum + 1) >> 1;
-        const int possible = lightness < 128 ? sum : 510 - sum;
-        const int saturation = ((255 * range + (possible >> 1)) * reciprocal(possible)) >> 16;
-
-        // Gray comes out as 170, 0 by itself: both numerators are then too small.
-        const bool redMost = (r > g) & (r >= b), greenMost = (g >= r) & (g >= b) & (range > 0);
-        const int offset = redMost ? 0 : greenMost ? 85 : 170;
-        const int toward = redMost ? b - g : greenMost ? r - b : g - r;
-        const int turn = ((42 * toward + (range >> 1)) * reciprocal(range)) >> 16;
-        hsl.a[x] = tov::clampU8(offset - turn);
-        hsl.b[x] = tov::clampU8(saturation);
-        hsl.c[x] = static_cast<uint8_t>(lightness);
+        const Hsl pixel = qcvHslFromRgbPixel(rgb.c[x], rgb.b[x], rgb.a[x]);
+        hsl.a[x] = pixel.h;
+        hsl.b[x] = pixel.s;
+        hsl.c[x] = pixel.l;
     }
 }
 

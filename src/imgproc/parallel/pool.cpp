@@ -205,6 +205,11 @@ namespace {
 int configuredCpus() { return static_cast<int>(sysconf(_SC_NPROCESSORS_CONF)); }
 int onlineCpus() { return static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)); }
 
+void* qcvParallelWorker(void* pool) {
+    static_cast<QcvParallelPool*>(pool)->work();
+    return nullptr;
+}
+
 void joinWorkers(QcvParallelPool* pool) {
     {
         const std::lock_guard lock(pool->taskMutex);
@@ -233,12 +238,7 @@ QcvParallelPool* qcvParallelInit(PlatMemHandle memory, uint32_t workers) {
             ? std::min(onlineCpus(), tov::kMaxWorkers)
             : static_cast<int>(std::min<uint32_t>(workers, static_cast<uint32_t>(std::max(limit, 1))));
     for (int i = 0; i < std::max(wanted, 1); ++i) {
-        const uint64_t thread = qcvThreadCreate(
-            [](void* p) -> void* {
-                static_cast<QcvParallelPool*>(p)->work();
-                return nullptr;
-            },
-            pool);
+        const uint64_t thread = qcvThreadCreate(qcvParallelWorker, pool);
         if (thread == 0) {
             joinWorkers(pool);
             destroyPool(pool);
