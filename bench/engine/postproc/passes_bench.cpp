@@ -80,7 +80,7 @@ class Chain {
             disparityPercentileDriver(pool(), nullptr, map_, cross(), kFrame, kMinDisp, kDisparities, 0.3f));
     }
     void speckleBorder() { check(speckleFilter(nullptr, map_, kFrame, {kMinDisp}, {23, 23, 135, 38})); }
-    void speckle() { check(speckleFilterMT(pool(), nullptr, map_, kFrame, {kMinDisp}, {texture_.plane()})); }
+    void speckle() { check(speckleFilterMT2(pool(), nullptr, map_, kFrame, {kMinDisp}, {texture_.plane()})); }
     void postProcess() {
         const Guide guide{smooth_.plane(), nullptr, columns_, columns_};
         check(disparityPostProcess(pool(), nullptr, map_, kFrame, guide, points_, kPoints, kMinDisp,

@@ -18,6 +18,11 @@ Status crossAggregateVH(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
 Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
+/// By region: spans, or the whole frame before the semi-global sums.
+inline constexpr auto& crossAggregateVHSpans = crossAggregateVH;
+inline constexpr auto& crossAggregateHVSpans = crossAggregateHV;
+inline constexpr auto& sgmPrepareMT2 = crossAggregateVH;
+
 /// Where the winners go.
 struct Winners {
     Plane<int16_t> disparity;
@@ -34,5 +39,6 @@ struct Winners {
 Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns);
+inline constexpr auto& wtaSubpixelSpansMT = wtaSubpixelMT;  ///< of a region with spans
 
 }  // namespace tov

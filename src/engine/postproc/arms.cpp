@@ -48,7 +48,7 @@ uint8_t colourStep(const uint8_t* p, const uint8_t* q) {
         std::max({std::abs(p[0] - q[0]), std::abs(p[1] - q[1]), std::abs(p[2] - q[2])}));
 }
 
-void fillStepsRow(Plane<const uint8_t> bgr, int y, Range span, const Steps& steps) {
+void colourGradientMaps(Plane<const uint8_t> bgr, int y, Range span, const Steps& steps) {
     const int width = bgr.width / 3;
     const uint8_t* const at = bgr.row(y);
     uint8_t *const blue = steps.blue(y), *const green = steps.green(y), *const red = steps.red(y);
@@ -95,7 +95,7 @@ u8x32 growArms(const Steps& steps, int x, int y, ptrdiff_t stride, const uint8_t
     return length;
 }
 
-void growRow(const Steps& steps, int y, Range span, const CrossArms& arms, const ArmRule& rule) {
+void crossArmsRows(const Steps& steps, int y, Range span, const CrossArms& arms, const ArmRule& rule) {
     u8x32 lane;
     for (int i = 0; i < kGroup; ++i) lane[i] = static_cast<uint8_t>(i);
     for (int x = span.begin; x < span.end; x += kGroup) {
@@ -112,6 +112,11 @@ void growRow(const Steps& steps, int y, Range span, const CrossArms& arms, const
     }
 }
 
+void shortenRow(const uint8_t* from, Range span, int by, uint8_t* to) {
+#pragma GCC ivdep
+    for (int x = span.begin; x < span.end; ++x) to[x] = static_cast<uint8_t>(std::max(from[x] - by, 0));
+}
+
 /// `to` may be `from`.
 void raiseRow(const uint8_t* from, int begin, int end, uint8_t least, uint8_t* to) {
 #pragma GCC ivdep
@@ -125,16 +130,29 @@ Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uin
     const Steps steps(region.width, region.height, rule.len2, mem);
     if (!steps) return Status::noMemory;
     forBands(pool, region.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) fillStepsRow(bgr, y, region.span(y), steps);
+        for (int y = first; y < end; ++y) colourGradientMaps(bgr, y, region.span(y), steps);
     });
     for (int x = 0; x < region.width; ++x) {
         const Range column = region.column(x);
         steps.down(column.begin)[x] = steps.down(column.end)[x] = kWall;
     }
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) growRow(steps, y, region.span(y), arms, rule);
+        for (int y = first; y < end; ++y) crossArmsRows(steps, y, region.span(y), arms, rule);
     });
     return Status::ok;
+}
+
+void fourPlaneSubSatMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms& out, const Region& region,
+                       int by) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const Range span = region.span(y);
+            shortenRow(in.left.row(y), span, by, out.left.row(y));
+            shortenRow(in.right.row(y), span, by, out.right.row(y));
+            shortenRow(in.up.row(y), span, by, out.up.row(y));
+            shortenRow(in.down.row(y), span, by, out.down.row(y));
+        }
+    });
 }
 
 void fourPlanePassMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms& out, int minArm) {

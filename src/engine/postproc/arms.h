@@ -22,6 +22,12 @@ struct ArmRule {
 /// per pixel and covers the whole rectangle.
 Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> bgr,
                        const CrossArms& arms, const Region& region, const ArmRule& rule = {});
+inline constexpr auto& edgeAwarePassMT2 = edgeAwarePassMT;  ///< of a region with spans
+
+/// Shortens the arms of the pixels of `region`, down to 0; other pixels keep theirs in `out`.
+void fourPlaneSubSatMT(QcvParallelPool* pool, const CrossArms& in, const CrossArms& out, const Region& region,
+                       int by);
+inline constexpr auto& fourPlaneSubSatSpansMT = fourPlaneSubSatMT;  ///< of a region with spans
 
 /// Raises arms to at least minArm in the image's interior, minArm pixels away from every border; copies the
 /// others.

@@ -29,4 +29,12 @@ void censusGradientSignMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane
                           Plane<const int16_t> mean, Plane<uint32_t> upper, Plane<uint32_t> lower,
                           const Region& region);
 
+/// By region: whole rows, and all rows inside their spans. The names above are for row lists.
+inline constexpr auto& censusTransformFullMT = censusTransformMT;
+inline constexpr auto& censusTransformRowSpansMT = censusTransformMT;
+inline constexpr auto& censusTransformMT2 = censusTransformMT;
+inline constexpr auto& censusTransformDualMT2 = censusTransformDualMT;
+inline constexpr auto& censusGradientSignMT2 = censusGradientSignMT;
+inline constexpr auto& censusTransformDualSpansMT = censusGradientSignMT;
+
 }  // namespace tov

@@ -30,10 +30,11 @@ struct PostProcessRule {
 
 /// Points that stand out along their row are moved to the front of `points`, in their order; pointCount
 /// stays. Those that agree with the map give the range, if they are 32 or more and at most half of them lie
-/// on invalid pixels. On a region with spans the census cost is always
-/// used. unsupported: another pointCostKind or finalPass.
+/// on invalid pixels. On a region with spans the census cost is always used. unsupported: another
+/// pointCostKind or finalPass.
 Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
                             const Region& region, const Guide& guide, PointMatch* points, int pointCount,
                             int minDisp, int dispCount, const PostProcessRule& rule);
+inline constexpr auto& disparityPostProcess2 = disparityPostProcess;  ///< of a region with spans
 
 }  // namespace tov

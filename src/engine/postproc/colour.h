@@ -2,10 +2,13 @@
 // sides, for which engine/mat/colour.h is quicker, and come with their luma.
 #pragma once
 
-#include "base/plane.h"
-#include "tovalin/parallel.h"
+#include "engine/mat/colour.h"
 
 namespace tov {
+
+/// The matcher's names for what serves it as it is: one pixel, and chroma of the luma's size.
+inline constexpr auto& yuvToRgbPixel = yuvPixelToBgr;
+inline constexpr auto& colourConvertMT = convertYuvToBgr;
 
 /// Colour from 4:2:0, edges included. `chroma` holds V, U, V, U...; its rows may end with the V of an odd
 /// last column, which then shares the U of the pair before. Without a chroma row of its own, an odd last row

@@ -12,5 +12,6 @@ namespace tov {
 /// start of a row gets the one to its right, and 2048. Other pixels and marks stay.
 void fillInvalidRunsMT(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<uint16_t> mark,
                        const Region& region, int minDisp, uint16_t markValue, float factor);
+inline constexpr auto& fillInvalidRunsMT2 = fillInvalidRunsMT;  ///< of a region with spans
 
 }  // namespace tov

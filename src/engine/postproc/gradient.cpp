@@ -1,6 +1,7 @@
 #include "engine/postproc/gradient.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/buf.h"
 #include "engine/postproc/mirror.h"
@@ -36,6 +37,21 @@ void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane
             std::fill_n(out, begin, flat);
             clipRow(rows, begin, stop, cap, out);
             std::fill(out + stop, out + src.width, flat);
+        }
+    });
+}
+
+void sobelAbsClipMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int deadZone,
+                    int cap) {
+    forBands(pool, src.height, bands(8), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) {
+            const SobelRows rows(src, y);
+            uint8_t* const out = dst.row(y);
+            for (int x = 1; x < src.width - 1; ++x) {
+                const int strength = std::min(std::abs(rows.at(x)), cap);
+                out[x] = static_cast<uint8_t>(strength < deadZone ? 0 : strength);
+            }
+            out[0] = out[src.width - 1] = static_cast<uint8_t>(cap);
         }
     });
 }

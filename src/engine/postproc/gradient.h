@@ -15,6 +15,16 @@ namespace tov {
 void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                           const Region& region, int cap = 31);
 
+/// By region: the whole image, a row list, and a row list with spans.
+inline constexpr auto& rowFilterMT = sobelClipPrefilterMT;
+inline constexpr auto& sobelClipPrefilterRowListMT = sobelClipPrefilterMT;
+inline constexpr auto& sobelClipPrefilterSpansMT = sobelClipPrefilterMT;
+
+/// dst = the derivative's strength, at most `cap`, and 0 where it is below `deadZone`. The first and last
+/// column hold `cap`, so that an image's borders never look flat.
+void sobelAbsClipMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int deadZone,
+                    int cap);
+
 /// The derivative itself; 0 in the first and last column.
 void sobelXMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<int16_t> dst);
 

@@ -28,4 +28,11 @@ void disparityMinMax(Plane<const int16_t> disparity, const Region& region, int m
 void nonzeroPercentilesU8(Plane<const uint8_t> levels, const Region& region, int perMille, int* low,
                           int* high);
 
+/// By region: the whole frame (`Full`), or spans.
+inline constexpr auto& disparityHistogramFilterFull = disparityHistogramFilter;
+inline constexpr auto& disparityClusterFilterFull = disparityClusterFilter;
+inline constexpr auto& invalidateOutOfRangeMT2 = invalidateOutOfRangeMT;
+inline constexpr auto& disparityMinMaxInSpans = disparityMinMax;
+inline constexpr auto& nonzeroPercentilesInSpansU8 = nonzeroPercentilesU8;
+
 }  // namespace tov

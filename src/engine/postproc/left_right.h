@@ -21,6 +21,10 @@ void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const
                    Plane<int16_t> out, const Region& region, int minDisp, int dispCount, int tolerance,
                    const ColumnMap& map);
 
+/// The same by other names: a part of a row, and a region with spans.
+inline constexpr auto& leftRightCheckRowRange = leftRightCheckRow;
+inline constexpr auto& leftRightCheckSpansMT = invalidMarkMT;
+
 /// The right view's winners of one row: right[x] = 16 d for the d with the smallest of the left view's costs
 /// at column x + d (through `map`), the largest such d among equals. Invalid::noMatch where no column x + d
 /// exists or every cost has the type's largest value. T is uint8_t, int16_t or uint32_t; `costs` holds
@@ -39,5 +43,14 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
 template <class T>
 Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
                         Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map);
+
+/// By the type of the costs.
+inline constexpr auto& rightDisparityWtaU8 = rightDisparityWta<uint8_t>;
+inline constexpr auto& rightDisparityWtaSpanU8 = rightDisparityWtaSpan<uint8_t>;
+inline constexpr auto& rightDisparityWtaSpanS16 = rightDisparityWtaSpan<int16_t>;
+inline constexpr auto& rightDisparityWtaSpanU32 = rightDisparityWtaSpan<uint32_t>;
+inline constexpr auto& rightDisparitySpansU8MT = rightDisparityMT<uint8_t>;
+inline constexpr auto& rightDisparitySpansS16MT = rightDisparityMT<int16_t>;
+inline constexpr auto& rightDisparitySpansU32MT = rightDisparityMT<uint32_t>;
 
 }  // namespace tov

@@ -12,23 +12,12 @@
 namespace tov {
 namespace {
 
-/// Maps the searched disparities to levels from 0 to 255, and codes to 0.
-class Levels {
-  public:
-    Levels(int minDisp, int dispCount) : lowest_(16 * minDisp) {
-        for (int i = 0; i < kSize; ++i) {
-            table_[i] = static_cast<uint8_t>(div0(255 * i + 8 * dispCount, 16 * dispCount));
-        }
-    }
-    uint8_t operator()(int disparity) const {
-        return disparity > lowest_ ? table_[std::min(disparity - lowest_, kSize - 1)] : uint8_t{0};
-    }
-
-  private:
-    static constexpr int kSize = 16 * kMostDisparities;
-    int lowest_;
-    uint8_t table_[kSize];
-};
+template <class Body>
+void forRows(QcvParallelPool* pool, const Region& region, Body&& body) {
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
+        for (int y = first; y < end; ++y) body(y, region.span(y));
+    });
+}
 
 /// Marks with 255 what is up to 8 pixels away from a step of more than one level.
 Status markSteps(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> levels, Buf<uint8_t>& marks) {
@@ -60,41 +49,57 @@ Status removeNearOutliers(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_
         keepSteps ? Buf<uint8_t>::zeroed(pixels, mem) : Buf<uint8_t>::alloc(pixels, mem);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> levels = scratch.plane(region.width, region.height);
-    const WorkBands rows = splitRowsByWork(region);
-    const auto forPixels = [&](auto&& body) {
-        forBands(pool, region.height, rows, [&](int first, int end, int) {
-            for (int y = first; y < end; ++y) {
-                const Range span = region.span(y);
-                for (int x = span.begin; x < span.end; ++x) body(x, y);
-            }
-        });
-    };
-
-    const Levels level(minDisp, dispCount);
-    forPixels([&](int x, int y) { levels.at(x, y) = level(disparity.at(x, y)); });
+    disparityToU8MT(pool, disparity, levels, region, minDisp, dispCount);
     int low = 0, high = 0;
     nonzeroPercentilesU8(levels, region, 10, &low, &high);
     const int middle = low + (high - low) / 2;
     Buf<uint8_t> steps;
     if (keepSteps) TOV_TRY(markSteps(pool, mem, levels, steps));
 
-    // From here on a level is 1 for far and invalid pixels, and 0 for near ones.
-    forPixels([&](int x, int y) { levels.at(x, y) = levels.at(x, y) <= middle; });
+    const Plane<uint8_t> isFar = levels;  // codes count as far, too
+    levelMaskU8MT(pool, levels, isFar, region, middle);
     RegionTotals far;
-    TOV_TRY(far.prepare(pool, mem, levels, arms, region, 0));
+    TOV_TRY(far.prepare(pool, mem, isFar, arms, region));
     const int16_t outlier = invalidCode(minDisp, Invalid::nearOutlier);
-    forPixels([&](int x, int y) {
-        if (levels.at(x, y) != 0) return;
-        if (keepSteps && steps[int64_t{y} * region.width + x] != 0) return;
-        const Total total = far.at(x, y);
-        if (static_cast<float>(total.sum) / static_cast<float>(total.pixels) > fraction) {
-            disparity.at(x, y) = outlier;
+    forRows(pool, region, [&](int y, Range span) {
+        for (int x = span.begin; x < span.end; ++x) {
+            if (isFar.at(x, y) != 0) continue;
+            if (keepSteps && steps[int64_t{y} * region.width + x] != 0) continue;
+            const Total total = far.at(x, y);
+            if (static_cast<float>(total.sum) / static_cast<float>(total.pixels) > fraction) {
+                disparity.at(x, y) = outlier;
+            }
         }
     });
     return Status::ok;
 }
 
 }  // namespace
+
+void disparityToU8MT(QcvParallelPool* pool, Plane<const int16_t> disparity, Plane<uint8_t> levels,
+                     const Region& region, int minDisp, int dispCount) {
+    constexpr int kSize = 16 * kMostDisparities;
+    uint8_t levelOf[kSize];
+    for (int i = 0; i < kSize; ++i) {
+        levelOf[i] = static_cast<uint8_t>(div0(255 * i + 8 * dispCount, 16 * dispCount));
+    }
+    forRows(pool, region, [&](int y, Range span) {
+        const int16_t* const from = disparity.row(y);
+        uint8_t* const to = levels.row(y);
+        for (int x = span.begin; x < span.end; ++x)
+            to[x] = levelOf[clampTo(from[x] - 16 * minDisp, 0, kSize - 1)];
+    });
+}
+
+void levelMaskU8MT(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uint8_t> mask,
+                   const Region& region, int level) {
+    forRows(pool, region, [&](int y, Range span) {
+        const uint8_t* const from = levels.row(y);
+        uint8_t* const to = mask.row(y);
+#pragma GCC ivdep
+        for (int x = span.begin; x < span.end; ++x) to[x] = from[x] <= level;
+    });
+}
 
 Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
                                  const CrossArms& arms, const Region& region, int minDisp, int dispCount,

@@ -1,33 +1,19 @@
 #include "engine/postproc/region_mean.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/buf.h"
+#include "engine/postproc/arms.h"
+#include "engine/postproc/gradient.h"
 #include "engine/postproc/region_totals.h"
-#include "engine/postproc/sobel.h"
 #include "engine/postproc/spans.h"
 
 namespace tov {
-namespace {
-
-/// The strength of the horizontal gradient, 0 below 3.
-void gradientRow(Plane<const uint8_t> gray, int y, uint8_t* out) {
-    constexpr int kMost = 31, kNoise = 3;
-    const SobelRows rows(gray, y);
-    for (int x = 1; x < gray.width - 1; ++x) {
-        const int strength = std::min(std::abs(rows.at(x)), kMost);
-        out[x] = static_cast<uint8_t>(strength < kNoise ? 0 : strength);
-    }
-    out[0] = out[gray.width - 1] = kMost;
-}
-
-}  // namespace
 
 Status crossRegionMeanMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                         const CrossArms& arms, Plane<uint8_t> means, const Region& region, int shorter) {
+                         const CrossArms& arms, Plane<uint8_t> means, const Region& region) {
     RegionTotals totals;
-    TOV_TRY(totals.prepare(pool, mem, values, arms, region, shorter));
+    TOV_TRY(totals.prepare(pool, mem, values, arms, region));
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* const out = means.row(y);
@@ -45,16 +31,20 @@ Status crossRegionMeanMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const u
 
 Status dispPrepassDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> gray,
                          const CrossArms& arms, Plane<uint8_t> texture, const Region& region) {
-    const Buf<uint8_t> gradients = Buf<uint8_t>::alloc(int64_t{region.width} * region.height, mem);
-    if (!gradients) return Status::noMemory;
-    const Plane<uint8_t> gradient = gradients.plane(region.width, region.height);
-    forBands(pool, region.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) gradientRow(gray, y, gradient.row(y));
-    });
+    const int64_t size = int64_t{region.width} * region.height;
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(5 * size, mem);
+    if (!scratch) return Status::noMemory;
+    const auto plane = [&](int i) {
+        return Plane<uint8_t>{scratch.data() + i * size, region.width, region.height, region.width};
+    };
+    const Plane<uint8_t> gradient = plane(4);
+    constexpr int kNoise = 3, kMost = 31;
+    sobelAbsClipMT(pool, gray, gradient, kNoise, kMost);
 
     // The outline of an object is no texture: keep off it.
-    constexpr int kShorter = 2;
-    return crossRegionMeanMT(pool, mem, gradient, arms, texture, region, kShorter);
+    const CrossArms shorter{plane(0), plane(1), plane(2), plane(3)};
+    fourPlaneSubSatMT(pool, arms, shorter, region, 2);
+    return crossRegionMeanMT(pool, mem, gradient, shorter, texture, region);
 }
 
 }  // namespace tov

@@ -1,5 +1,7 @@
 #include "engine/postproc/region_totals.h"
 
+#include <algorithm>
+
 #include "engine/postproc/spans.h"
 
 namespace tov {
@@ -19,15 +21,14 @@ void RegionTotals::sumRow(const uint8_t* values, int y, Range span, uint32_t* al
     along[span.begin] = 0;
     for (int x = span.begin; x < span.end; ++x) along[x + 1] = along[x] + values[x];
     for (int x = span.begin; x < span.end; ++x) {
-        const int begin = x - arm(arms_.left, x, y), end = x + arm(arms_.right, x, y) + 1;
+        const int begin = x - arms_.left.at(x, y), end = x + arms_.right.at(x, y) + 1;
         out[x] = {along[end] - along[begin], static_cast<uint32_t>(end - begin)};
     }
 }
 
 Status RegionTotals::prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                             const CrossArms& arms, const Region& region, int shorter) {
+                             const CrossArms& arms, const Region& region) {
     arms_ = arms;
-    shorter_ = shorter;
     width_ = region.width;
     const WorkBands rows = splitRowsByWork(region);
     const int64_t perBand = int64_t{width_} + 1;

@@ -2,11 +2,9 @@
 // passes are made of.
 //
 //     RegionTotals totals;
-//     TOV_TRY(totals.prepare(pool, mem, values, arms, region, 0));
+//     TOV_TRY(totals.prepare(pool, mem, values, arms, region));
 //     const Total total = totals.at(x, y);
 #pragma once
-
-#include <algorithm>
 
 #include "base/buf.h"
 #include "base/status.h"
@@ -24,25 +22,24 @@ struct Total {
 /// Totals over the support regions of all pixels, each the difference of two running totals of its column.
 class RegionTotals {
   public:
-    /// Arms count as `shorter` pixels shorter than they are. Only values inside `region` are read.
+    /// Only values and arms inside `region` are read.
     Status prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                   const CrossArms& arms, const Region& region, int shorter);
+                   const CrossArms& arms, const Region& region);
 
     Total at(int x, int y) const {
-        const Total& high = row(y + arm(arms_.down, x, y))[x];
-        const Total& low = row(y - arm(arms_.up, x, y) - 1)[x];
+        const Total& high = row(y + arms_.down.at(x, y))[x];
+        const Total& low = row(y - arms_.up.at(x, y) - 1)[x];
         return {high.sum - low.sum, high.pixels - low.pixels};
     }
 
   private:
-    int arm(const Plane<uint8_t>& arms, int x, int y) const { return std::max(arms.at(x, y) - shorter_, 0); }
     /// The horizontal arms of rows 0 to y; row -1 is 0.
     Total* row(int y) const { return totals_.data() + (int64_t{y} + 1) * width_; }
 
     void sumRow(const uint8_t* values, int y, Range span, uint32_t* along) const;
 
     CrossArms arms_;
-    int shorter_ = 0, width_ = 0;
+    int width_ = 0;
     Buf<Total> totals_;
 };
 

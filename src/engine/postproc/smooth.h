@@ -1,12 +1,14 @@
-// The matcher's names for what engine/mat/smooth.h does.
+// The matcher's names for smoothing and other small work on 3 x 3 pixels that is done elsewhere.
 #pragma once
 
+#include "engine/filters/morphology.h"
 #include "engine/mat/smooth.h"
 
 namespace tov {
 
-inline Status boxMean3x3MT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    return mean3x3Band(pool, src, dst);
-}
+inline constexpr auto& boxMean3x3MT = mean3x3Band;
+inline constexpr auto& pyrDownMT2 = pyramidDownC3;
+inline constexpr auto& dilate3x3MT = dilate3x3;
+inline constexpr auto& erode3x3MT = erode3x3;
 
 }  // namespace tov

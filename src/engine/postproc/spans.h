@@ -27,5 +27,6 @@ struct WorkBands {
 /// Bands of about equal work: each ends before the row with which its pixels would reach the total /
 /// count, rounded; the last takes the rest. Without spans, bands of equal height.
 WorkBands splitRowsByWork(const Region& region, int count = WorkBands::kMost);
+inline constexpr auto& splitRowListByWork = splitRowsByWork;  ///< of a region with a row list
 
 }  // namespace tov

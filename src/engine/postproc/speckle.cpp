@@ -6,8 +6,8 @@
 
 namespace tov {
 
-Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
-                       const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
+Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
     Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
     if (!islands) return Status::noMemory;
     islands.find(pool);

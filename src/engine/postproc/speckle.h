@@ -23,8 +23,13 @@ struct SpeckleGate {
 
 /// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
 /// inside is removed.
-Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
-                       const Region& region, const SpeckleRule& rule, const SpeckleGate& gate = {});
+Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate);
+/// The same without a gate.
+inline Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+                              const Region& region, const SpeckleRule& rule) {
+    return speckleFilterMT2(pool, mem, disparity, region, rule, {});
+}
 
 /// Widths of the strips along the borders.
 struct Margins {
@@ -35,5 +40,10 @@ struct Margins {
 /// each row's span, and those at the top and bottom don't count.
 Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
                      const SpeckleRule& rule, const Margins& margins);
+
+/// Of regions with spans.
+inline constexpr auto& speckleFilter3 = speckleFilter;
+inline constexpr auto& speckleFilterMT3 = speckleFilterMT;
+inline constexpr auto& speckleFilterMT4 = speckleFilterMT2;
 
 }  // namespace tov

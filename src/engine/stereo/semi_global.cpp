@@ -83,7 +83,7 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
     const int border = std::max(run.work.height >> 5, 15);
     const Margins margins{border, border, border + std::max(minD + numD - 1, 0), border + std::max(-minD, 0)};
     TOV_TRY(speckleFilter(run.memory, checked, run.region, {minD}, margins));
-    return speckleFilterMT(run.pool, run.memory, checked, run.region, {minD}, {run.texture.plane()});
+    return speckleFilterMT2(run.pool, run.memory, checked, run.region, {minD}, {run.texture.plane()});
 }
 
 }  // namespace

@@ -55,7 +55,8 @@ void expectPlainMeans(const Region& region, int dispCount, int longestArm) {
     ArmPlanes arms(region, longestArm);
     test::Pool pool;
     for (const bool vertical : {true, false}) {
-        const auto aggregate = vertical ? crossAggregateVH : crossAggregateHV;
+        const auto aggregate = region.rowSpans ? (vertical ? crossAggregateVHSpans : crossAggregateHVSpans)
+                                               : (vertical ? sgmPrepareMT2 : crossAggregateHV);
         const Volume in(region, dispCount, 1);
         Volume out(region, dispCount, 2), alone(region, dispCount, 1);
         ASSERT_EQ(aggregate(pool, nullptr, in.view, out.view, arms, region), Status::ok);
@@ -193,8 +194,9 @@ TEST(Wta, DecidesByCostsSmoothedInBothOrders) {
         WinnerPlanes winners(region);
         const std::vector<int16_t> same = counting(region.width);
         test::Pool pool;
-        ASSERT_EQ(wtaSubpixelMT(pool, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
-                                {same.data(), same.data(), region.width}),
+        const auto decide = region.rowSpans ? wtaSubpixelSpansMT : wtaSubpixelMT;
+        ASSERT_EQ(decide(pool, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
+                         {same.data(), same.data(), region.width}),
                   Status::ok);
         EXPECT_TRUE(volume.costs == smoothed.costs);
         for (int y = 0; y < region.height; ++y) {

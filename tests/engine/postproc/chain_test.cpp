@@ -29,8 +29,9 @@ class Wall {
     Guide guide() { return {image.view(), nullptr, index, index}; }
     Status process(QcvParallelPool* pool, const PostProcessRule& rule,
                    const Region& region = {kWidth, kHeight}) {
-        return disparityPostProcess(pool, nullptr, map, region, guide(), points.data(),
-                                    static_cast<int>(points.size()), 0, kDispCount, rule);
+        const auto process = region.rowSpans ? disparityPostProcess2 : disparityPostProcess;
+        return process(pool, nullptr, map, region, guide(), points.data(), static_cast<int>(points.size()), 0,
+                       kDispCount, rule);
     }
     /// What became of the wall and of the patch.
     std::vector<int> result() { return {map.plane().at(20, 20), map.plane().at(160, 110)}; }

@@ -31,7 +31,7 @@ TEST(HistogramFilter, RemovesRareDisparitiesOutsideTheRange) {
         .add(1, 16 * 10)   // the end of the range
         .add(1, 16 * 200)  // beyond any range
         .add(50, -32);     // a code
-    disparityHistogramFilter(nullptr, row.plane(), row.region(), 0, 16 * 4, 16 * 10, 0.08f);
+    disparityHistogramFilterFull(nullptr, row.plane(), row.region(), 0, 16 * 4, 16 * 10, 0.08f);
     EXPECT_EQ(
         (std::vector{row.at(0), row.at(90), row.at(93), row.at(96), row.at(98), row.at(99), row.at(100)}),
         (std::vector{320, 336, -96, 80, 160, -96, -32}));
@@ -69,7 +69,7 @@ TEST(ClusterFilter, RemovesThinIsolatedGroups) {
         .add(1, 5000)
         .add(9, -32);
     // 512 disparities in 128 whole ones; a cluster needs 5.
-    disparityClusterFilter(row.plane(), row.region(), 0, 128, 0.01f);
+    disparityClusterFilterFull(row.plane(), row.region(), 0, 128, 0.01f);
     EXPECT_EQ((std::vector{row.at(0), row.at(500), row.at(501), row.at(503), row.at(506), row.at(511),
                            row.at(512)}),
               (std::vector{320, 324, 960, 964, 1600, -112, -32}));

@@ -84,7 +84,10 @@ TEST(Sobel, CoversEveryRowAndClipsInsideTheRegion) {
     for (const Region& region :
          {Region{67, 23}, oval.region, Region{67, 11, oval.rows.data(), nullptr, list.data()}}) {
         GuardedPlane<uint8_t> dst(67, region.height, 2);
-        sobelClipPrefilterMT(pool, src, dst, region, 31);
+        const auto prefilter = region.rowList    ? sobelClipPrefilterSpansMT
+                               : region.rowSpans ? sobelClipPrefilterMT
+                                                 : rowFilterMT;
+        prefilter(pool, src, dst, region, 31);
         for (int y = 0; y < region.height; ++y) {
             const int source = region.sourceRow(y);
             for (int x = 0; x < 67; ++x) {
@@ -92,6 +95,23 @@ TEST(Sobel, CoversEveryRowAndClipsInsideTheRegion) {
                 ASSERT_EQ(slopes.plane().at(x, source), slope) << x << ", " << source;
                 const int inside = region.span(y).contains(x) ? std::clamp(slope, -31, 31) : 0;
                 ASSERT_EQ(dst.plane().at(x, y), inside + 31) << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST(Sobel, GivesItsStrengthAboveTheNoise) {
+    test::Pool pool;
+    for (const test::Size s : {test::Size{3, 1}, {9, 2}, {33, 16}}) {
+        GuardedPlane<uint8_t> src(s.width, s.height), dst(s.width, s.height, 2);
+        for (int y = 0; y < s.height; ++y) {
+            for (int x = 0; x < s.width; ++x) src.plane().at(x, y) %= 12;
+        }
+        sobelAbsClipMT(pool, src, dst, 5, 20);
+        for (int y = 0; y < s.height; ++y) {
+            for (int x = 0; x < s.width; ++x) {
+                const int strength = x == 0 || x == s.width - 1 ? 20 : std::abs(sobel(src, x, y));
+                ASSERT_EQ(dst.plane().at(x, y), strength < 5 ? 0 : std::min(strength, 20)) << x << ", " << y;
             }
         }
     }

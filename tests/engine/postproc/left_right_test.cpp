@@ -69,7 +69,7 @@ TEST(LeftRightCheck, TellsPixelsThatAreSeenFromHiddenOnes) {
     // Column 4 of the left view is pointed at by right column 2, with disparity 2.
     const int16_t right[] = {-16, -16, 32, 16 * 3 + 15, -16, -16, -16, -16};
     int16_t out[8] = {};
-    leftRightCheckRow(left, right, out, {3, 7}, 0, 6, 0, columns);
+    leftRightCheckRowRange(left, right, out, {3, 7}, 0, 6, 0, columns);
     const int16_t hidden = -32, mismatch = -48;
     EXPECT_EQ(std::vector<int16_t>(out, out + 8),
               (std::vector<int16_t>{0, 0, 0, hidden, mismatch, hidden, mismatch, 0}));
@@ -202,7 +202,8 @@ TEST(FillInvalidRuns, FillsRunsAsWideAsTheStepHides) {
             GuardedPlane<int16_t> map(12, 1);
             GuardedPlane<uint16_t> mark(12, 1);
             std::copy(c.row.begin(), c.row.end(), map.plane().row(0));
-            fillInvalidRunsMT(nullptr, map, mark, {12, 1, inSpans ? spans : nullptr}, 0, 8192, c.factor);
+            const auto fill = inSpans ? fillInvalidRunsMT2 : fillInvalidRunsMT;
+            fill(nullptr, map, mark, {12, 1, inSpans ? spans : nullptr}, 0, 8192, c.factor);
             const auto& filled = inSpans && !c.filledInSpans.empty() ? c.filledInSpans : c.filled;
             EXPECT_EQ(map.pixels(), filled.empty() ? c.row : filled) << c.name << (inSpans ? ", spans" : "");
         }

@@ -31,11 +31,9 @@ TEST(Percentiles, InvalidateNearPixelsBeforeAFarBackground) {
             }
         }
         const std::vector<int16_t> before = map.pixels();
-        ASSERT_EQ(disparityPercentileDriver(pool, nullptr, map, arms, region, kMinDisp, kDispCount, 0.3f),
-                  Status::ok);
-        ASSERT_EQ(
-            disparityPercentileDriver(nullptr, nullptr, alone, arms, region, kMinDisp, kDispCount, 0.3f),
-            Status::ok);
+        const auto driver = region.rowSpans ? disparityPercentileSpansDriver : disparityPercentileDriver;
+        ASSERT_EQ(driver(pool, nullptr, map, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
+        ASSERT_EQ(driver(nullptr, nullptr, alone, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
         EXPECT_EQ(map.pixels(), alone.pixels());
         const auto value = [&](int x, int y) { return before[static_cast<size_t>(y * region.width + x)]; };
         int gone = 0;
@@ -55,6 +53,23 @@ TEST(Percentiles, InvalidateNearPixelsBeforeAFarBackground) {
             }
         }
         EXPECT_GT(gone, 20);
+    }
+}
+
+TEST(Levels, SpreadTheSearchedRangeAndTellFarFromNear) {
+    const std::vector<int16_t> row = {-32, -64, -63, -57, 448, 959, 960, 32767};
+    const RowSpan span{1, 7};
+    for (const Region& region : {Region{8, 1}, Region{8, 1, &span}}) {
+        std::vector<uint8_t> levels(8, 9), far(8, 9);
+        const Plane<uint8_t> out{levels.data(), 8, 1, 0}, mask{far.data(), 8, 1, 0};
+        const auto convert = region.rowSpans ? disparityToU8SpansMT : disparityToU8MT;
+        convert(nullptr, {row.data(), 8, 1, 0}, out, region, -4, 64);
+        // From -64 on, a level for every 4.016 units.
+        std::vector<uint8_t> expected = {8, 0, 0, 2, 128, 255, 255, 254}, isFar = {1, 1, 1, 1, 1, 0, 0, 0};
+        if (region.rowSpans) expected[0] = expected[7] = isFar[0] = isFar[7] = 9;
+        EXPECT_EQ(levels, expected);
+        levelMaskU8MT(nullptr, out, mask, region, 128);
+        EXPECT_EQ(far, isFar);
     }
 }
 

@@ -23,7 +23,8 @@ TEST(Texture, IsTheMeanGradientOfTheShortenedRegion) {
         for (int y = 0; y < region.height; ++y) {
             for (int x = 0; x < region.width; ++x) gray.plane().at(x, y) %= 12;
         }
-        ASSERT_EQ(dispPrepassDriver(pool, nullptr, gray, arms, texture, region), Status::ok);
+        const auto driver = region.rowSpans ? integralBoxDriver : dispPrepassDriver;
+        ASSERT_EQ(driver(pool, nullptr, gray, arms, texture, region), Status::ok);
         const auto gradient = [&](int x, int y) {
             if (x == 0 || x == region.width - 1) return 31;
             int sum = 0;

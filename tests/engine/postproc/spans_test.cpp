@@ -9,8 +9,9 @@ namespace tov {
 namespace {
 
 std::vector<int> cuts(const std::vector<RowSpan>& spans, const int16_t* rowList = nullptr) {
+    const auto split = rowList ? splitRowListByWork : splitRowsByWork;
     const WorkBands bands =
-        splitRowsByWork({1000, static_cast<int>(spans.size()), spans.data(), nullptr, rowList});
+        split({1000, static_cast<int>(spans.size()), spans.data(), nullptr, rowList}, WorkBands::kMost);
     return {bands.cuts, bands.cuts + bands.count + 1};
 }
 

@@ -61,8 +61,12 @@ TEST(Speckle, RemovesSmallIslandsWhereTheRegionAndTheGateLetIt) {
                 fillRagged(map, seed);
                 const auto before = map.pixels();
                 const auto sizes = islandSizes(map, 32);
-                const SpeckleGate closed{gated ? gate.view() : Plane<const uint8_t>{}, 128};
-                ASSERT_EQ(speckleFilterMT(nullptr, nullptr, map, region, {0, 20, 32}, closed), Status::ok);
+                const SpeckleGate closed{gate.view(), 128};
+                const auto filter = region.rowSpans ? speckleFilterMT3 : speckleFilterMT;
+                const auto gatedFilter = region.rowSpans ? speckleFilterMT4 : speckleFilterMT2;
+                ASSERT_EQ(gated ? gatedFilter(nullptr, nullptr, map, region, {0, 20, 32}, closed)
+                                : filter(nullptr, nullptr, map, region, {0, 20, 32}),
+                          Status::ok);
                 for (int y = 0; y < 48; ++y) {
                     for (int x = 0; x < 70; ++x) {
                         const auto i = static_cast<size_t>(y * 70 + x);
@@ -86,7 +90,8 @@ TEST(Speckle, RemovesIslandsOnlyWithinTheMargins) {
         fillRagged(map, 7);
         const auto before = map.pixels();
         const auto sizes = islandSizes(map, 32);
-        ASSERT_EQ(speckleFilter(nullptr, map, region, {0, 20, 32}, margins), Status::ok);
+        const auto filter = region.rowSpans ? speckleFilter3 : speckleFilter;
+        ASSERT_EQ(filter(nullptr, map, region, {0, 20, 32}, margins), Status::ok);
         for (int y = 0; y < 48; ++y) {
             const Range span = region.span(y);
             for (int x = 0; x < 70; ++x) {
