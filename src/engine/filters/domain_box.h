@@ -1,5 +1,10 @@
-// Single passes of the domain transform over positions that the caller computes: for guides that aren't
-// images, such as distances along a depth map. No stage calls them.
+// The domain transform in single steps, for callers that smooth several images along one guide, or along
+// distances that come from elsewhere. No stage calls them.
+//
+//     domainDistanceMT(pool, guide, across, down, ratio);
+//     domainRowAccumulateMT(pool, across);
+//     domainColumnAccumulateMT(pool, down);
+//     domainBoxPassU8(pool, image, turned, across, radius);
 #pragma once
 
 #include <cstdint>
@@ -9,6 +14,15 @@
 #include "tovalin/parallel.h"
 
 namespace tov {
+
+/// The steps 1 + ratio |difference|, rounded down, from each pixel's left neighbour (`across`) and from the
+/// one above it (`down`), and 1 where there is none. Steps are at most 32767, more than any window reaches.
+void domainDistanceMT(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<uint16_t> across,
+                      Plane<uint16_t> down, float ratio);
+
+/// Sums steps up to positions in place, along the rows or down the columns. They may wrap around.
+void domainRowAccumulateMT(QcvParallelPool* pool, Plane<uint16_t> steps);
+void domainColumnAccumulateMT(QcvParallelPool* pool, Plane<uint16_t> steps);
 
 enum class MeanRounding { nearest, down };
 

@@ -5,16 +5,16 @@
 #include "base/numeric.h"
 #include "engine/filters/joint_weights.h"
 #include "engine/filters/selected.h"
-#include "engine/filters/sliding_median.h"
+#include "engine/filters/window_histogram.h"
 
 namespace tov {
 
 void maskedMedian(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                   Plane<const uint8_t> mask, int radius) {
     forInnerRows(pool, src.height, radius, 16, [&](int first, int end) {
-        SlidingMedian median(src, radius);
+        WindowHistogram window(src, radius);
         forSelected(mask, 0, first, end, radius, src.width - radius,
-                    [&](int x, int y) { dst.at(x, y) = median.at(x, y); });
+                    [&](int x, int y) { dst.at(x, y) = windowHistogramMedian(window, x, y); });
     });
 }
 
@@ -23,12 +23,12 @@ void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
     const int left = roundUp(radius, 2);
     const int right = std::min(roundUp(src.width - left, 2), src.width - radius);
     forInnerRows(pool, src.height, radius, 16, [&](int first, int end) {
-        SlidingMedian median(src, radius);
+        WindowHistogram window(src, radius);
         forSelected(mask, 1, first, end, left, right, [&](int x, int y) {
             // Of 256, so that a full mask gives the median itself.
             const int m = mask.at(x >> 1, y >> 1), weight = m + (m >> 7);
-            dst.at(x, y) =
-                static_cast<uint8_t>(((256 - weight) * dst.at(x, y) + weight * median.at(x, y) + 128) >> 8);
+            dst.at(x, y) = static_cast<uint8_t>(
+                ((256 - weight) * dst.at(x, y) + weight * windowHistogramMedian(window, x, y) + 128) >> 8);
         });
     });
 }

@@ -1,7 +1,7 @@
 #include "engine/filters/masked_median_5x5.h"
 
 #include "engine/filters/selected.h"
-#include "engine/filters/sliding_median.h"
+#include "engine/filters/window_histogram.h"
 
 namespace tov {
 
@@ -9,9 +9,9 @@ void maskedMedian5x5HalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
                             Plane<const uint8_t> mask) {
     constexpr int kRadius = 2;
     forInnerRows(pool, src.height, kRadius, 16, [&](int first, int end) {
-        SlidingMedian median(src, kRadius);
+        WindowHistogram window(src, kRadius);
         forSelected(mask, 1, first, end, kRadius, src.width - kRadius,
-                    [&](int x, int y) { dst.at(x, y) = median.at(x, y); });
+                    [&](int x, int y) { dst.at(x, y) = windowHistogramMedian(window, x, y); });
     });
 }
 

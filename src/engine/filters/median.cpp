@@ -5,9 +5,9 @@
 #include <iterator>
 
 #include "base/order.h"
-#include "engine/filters/sliding_median.h"
 #include "engine/filters/tile.h"
 #include "engine/filters/unroll.h"
+#include "engine/filters/window_histogram.h"
 
 namespace tov {
 namespace {
@@ -102,9 +102,9 @@ void copyRows(Plane<const uint8_t> src, Plane<uint8_t> dst) {
 
 void slideRows(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int radius) {
     forBands(pool, src.height, bands(8), [&](int first, int end, int) {
-        SlidingMedian median(src, radius);
+        WindowHistogram window(src, radius);
         for (int y = first; y < end; ++y) {
-            for (int x = 0; x < src.width; ++x) dst.at(x, y) = median.at(x, y);
+            for (int x = 0; x < src.width; ++x) dst.at(x, y) = windowHistogramMedian(window, x, y);
         }
     });
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/filters/median.h"
-#include "engine/filters/sliding_median.h"
+#include "engine/filters/window_histogram.h"
 
 namespace tov {
 namespace {
@@ -12,9 +12,9 @@ template <int channels>
 void slide(Plane<const uint8_t> src, Plane<uint8_t> dst, int radius) {
     const int width = src.width / channels;
     for (int c = 0; c < channels; ++c) {
-        SlidingMedian<channels> median({src.data + c, width, src.height, src.pitch}, radius);
+        WindowHistogram<channels> window({src.data + c, width, src.height, src.pitch}, radius);
         for (int y = 0; y < src.height; ++y) {
-            for (int x = 0; x < width; ++x) dst.at(x * channels + c, y) = median.at(x, y);
+            for (int x = 0; x < width; ++x) dst.at(x * channels + c, y) = windowHistogramMedian(window, x, y);
         }
     }
 }

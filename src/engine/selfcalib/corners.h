@@ -34,6 +34,10 @@ Status cornerResponseMap(Plane<const uint8_t> image, const CornerParams& params,
 Status detectCorners(Plane<const uint8_t> image, const CornerParams& params, Plane<const uint8_t> mask,
                      FeaturePoint* corners, int& count);
 
+/// By their names among the filters.
+using CornerDetectParams = CornerParams;
+inline constexpr auto& detectTrackingCorners = detectCorners;
+
 constexpr int kMostGridCorners = 720;
 
 /// Corners from all over the image, cell by cell: up to 20 from each of 6 x 6, and none within 10 pixels of

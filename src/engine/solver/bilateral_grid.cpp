@@ -31,7 +31,6 @@ struct Builder {
     GridSigmas sigmas;
     Levels levels;
     int cellSize, cellColumns, cellRows;
-    int chromaShift;         // 1: one pair for 2 x 2 pixels
     Buf<int32_t> cellFirst;  // first vertex of each cell, row by row, and behind the last one
     Buf<int32_t> keyOf;      // each vertex's levels
 
@@ -40,6 +39,11 @@ struct Builder {
                 std::min((cy + 1) * cellSize, luma.height)};
     }
 
+    /// Where the pixels of a row of cells begin.
+    int64_t firstPixel(int cy) const { return int64_t{cy} * cellSize * luma.width; }
+
+    /// chromaShift 1: one pair for 2 x 2 pixels.
+    template <int chromaShift>
     int key(int x, int y) const {
         const ChromaPair c = chroma.at(std::min(x >> chromaShift, chroma.width - 1),
                                        std::min(y >> chromaShift, chroma.height - 1));
@@ -47,24 +51,47 @@ struct Builder {
     }
 };
 
+/// The vertex of a key in its cell; a new one has the number `count`.
+int findOrAddCellVertex(Buf<int32_t>& table, int key, int32_t* keys, int& count) {
+    int32_t& id = table[key];
+    if (id < 0) {
+        id = count;
+        keys[count++] = key;
+    }
+    return id;
+}
+
 /// Numbers the vertices of a cell from 0 in the order in which they are met. `table` holds -1 for every key,
 /// before and after; `keys` receives the keys and has room for one per pixel. Returns how many there are.
-int numberCell(const Builder& b, const Cell& cell, Buf<int32_t>& table, int32_t* keys, BilateralGrid& grid) {
+template <int chromaShift>
+int scanGridCell(const Builder& b, const Cell& cell, Buf<int32_t>& table, int32_t* keys,
+                 BilateralGrid& grid) {
     int count = 0;
     for (int y = cell.top; y < cell.bottom; ++y) {
         int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
-        for (int x = cell.left; x < cell.right; ++x) {
-            const int key = b.key(x, y);
-            int32_t& id = table[key];
-            if (id < 0) {
-                id = count;
-                keys[count++] = key;
-            }
-            vertex[x] = id;
-        }
+        for (int x = cell.left; x < cell.right; ++x)
+            vertex[x] = findOrAddCellVertex(table, b.key<chromaShift>(x, y), keys, count);
     }
     for (int i = 0; i < count; ++i) table[keys[i]] = -1;
     return count;
+}
+constexpr auto& scanGridCellFullChroma = scanGridCell<0>;
+constexpr auto& scanGridCellYuv420 = scanGridCell<1>;
+
+/// Counts the vertices of every cell of the rows [first, end), in `cellFirst`, and leaves each row's keys
+/// where its pixels begin.
+void buildGridRows(Builder& b, int first, int end, Buf<int32_t>& table, const Buf<int32_t>& keys,
+                   BilateralGrid& grid) {
+    const bool sameSize = b.chroma.width == b.luma.width && b.chroma.height == b.luma.height;
+    const auto scan = sameSize ? scanGridCellFullChroma : scanGridCellYuv420;
+    for (int cy = first; cy < end; ++cy) {
+        int32_t* next = keys.data() + b.firstPixel(cy);
+        for (int cx = 0; cx < b.cellColumns; ++cx) {
+            const int count = scan(b, b.cell(cx, cy), table, next, grid);
+            b.cellFirst[cy * b.cellColumns + cx] = count;
+            next += count;
+        }
+    }
 }
 
 /// Links the vertices of one cell. `table` holds -1 for every key, before and after.
@@ -116,7 +143,11 @@ Status forCellRows(QcvParallelPool* pool, const Builder& b, Body body) {
     std::atomic<bool> memory{true};
     forBands(pool, b.cellRows, bands(4), [&](int first, int end, int) {
         Buf<int32_t> table = emptyTable(b.levels);
-        if (!table || !body(first, end, table)) memory = false;
+        if (table) {
+            body(first, end, table);
+        } else {
+            memory = false;
+        }
     });
     return memory ? Status::ok : Status::noMemory;
 }
@@ -134,18 +165,8 @@ bool fitsLuma(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
 Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
                           const GridSigmas& sigmas, BilateralGrid& grid) {
     if (!fitsLuma(luma, chroma)) return Status::invalid;
-    const bool sameSize = chroma.width == luma.width && chroma.height == luma.height;
-
-    Builder b{luma,
-              chroma,
-              sigmas,
-              {255 / sigmas.luma + 1, 255 / sigmas.chroma + 1},
-              sigmas.spatial & ~1,
-              0,
-              0,
-              sameSize ? 0 : 1,
-              {},
-              {}};
+    Builder b{luma, chroma, sigmas, {255 / sigmas.luma + 1, 255 / sigmas.chroma + 1}, sigmas.spatial & ~1, 0,
+              0,    {},     {}};
     b.cellColumns = (luma.width + b.cellSize - 1) / b.cellSize;
     b.cellRows = (luma.height + b.cellSize - 1) / b.cellSize;
     const int cells = b.cellColumns * b.cellRows;
@@ -156,21 +177,10 @@ Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plan
     grid.cellSize = b.cellSize;
     grid.vertexOfPixel = Buf<int32_t>::alloc(pixels);
     b.cellFirst = Buf<int32_t>::alloc(cells + 1);
-    // Before the vertices of all cells are counted, each row of cells leaves its keys where its pixels begin.
-    Buf<int32_t> keys = Buf<int32_t>::alloc(pixels);
+    const Buf<int32_t> keys = Buf<int32_t>::alloc(pixels);
     if (!grid.vertexOfPixel || !b.cellFirst || !keys) return Status::noMemory;
-    const auto rowKeys = [&](int cy) { return keys.data() + int64_t{cy} * b.cellSize * luma.width; };
-
     TOV_TRY(forCellRows(pool, b, [&](int first, int end, Buf<int32_t>& table) {
-        for (int cy = first; cy < end; ++cy) {
-            int32_t* next = rowKeys(cy);
-            for (int cx = 0; cx < b.cellColumns; ++cx) {
-                const int count = numberCell(b, b.cell(cx, cy), table, next, grid);
-                b.cellFirst[cy * b.cellColumns + cx] = count;
-                next += count;
-            }
-        }
-        return true;
+        buildGridRows(b, first, end, table, keys, grid);
     }));
 
     int32_t total = 0;
@@ -182,7 +192,7 @@ Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plan
     if (!b.keyOf || !grid.links) return Status::noMemory;
     for (int cy = 0; cy < b.cellRows; ++cy) {
         const int first = b.cellFirst[cy * b.cellColumns], end = b.cellFirst[(cy + 1) * b.cellColumns];
-        std::copy_n(rowKeys(cy), end - first, b.keyOf.data() + first);
+        std::copy_n(keys.data() + b.firstPixel(cy), end - first, b.keyOf.data() + first);
     }
 
     return forCellRows(pool, b, [&](int first, int end, Buf<int32_t>& table) {
@@ -196,7 +206,6 @@ Status buildBilateralGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plan
                     for (int x = cell.left; x < cell.right; ++x) vertex[x] += base;
                 }
             }
-        return true;
     });
 }
 

@@ -117,13 +117,7 @@ class System {
             return dot(r(), p(), first, end);
         });
         for (int step = 0; step < patience.steps && residual >= enough; ++step) {
-            forVertices([&](int first, int end) {
-                for (int v = first; v < end; ++v) scaled()[v] = solver_.scale[v] * p()[v];
-            });
-            const double curvature = sum([&](int first, int end) {
-                for (int v = first; v < end; ++v) ap()[v] = applied(v, p()[v]);
-                return dot(p(), ap(), first, end);
-            });
+            const double curvature = parallelSparseMatVec();
             lastStep_ = 0;
             if (!(curvature > 0)) break;  // exact, or too small for the number format
             const auto alpha = static_cast<float>(slope / curvature);
@@ -195,6 +189,17 @@ class System {
     /// (A u)_v, given u_v and, in `scaled`, all n_w u_w.
     float applied(int v, float u) const {
         return diagonal()[v] * u - lambda_ * solver_.scale[v] * neighbourSum(solver_.grid.links[v], scaled());
+    }
+
+    /// ap = A p. Returns p ap.
+    double parallelSparseMatVec() {
+        forVertices([&](int first, int end) {
+            for (int v = first; v < end; ++v) scaled()[v] = solver_.scale[v] * p()[v];
+        });
+        return sum([&](int first, int end) {
+            for (int v = first; v < end; ++v) ap()[v] = applied(v, p()[v]);
+            return dot(p(), ap(), first, end);
+        });
     }
 
     template <class Body>

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/filters/domain_transform.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 
@@ -85,6 +86,34 @@ TEST(DomainBoxPass, KeepsSamplesWithoutAWindow) {
     for (const int radius : {0, -5}) {
         domainBoxPassU8(nullptr, in, out, positions, radius);
         EXPECT_EQ(out.pixels(), in.pixels());
+    }
+}
+
+TEST(DomainBox, TakesTheStepsOfTheTransformOneByOne) {
+    test::Pool pool;
+    for (const test::Size s : test::kTrickySizes) {
+        GuardedPlane<uint8_t> image(s.width, s.height, 1), whole(s.width, s.height, 1),
+            turned(s.height, s.width);
+        for (GuardedPlane<uint8_t>* p : {&image, &whole}) {
+            for (int y = 0; y < s.height; ++y) {
+                for (int x = 0; x < s.width; ++x) {
+                    uint8_t& value = p->plane().at(x, y);
+                    value = static_cast<uint8_t>(value % 5 + x / 11 % 2 * 90 + y / 6 % 2 * 70);
+                }
+            }
+        }
+        GuardedPlane<uint16_t> across(s.width, s.height, 2), down(s.width, s.height, 3),
+            rows(s.height, s.width);
+        domainDistanceMT(pool, image, across, down, 2);
+        domainRowAccumulateMT(pool, across);
+        domainColumnAccumulateMT(pool, down);
+        for (int y = 0; y < s.height; ++y) {
+            for (int x = 0; x < s.width; ++x) rows.plane().at(y, x) = down.plane().at(x, y);
+        }
+        domainBoxPassU8MT(pool, image, turned, across, 21);
+        domainBoxPassU8MT(pool, turned, image, rows, 21);
+        ASSERT_EQ(domainTransformSmooth(pool, nullptr, whole, 1, 12, 6), Status::ok);
+        EXPECT_EQ(image.pixels(), whole.pixels()) << s.width << " x " << s.height;
     }
 }
 

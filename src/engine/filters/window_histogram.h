@@ -1,5 +1,8 @@
 // The median of a square window that moves along a row: a histogram loses one column of pixels and gains the
 // next. What `masked_median` and large windows of `median` run on.
+//
+//     WindowHistogram window(src, radius);
+//     for (int x = 0; x < src.width; ++x) out[x] = windowHistogramMedian(window, x, y);
 #pragma once
 
 #include <algorithm>
@@ -12,14 +15,20 @@ namespace tov {
 
 /// Values of a row are `step` bytes apart; the plane's width counts them.
 template <int step = 1>
-class SlidingMedian {
+class WindowHistogram {
   public:
-    SlidingMedian(Plane<const uint8_t> src, int radius)
+    WindowHistogram(Plane<const uint8_t> src, int radius)
         : src_(src), radius_(radius), rank_((2 * int64_t{radius} + 1) * (2 * int64_t{radius} + 1) / 2) {}
 
     /// The median of the (2 radius + 1)^2 pixels around (x, y), edge pixels repeated outside. Quick when the
     /// last call was for (x - 1, y).
-    uint8_t at(int x, int y) {
+    friend uint8_t windowHistogramMedian(WindowHistogram& window, int x, int y) {
+        window.moveTo(x, y);
+        return window.search();
+    }
+
+  private:
+    void moveTo(int x, int y) {
         if (y == y_ && x == x_ + 1) {
             changeColumn(x - radius_ - 1, y, -1);
             changeColumn(x + radius_, y, 1);
@@ -31,10 +40,8 @@ class SlidingMedian {
         }
         x_ = x;
         y_ = y;
-        return search();
     }
 
-  private:
     void change(uint8_t value, int by) {
         count_[value] += by;
         below_ += value < median_ ? by : 0;
