@@ -127,8 +127,7 @@ Status medianFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
             median3x3(pool, src, dst);
             break;
         case 5:
-            forTiles(pool, src.width, src.height,
-                     [&](const Tile& tile, int y) { median5x5Row(src, dst, tile, y); });
+            median5x5Net(pool, src, dst);
             break;
         default:
             slideRows(pool, src, dst, k / 2);
@@ -144,6 +143,10 @@ void median3x3(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> d
     }
     forTiles(pool, src.width, src.height,
              [&](const Tile& tile, int y) { median3x3Row(src, dst, tile, y, channels); });
+}
+
+void median5x5Net(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    forTiles(pool, src.width, src.height, [&](const Tile& tile, int y) { median5x5Row(src, dst, tile, y); });
 }
 
 void u8NeighbourPassMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {

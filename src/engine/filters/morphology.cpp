@@ -17,6 +17,9 @@ struct Rectangle {
 constexpr Rectangle kSquare3[] = {{1, 1}};
 constexpr Rectangle kSquare5[] = {{2, 2}};
 constexpr Rectangle kSquare7[] = {{3, 3}};
+constexpr Rectangle kRow5[] = {{2, 0}};
+constexpr Rectangle kRow7[] = {{3, 0}};
+constexpr Rectangle kRow9[] = {{4, 0}};
 constexpr Rectangle kCross3[] = {{1, 0}, {0, 1}};
 constexpr Rectangle kDisc5[] = {{2, 1}, {1, 2}};
 constexpr Rectangle kDisc7[] = {{3, 1}, {2, 2}, {0, 3}};
@@ -77,6 +80,11 @@ void pickPlane(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     forTiles(pool, src.width, src.height, [&](Tile tile, int y) { pickRow<Pick, shape>(src, dst, tile, y); });
 }
 
+template <class Pick, const auto& shape>
+void pickAlong(const uint8_t* src, int width, uint8_t* dst) {
+    pickPlane<Pick, shape, uint8_t>(nullptr, {src, width, 1, 0}, {dst, width, 1, 0});
+}
+
 }  // namespace
 
 using Source = Plane<const uint8_t>;
@@ -122,6 +130,13 @@ void erodeDisc7x7(QcvParallelPool* pool, Source src, Target dst) {
 void erodeDisc9x9(QcvParallelPool* pool, Source src, Target dst) {
     pickPlane<Smallest, kDisc9>(pool, src, dst);
 }
+
+void rowMax5U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Largest, kRow5>(src, width, dst); }
+void rowMax7U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Largest, kRow7>(src, width, dst); }
+void rowMax9U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Largest, kRow9>(src, width, dst); }
+void rowMin5U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Smallest, kRow5>(src, width, dst); }
+void rowMin7U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Smallest, kRow7>(src, width, dst); }
+void rowMin9U8(const uint8_t* src, int width, uint8_t* dst) { pickAlong<Smallest, kRow9>(src, width, dst); }
 
 void dilate3x3S32(QcvParallelPool* pool, Plane<const int32_t> src, Plane<int32_t> dst) {
     pickPlane<Largest, kSquare3>(pool, src, dst);

@@ -35,6 +35,14 @@ void erodeDisc5x5(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t
 void erodeDisc7x7(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 void erodeDisc9x9(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
+/// Along a single row: the largest and the smallest of the 5, 7 or 9 values around each.
+void rowMax5U8(const uint8_t* src, int width, uint8_t* dst);
+void rowMax7U8(const uint8_t* src, int width, uint8_t* dst);
+void rowMax9U8(const uint8_t* src, int width, uint8_t* dst);
+void rowMin5U8(const uint8_t* src, int width, uint8_t* dst);
+void rowMin7U8(const uint8_t* src, int width, uint8_t* dst);
+void rowMin9U8(const uint8_t* src, int width, uint8_t* dst);
+
 void dilate3x3S32(QcvParallelPool* pool, Plane<const int32_t> src, Plane<int32_t> dst);
 
 }  // namespace tov

@@ -25,9 +25,9 @@ inline constexpr auto& sgmPrepareMT2 = crossAggregateVH;
 
 /// Where the winners go.
 struct Winners {
-    Plane<int16_t> disparity;
-    Plane<int16_t> disparityCopy;   ///< the same values, for the passes that will change them
-    Plane<int16_t> rightDisparity;  ///< the right view's winners; without data they aren't searched
+    DisparityMap16 disparity;
+    DisparityMap16 disparityCopy;   ///< the same values, for the passes that will change them
+    DisparityMap16 rightDisparity;  ///< the right view's winners; without data they aren't searched
     Plane<uint16_t> uniquenessMap;  ///< 16384: the best cost is 8 % below all but its neighbours
 };
 

@@ -72,20 +72,26 @@ class Distinctiveness {
         const int begin = std::clamp(x - kSearch, kHalfBlock, last), end = std::min(x + kSearch, last);
         for (int other = begin; other < end; ++other) {
             const bool overlapsMuch = other >= x - kHalfBlock && other < x + kHalfBlock;
-            if (!overlapsMuch && blockCost(x, other, y) < threshold) return false;
+            if (overlapsMuch) continue;
+            if ((code_ ? censusBlockCost(x, other, y) : sadBlockCost(x, other, y)) < threshold) return false;
         }
         return true;
     }
 
   private:
-    int blockCost(int x, int other, int y) const {
+    int sadBlockCost(int x, int other, int y) const {
         int cost = 0;
         for (int v = y - kHalfBlock; v <= y + kHalfBlock; ++v) {
             const uint8_t *const a = mean_.row(v) + x, *const b = mean_.row(v) + other;
-            if (!code_) {
-                for (int i = -kHalfBlock; i <= kHalfBlock; ++i) cost += std::abs(a[i] - b[i]);
-                continue;
-            }
+            for (int i = -kHalfBlock; i <= kHalfBlock; ++i) cost += std::abs(a[i] - b[i]);
+        }
+        return cost;
+    }
+
+    int censusBlockCost(int x, int other, int y) const {
+        int cost = 0;
+        for (int v = y - kHalfBlock; v <= y + kHalfBlock; ++v) {
+            const uint8_t *const a = mean_.row(v) + x, *const b = mean_.row(v) + other;
             const uint32_t *const codeA = code_.row(v) + x, *const codeB = code_.row(v) + other;
             for (int i = -kHalfBlock; i <= kHalfBlock; ++i) {
                 cost += std::popcount(codeA[i] ^ codeB[i]) + (std::abs(a[i] - b[i]) >> 2);
@@ -153,7 +159,7 @@ Interval expectedInterval(const PostProcessRule& rule) {
 
 }  // namespace
 
-Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                             const Region& region, const Guide& guide, PointMatch* points, int pointCount,
                             int minDisp, int dispCount, const PostProcessRule& rule) {
     Interval range = expectedInterval(rule);

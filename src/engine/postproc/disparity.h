@@ -1,9 +1,9 @@
 // The language that the matcher and the disparity passes share: disparity values and their invalid codes,
 // the valid region of a frame, the cost volume, support arms, and the mapping between the views' columns.
 //
-// A disparity map is a Plane<int16_t> in 1/16 pixel. Disparity d at pixel x of the main (left) view means
-// that the auxiliary (right) view shows the same point at x - d. Whole disparities from minDisp to minDisp +
-// dispCount - 1 are searched; every value below 16 minDisp is a code that tells why there is no disparity.
+// A DisparityMap16 counts in 1/16 pixel. Disparity d at pixel x of the main (left) view means that the
+// auxiliary (right) view shows the same point at x - d. Whole disparities from minDisp to minDisp + dispCount
+// - 1 are searched; every value below 16 minDisp is a code that tells why there is no disparity.
 //
 // Everything here is a view: it owns nothing, and whoever makes it keeps the memory alive.
 #pragma once
@@ -16,6 +16,8 @@
 #include "engine/mat/spans.h"
 
 namespace tov {
+
+using DisparityMap16 = Plane<int16_t>;
 
 /// The largest number of whole disparities that is searched.
 inline constexpr int kMostDisparities = 128;
@@ -93,19 +95,19 @@ struct CostVolume {
     /// A full rectangle: elements from one row to the next.
     ptrdiff_t pitch = 0;
 
-    /// Or span-packed, when rowOffsets is set: only the pixels inside the spans are stored, those of row y
-    /// from element rowOffsets[y] on.
-    const int32_t* rowOffsets = nullptr;
+    /// Or span-packed, when rowCostOffsets is set: only the pixels inside the spans are stored, those of row
+    /// y from element rowCostOffsets[y] on.
+    const int32_t* rowCostOffsets = nullptr;
     const RowSpan* rowSpans = nullptr;
 
     /// The costs of pixel (x, y), which a packed volume must contain.
     T* at(int x, int y) const {
-        if (!rowOffsets) return data + y * pitch + static_cast<ptrdiff_t>(x) * dispCount;
-        return data + rowOffsets[y] + static_cast<ptrdiff_t>(x - rowSpans[y].x_begin) * dispCount;
+        if (!rowCostOffsets) return data + y * pitch + static_cast<ptrdiff_t>(x) * dispCount;
+        return data + rowCostOffsets[y] + static_cast<ptrdiff_t>(x - rowSpans[y].x_begin) * dispCount;
     }
 
     operator CostVolume<const T>() const requires(!std::is_const_v<T>) {
-        return {data, dispCount, pitch, rowOffsets, rowSpans};
+        return {data, dispCount, pitch, rowCostOffsets, rowSpans};
     }
 };
 

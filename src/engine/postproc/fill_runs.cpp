@@ -81,7 +81,7 @@ class RunFiller {
 
 }  // namespace
 
-void fillInvalidRunsMT(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<uint16_t> mark,
+void fillInvalidRunsMT(QcvParallelPool* pool, DisparityMap16 disparity, Plane<uint16_t> mark,
                        const Region& region, int minDisp, uint16_t markValue, float factor) {
     // The full rectangle counts in whole pixels.
     const RunFiller filler(minDisp, markValue, factor, !region.rowSpans);

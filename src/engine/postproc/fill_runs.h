@@ -10,7 +10,7 @@ namespace tov {
 /// disparity across them hides: about `factor` pixels per whole pixel of disparity. Their Invalid::hidden
 /// pixels get the disparity to their left, which is the background, and `markValue` in `mark`; a run at the
 /// start of a row gets the one to its right, and 2048. Other pixels and marks stay.
-void fillInvalidRunsMT(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<uint16_t> mark,
+void fillInvalidRunsMT(QcvParallelPool* pool, DisparityMap16 disparity, Plane<uint16_t> mark,
                        const Region& region, int minDisp, uint16_t markValue, float factor);
 inline constexpr auto& fillInvalidRunsMT2 = fillInvalidRunsMT;  ///< of a region with spans
 

@@ -27,7 +27,7 @@ void forPixels(Plane<T> map, const Region& region, int first, int end, Body&& bo
 
 }  // namespace
 
-void disparityHistogramFilter(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
+void disparityHistogramFilter(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
                               int minDisp, int low, int high, float fraction) {
     const auto bin = [&](int value) { return std::min((value >> 4) - minDisp, kBins - 1); };
     const WorkBands rows = splitRowsByWork(region);
@@ -56,7 +56,7 @@ void disparityHistogramFilter(QcvParallelPool* pool, Plane<int16_t> disparity, c
     });
 }
 
-void disparityClusterFilter(Plane<int16_t> disparity, const Region& region, int minDisp, int dispCount,
+void disparityClusterFilter(DisparityMap16 disparity, const Region& region, int minDisp, int dispCount,
                             float fraction) {
     const auto bin = [&](int value) {
         const int offset = value - 16 * minDisp;
@@ -82,7 +82,7 @@ void disparityClusterFilter(Plane<int16_t> disparity, const Region& region, int 
     });
 }
 
-void invalidateOutOfRangeMT(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
+void invalidateOutOfRangeMT(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
                             int minDisp, int low, int high) {
     const int16_t code = invalidCode(minDisp, Invalid::outOfRange);
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {

@@ -9,16 +9,16 @@ namespace tov {
 
 /// Gives Invalid::outOfRange to disparities outside [low, high] that are rare: with the two next to it, their
 /// whole disparity holds less than `fraction` of the map.
-void disparityHistogramFilter(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
+void disparityHistogramFilter(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
                               int minDisp, int low, int high, float fraction);
 
 /// Gives Invalid::smallCluster to disparities whose cluster, the unbroken run of used histogram bins around
 /// theirs, holds less than `fraction` of the map. 256 bins cover the dispCount disparities.
-void disparityClusterFilter(Plane<int16_t> disparity, const Region& region, int minDisp, int dispCount,
+void disparityClusterFilter(DisparityMap16 disparity, const Region& region, int minDisp, int dispCount,
                             float fraction);
 
 /// Gives Invalid::outOfRange to every disparity outside [low, high].
-void invalidateOutOfRangeMT(QcvParallelPool* pool, Plane<int16_t> disparity, const Region& region,
+void invalidateOutOfRangeMT(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
                             int minDisp, int low, int high);
 
 /// The smallest and largest disparity; 32767 and -32768 when there is none.

@@ -145,7 +145,7 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
 
 template <class T>
 Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
-                        Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map) {
+                        DisparityMap16 right, const Region& region, int minDisp, const ColumnMap& map) {
     const int width = region.width, dispCount = costs.dispCount;
     const int64_t rowSize = region.rowSpans ? int64_t{width} * dispCount : 0;
     const WorkBands rows = splitRowsByWork(region);

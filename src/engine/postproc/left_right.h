@@ -42,7 +42,7 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
 /// The right view's winners of all rows, span-packed costs or not. `mem` gives the room to unpack them.
 template <class T>
 Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
-                        Plane<int16_t> right, const Region& region, int minDisp, const ColumnMap& map);
+                        DisparityMap16 right, const Region& region, int minDisp, const ColumnMap& map);
 
 /// By the type of the costs.
 inline constexpr auto& rightDisparityWtaU8 = rightDisparityWta<uint8_t>;

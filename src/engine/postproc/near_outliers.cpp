@@ -40,7 +40,7 @@ Status markSteps(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> 
 }
 
 /// keepSteps: leaves alone what is close to a step.
-Status removeNearOutliers(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status removeNearOutliers(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                           const CrossArms& arms, const Region& region, int minDisp, int dispCount,
                           float fraction, bool keepSteps) {
     const int64_t pixels = int64_t{region.width} * region.height;
@@ -101,13 +101,13 @@ void levelMaskU8MT(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uin
     });
 }
 
-Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                                  const CrossArms& arms, const Region& region, int minDisp, int dispCount,
                                  float fraction) {
     return removeNearOutliers(pool, mem, disparity, arms, region, minDisp, dispCount, fraction, false);
 }
 
-Status disparityPercentileMaskedDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status disparityPercentileMaskedDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                                        const CrossArms& arms, const Region& region, int minDisp,
                                        int dispCount, float fraction) {
     return removeNearOutliers(pool, mem, disparity, arms, region, minDisp, dispCount, fraction, true);

@@ -6,7 +6,7 @@
 
 namespace tov {
 
-Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                         const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
     Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
     if (!islands) return Status::noMemory;
@@ -27,7 +27,7 @@ Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t>
     return Status::ok;
 }
 
-Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
+Status speckleFilter(PlatMemHandle mem, DisparityMap16 disparity, const Region& region,
                      const SpeckleRule& rule, const Margins& margins) {
     Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
     if (!islands) return Status::noMemory;

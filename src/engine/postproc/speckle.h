@@ -23,10 +23,10 @@ struct SpeckleGate {
 
 /// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
 /// inside is removed.
-Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                         const Region& region, const SpeckleRule& rule, const SpeckleGate& gate);
 /// The same without a gate.
-inline Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<int16_t> disparity,
+inline Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
                               const Region& region, const SpeckleRule& rule) {
     return speckleFilterMT2(pool, mem, disparity, region, rule, {});
 }
@@ -38,7 +38,7 @@ struct Margins {
 
 /// Removes what islands have within the margins. On a region with spans the left and right margins run along
 /// each row's span, and those at the top and bottom don't count.
-Status speckleFilter(PlatMemHandle mem, Plane<int16_t> disparity, const Region& region,
+Status speckleFilter(PlatMemHandle mem, DisparityMap16 disparity, const Region& region,
                      const SpeckleRule& rule, const Margins& margins);
 
 /// Of regions with spans.

@@ -20,7 +20,7 @@ int16_t refined(int disparity, const T* costs, int dispCount, int minDisp) {
 }  // namespace
 
 template <class T>
-void subpixelRefine(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<int16_t> disparity2,
+void subpixelRefine(QcvParallelPool* pool, DisparityMap16 disparity, DisparityMap16 disparity2,
                     const CostVolume<const T>& costs, const Region& region, int minDisp) {
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {

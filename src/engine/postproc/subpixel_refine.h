@@ -10,7 +10,7 @@ namespace tov {
 /// Refines the disparities of two maps, of which the second is the first after some passes, by the costs that
 /// both come from. Codes stay, and so does what the second map holds where the first has a code.
 template <class T>
-void subpixelRefine(QcvParallelPool* pool, Plane<int16_t> disparity, Plane<int16_t> disparity2,
+void subpixelRefine(QcvParallelPool* pool, DisparityMap16 disparity, DisparityMap16 disparity2,
                     const CostVolume<const T>& costs, const Region& region, int minDisp);
 
 /// On whole frames, and on what spans leave of them.

@@ -9,7 +9,7 @@
 namespace tov {
 
 template <class T>
-Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, Plane<int16_t> disparity,
+Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 disparity,
                 Plane<uint16_t> confidence, const Region& region, int minDisp) {
     if (costs.dispCount > kMostCosts) return Status::invalid;
     const int16_t outside = invalidCode(minDisp, Invalid::outsideRegion);

@@ -16,7 +16,7 @@ namespace tov {
 /// the disparity is minDisp + dispCount, one more than any that is searched. Outside `region` the maps hold
 /// Invalid::outsideRegion and 0. Invalid, with nothing written, for more than 256 disparities.
 template <class T>
-Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, Plane<int16_t> disparity,
+Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 disparity,
                 Plane<uint16_t> confidence, const Region& region, int minDisp);
 
 inline constexpr auto& wtaIntSpansU8MT = wtaWhole<uint8_t>;

@@ -46,6 +46,17 @@ void linkDimension(HashedBilateralGrid& grid, int d) {
     }
 }
 
+void buildHashedBlurMatrix(QcvParallelPool* pool, HashedBilateralGrid& grid) {
+    for (auto& links : grid.links) std::fill(links.to, std::end(links.to), grid.vertexCount);
+    forBands(pool, kDimensions, {kDimensions}, [&](int d, int, int) { linkDimension(grid, d); });
+}
+
+/// Joins two ascending lists without doubles into one. Returns its length.
+int64_t mergeHashedHalves(const uint64_t* first, const uint64_t* firstEnd, const uint64_t* second,
+                          const uint64_t* secondEnd, uint64_t* merged) {
+    return std::set_union(first, firstEnd, second, secondEnd, merged) - merged;
+}
+
 /// Fills `vertices` with the hashes that occur, ascending. Reorders `hashes`.
 Status uniqueHashedVertices(QcvParallelPool* pool, const Buf<uint64_t>& hashes, Buf<uint64_t>& vertices,
                             int32_t& count) {
@@ -60,9 +71,21 @@ Status uniqueHashedVertices(QcvParallelPool* pool, const Buf<uint64_t>& hashes, 
     });
     vertices = Buf<uint64_t>::alloc((ends[0] - first) + (ends[1] - middle));
     if (!vertices) return Status::noMemory;
-    count = static_cast<int32_t>(std::set_union(first, ends[0], middle, ends[1], vertices.begin()) -
-                                 vertices.begin());
+    count = static_cast<int32_t>(mergeHashedHalves(first, ends[0], middle, ends[1], vertices.begin()));
     return Status::ok;
+}
+
+/// Finds the vertex of each pixel from the hashes of all.
+void assignHashedVertices(QcvParallelPool* pool, const Buf<uint64_t>& ofPixel, HashedBilateralGrid& grid) {
+    const uint64_t *const vertices = grid.hashes.begin(), *const end = vertices + grid.vertexCount;
+    forEachRow(pool, grid.height, [&](int y) {
+        const int64_t begin = int64_t{y} * grid.width;
+        for (int64_t i = begin; i < begin + grid.width; ++i)
+            grid.vertexOfPixel[i] =
+                i > begin && ofPixel[i] == ofPixel[i - 1]
+                    ? grid.vertexOfPixel[i - 1]
+                    : static_cast<int32_t>(std::lower_bound(vertices, end, ofPixel[i]) - vertices);
+    });
 }
 
 }  // namespace
@@ -91,18 +114,8 @@ Status buildHashedGrid(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<c
     TOV_TRY(uniqueHashedVertices(pool, sorted, grid.hashes, grid.vertexCount));
     grid.links = Buf<BilateralGrid::Links>::alloc(grid.vertexCount);
     if (!grid.links) return Status::noMemory;
-    const uint64_t *const vertices = grid.hashes.begin(), *const end = vertices + grid.vertexCount;
-    for (auto& links : grid.links) std::fill(links.to, std::end(links.to), grid.vertexCount);
-    for (int d = 0; d < kDimensions; ++d) linkDimension(grid, d);
-
-    forEachRow(pool, luma.height, [&](int y) {
-        const int64_t begin = int64_t{y} * luma.width;
-        for (int64_t i = begin; i < begin + luma.width; ++i)
-            grid.vertexOfPixel[i] =
-                i > begin && ofPixel[i] == ofPixel[i - 1]
-                    ? grid.vertexOfPixel[i - 1]
-                    : static_cast<int32_t>(std::lower_bound(vertices, end, ofPixel[i]) - vertices);
-    });
+    buildHashedBlurMatrix(pool, grid);
+    assignHashedVertices(pool, ofPixel, grid);
     return Status::ok;
 }
 

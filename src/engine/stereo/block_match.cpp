@@ -146,9 +146,9 @@ void blockMatchRow(const MatchRun& run, Window& window, Range span, const RowOut
 Status blockMatchDisparityMT(MatchRun& run) {
     const int width = run.work.width, height = run.work.height, numD = run.params.numD;
     Buf<uint8_t> costMemory;
-    Buf<int32_t> rowOffsets;
+    Buf<int32_t> rowCostOffsets;
     CostVolume<uint8_t> costs;
-    TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
     ImageMat gradient;
     if (!matTryCreate(gradient, height, width, kU8)) return Status::noMemory;
     sobelClipPrefilterMT(run.pool, run.mainSmooth.plane(), gradient.plane(), run.region, kFlat);

@@ -11,10 +11,10 @@ namespace tov {
 Status matchLocally(MatchRun& run) {
     const int minD = run.params.minD, numD = run.params.numD;
     Buf<uint8_t> costMemory, armMemory, floorMemory;
-    Buf<int32_t> rowOffsets;
+    Buf<int32_t> rowCostOffsets;
     CostVolume<uint8_t> costs;
     CrossArms arms, raised;
-    TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
     TOV_TRY(run.makeArms(floorMemory, raised));
     if (run.region.rowSpans)

@@ -78,13 +78,13 @@ Status MatchRun::prepare() {
     return convertInputPair(*this);
 }
 
-Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowOffsets, CostVolume<uint8_t>& volume) {
+Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowCostOffsets, CostVolume<uint8_t>& volume) {
     volume = {nullptr, params.numD, ptrdiff_t{work.width} * params.numD};
     if (region.rowSpans) {
-        rowOffsets = Buf<int32_t>::alloc(work.height);
-        if (!rowOffsets) return Status::noMemory;
-        packVolumeRows(work.height, region.rowSpans, params.numD, rowOffsets.data());
-        volume.rowOffsets = rowOffsets.data();
+        rowCostOffsets = Buf<int32_t>::alloc(work.height);
+        if (!rowCostOffsets) return Status::noMemory;
+        packVolumeRows(work.height, region.rowSpans, params.numD, rowCostOffsets.data());
+        volume.rowCostOffsets = rowCostOffsets.data();
         volume.rowSpans = region.rowSpans;
     }
     data = Buf<uint8_t>::alloc(volumeSize());

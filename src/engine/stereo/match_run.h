@@ -34,7 +34,7 @@ struct MatchRun {
 
     Status prepare();
     /// Costs of all working pixels; the volume is made here.
-    Status costs(Buf<uint8_t>& memory, Buf<int32_t>& rowOffsets, CostVolume<uint8_t>& volume);
+    Status costs(Buf<uint8_t>& memory, Buf<int32_t>& rowCostOffsets, CostVolume<uint8_t>& volume);
     Status makeArms(Buf<uint8_t>& memory, CrossArms& arms) const;
     /// The support regions and the texture map.
     Status support(Buf<uint8_t>& memory, CrossArms& arms);
@@ -47,7 +47,7 @@ struct MatchRun {
     /// The layout of a second volume beside `like`.
     template <class T>
     static CostVolume<T> volumeLike(const CostVolume<uint8_t>& like, T* data) {
-        return {data, like.dispCount, like.pitch, like.rowOffsets, like.rowSpans};
+        return {data, like.dispCount, like.pitch, like.rowCostOffsets, like.rowSpans};
     }
     int64_t volumeSize() const;
 };

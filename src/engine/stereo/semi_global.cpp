@@ -94,16 +94,16 @@ Status matchSemiGlobal(MatchRun& run) {
     PriorGuide prior;
     TOV_TRY(prior.build(run));
     Buf<uint8_t> costMemory, armMemory;
-    Buf<int32_t> rowOffsets;
+    Buf<int32_t> rowCostOffsets;
     CostVolume<uint8_t> costs;
     CrossArms arms;
-    TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
     prior.disparityWeightBanded(run, costs);
     TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
     if (prior.disparityMaskMean(run)) {
         costMemory = {};  // before the same is made again
-        TOV_TRY(run.costs(costMemory, rowOffsets, costs));
+        TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
         TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
     }
     TOV_TRY(prior.refine(run));

@@ -68,6 +68,11 @@ TEST(MedianFilter, EqualsTheMedianForEveryWindow) {
     }
 }
 
+TEST(Median5x5, TakesPlanesOfAnySize) {
+    for (const test::Size s : test::kTrickySizes)
+        expectMedians(median5x5Net, s, 256, [](auto src, int x, int y) { return window(src, x, y, 2); });
+}
+
 // A network of exchanges that finds the median of every pattern of two values finds every median. The order
 // within a column doesn't matter, as columns are sorted first.
 TEST(MedianFilter, FindsTheMedianOfEveryPatternOfTwoValues) {
@@ -99,18 +104,20 @@ TEST(MedianFilter, RefusesWindowsWithoutACentreOrTooLarge) {
 
 TEST(Median3x3, KeepsInterleavedChannelsApart) {
     for (const int channels : {2, 3, 4, 6}) {
-        expectMedians([&](auto... planes) { median3x3(planes..., channels); }, {33 * channels, 9}, 256,
-                      [&](auto src, int x, int y) {
-                          std::vector<uint8_t> all;
-                          for (int j = -1; j <= 1; ++j) {
-                              for (int i = -1; i <= 1; ++i) {
-                                  const int pixel = std::clamp(x / channels + i, 0, 32);
-                                  all.push_back(src.at(pixel * channels + x % channels,
-                                                       std::clamp(y + j, 0, src.height - 1)));
-                              }
-                          }
-                          return all;
-                      });
+        const auto filter = [&](auto... planes) {
+            channels == 2 ? median3x3Interleaved2(planes...) : median3x3MultiChannel(planes..., channels);
+        };
+        expectMedians(filter, {33 * channels, 9}, 256, [&](auto src, int x, int y) {
+            std::vector<uint8_t> all;
+            for (int j = -1; j <= 1; ++j) {
+                for (int i = -1; i <= 1; ++i) {
+                    const int pixel = std::clamp(x / channels + i, 0, 32);
+                    all.push_back(
+                        src.at(pixel * channels + x % channels, std::clamp(y + j, 0, src.height - 1)));
+                }
+            }
+            return all;
+        });
     }
 }
 

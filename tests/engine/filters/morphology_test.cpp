@@ -73,6 +73,25 @@ TEST(Morphology, EqualsTheNeighbourhoodsExtremeAtEverySize) {
     }
 }
 
+TEST(Morphology, WorksAlongSingleRows) {
+    const struct {
+        void (*run)(const uint8_t*, int, uint8_t*);
+        bool largest;
+        int width;
+    } cases[] = {{rowMax5U8, true, 5},  {rowMax7U8, true, 7},  {rowMax9U8, true, 9},
+                 {rowMin5U8, false, 5}, {rowMin7U8, false, 7}, {rowMin9U8, false, 9}};
+    for (const auto& c : cases) {
+        for (const int width : {1, 3, 8, 67, 1030}) {
+            GuardedPlane<uint8_t> src(width, 1, 1), dst(width, 1, 2);
+            c.run(src.plane().data, width, dst.plane().data);
+            for (int x = 0; x < width; ++x) {
+                ASSERT_EQ(dst.plane().at(x, 0), plainPick(src.view(), x, 0, {c.width}, c.largest))
+                    << c.width << " of " << width << ", at " << x;
+            }
+        }
+    }
+}
+
 TEST(Morphology, ComparesSignedNumbers) {
     for (const test::Size s : test::kTrickySizes) {
         GuardedPlane<int32_t> src(s.width, s.height, 1), dst(s.width, s.height, 2);

@@ -17,7 +17,7 @@ struct Like {
 
     explicit Like(const CostVolume<const uint8_t>& costs, const Region& region)
         : data(static_cast<size_t>(region.width * region.height * costs.dispCount), T{7}),
-          view{data.data(), costs.dispCount, costs.pitch, costs.rowOffsets, costs.rowSpans} {}
+          view{data.data(), costs.dispCount, costs.pitch, costs.rowCostOffsets, costs.rowSpans} {}
     Like(const Like&) = delete;
 };
 

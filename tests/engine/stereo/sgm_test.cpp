@@ -83,7 +83,7 @@ void expectPlainSums(const RowSpan* spans, int count, const CostScale& scale) {
     for (QcvParallelPool* pool :
          {static_cast<QcvParallelPool*>(nullptr), static_cast<QcvParallelPool*>(workers)}) {
         std::vector<Sum> memory(c.costs.size());
-        const CostVolume<Sum> sums{memory.data(), count, c.view.pitch, c.view.rowOffsets, spans};
+        const CostVolume<Sum> sums{memory.data(), count, c.view.pitch, c.view.rowCostOffsets, spans};
         std::atomic<int> rows{0};
         ASSERT_EQ(sgmAggregateCostsVariantMT2(pool, paths, kHeight, sums, [&](int) { ++rows; }), Status::ok);
         EXPECT_EQ(rows, kHeight);
@@ -120,7 +120,7 @@ TEST(SemiGlobal, WidePathsHoldAnyCost) {
          {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(notched)}) {
         const Costs c(spans, 19, scale);
         std::vector<int16_t> memory(c.costs.size());
-        const CostVolume<int16_t> sums{memory.data(), 19, c.view.pitch, c.view.rowOffsets, spans};
+        const CostVolume<int16_t> sums{memory.data(), 19, c.view.pitch, c.view.rowCostOffsets, spans};
         ASSERT_EQ(sgmBasicAggregateMT(workers, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region,
                                       scale, sums),
                   Status::ok);
