@@ -42,6 +42,20 @@ TEST(Lifecycle, GivesEverythingBackWhenItCannotStart) {
     }
 }
 
+TEST(Lifecycle, HasNoEnginesForHandsHairAndPets) {
+    TovZvkContext c;
+    for (const auto init : {TOVZVK_InitDeepHandSegmentationEngine, TOVZVK_InitDeepPortraitMattingEngine,
+                            TOVZVK_InitDeepPetSegmentationEngine}) {
+        EXPECT_EQ(init(&c), TOV_UNSUPPORTED);
+        EXPECT_EQ(init(nullptr), TOV_INVALID);
+    }
+    // Hosts may name models for them all the same.
+    for (const auto set : {TOVZVK_SetDeepHandSegmentationModel, TOVZVK_SetDeepPortraitMattingModel}) {
+        EXPECT_EQ(set(&c, 7), TOV_OK);
+        EXPECT_EQ(set(nullptr, 7), TOV_INVALID);
+    }
+}
+
 TEST(Lifecycle, DefaultParameters) {
     DisparityInputInfo info;
     ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);

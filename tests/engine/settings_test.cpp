@@ -42,6 +42,64 @@ TEST(Settings, KeepToTheirRanges) {
     EXPECT_EQ(TOVZVK_GetAbsDispDiffOfDepthMap(nullptr), 2.0f);
 }
 
+/// One number each, the others at values that are accepted.
+TEST(Settings, StoreWhatIsWithinTheirLimits) {
+    using Context = TovZvkContext;
+    constexpr int64_t kFlag = -1;  // any number but 0 switches on
+    const struct {
+        const char* what;
+        int64_t low, high;
+        int32_t (*set)(Context*, int64_t);
+        double (*stored)(const Context&);
+    } cases[] = {
+#define TOV_SETTING(low, high, call, field)                                                                 \
+    {                                                                                                       \
+#call, low, high,                                                                                   \
+            [](Context * c,                                                                                 \
+               int64_t x) -> int32_t { return call; },                                                      \
+                                                    [](const Context& c)                                    \
+                                                         -> double { return static_cast<double>(c.field); } \
+    }
+        TOV_SETTING(1, 16, TOVZVK_SetForegroundBlurScale(c, int32_t(x)), refocus.foregroundBlurScale),
+        TOV_SETTING(1, 10, TOVZVK_SetMaxForegroundBlurScale(c, int32_t(x)), refocus.maxForegroundBlurScale),
+        TOV_SETTING(0, 5, TOVZVK_SetAddNoiseParam(c, uint32_t(x), 1), refocus.addNoiseThreshold),
+        TOV_SETTING(0, 5, TOVZVK_SetAddNoiseParam(c, 1, uint32_t(x)), refocus.addNoiseRadius),
+        TOV_SETTING(0, 400, TOVZVK_SetSpotSharpenParam(c, uint32_t(x), 1), refocus.spotSharpenStrength),
+        TOV_SETTING(0, 3, TOVZVK_SetSpotSharpenParam(c, 1, uint32_t(x)), refocus.spotSharpenMode),
+        TOV_SETTING(0, 3, TOVZVK_SetVyrBokehDegree(c, uint32_t(x)), refocus.vyrBokehDegree),
+        TOV_SETTING(0, 30, TOVZVK_SetVyrBokehStateParam(c, uint32_t(x), 1, 1),
+                    refocus.vyrBokehStateParams[0]),
+        TOV_SETTING(0, 100, TOVZVK_SetVyrBokehStateParam(c, 1, uint32_t(x), 1),
+                    refocus.vyrBokehStateParams[1]),
+        TOV_SETTING(0, 5, TOVZVK_SetVyrBokehStateParam(c, 1, 1, uint32_t(x)), refocus.vyrBokehStateParams[2]),
+        TOV_SETTING(0, 100, TOVZVK_SetDepthLowBlurIntensity(c, uint32_t(x)), depthLowBlurIntensity),
+        TOV_SETTING(5, 30, TOVZVK_SetDepthLowFaceParma(c, 10, int32_t(x)), depthLowFace[1]),
+        TOV_SETTING(0, 2, TOVZVK_SetDepthCamDepthUsageState(c, uint32_t(x)), depthCam.usageState),
+        TOV_SETTING(kFlag, 1, TOVZVK_SetbAntiHighAngleShot(c, x), bAntiHighAngleShot),
+        TOV_SETTING(kFlag, 1, TOVZVK_SetbKeepPorDepthConsistentBySeg(c, x), bKeepPorDepthConsistentBySeg),
+        TOV_SETTING(kFlag, 1, TOVZVK_SetbRemoveBokehStairArtifact(c, x), refocus.removeBokehStairArtifact),
+#undef TOV_SETTING
+    };
+    for (const auto& x : cases) {
+        SCOPED_TRACE(x.what);
+        Context c;
+        EXPECT_EQ(x.set(nullptr, x.high), TOV_INVALID);
+        if (x.low == kFlag) {
+            for (const int64_t on : {0, 2, -1}) {
+                EXPECT_EQ(x.set(&c, on), 0);
+                EXPECT_EQ(x.stored(c), on != 0);
+            }
+            continue;
+        }
+        EXPECT_EQ(x.set(&c, x.low), 0);
+        EXPECT_EQ(x.stored(c), static_cast<double>(x.low));
+        EXPECT_EQ(x.set(&c, x.high), 0);
+        EXPECT_EQ(x.set(&c, x.high + 1), TOV_INVALID);
+        EXPECT_EQ(x.set(&c, x.low - 1), TOV_INVALID);
+        EXPECT_EQ(x.stored(c), static_cast<double>(x.high));
+    }
+}
+
 /// Callers go on with what a function has written, unless its status says that it hasn't.
 TEST(Requests, SayWhatArgumentsCannotBeUsed) {
     TovZvkContext* c = nullptr;

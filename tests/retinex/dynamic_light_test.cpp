@@ -102,6 +102,19 @@ TEST(DynamicLight, WritesOnlyPixelsWhateverTheSizeAndThreads) {
     }
 }
 
+TEST(DynamicLight, ByColoursItAlsoStretchesADullRange) {
+    Picture byLuma(KDL_NV21, 160, 120), byColours(KDL_NV21, 160, 120);
+    const auto haze = [](int x, int) { return Yuv{40 + x / 2, 128, 128}; };
+    byLuma.fill(haze);
+    byColours.fill(haze);
+    const _tag_KDL_PARAM param = plain();
+    ASSERT_EQ(enhance(byLuma, param), 0);
+    ASSERT_EQ(KDL_ImageDynamiclightEx(nullptr, nullptr, &byColours.record, &param, nullptr, nullptr, nullptr),
+              0);
+    const auto range = [](Picture& p) { return p.at(156, 60).y - p.at(4, 60).y; };
+    EXPECT_GT(range(byColours), 1.5 * range(byLuma));
+}
+
 TEST(DynamicLight, BrightensColoursWithoutChangingThem) {
     Picture picture(KDL_BGR24, 61, 45);
     picture.fill([](int x, int) { return Yuv{20 + x / 6, 40 + x / 3, 30 + x / 4}; });

@@ -365,6 +365,12 @@ TEST(EveryPair, BlocksWithoutGapsAreTheSame) {
     ASSERT_EQ(qcvColorYUYVtoNV12u8(yuyv.planes[0].data(), out.data(), width, height), 0);
     EXPECT_EQ(out, joined(nv12, 1000));
 
+    Picture rgb = picture(TOV_RGB888), bgr = picture(TOV_BGR888);
+    convertPlainly(rgb, bgr, 0);
+    std::vector<uint8_t> swapped(bgr.planes[0].size());
+    ASSERT_EQ(qcvColorRGB888toBGR888u8(rgb.planes[0].data(), swapped.data(), width, height), 0);
+    EXPECT_EQ(swapped, bgr.planes[0]);
+
     // Three whole rows of chroma for seven of luma; the last one is used twice.
     Picture yv12(TOV_YV12, width, height - 1, 1, 0);
     Picture even(TOV_NV21, width, height - 1, 2, 0);
