@@ -100,6 +100,18 @@ TEST(Settings, StoreWhatIsWithinTheirLimits) {
     }
 }
 
+TEST(Settings, TellWhatTheLastRenderingFound) {
+    TovZvkContext c;
+    c.vyrBokehState = 1;
+    c.vyrBokehStateValues = {60, 3};
+    int32_t area = 0, count = 0;
+    EXPECT_EQ(TOVZVK_GetVyrBokehState(&c), 1);
+    ASSERT_EQ(TOVZVK_GetVyrBokehStateValues(&c, &area, &count), 0);
+    EXPECT_EQ(area, 60);
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(TOVZVK_GetVyrBokehState(nullptr), 2);
+}
+
 /// Callers go on with what a function has written, unless its status says that it hasn't.
 TEST(Requests, SayWhatArgumentsCannotBeUsed) {
     TovZvkContext* c = nullptr;
@@ -137,6 +149,9 @@ TEST(Requests, SayWhatArgumentsCannotBeUsed) {
         {"no picture before", TOVZVK_GetDepthMaskAfterRefocus(c, &image)},
         {"nothing to resize", TOVZVK_ImageResizeCubic2X(c, nullptr, &gray)},
         {"no map", TOVZVK_LoadDisparityMap(c, nullptr)},
+        {"no focus rectangle", TOVZVK_SetFocusRect(c, nullptr)},
+        {"three calibration values", TOVZVK_SetDepthCamDynamicCalibData(c, blob, 3)},
+        {"nowhere to count lights", TOVZVK_GetVyrBokehStateValues(c, nullptr, &threshold)},
     };
     for (const auto& x : cases) EXPECT_EQ(x.status, TOV_INVALID) << x.what;
     TOVZVK_Uninit(&c);
