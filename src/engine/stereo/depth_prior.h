@@ -7,6 +7,9 @@
 
 namespace tov {
 
+struct MatcherPriorRecord;
+using MatchingPriorInput = MatcherPriorRecord;  ///< as the matching stage calls it
+
 struct MatcherPriorRecord {
     /// All of one size, which covers the main frame.
     Plane<const uint8_t> depthPlane;       ///< mm / 32; 0 is no depth

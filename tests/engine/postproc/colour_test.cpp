@@ -37,6 +37,24 @@ TEST(MatcherColour, FillsOddEdgesToo) {
     }
 }
 
+TEST(MatcherColour, TakesAPairForEveryPixelToo) {
+    test::Pool pool;
+    GuardedPlane<uint8_t> luma(67, 23, 1);
+    GuardedPlane<ChromaPair> chroma(67, 23, 2);
+    GuardedPlane<Bgr> bgr(67, 23, 3);
+    colourConvertMT(pool, luma, chroma, bgr);
+    for (int y = 0; y < 23; ++y) {
+        for (int x = 0; x < 67; ++x) {
+            const int l = luma.plane().at(x, y), u = chroma.plane().at(x, y).u, v = chroma.plane().at(x, y).v;
+            for (const Bgr p : {bgr.plane().at(x, y), yuvToRgbPixel(l, u, v)}) {
+                ASSERT_EQ(p.b, q14(16384 * l + 29049 * (u - 128))) << x << ", " << y;
+                ASSERT_EQ(p.g, q14(16384 * l - 5636 * (u - 128) - 11698 * (v - 128))) << x << ", " << y;
+                ASSERT_EQ(p.r, q14(16384 * l + 22987 * (v - 128))) << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST(MatcherColour, BecomesGray) {
     test::Pool pool;
     for (const test::Size s : test::kTrickySizes) {

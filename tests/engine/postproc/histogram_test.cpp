@@ -95,6 +95,27 @@ TEST(Range, KeepsItsEndsAndAllCodes) {
     EXPECT_EQ(max, 300);
 }
 
+TEST(Range, CountsInsideSpansOnly) {
+    Row row{{16, 700, 32, 48, 900, 160}};
+    const RowSpan span{2, 4};
+    const Region inSpan{6, 1, &span};
+    int min = 0, max = 0;
+    disparityMinMaxInSpans(row.plane(), inSpan, 0, &min, &max);
+    EXPECT_EQ((std::vector{min, max}), (std::vector{32, 48}));
+    invalidateOutOfRangeMT2(nullptr, row.plane(), inSpan, 0, 40, 50);
+    EXPECT_EQ(row.values, (std::vector<int16_t>{16, 700, -96, 48, 900, 160}));
+    // One of two disparities is a cluster of less than 0.8 of them.
+    disparityClusterFilter(row.plane(), inSpan, 0, 128, 0.8f);
+    EXPECT_EQ(row.at(3), 48);
+    row.values[2] = 1600;
+    disparityClusterFilter(row.plane(), inSpan, 0, 128, 0.8f);
+    EXPECT_EQ(row.values, (std::vector<int16_t>{16, 700, -112, -112, 900, 160}));
+
+    const uint8_t levels[] = {1, 9, 20, 30, 200, 0};
+    nonzeroPercentilesInSpansU8({levels, 6, 1, 0}, inSpan, 10, &min, &max);
+    EXPECT_EQ((std::vector{min, max}), (std::vector{20, 30}));
+}
+
 TEST(NonzeroPercentiles, SkipTheExtremesAndZero) {
     std::vector<uint8_t> levels(1000, 0);
     const auto percentiles = [&] {

@@ -1,6 +1,7 @@
 // The passes that prepare images for matching.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "engine/postproc/census.h"
 #include "engine/postproc/gradient.h"
@@ -42,7 +43,10 @@ TEST(PyrDown, WeighsFiveByFivePixels) {
         for (const test::Size s : test::kTrickySizes) {
             const int width = (s.width + 1) / 2, height = (s.height + 1) / 2;
             GuardedPlane<uint8_t> src(s.width * channels, s.height), dst(width * channels, height, 2);
-            ASSERT_EQ(pyrDownMT(pool, src, dst, channels), Status::ok);
+            const Status status = channels == 1
+                                      ? pyrDownMT(pool, src, dst, 1)
+                                      : pyrDownMT2(pool, src.view().as<const Bgr>(), dst.plane().as<Bgr>());
+            ASSERT_EQ(status, Status::ok);
             for (int y = 0; y < height; ++y) {
                 for (int i = 0; i < width * channels; ++i) {
                     const int x = i / channels, channel = i % channels;
@@ -81,12 +85,12 @@ TEST(Sobel, CoversEveryRowAndClipsInsideTheRegion) {
     }
     GuardedPlane<int16_t> slopes(67, 23, 2);
     sobelXMT(pool, src, slopes);
-    for (const Region& region :
-         {Region{67, 23}, oval.region, Region{67, 11, oval.rows.data(), nullptr, list.data()}}) {
+    for (const Region& region : {Region{67, 23}, oval.region, Region{67, 11, nullptr, nullptr, list.data()},
+                                 Region{67, 11, oval.rows.data(), nullptr, list.data()}}) {
         GuardedPlane<uint8_t> dst(67, region.height, 2);
-        const auto prefilter = region.rowList    ? sobelClipPrefilterSpansMT
-                               : region.rowSpans ? sobelClipPrefilterMT
-                                                 : rowFilterMT;
+        const auto prefilter = region.rowSpans
+                                   ? (region.rowList ? sobelClipPrefilterSpansMT : sobelClipPrefilterMT)
+                                   : (region.rowList ? sobelClipPrefilterRowListMT : rowFilterMT);
         prefilter(pool, src, dst, region, 31);
         for (int y = 0; y < region.height; ++y) {
             const int source = region.sourceRow(y);
@@ -155,10 +159,10 @@ struct Codes {
         const auto at = [](auto plane) { return plane.window(4, 4, 1, 1); };
         const auto out = [](uint32_t& code) { return Plane<uint32_t>{&code, 1, 1, 4}; };
         const Region pixel{1, 1};
-        censusTransformMT(nullptr, at(image.view()), out(one), pixel);
-        censusTransformDualMT(nullptr, at(image.view()), out(upper), out(lower), pixel);
-        censusGradientSignMT(nullptr, at(image.view()), at(gradient.view()), at(mean.view()), out(signUpper),
-                             out(signLower), pixel);
+        censusTransformMT2(nullptr, at(image.view()), out(one), pixel);
+        censusTransformDualMT2(nullptr, at(image.view()), out(upper), out(lower), pixel);
+        censusGradientSignMT2(nullptr, at(image.view()), at(gradient.view()), at(mean.view()), out(signUpper),
+                              out(signLower), pixel);
     }
 };
 
@@ -203,18 +207,39 @@ TEST(Census, IgnoresBrightnessAndWritesOnlyTheRegion) {
         }
     }
     const auto inner = [](GuardedPlane<uint8_t>& p) { return p.view().window(3, 4, kWidth, kHeight); };
+    GuardedPlane<int16_t> gradient(kWidth + 6, kHeight + 8), mean(kWidth + 6, kHeight + 8);
+    const auto gradients = [&](GuardedPlane<int16_t>& p) { return p.view().window(3, 4, kWidth, kHeight); };
     const test::Oval oval(kWidth, kHeight);
     test::Pool pool;
-    GuardedPlane<uint32_t> a(kWidth, kHeight, 1), b(kWidth, kHeight, 2), inSpans(kWidth, kHeight, 3),
-        other(kWidth, kHeight, 4);
-    censusTransformDualMT(pool, inner(image), a, b, {kWidth, kHeight});
-    const auto before = inSpans.pixels();
-    censusTransformDualMT(pool, inner(brighter), inSpans, other, oval.region);
-    for (int y = 0; y < kHeight; ++y) {
-        for (int x = 0; x < kWidth; ++x) {
-            const bool inside = oval.region.span(y).contains(x);
-            ASSERT_EQ(inSpans.plane().at(x, y),
-                      inside ? a.plane().at(x, y) : before[static_cast<size_t>(y * kWidth + x)]);
+    using Source = Plane<const uint8_t>;
+    using Map = Plane<uint32_t>;
+    const struct {
+        std::function<void(Source, Map, Map, const Region&)> whole, inSpans;
+    } cases[] = {
+        {[&](Source p, Map a, Map, const Region& r) { censusTransformFullMT(pool, p, a, r); },
+         [&](Source p, Map a, Map, const Region& r) { censusTransformRowSpansMT(pool, p, a, r); }},
+        {[&](Source p, Map a, Map b, const Region& r) { censusTransformDualMT2(pool, p, a, b, r); },
+         [&](Source p, Map a, Map b, const Region& r) { censusTransformDualMT(pool, p, a, b, r); }},
+        {[&](Source p, Map a, Map b, const Region& r) {
+             censusGradientSignMT2(pool, p, gradients(gradient), gradients(mean), a, b, r);
+         },
+         [&](Source p, Map a, Map b, const Region& r) {
+             censusTransformDualSpansMT(pool, p, gradients(gradient), gradients(mean), a, b, r);
+         }},
+    };
+    for (const auto& c : cases) {
+        GuardedPlane<uint32_t> a(kWidth, kHeight, 1), b(kWidth, kHeight, 2), inSpans(kWidth, kHeight, 3),
+            other(kWidth, kHeight, 4);
+        c.whole(inner(image), a, b, {kWidth, kHeight});
+        const auto before = inSpans.pixels();
+        c.inSpans(inner(brighter), inSpans, other, oval.region);
+        for (int y = 0; y < kHeight; ++y) {
+            for (int x = 0; x < kWidth; ++x) {
+                const bool inside = oval.region.span(y).contains(x);
+                ASSERT_EQ(inSpans.plane().at(x, y),
+                          inside ? a.plane().at(x, y) : before[static_cast<size_t>(y * kWidth + x)])
+                    << &c - cases << ": " << x << ", " << y;
+            }
         }
     }
 }

@@ -63,6 +63,19 @@ TEST(LeftRightCheck, FindsTheStripThatASquareHidesAndFillingGivesItTheBackground
     }
 }
 
+TEST(LeftRightCheck, LooksInsideSpansOnly) {
+    Scene scene;
+    const Columns columns(kWidth, 1);
+    std::vector<RowSpan> spans(kHeight, {50, 70});
+    spans[3] = {};
+    leftRightCheckSpansMT(nullptr, scene.left, scene.right, scene.left, {kWidth, kHeight, spans.data()}, 0,
+                          32, 1, columns);
+    for (int x = 0; x < kWidth; ++x) {
+        EXPECT_EQ(scene.left.plane().at(x, 2) == invalidCode(0, Invalid::hidden), 50 <= x && x < kBegin) << x;
+        EXPECT_GT(scene.left.plane().at(x, 3), 0) << x;
+    }
+}
+
 TEST(LeftRightCheck, TellsPixelsThatAreSeenFromHiddenOnes) {
     const Columns columns(8, 1);
     const int16_t left[] = {80, 80, 80, 80, 48, 48, 80, 48};
@@ -96,6 +109,22 @@ std::vector<int16_t> plainRight(const std::vector<T>& costs, Range seen, int wid
     return right;
 }
 
+/// The searches by the type of the costs.
+template <class T>
+struct Search;
+template <>
+struct Search<uint8_t> {
+    static constexpr auto &row = rightDisparityWtaSpanU8, &all = rightDisparitySpansU8MT;
+};
+template <>
+struct Search<int16_t> {
+    static constexpr auto &row = rightDisparityWtaSpanS16, &all = rightDisparitySpansS16MT;
+};
+template <>
+struct Search<uint32_t> {
+    static constexpr auto &row = rightDisparityWtaSpanU32, &all = rightDisparitySpansU32MT;
+};
+
 template <class T>
 class RightDisparity : public testing::Test {};
 using CostTypes = testing::Types<uint8_t, int16_t, uint32_t>;
@@ -128,10 +157,10 @@ TYPED_TEST(RightDisparity, IsSearchedWhereTheSpanCanBeSeen) {
     std::vector<int16_t> right(40);
     for (const auto& [minDisp, seen] :
          {std::pair{0, Range{0, 20}}, {-4, Range{0, 24}}, {-16, Range{10, 36}}}) {
-        rightDisparityWtaSpan<T>(costs.data(), right.data(), 40, {10, 20}, minDisp, 16, columns);
+        Search<T>::row(costs.data(), right.data(), 40, {10, 20}, minDisp, 16, columns);
         EXPECT_EQ(right, plainRight(costs, seen, 40, minDisp, 16, columns)) << minDisp;
     }
-    rightDisparityWtaSpan<T>(costs.data(), right.data(), 40, {}, 0, 16, columns);
+    Search<T>::row(costs.data(), right.data(), 40, {}, 0, 16, columns);
     EXPECT_EQ(right, std::vector<int16_t>(40, -256));
 }
 
@@ -153,10 +182,10 @@ TYPED_TEST(RightDisparity, IsTheSameFromAPackedVolume) {
     const Columns columns(50, 1);
     GuardedPlane<int16_t> inSpans(50, 30, 1), everywhere(50, 30, 2);
     test::Pool pool;
-    ASSERT_EQ(rightDisparityMT<T>(pool, nullptr, volume, inSpans, oval.region, -3, columns), Status::ok);
-    ASSERT_EQ(rightDisparityMT<T>(pool, nullptr, {full.data(), kCount, 50 * kCount}, everywhere, {50, 30}, -3,
-                                  columns),
-              Status::ok);
+    ASSERT_EQ(Search<T>::all(pool, nullptr, volume, inSpans, oval.region, -3, columns), Status::ok);
+    ASSERT_EQ(
+        Search<T>::all(pool, nullptr, {full.data(), kCount, 50 * kCount}, everywhere, {50, 30}, -3, columns),
+        Status::ok);
     for (int y = 0; y < 30; ++y) {
         for (int x = 0; x < 50; ++x) {
             // Where nothing is seen, the one says that it didn't look and the other that it found nothing.

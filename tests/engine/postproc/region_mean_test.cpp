@@ -49,6 +49,28 @@ TEST(Texture, IsTheMeanGradientOfTheShortenedRegion) {
     }
 }
 
+TEST(RegionMean, IsRoundedAndZeroOutsideTheRegion) {
+    const test::Oval oval(45, 33);
+    test::Pool pool;
+    for (const Region& region : {Region{1, 1}, Region{45, 33}, oval.region}) {
+        ArmPlanes arms(region, 9);
+        GuardedPlane<uint8_t> values(region.width, region.height, 6), means(region.width, region.height, 7);
+        ASSERT_EQ(crossRegionMeanMT(pool, nullptr, values, arms, means, region), Status::ok);
+        for (int y = 0; y < region.height; ++y) {
+            for (int x = 0; x < region.width; ++x) {
+                int sum = 0, count = 0;
+                if (region.span(y).contains(x)) {
+                    forRegion(arms, x, y, 0, [&](int u, int v) {
+                        sum += values.plane().at(u, v);
+                        ++count;
+                    });
+                }
+                ASSERT_EQ(means.plane().at(x, y), count ? (sum + count / 2) / count : 0) << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST(RegionMean, LeavesTheMapWithoutMemory) {
     const Region region{10, 10};
     ArmPlanes arms(region, 3);

@@ -96,10 +96,10 @@ TEST(Corners, EqualTheirDefinition) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases);
         int count;
-        ASSERT_EQ(
-            detectCorners(noise, c.params, c.masked ? Plane<const uint8_t>(mask) : Plane<const uint8_t>{},
-                          found.data(), count),
-            Status::ok);
+        ASSERT_EQ(detectTrackingCorners(noise, c.params,
+                                        c.masked ? Plane<const uint8_t>(mask) : Plane<const uint8_t>{},
+                                        found.data(), count),
+                  Status::ok);
         const std::vector<FeaturePoint> expected = plainCorners(noise, c.params, c.masked ? &mask : nullptr);
         ASSERT_EQ(count, static_cast<int>(expected.size()));
         ASSERT_GE(expected.size(), c.least);

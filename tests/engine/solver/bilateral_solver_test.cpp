@@ -263,5 +263,11 @@ TEST(BilateralSolver, RefusesWhatDoesNotFit) {
               Status::invalid);
 }
 
+TEST(BilateralSolver, GivesEveryPixelAWeight) {
+    std::vector<uint32_t> weights = {0, 1, 0, 0, 0xffffffff, 77};
+    replaceZeroLabels({weights.data(), 2, 2, 12});  // a third column isn't part of the map
+    EXPECT_EQ(weights, (std::vector<uint32_t>{1, 1, 0, 1, 0xffffffff, 77}));
+}
+
 }  // namespace
 }  // namespace tov

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 #include <vector>
@@ -83,6 +84,27 @@ TEST(HashedGrid, MovesValuesBetweenPixelsAndVertices) {
     hashedGridSliceF32ToInt(grid, sums.data(), {out.data(), 30, 20, 120});
     for (int i = 0; i < 600; ++i)
         ASSERT_EQ(out[i], static_cast<int>(expected[grid.vertexOfPixel[i]] + 0.75)) << i;
+
+    std::vector<float> halves(600), halfSums(n, -1);
+    std::vector<uint32_t> counts(600), countSums(n, 9), countOut(600);
+    std::vector<uint8_t> marks(n), markOut(600);
+    for (int i = 0; i < 600; ++i) {
+        halves[i] = static_cast<float>(pixels[i]) / 2;
+        counts[i] = static_cast<uint32_t>(i);
+    }
+    hashedGridSplatF32(grid, {halves.data(), 30, 20, 120}, halfSums.data());
+    hashedGridSplatU32(grid, {counts.data(), 30, 20, 120}, countSums.data());
+    for (int v = 0; v < n; ++v) {
+        ASSERT_FLOAT_EQ(halfSums[v], static_cast<float>(expected[v] / 2));
+        marks[v] = static_cast<uint8_t>(countSums[v]);
+    }
+    EXPECT_EQ(std::accumulate(countSums.begin(), countSums.end(), 0u), 599u * 300);
+    hashedGridSliceU32(grid, countSums.data(), {countOut.data(), 30, 20, 120});
+    hashedGridSliceU8(grid, marks.data(), {markOut.data(), 30, 20, 30});
+    for (int i = 0; i < 600; ++i) {
+        ASSERT_EQ(countOut[i], countSums[grid.vertexOfPixel[i]]);
+        ASSERT_EQ(markOut[i], marks[grid.vertexOfPixel[i]]);
+    }
 
     // Both products with the blur matrix agree, whose rows are the links.
     hashedGridBlur(grid, sums.data(), blurred.data());
