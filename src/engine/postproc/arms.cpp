@@ -14,9 +14,9 @@ namespace {
 constexpr int kGroup = 32;       ///< pixels of a row whose arms grow together
 constexpr uint8_t kWall = 0xff;  ///< a step that no arm crosses
 
-/// The image's channels on planes of their own, and the colour steps between neighbours: `across` between
-/// columns x - 1 and x, `down` between rows y - 1 and y. Steps out of the region are walls, so that arms need
-/// no other test for it. Room around the planes takes what a group reads past its dead pixels.
+/// The image's channels on planes of their own, and the colour steps between neighbours: `hSteps` between
+/// columns x - 1 and x, `vSteps` between rows y - 1 and y. Steps out of the region are walls, so that arms
+/// need no other test for it. Room around the planes takes what a group reads past its dead pixels.
 class Steps {
   public:
     Steps(int width, int height, int reach, PlatMemHandle mem)
@@ -30,8 +30,8 @@ class Steps {
     uint8_t* blue(int y) const { return row(0, y); }
     uint8_t* green(int y) const { return row(1, y); }
     uint8_t* red(int y) const { return row(2, y); }
-    uint8_t* across(int y) const { return row(3, y); }
-    uint8_t* down(int y) const { return row(4, y); }
+    uint8_t* hSteps(int y) const { return row(3, y); }
+    uint8_t* vSteps(int y) const { return row(4, y); }
 
   private:
     uint8_t* row(int plane, int y) const {
@@ -48,7 +48,7 @@ uint8_t colourStep(const uint8_t* p, const uint8_t* q) {
         std::max({std::abs(p[0] - q[0]), std::abs(p[1] - q[1]), std::abs(p[2] - q[2])}));
 }
 
-void colourGradientMaps(Plane<const uint8_t> bgr, int y, Range span, const Steps& steps) {
+void fillStepsRow(Plane<const uint8_t> bgr, int y, Range span, const Steps& steps) {
     const int width = bgr.width / 3;
     const uint8_t* const at = bgr.row(y);
     uint8_t *const blue = steps.blue(y), *const green = steps.green(y), *const red = steps.red(y);
@@ -57,13 +57,18 @@ void colourGradientMaps(Plane<const uint8_t> bgr, int y, Range span, const Steps
         green[x] = at[3 * x + 1];
         red[x] = at[3 * x + 2];
     }
-    uint8_t* const across = steps.across(y);
+    uint8_t* const across = steps.hSteps(y);
     for (int x = 1; x < width; ++x) across[x] = colourStep(at + 3 * x - 3, at + 3 * x);
     across[span.begin] = across[span.end] = kWall;
     if (y == 0) return;
     const uint8_t* const above = bgr.row(y - 1);
-    uint8_t* const down = steps.down(y);
+    uint8_t* const down = steps.vSteps(y);
     for (int x = 0; x < width; ++x) down[x] = colourStep(above + 3 * x, at + 3 * x);
+}
+
+void colourGradientMaps(Plane<const uint8_t> bgr, const Region& region, int first, int end,
+                        const Steps& steps) {
+    for (int y = first; y < end; ++y) fillStepsRow(bgr, y, region.span(y), steps);
 }
 
 u8x32 difference(u8x32 a, u8x32 b) { return vmax(a, b) - vmin(a, b); }
@@ -95,7 +100,7 @@ u8x32 growArms(const Steps& steps, int x, int y, ptrdiff_t stride, const uint8_t
     return length;
 }
 
-void crossArmsRows(const Steps& steps, int y, Range span, const CrossArms& arms, const ArmRule& rule) {
+void growRow(const Steps& steps, int y, Range span, const CrossArms& arms, const ArmRule& rule) {
     u8x32 lane;
     for (int i = 0; i < kGroup; ++i) lane[i] = static_cast<uint8_t>(i);
     for (int x = span.begin; x < span.end; x += kGroup) {
@@ -105,11 +110,16 @@ void crossArmsRows(const Steps& steps, int y, Range span, const CrossArms& arms,
             const u8x32 length = growArms(steps, x, y, stride, step + x, inside, rule);
             std::memcpy(out.row(y) + x, &length, static_cast<size_t>(count));
         };
-        grow(arms.left, -1, steps.across(y));
-        grow(arms.right, 1, steps.across(y) + 1);
-        grow(arms.up, -steps.pitch(), steps.down(y));
-        grow(arms.down, steps.pitch(), steps.down(y + 1));
+        grow(arms.left, -1, steps.hSteps(y));
+        grow(arms.right, 1, steps.hSteps(y) + 1);
+        grow(arms.up, -steps.pitch(), steps.vSteps(y));
+        grow(arms.down, steps.pitch(), steps.vSteps(y + 1));
     }
+}
+
+void crossArmsRows(const Steps& steps, const Region& region, int first, int end, const CrossArms& arms,
+                   const ArmRule& rule) {
+    for (int y = first; y < end; ++y) growRow(steps, y, region.span(y), arms, rule);
 }
 
 void shortenRow(const uint8_t* from, Range span, int by, uint8_t* to) {
@@ -129,16 +139,14 @@ Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uin
                        const CrossArms& arms, const Region& region, const ArmRule& rule) {
     const Steps steps(region.width, region.height, rule.len2, mem);
     if (!steps) return Status::noMemory;
-    forBands(pool, region.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) colourGradientMaps(bgr, y, region.span(y), steps);
-    });
+    forBands(pool, region.height, bands(8),
+             [&](int first, int end, int) { colourGradientMaps(bgr, region, first, end, steps); });
     for (int x = 0; x < region.width; ++x) {
         const Range column = region.column(x);
-        steps.down(column.begin)[x] = steps.down(column.end)[x] = kWall;
+        steps.vSteps(column.begin)[x] = steps.vSteps(column.end)[x] = kWall;
     }
-    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) crossArmsRows(steps, y, region.span(y), arms, rule);
-    });
+    forBands(pool, region.height, splitRowsByWork(region),
+             [&](int first, int end, int) { crossArmsRows(steps, region, first, end, arms, rule); });
     return Status::ok;
 }
 
