@@ -34,14 +34,14 @@ Plane<const uint8_t> workingGuide(const GuidedFilterHandle& filter, int channel)
 /// The guide's means, and the inverse of cov(I) + eps.
 template <int channels>
 Status guidedFilterPrepareStandard(GuidedFilterHandle& filter, QcvParallelPool* pool) {
-    constexpr int elements = elementCount(channels);
+    constexpr int elements = triangleSize(channels);
     const WindowShape shape = workingShape(filter);
     const auto values = [&](auto k, int y) {
         if constexpr (k < channels) {
             return [row = workingGuide(filter, k).row(y)](int x) { return uint32_t{row[x]}; };
         } else {
-            return guidedFilterMultiplyU8(workingGuide(filter, kRowOf[k - channels]).row(y),
-                                          workingGuide(filter, kColumnOf[k - channels]).row(y));
+            return guidedFilterMultiplyU8(workingGuide(filter, kTriangleRow[k - channels]).row(y),
+                                          workingGuide(filter, kTriangleColumn[k - channels]).row(y));
         }
     };
     const auto use = [&](int y, const float* const* means) {
@@ -51,7 +51,7 @@ Status guidedFilterPrepareStandard(GuidedFilterHandle& filter, QcvParallelPool* 
         }
         float* covariance[elements];
         for (int k = 0; k < elements; ++k) {
-            const float *const a = means[kRowOf[k]], *const b = means[kColumnOf[k]];
+            const float *const a = means[kTriangleRow[k]], *const b = means[kTriangleColumn[k]];
             const float* const product = means[channels + k];
             float* __restrict const out =
                 planeOf(filter.statistics, channels + k, shape.width, shape.height).row(y);
@@ -108,13 +108,13 @@ Status fit(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<const 
             return planeOf(planes, index, shape.width, shape.height).row(y);
         };
         const float* guideMean[channels];
-        const float* inverse[elementCount(channels)];
+        const float* inverse[triangleSize(channels)];
         float* a[channels];
         for (int c = 0; c < channels; ++c) {
             guideMean[c] = row(filter.statistics, c);
             a[c] = row(coefficients, c);
         }
-        for (int k = 0; k < elementCount(channels); ++k) inverse[k] = row(filter.statistics, channels + k);
+        for (int k = 0; k < triangleSize(channels); ++k) inverse[k] = row(filter.statistics, channels + k);
         float* const b = row(coefficients, channels);
 #pragma GCC ivdep
         for (int x = 0; x < shape.width; ++x) {
@@ -258,7 +258,7 @@ Status guidedFilterInit(GuidedFilterHandle& filter, QcvParallelPool* pool, const
     const WindowShape shape = workingShape(next);
     const int64_t working = int64_t{shape.width} * shape.height;
     next.guide = Buf<uint8_t>::alloc(int64_t{channels} * guide.width * guide.height, next.memory);
-    next.statistics = Buf<float>::alloc((channels + elementCount(channels)) * working, next.memory);
+    next.statistics = Buf<float>::alloc((channels + triangleSize(channels)) * working, next.memory);
     if (!next.guide || !next.statistics) return Status::noMemory;
     guidedFilterSplitChannels(pool, guide, next.guide);
     TOV_TRY(channels == 1 ? prepare<1>(next, pool) : prepare<3>(next, pool));

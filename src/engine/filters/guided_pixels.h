@@ -11,11 +11,11 @@ namespace tov {
 
 /// Symmetric matrices are kept as their upper triangle, 00 01 02 11 12 22: element [a][b], and back. A single
 /// channel uses the first one.
-inline constexpr int kElement[3][3] = {{0, 1, 2}, {1, 3, 4}, {2, 4, 5}};
-inline constexpr int kRowOf[6] = {0, 0, 0, 1, 1, 2};
-inline constexpr int kColumnOf[6] = {0, 1, 2, 1, 2, 2};
+inline constexpr int kTriangleElement[3][3] = {{0, 1, 2}, {1, 3, 4}, {2, 4, 5}};
+inline constexpr int kTriangleRow[6] = {0, 0, 0, 1, 1, 2};
+inline constexpr int kTriangleColumn[6] = {0, 1, 2, 1, 2, 2};
 
-constexpr int elementCount(int channels) { return channels * (channels + 1) / 2; }
+constexpr int triangleSize(int channels) { return channels * (channels + 1) / 2; }
 
 /// The products of two rows.
 inline auto guidedFilterMultiplyU8(const uint8_t* a, const uint8_t* b) {
@@ -54,8 +54,8 @@ inline void guidedFilterInvertCovariance(float* const (&rows)[6], int count) {
 /// a of guide channel `c`, from the input's covariances with all of them and the inverse matrices of the row.
 template <int c, int channels>
 float guidedFilterCoeffA(const float (&covariance)[channels], const float* const* inverse, int x) {
-    float a = covariance[0] * inverse[kElement[c][0]][x];
-    unroll<channels - 1>([&](auto k) { a += covariance[k + 1] * inverse[kElement[c][k + 1]][x]; });
+    float a = covariance[0] * inverse[kTriangleElement[c][0]][x];
+    unroll<channels - 1>([&](auto k) { a += covariance[k + 1] * inverse[kTriangleElement[c][k + 1]][x]; });
     return a;
 }
 

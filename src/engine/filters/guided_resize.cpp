@@ -2,7 +2,7 @@
 
 namespace tov {
 
-Tap tapAt(int position, int sourceLength, int length) {
+ResampleTap resampleTapAt(int position, int sourceLength, int length) {
     const float ratio = static_cast<float>(sourceLength) / static_cast<float>(length);
     const float at = ratio * (static_cast<float>(position) + 0.5f) - 0.5f;
     const int index = static_cast<int>(at);
@@ -11,20 +11,20 @@ Tap tapAt(int position, int sourceLength, int length) {
     return {index, index + 1, at - static_cast<float>(index)};
 }
 
-Buf<Tap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length) {
-    Buf<Tap> taps = Buf<Tap>::alloc(length, mem);
-    for (int i = 0; i < taps.size(); ++i) taps[i] = tapAt(i, sourceLength, length);
+Buf<ResampleTap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length) {
+    Buf<ResampleTap> taps = Buf<ResampleTap>::alloc(length, mem);
+    for (int i = 0; i < taps.size(); ++i) taps[i] = resampleTapAt(i, sourceLength, length);
     return taps;
 }
 
 Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
                             Plane<uint8_t> dst) {
-    const Buf<Tap> columns = guidedFilterResampleTables(mem, src.width, dst.width);
+    const Buf<ResampleTap> columns = guidedFilterResampleTables(mem, src.width, dst.width);
     if (!columns) return Status::noMemory;
     const auto q7 = [](float weight) { return static_cast<int>(weight * 128 + 0.5f); };
     forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
-            const Tap row = tapAt(y, src.height, dst.height);
+            const ResampleTap row = resampleTapAt(y, src.height, dst.height);
             const uint8_t* const upper = src.row(row.index);
             const uint8_t* const lower = src.row(row.next);
             const int down = q7(row.weight);

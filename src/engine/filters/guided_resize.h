@@ -17,13 +17,13 @@ Plane<T> planeOf(const Buf<T>& planes, int index, int width, int height) {
 }
 
 /// Where a position of one image lies in another: `weight` of the way from `index` to `next`.
-struct Tap {
+struct ResampleTap {
     int index, next;
     float weight;
 };
-Tap tapAt(int position, int sourceLength, int length);
+ResampleTap resampleTapAt(int position, int sourceLength, int length);
 /// Of all positions along one side. Empty without memory.
-Buf<Tap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length);
+Buf<ResampleTap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length);
 
 /// Makes an image smaller, with weights in steps of 1/128.
 Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
@@ -31,10 +31,10 @@ Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<cons
 
 /// The rows of `count` small planes, stretched to the full width. The last two stay, as neighbouring rows of
 /// the large image share them.
-class StretchedRows {
+class EnlargedRows {
   public:
-    StretchedRows(const Buf<float>& planes, int count, int width, int height, const Buf<Tap>& columns,
-                  float* scratch)
+    EnlargedRows(const Buf<float>& planes, int count, int width, int height, const Buf<ResampleTap>& columns,
+                 float* scratch)
         : planes_(planes),
           count_(count),
           width_(width),
@@ -64,7 +64,7 @@ class StretchedRows {
   private:
     const Buf<float>& planes_;
     int count_, width_, height_;
-    const Buf<Tap>& columns_;
+    const Buf<ResampleTap>& columns_;
     float* scratch_;
     int held_[2] = {-1, -1};
 };
@@ -75,14 +75,14 @@ template <int count, class Use>
 Status guidedFilterResizeF32(QcvParallelPool* pool, PlatMemHandle mem, const Buf<float>& planes, int width,
                              int height, int columns, int rows, Use use) {
     const BandRule rule = bands(8);
-    const int64_t perBand = StretchedRows::scratchSize(count, columns);
-    const Buf<Tap> taps = guidedFilterResampleTables(mem, width, columns);
+    const int64_t perBand = EnlargedRows::scratchSize(count, columns);
+    const Buf<ResampleTap> taps = guidedFilterResampleTables(mem, width, columns);
     const auto scratch = Buf<float>::alloc(rule.count * perBand, mem);
     if (!taps || !scratch) return Status::noMemory;
     forBands(pool, rows, rule, [&](int first, int end, int band) {
-        StretchedRows stretched(planes, count, width, height, taps, scratch.data() + band * perBand);
+        EnlargedRows stretched(planes, count, width, height, taps, scratch.data() + band * perBand);
         for (int y = first; y < end; ++y) {
-            const Tap tap = tapAt(y, height, rows);
+            const ResampleTap tap = resampleTapAt(y, height, rows);
             const float *const upper = stretched.rows(tap.index), *const lower = stretched.rows(tap.next);
             use(y, [upper, lower, weight = tap.weight, columns](int k, int x) {
                 const float a = upper[k * columns + x], b = lower[k * columns + x];

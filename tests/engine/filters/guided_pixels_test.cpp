@@ -21,11 +21,11 @@ TEST(GuidedPixels, FindALinearFunctionOfThreeChannels) {
     float means[3], triangle[6], covariance[3];
     for (int c = 0; c < 3; ++c) means[c] = mean([&](int i) { return guide[c][i]; });
     for (int k = 0; k < 6; ++k) {
-        const int a = kRowOf[k], b = kColumnOf[k];
+        const int a = kTriangleRow[k], b = kTriangleColumn[k];
         const float product = mean(guidedFilterMultiplyU8(guide[a], guide[b]));
         triangle[k] = a == b ? guidedFilterVariance(product, means[a], 0)
                              : guidedFilterCovariance(product, means[a], means[b]);
-        EXPECT_EQ(kElement[a][b], k);
+        EXPECT_EQ(kTriangleElement[a][b], k);
     }
     const float inputMean = mean(input);
     for (int c = 0; c < 3; ++c) {
