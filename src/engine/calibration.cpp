@@ -19,8 +19,8 @@ struct Range {
 constexpr Range kSameValues[] = {{0, 22, 4},  {5, 6, 2},   {7, 10, 1}, {8, 8, 2},  {10, 26, 4}, {15, 14, 2},
                                  {17, 18, 1}, {18, 16, 2}, {20, 0, 3}, {26, 3, 3}, {32, 11, 3}, {35, 19, 3}};
 
-std::array<float, 38> recordOf(const CalibrationFloats& calibration) {
-    std::array<float, 38> record{};
+RectifyCameraParams recordOf(const CalibrationFloats& calibration) {
+    RectifyCameraParams record{};
     for (const Range& r : kSameValues) std::copy_n(&calibration[r.calibration], r.count, &record[r.record]);
     record[31] = 1.0f;
     return record;
@@ -51,9 +51,10 @@ Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::opti
     float* const p = wanted.cameras.data();
     DistortionSettings& d = wanted.distortion;
     if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
-    if (d.tableCrop && d.tableMain && d.tableAux && (d.distortionCoefEnabled || d.undistortByTableFirst)) {
-        TOV_TRY(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.tableMain));
-        TOV_TRY(cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.tableAux));
+    if (d.tableCrop && d.distortionTableMain && d.distortionTableAux &&
+        (d.distortionCoefEnabled || d.undistortByTableFirst)) {
+        TOV_TRY(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.distortionTableMain));
+        TOV_TRY(cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.distortionTableAux));
     }
     if (c.imageCrop) {
         const CaliTransParam& crop = *c.imageCrop;
@@ -130,8 +131,8 @@ int32_t TOVZVK_SetCaliTransParam(Context* c, int32_t count, int32_t width1, int3
 
 int32_t TOVZVK_SetDistortionCoef(Context* c, const float* mainTable, const float* auxTable) {
     if (!c || !mainTable || !auxTable) return TOV_INVALID;
-    std::copy_n(mainTable, 11, c->distortion.tableMain.emplace().begin());
-    std::copy_n(auxTable, 11, c->distortion.tableAux.emplace().begin());
+    std::copy_n(mainTable, 11, c->distortion.distortionTableMain.emplace().begin());
+    std::copy_n(auxTable, 11, c->distortion.distortionTableAux.emplace().begin());
     return TOV_OK;
 }
 

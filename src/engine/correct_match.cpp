@@ -43,8 +43,8 @@ class Corrections {
 };
 
 Status Corrections::thinNearThings() {
-    const SubjectScene scene{people_.faces, people_.bodies, masks_.refined,
-                             matched_.numD, degree_,        c_.nlxMode};
+    const SubjectScene scene{people_.faces,     people_.bodies, masks_.refined,
+                             matched_.nextNumD, degree_,        c_.nlxMode};
     RegionFlags& found = out_.found;
     TOV_TRY(subjectMaskFromDisparity(c_.bandPool, nullptr, depth_.map, scene, found));
     if (!found.largeRegionFlag && !found.faceRegionFlag) return Status::ok;
@@ -52,12 +52,12 @@ Status Corrections::thinNearThings() {
                                    std::as_const(matched_.texture).plane()};
     TOV_TRY(subjectMaskWithSegmentation(c_.bandPool, nullptr, pictures, scene, depth_,
                                         out_.subjectLabels.plane()));
-    if (!c_.depthCam.priorUsable) return Status::ok;
+    if (!c_.depthCam.depthPriorUsable) return Status::ok;
 
     // A depth camera tells where the background shows through near things.
     ImageMat measured;
     TOV_TRY(depthCameraLevels(c_.bandPool, c_.depthCam, degree_, {depth_.map.width, depth_.map.height},
-                              matched_.minD, matched_.numD, measured));
+                              matched_.nextMinD, matched_.nextNumD, measured));
     return subjectMaskDepthGate(c_.bandPool, nullptr, people_.faces, std::as_const(measured).plane(),
                                 c_.mainLumaPlane.plane(), std::as_const(matched_.texture).plane(), depth_.map,
                                 depth_.weights);
@@ -81,7 +81,7 @@ Status Corrections::faces(bool highAngle, bool followPerson) {
         people_.faces,
         people_.extras,
         {},
-        matched_.numD,
+        matched_.nextNumD,
         highAngle,
         followPerson};
     return faceRegionMaskCorrection(c_.bandPool, nullptr, evidence, depth_);

@@ -130,8 +130,8 @@ void matcherPriorFill(const TovZvkContext& c, int degree, float toWork, DepthCam
     prior.depthPlane = view.depth.plane();
     prior.confidencePlane = view.confidence.plane();
     if (!view.infrared.empty()) prior.secondPlane = view.infrared.plane();
-    prior.depthScale = d.disparityScale;
-    prior.depthOffset = d.disparityOffset;
+    prior.depthScale = d.depthDisparityScale;
+    prior.depthOffset = d.depthDisparityOffset;
     if (d.params) {
         const auto& p = *d.params;
         prior.baselineX = p[6];
@@ -143,7 +143,7 @@ void matcherPriorFill(const TovZvkContext& c, int degree, float toWork, DepthCam
     }
     if (d.usageState != 2) return;
     for (int i = 0; i < 2; ++i) {
-        const int32_t* const corner = d.maskCorners + 4 * i;
+        const int32_t* const corner = d.depthMaskRects + 4 * i;
         view.regions[i] = {corner[0], corner[1], corner[2], corner[3]};
     }
     rotateRectPair(view.regions, {d.depth.cols, d.depth.rows}, degree);
@@ -154,7 +154,7 @@ void matcherPriorFill(const TovZvkContext& c, int degree, float toWork, DepthCam
 
 void depthCamValidRatio(TovZvkContext& c) {
     DepthCamera& d = c.depthCam;
-    d.priorUsable = d.secondUsable = false;
+    d.depthPriorUsable = d.depthSecondUsable = false;
     if (c.stereoMethod != 4 || d.usageState == 0 || !c.calibration || c.maps.anyAngle() || d.depth.empty())
         return;
     int64_t count = 0;
@@ -162,30 +162,31 @@ void depthCamValidRatio(TovZvkContext& c) {
         const auto* const row = d.depth.row<uint16_t>(y);
         count += d.depth.cols - std::count(row, row + d.depth.cols, 0);
     }
-    d.priorUsable = 10 * count >= d.depth.total();
-    d.secondUsable = d.priorUsable && d.infrared.rows == d.depth.rows && d.infrared.cols == d.depth.cols;
+    d.depthPriorUsable = 10 * count >= d.depth.total();
+    d.depthSecondUsable =
+        d.depthPriorUsable && d.infrared.rows == d.depth.rows && d.infrared.cols == d.depth.cols;
 }
 
 Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const SelfCalibration& calibration,
                          DepthCameraView& view) {
     DepthCamera& d = c.depthCam;
-    if (!d.priorUsable) return Status::ok;
+    if (!d.depthPriorUsable) return Status::ok;
     TOV_TRY(depthCamDepthStep(c, degree, calibration.correction.main, view));
-    if (d.secondUsable) TOV_TRY(depthCamSecondStep(c, degree, calibration.correction.main, view));
+    if (d.depthSecondUsable) TOV_TRY(depthCamSecondStep(c, degree, calibration.correction.main, view));
 
     const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
     const float toWork = longerSide(frame.width, frame.height) /
                          longerSide(c.requestMainImage->width, c.requestMainImage->height);
-    d.disparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
+    d.depthDisparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
     std::optional<float> offset;
-    TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.disparityScale,
+    TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.depthDisparityScale,
                                 calibration.rectMatches.data(), calibration.rectMatchCount, offset));
     if (!offset) {
-        d.priorUsable = d.secondUsable = false;
+        d.depthPriorUsable = d.depthSecondUsable = false;
         return Status::ok;
     }
-    d.disparityOffset = *offset;
+    d.depthDisparityOffset = *offset;
     matcherPriorFill(c, degree, toWork, view);
     findPeople(c, imageDegree, degree, view);
     return Status::ok;

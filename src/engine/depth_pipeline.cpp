@@ -84,7 +84,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     in.solver = person.solver();
     in.weights = matched.confidence.plane<uint32_t>();
     in.texture = matched.texture.plane();
-    in.numDisparities = matched.numD;
+    in.numDisparities = matched.nextNumD;
     in.faces = people.faces;
     in.bodies = people.bodies;
     in.extras = people.extras;
@@ -102,8 +102,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     depth.auxResultMap = person.masks().plain;
     depth.segNetMask = person.masks().network;
     depth.segMaskRect = person.masks().networkRect;
-    depth.disparityOffset = -matched.minD;
-    depth.disparityRange = matched.numD;
+    depth.disparityOffset = -matched.nextMinD;
+    depth.disparityRange = matched.nextNumD;
     depth.measureLevels();
     logStage(c, "DDRF end \n");
     return Status::ok;

@@ -47,7 +47,7 @@ Status runMatchingStage(TovZvkContext& c, int imageDegree, const SelfCalibration
     TOV_TRY(prepareDepthPrior(c, imageDegree, matchingDegree(c), calibration, depth));
 
     MatcherParams params;
-    const int method = c.stereoMethod == 4 && !c.depthCam.priorUsable ? 3 : c.stereoMethod;
+    const int method = c.stereoMethod == 4 && !c.depthCam.depthPriorUsable ? 3 : c.stereoMethod;
     TOV_TRY(stereoMatchParamsInit(params, method));
     params.costKind = c.costKind;
     setDisparityRange(params, calibration.minDisparity, calibration.maxDisparity);

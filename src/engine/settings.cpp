@@ -119,7 +119,7 @@ int32_t TOVZVK_SetIRFromDepthCam(Context* c, const __tag_PXFR_OFFSCREEN* image) 
 
 int32_t TOVZVK_SetDepthCamDepthMaskCorners(Context* c, const int32_t* corners, int32_t count) {
     return store(c, corners && count == 8,
-                 [&](Context& x) { std::copy_n(corners, 8, x.depthCam.maskCorners); });
+                 [&](Context& x) { std::copy_n(corners, 8, x.depthCam.depthMaskRects); });
 }
 
 int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32_t count) {

@@ -66,8 +66,8 @@ class DepthCameraSteps : public test::Room {
         return result;
     }
     static float disparity(const MatchingStageOutput& r, int x, int y) {
-        return static_cast<float>(r.minD) +
-               static_cast<float>((255 - r.disparity.row(y)[x]) * r.numD) / 255.0f;
+        return static_cast<float>(r.nextMinD) +
+               static_cast<float>((255 - r.disparity.row(y)[x]) * r.nextNumD) / 255.0f;
     }
 };
 
@@ -91,7 +91,7 @@ TEST_F(DepthCameraSteps, PredictTheDisparitiesOfThePair) {
     depthCamValidRatio(*context_);
     DepthCameraView view;
     ASSERT_EQ(prepareDepthPrior(*context_, 0, 0, calibration, view), Status::ok);
-    ASSERT_TRUE(context_->depthCam.priorUsable);
+    ASSERT_TRUE(context_->depthCam.depthPriorUsable);
     EXPECT_NEAR(view.prior.depthOffset, 0, 0.3);
 
     const MatchingStageOutput guided = match(4, &view.prior);
@@ -116,8 +116,8 @@ TEST_F(DepthCameraSteps, GuideWholeRequests) {
     for (const int degree : {0, 90}) {
         info.imageDegree = degree;
         ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
-        EXPECT_TRUE(context_->depthCam.priorUsable) << "the features of the pair confirm the depth";
-        EXPECT_NEAR(context_->depthCam.disparityOffset, 0, 0.3);
+        EXPECT_TRUE(context_->depthCam.depthPriorUsable) << "the features of the pair confirm the depth";
+        EXPECT_NEAR(context_->depthCam.depthDisparityOffset, 0, 0.3);
     }
 }
 
@@ -146,7 +146,7 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
         calibration.rectMatches = Buf<PointMatch>::alloc(calibration.rectMatchCount = 1);
         calibration.rectMatches[0] = {x, y, x - 10, y};
         ASSERT_EQ(prepareDepthPrior(c, 0, degree, calibration, v), Status::ok);
-        ASSERT_TRUE(c.depthCam.priorUsable);
+        ASSERT_TRUE(c.depthCam.depthPriorUsable);
     };
     // Whether `after` covers what `before` covers after turning a frame of this size.
     const auto expectTurned = [](const __tag_rect& before, const __tag_rect& after, MatSize frame,
@@ -188,7 +188,7 @@ TEST_F(DepthCameraSteps, NeedADepthCameraThatSeesSomething) {
     send(infrared, TOVZVK_SetIRFromDepthCam);
     const auto usable = [&] {
         depthCamValidRatio(*context_);
-        return std::pair(context_->depthCam.priorUsable, context_->depthCam.secondUsable);
+        return std::pair(context_->depthCam.depthPriorUsable, context_->depthCam.depthSecondUsable);
     };
     using Both = std::pair<bool, bool>;
     EXPECT_EQ(usable(), Both(false, false));
@@ -218,7 +218,7 @@ TEST_F(DepthCameraSteps, LeaveThePairAloneWhenItDoesNotConfirmTheDepth) {
     DisparityInputInfo info;
     ASSERT_EQ(TOVZVK_GetDefaultParam(&info), 0);
     ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info), 0);
-    EXPECT_FALSE(context_->depthCam.priorUsable);
+    EXPECT_FALSE(context_->depthCam.depthPriorUsable);
     ImageMat map;
     EXPECT_EQ(matCopyTo(context_->depth.disparityMap8, map), Status::ok);
     TOVZVK_SetStereoMatchingMethod(context_, 3);

@@ -59,8 +59,8 @@ class DepthPipeline : public test::Room {
         MatchingStageOutput result;
         ASSERT_EQ(stereoMatcherRun(c.bandPool, nullptr, in, params, result), Status::ok);
         c.depth.disparityMap8 = result.disparity;
-        c.depth.disparityOffset = -result.minD;
-        c.depth.disparityRange = result.numD;
+        c.depth.disparityOffset = -result.nextMinD;
+        c.depth.disparityRange = result.nextNumD;
     }
 
     DisparityInputInfo info_;

@@ -90,7 +90,7 @@ struct DistortionTabTransParam {
 };
 
 struct DistortionSettings {
-    std::optional<DistortionTable> tableMain, tableAux;
+    std::optional<DistortionTable> distortionTableMain, distortionTableAux;
     std::optional<std::array<DistortionTabTransParam, 2>> tableCrop;  ///< main, auxiliary
     bool distortionCoefEnabled = false;                               ///< use the tables
     bool fullDistortionCoef = false;  ///< blend them with the lens polynomial, from these entries on
@@ -102,13 +102,16 @@ struct DistortionSettings {
     bool operator==(const DistortionSettings&) const = default;
 };
 
+/// Both cameras, as a _tagRecCalibParam.
+using RectifyCameraParams = std::array<float, 38>;
+
 /// All that rectification maps follow from: their builders read nothing else, so maps whose input equals what
 /// a request wants are the right ones.
 struct MapsInput {
     MatSize mainFrame, auxFrame;
     MatSize work;                        ///< of the main frame at the maps' scale
     std::optional<int32_t> imageDegree;  ///< of pictures at any angle only
-    std::array<float, 38> cameras{};     ///< as a _tagRecCalibParam, for these frames
+    RectifyCameraParams cameras{};       ///< for these frames
     DistortionSettings distortion;       ///< the tables too
     bool operator==(const MapsInput&) const = default;
 };
@@ -133,15 +136,15 @@ struct RectifyMaps {
 
 /// What a depth camera beside the pair delivered.
 struct DepthCamera {
-    ImageMat depth;             ///< 16-bit, empty when there is none
-    ImageMat infrared;          ///< 16-bit
-    int32_t usageState = 0;     ///< 0 to 2
-    bool priorUsable = false;   ///< the depth may guide this request's matching
-    bool secondUsable = false;  ///< the infrared image too
-    float disparityScale = 0;   ///< disparity = scale / depth + offset
-    float disparityOffset = 0;
+    ImageMat depth;                  ///< 16-bit, empty when there is none
+    ImageMat infrared;               ///< 16-bit
+    int32_t usageState = 0;          ///< 0 to 2
+    bool depthPriorUsable = false;   ///< the depth may guide this request's matching
+    bool depthSecondUsable = false;  ///< the infrared image too
+    float depthDisparityScale = 0;   ///< disparity = scale / depth + offset
+    float depthDisparityOffset = 0;
     std::optional<std::array<float, 17>> params;
-    int32_t maskCorners[8] = {};
+    int32_t depthMaskRects[8] = {};
     std::array<uint32_t, 2> dynamicCalib{};
 };
 

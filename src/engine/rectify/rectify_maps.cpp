@@ -13,7 +13,7 @@ namespace {
 /// The tables that the generators take: as measured, or the lens's own curve with the measured one outside.
 struct Tables {
     DistortionTable main{}, aux{};
-    bool complete = false;
+    bool tablesComplete = false;
 };
 
 DistortionTable blended(const MapsInput& in, int camera, MatSize frame, const DistortionTable& measured,
@@ -29,9 +29,9 @@ DistortionTable blended(const MapsInput& in, int camera, MatSize frame, const Di
 
 Tables tablesOf(const MapsInput& in) {
     const DistortionSettings& d = in.distortion;
-    if (!d.fullDistortionCoef) return {*d.tableMain, *d.tableAux, false};
-    return {blended(in, 0, in.mainFrame, *d.tableMain, d.fullCoefStartMain),
-            blended(in, 1, in.auxFrame, *d.tableAux, d.fullCoefStartAux), true};
+    if (!d.fullDistortionCoef) return {*d.distortionTableMain, *d.distortionTableAux, false};
+    return {blended(in, 0, in.mainFrame, *d.distortionTableMain, d.fullCoefStartMain),
+            blended(in, 1, in.auxFrame, *d.distortionTableAux, d.fullCoefStartAux), true};
 }
 
 /// A turned or widened picture is larger than the picture itself, but only so much: more than twice its
@@ -78,11 +78,11 @@ Status build(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& m, _tagRec
                            sizeOf(in.work)};
     const DistortionSettings& d = in.distortion;
     Tables tables;
-    if (d.tableMain && d.tableAux && d.undistortByTableFirst && !anyAngle) {
-        options.correctByTables(d.tableMain->data(), d.tableAux->data());
-    } else if (d.tableMain && d.tableAux && d.distortionCoefEnabled) {
+    if (d.distortionTableMain && d.distortionTableAux && d.undistortByTableFirst && !anyAngle) {
+        options.correctByTables(d.distortionTableMain->data(), d.distortionTableAux->data());
+    } else if (d.distortionTableMain && d.distortionTableAux && d.distortionCoefEnabled) {
         tables = tablesOf(in);
-        options.useTables(tables.complete, tables.main.data(), tables.aux.data());
+        options.useTables(tables.tablesComplete, tables.main.data(), tables.aux.data());
     }
     const MapPlanes maps[] = {planesOf(m.mainMapX, m.mainMapY, m.mainMapSize, m.mainValidMask),
                               planesOf(m.auxMapX, m.auxMapY, m.auxCanvasSize, m.auxValidMask)};

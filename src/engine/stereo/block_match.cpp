@@ -11,9 +11,11 @@
 namespace tov {
 namespace {
 
-constexpr int kHalf = 7, kWindow = 2 * kHalf + 1;
-constexpr int kFlat = 31;          // a gradient of 0
-constexpr int kLeastTexture = 10;  // of the whole window
+constexpr int kHalf = 7, kWindowSize = 2 * kHalf + 1;
+constexpr int kTextureCentre = 31;      // a gradient of 0
+constexpr int kTextureThreshold = 10;   // of the whole window
+constexpr int kUniquenessPercent = 25;  // that the second best has to cost more than the best
+constexpr int kLrMaxDiff = 1;           // between the views, in 1/16 pixel
 constexpr uint16_t kCertain = 16384;
 
 /// Costs and texture of the window's rows, summed for each column, and of the whole window.
@@ -27,9 +29,9 @@ class Window {
           gradient_(gradient),
           region_(region),
           count_(costs.dispCount),
-          columns_(memory),
-          sums_(memory + int64_t{region.width} * count_),
-          texture_(sums_ + count_) {}
+          colSad_(memory),
+          winSad_(memory + int64_t{region.width} * count_),
+          colTexture_(winSad_ + count_) {}
 
     /// Rows outside the image are empty.
     void addRow(int y) { changeRow<1>(y); }
@@ -37,7 +39,7 @@ class Window {
 
     /// Puts the window onto a column, and from there on to the next ones.
     void moveTo(int x) {
-        std::fill_n(sums_, count_, uint16_t{0});
+        std::fill_n(winSad_, count_, uint16_t{0});
         textureSum_ = 0;
         for (int i = std::max(x - kHalf, 0); i <= std::min(x + kHalf, region_.width - 1); ++i)
             changeColumn<1>(i);
@@ -47,7 +49,7 @@ class Window {
         if (x - kHalf - 1 >= 0) changeColumn<-1>(x - kHalf - 1);
     }
 
-    const uint16_t* sums() const { return sums_; }
+    const uint16_t* sums() const { return winSad_; }
     int texture() const { return textureSum_; }
 
   private:
@@ -57,59 +59,60 @@ class Window {
         const Range span = region_.span(y);
         for (int x = span.begin; x < span.end; ++x) {
             const uint8_t* const cost = costs_.at(x, y);
-            uint16_t* const column = columns_ + int64_t{x} * count_;
+            uint16_t* const column = colSad_ + int64_t{x} * count_;
             for (int i = 0; i < count_; ++i) column[i] = static_cast<uint16_t>(column[i] + Sign * cost[i]);
-            texture_[x] = static_cast<uint16_t>(texture_[x] + Sign * std::abs(gradient_.at(x, y) - kFlat));
+            colTexture_[x] =
+                static_cast<uint16_t>(colTexture_[x] + Sign * std::abs(gradient_.at(x, y) - kTextureCentre));
         }
     }
     template <int Sign>
     void changeColumn(int x) {
-        const uint16_t* const column = columns_ + int64_t{x} * count_;
-        for (int i = 0; i < count_; ++i) sums_[i] = static_cast<uint16_t>(sums_[i] + Sign * column[i]);
-        textureSum_ += Sign * texture_[x];
+        const uint16_t* const column = colSad_ + int64_t{x} * count_;
+        for (int i = 0; i < count_; ++i) winSad_[i] = static_cast<uint16_t>(winSad_[i] + Sign * column[i]);
+        textureSum_ += Sign * colTexture_[x];
     }
 
     CostVolume<const uint8_t> costs_;
     Plane<const uint8_t> gradient_;
     Region region_;
     int count_;
-    uint16_t *columns_, *sums_, *texture_;
+    uint16_t *colSad_, *winSad_, *colTexture_;
     int textureSum_ = 0;
 };
 
 /// Halves the certainty of pixels whose partner in the right view belongs to a better match.
-void blockMatchLeftRightCheck(int16_t* disparity, uint16_t* certainty, const uint16_t* best, Range span,
-                              int width, int minD, uint16_t* rightCost, int16_t* rightDisparity) {
+void blockMatchLeftRightCheck(int16_t* disparityFiltered, uint16_t* matchConfidence, const uint16_t* minSad,
+                              Range span, int width, int minD, uint16_t* lrCost, int16_t* lrDisp) {
     const int lowest = minD * 16, none = invalidCode(minD, Invalid::noMatch);
-    std::fill_n(rightCost, width, uint16_t{0xFFFF});
-    std::fill_n(rightDisparity, width, static_cast<int16_t>(none));
+    std::fill_n(lrCost, width, uint16_t{0xFFFF});
+    std::fill_n(lrDisp, width, static_cast<int16_t>(none));
     for (int x = span.begin; x < span.end; ++x) {
-        const int d = disparity[x];
+        const int d = disparityFiltered[x];
         const int at = x - ((d - lowest + 8) >> 4);
-        if (d < lowest || at < 0 || at >= width || rightCost[at] <= best[x]) continue;
-        rightCost[at] = best[x];
-        rightDisparity[at] = static_cast<int16_t>(d);
+        if (d < lowest || at < 0 || at >= width || lrCost[at] <= minSad[x]) continue;
+        lrCost[at] = minSad[x];
+        lrDisp[at] = static_cast<int16_t>(d);
     }
     for (int x = span.begin; x < span.end; ++x) {
-        const int d = disparity[x];
+        const int d = disparityFiltered[x];
         if (d < lowest) continue;
         const auto contradicts = [&](int at) {
-            return at >= 0 && at < width && rightDisparity[at] > none && std::abs(rightDisparity[at] - d) > 1;
+            return at >= 0 && at < width && lrDisp[at] > none && std::abs(lrDisp[at] - d) > kLrMaxDiff;
         };
         if (contradicts(x - ((d - lowest) >> 4)) && contradicts(x - ((d - lowest + 15) >> 4)))
-            certainty[x] >>= 1;
+            matchConfidence[x] >>= 1;
     }
 }
 
 struct RowOutput {
-    int16_t *raw, *checked;
-    uint16_t* certainty;
-    uint8_t* texture;
-    uint16_t* best;
+    int16_t *disparityRaw, *disparityFiltered;
+    uint16_t* matchConfidence;
+    uint8_t* textureMean;
+    uint16_t* minSad;
 
     void reject(int x, int16_t code) const {
-        checked[x] = code;
-        certainty[x] = 0;
+        disparityFiltered[x] = code;
+        matchConfidence[x] = 0;
     }
 };
 
@@ -119,8 +122,8 @@ void blockMatchRow(const MatchRun& run, Window& window, Range span, const RowOut
     const int16_t none = invalidCode(minD, Invalid::noMatch);
     for (int x = 0; x < run.work.width; ++x) {
         if (!span.contains(x)) {
-            out.raw[x] = outside;
-            out.texture[x] = 0;
+            out.disparityRaw[x] = outside;
+            out.textureMean[x] = 0;
             out.reject(x, outside);
             continue;
         }
@@ -131,13 +134,13 @@ void blockMatchRow(const MatchRun& run, Window& window, Range span, const RowOut
         const Winner<uint16_t> winner = pickWinner(window.sums(), numD);
         const int whole = (minD + numD - 1 - winner.index) * 16;
         const int offset = winnerOffset(window.sums(), numD, winner.index);
-        out.raw[x] = out.checked[x] = static_cast<int16_t>(addSubpixel(whole, offset));
-        out.certainty[x] = kCertain;
-        out.best[x] = winner.best;
-        out.texture[x] =
-            static_cast<uint8_t>((window.texture() + kWindow * kWindow / 2) / (kWindow * kWindow));
-        const bool ambiguous = winner.runnerUp <= winner.best + winner.best / 4;
-        if (ambiguous || window.texture() < kLeastTexture) out.reject(x, none);
+        out.disparityRaw[x] = out.disparityFiltered[x] = static_cast<int16_t>(addSubpixel(whole, offset));
+        out.matchConfidence[x] = kCertain;
+        out.minSad[x] = winner.best;
+        out.textureMean[x] = static_cast<uint8_t>((window.texture() + kWindowSize * kWindowSize / 2) /
+                                                  (kWindowSize * kWindowSize));
+        const bool ambiguous = winner.runnerUp <= winner.best + winner.best * kUniquenessPercent / 100;
+        if (ambiguous || window.texture() < kTextureThreshold) out.reject(x, none);
     }
 }
 
@@ -151,7 +154,7 @@ Status blockMatchDisparityMT(MatchRun& run) {
     TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
     ImageMat gradient;
     if (!matTryCreate(gradient, height, width, kU8)) return Status::noMemory;
-    sobelClipPrefilterMT(run.pool, run.mainSmooth.plane(), gradient.plane(), run.region, kFlat);
+    sobelClipPrefilterMT(run.pool, run.mainSmooth.plane(), gradient.plane(), run.region, kTextureCentre);
 
     const WorkBands cut = splitRowsByWork(run.region);
     const int64_t windowSize = Window::size(width, numD), size = windowSize + 3 * int64_t{width};
@@ -160,17 +163,17 @@ Status blockMatchDisparityMT(MatchRun& run) {
     forBands(run.pool, height, cut, [&](int first, int end, int band) {
         uint16_t* const part = memory.data() + band * size;
         Window window(costs, gradient.plane(), run.region, part);
-        uint16_t *const best = part + windowSize, *const rightCost = best + width;
-        auto* const rightDisparity = reinterpret_cast<int16_t*>(rightCost + width);
+        uint16_t *const minSad = part + windowSize, *const lrCost = minSad + width;
+        auto* const lrDisp = reinterpret_cast<int16_t*>(lrCost + width);
         for (int y = first - kHalf; y < first + kHalf; ++y) window.addRow(y);
         for (int y = first; y < end; ++y) {
             window.addRow(y + kHalf);
             const Range span = run.region.span(y);
             const RowOutput out{run.disparityRaw.row<int16_t>(y), run.disparityChecked.row<int16_t>(y),
-                                run.uniquenessQ14.row<uint16_t>(y), run.texture.row(y), best};
+                                run.uniquenessQ14.row<uint16_t>(y), run.texture.row(y), minSad};
             blockMatchRow(run, window, span, out);
-            blockMatchLeftRightCheck(out.checked, out.certainty, best, span, width, run.params.minD,
-                                     rightCost, rightDisparity);
+            blockMatchLeftRightCheck(out.disparityFiltered, out.matchConfidence, minSad, span, width,
+                                     run.params.minD, lrCost, lrDisp);
             window.removeRow(y - kHalf);
         }
     });

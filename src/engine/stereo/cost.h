@@ -19,9 +19,10 @@ enum class CostKind : int {
 
 constexpr bool isCostKind(int kind) { return (kind >= 1 && kind <= 3) || kind == 7 || kind == 8; }
 
-/// What semi-global matching adds for a step of one disparity, and for a larger one. No cost is above `most`.
+/// What semi-global matching adds for a step of one disparity, and for a larger one. No cost is above
+/// `maxCost`.
 struct CostScale {
-    int p1, p2, most;
+    int p1, p2, maxCost;
 };
 constexpr CostScale costScale(CostKind kind) {
     switch (kind) {

@@ -73,7 +73,7 @@ Status depthShadowInvalidate(MatchRun& run, const MatcherPriorRecord& prior, con
         !matTryCreate(shadow, run.frame.height, run.frame.width, kU8))
         return Status::noMemory;
     matSetTo(shadow, {});
-    dilateDisc7x7(run.pool, planes.depth, depth.plane());
+    dilateDisc7x7(run.pool, planes.depthWork, depth.plane());
     markShadows(depth, walk, disparityScale, shadow.plane());
 
     const int unusable = run.params.minD * 16;

@@ -35,7 +35,7 @@ Status writeMatchOutputs(QcvParallelPool* pool, const FoundMaps& found, const In
         !matTryCreate(result.texture, frame.height, frame.width, kU8) ||
         !matTryCreate(result.confidence, frame.height, frame.width, kS32))
         return Status::noMemory;
-    const Levels levels(result.minD, result.numD);
+    const Levels levels(result.nextMinD, result.nextNumD);
     const int unusable = found.minD * 16;
     forBands(pool, frame.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {

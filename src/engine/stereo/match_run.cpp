@@ -42,8 +42,8 @@ void proposeRange(const MatcherParams& params, int smallest, int largest, Matchi
     below = std::min(below, -params.minD);
     const int sum = below + high;
     const int range = sum < 9 ? 16 : std::min((sum + 7) / 8 * 8 + 8, 128);
-    result.minD = -below;
-    result.numD = std::min(range, params.numD);
+    result.nextMinD = -below;
+    result.nextNumD = std::min(range, params.numD);
 }
 
 }  // namespace

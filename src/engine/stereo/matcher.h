@@ -57,14 +57,14 @@ struct MatchingStageInput {
     const MatcherPriorRecord* prior = nullptr;
 };
 
-/// All in the main frame's size. 8-bit disparities run from 255 (minD) down to 1; 0 is no value.
+/// All in the main frame's size. 8-bit disparities run from 255 (nextMinD) down to 1; 0 is no value.
 struct MatchingStageOutput {
     ImageMat disparity;
     ImageMat second;      ///< before the views were compared and gaps filled
     ImageMat confidence;  ///< 32 bits; 16384 is certain, 0 without disparity
     ImageMat texture;     ///< horizontal structure around each pixel, 0 to 31
-    int minD = 0;         ///< what the 8-bit disparities refer to
-    int numD = 0;
+    int nextMinD = 0;     ///< the range that was found, with some room: what the 8-bit disparities refer to
+    int nextNumD = 0;
     int dispMin = 0;  ///< the smallest and largest disparity found, in 1/16 pixel; both 0 without any
     int dispMax = 0;
 };

@@ -39,9 +39,9 @@ class Penalties {
 };
 
 /// To the frame's size.
-Status secondPlaneResize(const MatchRun& run, const MatcherPriorRecord& prior, ImageMat& infrared) {
-    if (!matTryCreate(infrared, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
-    return resizeBilinear(run.pool, prior.secondPlane, infrared.plane());
+Status secondPlaneResize(const MatchRun& run, const MatcherPriorRecord& prior, ImageMat& secondWork) {
+    if (!matTryCreate(secondWork, run.frame.height, run.frame.width, kU8)) return Status::noMemory;
+    return resizeBilinear(run.pool, prior.secondPlane, secondWork.plane());
 }
 
 }  // namespace
@@ -56,20 +56,20 @@ Status PriorGuide::build(const MatchRun& run) {
     };
     ImageMat depth;
     TOV_TRY(fit(prior->depthPlane, depth));
-    TOV_TRY(priorEdgeMask(run.pool, depth.plane(), kEdge, edges_));
+    TOV_TRY(priorEdgeMask(run.pool, depth.plane(), kEdge, depthEdgeMask_));
     const Plane<const uint8_t> luma = run.in.mainLuma;
     ImageMat guide;
     matWrapData(guide, const_cast<uint8_t*>(luma.data), luma.width, luma.height, static_cast<int>(luma.pitch),
                 kU8);
     TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), guide, weight_));
     if (prior->secondPlane) {
-        ImageMat infrared, confidence;
-        TOV_TRY(secondPlaneResize(run, *prior, infrared));
-        TOV_TRY(fit(prior->confidencePlane, confidence));
-        TOV_TRY(
-            secondMapOcclusionMask(run.pool, depth.plane(), infrared.plane(), confidence.plane(), usable_));
+        ImageMat secondWork, confidenceWork;
+        TOV_TRY(secondPlaneResize(run, *prior, secondWork));
+        TOV_TRY(fit(prior->confidencePlane, confidenceWork));
+        TOV_TRY(secondMapOcclusionMask(run.pool, depth.plane(), secondWork.plane(), confidenceWork.plane(),
+                                       usable_));
     }
-    depth_ = depth;
+    depthWork_ = depth;
     offset_ = prior->depthOffset;
     return Status::ok;
 }
@@ -83,12 +83,12 @@ void PriorGuide::disparityWeightBanded(const MatchRun& run, const CostVolume<uin
             const int row = run.tables.frameRow[y];
             for (int x = 0; x < run.work.width; ++x) {
                 const int column = run.tables.frameColumn[x];
-                if (run.texture.row(y)[x] > kFlat || !depth_.row(row)[column] || edges_.row(row)[column] ||
-                    (!usable_.empty() && usable_.row(row)[column] < 255)) {
+                if (run.texture.row(y)[x] > kFlat || !depthWork_.row(row)[column] ||
+                    depthEdgeMask_.row(row)[column] || (!usable_.empty() && usable_.row(row)[column] < 255)) {
                     continue;
                 }
                 const int w = weight_.row(row)[column];
-                const uint8_t* const penalty = penalties.of(depth_.row(row)[column]);
+                const uint8_t* const penalty = penalties.of(depthWork_.row(row)[column]);
                 uint8_t* const cost = costs.at(x, y);
                 for (int i = 0; i < numD; ++i) {
                     const auto t = static_cast<uint16_t>(cost[i] * (255 - w) + penalty[i] * w + 128);
@@ -106,8 +106,8 @@ bool PriorGuide::disparityMaskMean(const MatchRun& run) {
     for (int y = 0; y < run.frame.height; ++y) {
         const int16_t* const disparity = run.disparityChecked.row<int16_t>(run.tables.workRow[y]);
         for (int x = 0; x < run.frame.width; ++x) {
-            const int d = disparity[run.tables.workColumn[x]], depth = depth_.row(y)[x];
-            if (d < unusable || !depth || edges_.row(y)[x]) continue;
+            const int d = disparity[run.tables.workColumn[x]], depth = depthWork_.row(y)[x];
+            if (d < unusable || !depth || depthEdgeMask_.row(y)[x]) continue;
             found += d >> 4;
             ++countOf[depth];
             ++count;
@@ -126,7 +126,7 @@ bool PriorGuide::disparityMaskMean(const MatchRun& run) {
 
 Status PriorGuide::refine(MatchRun& run) const {
     if (!active()) return Status::ok;
-    const PriorPlanes planes{depth_.plane(), edges_.plane()};
+    const PriorPlanes planes{depthWork_.plane(), depthEdgeMask_.plane()};
     TOV_TRY(depthShadowInvalidate(run, *run.in.prior, planes));
     return (run.in.prior->regionRects ? disparityRefineChain2 : disparityRefineChain)(run, *run.in.prior,
                                                                                       planes);
@@ -135,7 +135,7 @@ Status PriorGuide::refine(MatchRun& run) const {
 Status PriorGuide::collapse(MatchRun& run) const {
     if (!active()) return Status::ok;
     const auto flatten = run.in.prior->regionRects ? flatSceneCollapseInRects : flatSceneCollapse;
-    return flatten(run, *run.in.prior, offset_, {depth_.plane(), edges_.plane()});
+    return flatten(run, *run.in.prior, offset_, {depthWork_.plane(), depthEdgeMask_.plane()});
 }
 
 }  // namespace tov

@@ -26,10 +26,10 @@ class PriorGuide {
     Status collapse(MatchRun& run) const;
 
   private:
-    bool active() const { return !depth_.empty(); }
+    bool active() const { return !depthWork_.empty(); }
 
-    ImageMat depth_;  // at the main frame's size, as all planes here
-    ImageMat edges_, weight_, usable_;
+    ImageMat depthWork_;  // at the main frame's size, as all planes here
+    ImageMat depthEdgeMask_, weight_, usable_;
     float offset_ = 0;
 };
 

@@ -120,7 +120,7 @@ void forUnseen(MatchRun& run, const Area& area, const PriorPlanes& planes, Chang
             for (int x = area.columns.begin; x < area.columns.end; ++x) {
                 const int column = run.tables.frameColumn[x];
                 if (disparity[x] >= minD * 16 && run.texture.row(y)[x] <= kFlatTexture &&
-                    !planes.depth.at(column, row) && !planes.edges.at(column, row))
+                    !planes.depthWork.at(column, row) && !planes.depthEdgeMask.at(column, row))
                     change(x, y, disparity[x], (disparity[x] >> 4) - minD, column, row);
             }
         }
@@ -157,7 +157,7 @@ Status refineIn(MatchRun& run, const Area& area, const MatcherPriorRecord& prior
     TOV_TRY(measure(run, found));
     if (!found.any()) return Status::ok;
     ImageMat holes, people;
-    TOV_TRY(priorHoleRegionMask(run, planes.depth, holes));
+    TOV_TRY(priorHoleRegionMask(run, planes.depthWork, holes));
     TOV_TRY(faceRegionMaskFill(run, prior, people));
     priorHoleConflictPass(run, area, planes, holes, found.range.high);
     faceRegionClampPass(run, area, planes, people, found.range);
@@ -170,15 +170,15 @@ Status collapse(MatchRun& run, const MatcherPriorRecord& prior, float offset, co
     Found found;
     TOV_TRY(measure(run, found));
     int64_t count = 0, sum = 0;
-    for (int y = 0; y < planes.depth.height; ++y)
-        for (int x = 0; x < planes.depth.width; ++x) {
-            const int depth = planes.depth.at(x, y);
+    for (int y = 0; y < planes.depthWork.height; ++y)
+        for (int x = 0; x < planes.depthWork.width; ++x) {
+            const int depth = planes.depthWork.at(x, y);
             sum += depth;
             count += depth != 0;
         }
     if (!found.any() || count == 0) return Status::ok;
 
-    const Percentiles depths = mapPercentileRange(planes.depth, 100);
+    const Percentiles depths = mapPercentileRange(planes.depthWork, 100);
     const double meanDepth = static_cast<double>(sum) / static_cast<double>(count);
     if (depths.high > 99 || (depths.high - depths.low) / meanDepth >= 0.15) return Status::ok;
 

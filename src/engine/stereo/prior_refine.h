@@ -9,8 +9,8 @@ constexpr int kFlatTexture = 9;  ///< disparities of pixels with more texture ar
 
 /// A depth camera's planes at the main frame's size.
 struct PriorPlanes {
-    Plane<const uint8_t> depth;
-    Plane<const uint8_t> edges;  ///< 255 near depth edges
+    Plane<const uint8_t> depthWork;
+    Plane<const uint8_t> depthEdgeMask;  ///< 255 near depth edges
 };
 
 /// Marks disparities of flat pixels as Invalid::depthShadow where a near object hides the background from the

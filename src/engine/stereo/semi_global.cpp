@@ -66,7 +66,7 @@ Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const C
                         const CoarseLevels& coarse) {
     TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
-    const bool sumIn8Bit = 4 * (scale.most + scale.p2) < 256;
+    const bool sumIn8Bit = 4 * (scale.maxCost + scale.p2) < 256;
     return (sumIn8Bit ? aggregateInto<uint8_t> : aggregateInto<int16_t>)(run, costs, coarse);
 }
 

@@ -32,7 +32,7 @@ SgmPaths::SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> 
       region_(region),
       p1_(scale.p1),
       cellSize_(roundUp(costs.dispCount, 32) + 2 * kGuard) {
-    for (int step = 0; step < 256; ++step) largeStep_[step] = static_cast<uint8_t>(largeStep(scale, step));
+    for (int step = 0; step < 256; ++step) sgmP2Table_[step] = static_cast<uint8_t>(largeStep(scale, step));
 }
 
 /// No costs yet, and none on either side of them that a path could come from.
@@ -45,7 +45,7 @@ void SgmPaths::resetCell(uint8_t* cell) const {
 template <bool Add, class Sum>
 inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least, int guideStep, const uint8_t* cost,
                               Sum* sum) const {
-    const auto anywhere = static_cast<uint8_t>(std::min(largeStep_[guideStep] + least, kMost));
+    const auto anywhere = static_cast<uint8_t>(std::min(sgmP2Table_[guideStep] + least, kMost));
     const auto before = static_cast<uint8_t>(least), p1 = static_cast<uint8_t>(p1_);
     Vec<uint8_t, 32> lowest = splat<Vec<uint8_t, 32>>(kMost);
     uint8_t lowestOfRest = kMost;

@@ -62,7 +62,7 @@ class SgmPaths {
     Region region_;
     int p1_;
     int64_t cellSize_;
-    uint8_t largeStep_[256];  // P2' for each step of the guide
+    uint8_t sgmP2Table_[256];  // P2' for each step of the guide
 };
 
 /// The sums of all four paths; `row(y)` is called when those of a row are complete and still in the cache.

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "engine/stereo/winners.h"
+
 namespace tov {
 namespace {
 
@@ -73,6 +75,23 @@ Status sgmBasicAggregateMT(QcvParallelPool* pool, const CostVolume<const uint8_t
         walk(0, region.height, 1);
         walk(region.height - 1, -1, -1);
     });
+    return Status::ok;
+}
+
+Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, PlatMemHandle mem,
+                                 const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide,
+                                 const Region& region, const CostScale& scale,
+                                 const CostVolume<int16_t>& sums, const Winners& winners, int minDisp,
+                                 int tolerance, const ColumnMap& columns) {
+    TOV_TRY(sgmBasicAggregateMT(pool, costs, guide, region, scale, sums));
+    forEachRow(pool, region.height, [&](int y) {
+        int16_t* const found = winners.disparity.row(y);
+        sgmWinners(sums, region, minDisp, y, found, winners.uniquenessMap.row(y));
+        std::copy_n(found, region.width, winners.disparityCopy.row(y));
+    });
+    TOV_TRY(rightDisparityMT<int16_t>(pool, mem, sums, winners.rightDisparity, region, minDisp, columns));
+    invalidMarkMT(pool, winners.disparity, winners.rightDisparity, winners.disparityCopy, region, minDisp,
+                  costs.dispCount, tolerance, columns);
     return Status::ok;
 }
 

@@ -2,6 +2,7 @@
 // of one's own. The library's own kinds do, see sgm.h.
 #pragma once
 
+#include "engine/postproc/aggregate.h"
 #include "engine/stereo/sgm.h"
 
 namespace tov {
@@ -11,5 +12,13 @@ namespace tov {
 Status sgmBasicAggregateMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
                            Plane<const uint8_t> guide, const Region& region, const CostScale& scale,
                            const CostVolume<int16_t>& sums);
+
+/// The same, and the winners: `disparityCopy` is what the right view doesn't contradict by more than
+/// `tolerance` whole pixels.
+Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, PlatMemHandle mem,
+                                 const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide,
+                                 const Region& region, const CostScale& scale,
+                                 const CostVolume<int16_t>& sums, const Winners& winners, int minDisp,
+                                 int tolerance, const ColumnMap& columns);
 
 }  // namespace tov

@@ -45,8 +45,8 @@ Status depthCameraLevels(QcvParallelPool* pool, const DepthCamera& camera, int d
         const auto* const row = words.row<uint16_t>(static_cast<int>(int64_t{y} * words.rows / size.height));
         for (int x = 0; x < size.width; ++x) {
             const int depth = row[int64_t{x} * words.cols / size.width] & kMillimetres;
-            const float disparity =
-                camera.disparityScale * 32 / static_cast<float>(std::max(depth, 1)) + camera.disparityOffset;
+            const float disparity = camera.depthDisparityScale * 32 / static_cast<float>(std::max(depth, 1)) +
+                                    camera.depthDisparityOffset;
             const float inRange = disparity - static_cast<float>(minD), level = 255.5f - inRange * toLevels;
             // What lies behind the range is as good as not measured: a gap shows it, and is to be opened.
             levels.row(y)[x] =

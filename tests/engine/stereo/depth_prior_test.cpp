@@ -71,7 +71,7 @@ struct BlankBeam {
         for (int y = kAt.top; y < kAt.bottom; ++y)
             for (int x = kBeam; x < kWidth; ++x) {
                 const int l = result.disparity.row(y)[x];
-                right += l && std::abs(result.minD + (255 - l) / 255.0 * result.numD - kBeam) <= 1;
+                right += l && std::abs(result.nextMinD + (255 - l) / 255.0 * result.nextNumD - kBeam) <= 1;
             }
         return right / (100.0 * (kWidth - kBeam));
     }

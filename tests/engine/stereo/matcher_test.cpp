@@ -70,7 +70,7 @@ double rightPixels(const MatchingStageOutput& result, int shift = 0) {
             if (Pair::hidden(x, y) || x - truth + shift >= kWidth) continue;
             ++all;
             const int level = result.disparity.row(y)[x];
-            const double disparity = result.minD + (255 - level) / 255.0 * result.numD + shift;
+            const double disparity = result.nextMinD + (255 - level) / 255.0 * result.nextNumD + shift;
             right += level && std::abs(disparity - truth) <= 1;
         }
     return static_cast<double>(right) / all;
@@ -214,7 +214,7 @@ TEST(Matcher, KeepsMoreInLowLight) {
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; ++x) {
                 const int level = result.disparity.row(y)[x];
-                const double disparity = result.minD + (255 - level) / 255.0 * result.numD;
+                const double disparity = result.nextMinD + (255 - level) / 255.0 * result.nextNumD;
                 kept[low] += level && Pair::inFront(x, y) && std::abs(disparity - Pair::kNear) <= 1;
             }
     }
@@ -386,7 +386,7 @@ TEST(Matcher, MeasuresARoom) {
             for (int x = 0; x < main.width; ++x) {
                 const size_t at = static_cast<size_t>(y) * main.width + x;
                 const int level = result.disparity.row(y)[x];
-                const double found = result.minD + (255 - level) / 255.0 * result.numD;
+                const double found = result.nextMinD + (255 - level) / 255.0 * result.nextNumD;
                 const bool close = std::abs(found - rig.main.focal * 20 / shot.depth[at]) <= 1;
                 (shot.visible[at] ? seen : hidden) += 1;
                 if (level) (shot.visible[at] ? right : guessed) += shot.visible[at] ? close : !close;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -22,7 +23,7 @@ struct Costs {
     Costs(const RowSpan* spans, int count, const CostScale& scale) : region{kWidth, kHeight, spans} {
         std::mt19937 random(static_cast<unsigned>(count));
         costs.resize(static_cast<size_t>(kWidth * kHeight * count));
-        for (auto& c : costs) c = static_cast<uint8_t>(random() % static_cast<unsigned>(scale.most + 1));
+        for (auto& c : costs) c = static_cast<uint8_t>(random() % static_cast<unsigned>(scale.maxCost + 1));
         for (auto& g : guide) g = static_cast<uint8_t>(random() % 30);
         if (spans) {
             offsets.resize(kHeight);
@@ -121,14 +122,32 @@ TEST(SemiGlobal, WidePathsHoldAnyCost) {
         const Costs c(spans, 19, scale);
         std::vector<int16_t> memory(c.costs.size());
         const CostVolume<int16_t> sums{memory.data(), 19, c.view.pitch, c.view.rowCostOffsets, spans};
-        ASSERT_EQ(sgmBasicAggregateMT(workers, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region,
-                                      scale, sums),
+        std::vector<int16_t> maps[3];
+        for (auto& m : maps) m.resize(kWidth * kHeight);
+        std::vector<uint16_t> uniqueness(kWidth * kHeight);
+        std::vector<int16_t> same(kWidth);
+        std::iota(same.begin(), same.end(), int16_t{0});
+        const auto plane = [](auto& v) { return Plane{v.data(), kWidth, kHeight, 2 * kWidth}; };
+        ASSERT_EQ(sgmBasicAggregateWinnerMT(
+                      workers, nullptr, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale,
+                      sums, {plane(maps[0]), plane(maps[1]), plane(maps[2]), plane(uniqueness)}, 0, 1,
+                      {same.data(), same.data(), kWidth}),
                   Status::ok);
+        int confirmed = 0;
         for (int y = 0; y < kHeight; ++y) {
             for (int x = c.region.span(y).begin; x < c.region.span(y).end; ++x) {
-                for (int i = 0; i < 19; ++i) ASSERT_EQ(int{sums.at(x, y)[i]}, c.expected[c.place(x, y) + i]);
+                const int* const expected = &c.expected[c.place(x, y)];
+                for (int i = 0; i < 19; ++i) ASSERT_EQ(int{sums.at(x, y)[i]}, expected[i]);
+                const int at = y * kWidth + x;
+                const auto best = static_cast<int>(std::min_element(expected, expected + 19) - expected);
+                const int d = 18 - best, partner = x - d;
+                ASSERT_EQ(maps[0][at], 16 * d);
+                const bool agrees = partner >= 0 && std::abs(maps[2][at - d] / 16 - d) <= 1;
+                ASSERT_EQ(maps[1][at] == maps[0][at], agrees) << x << ", " << y;
+                confirmed += agrees;
             }
         }
+        EXPECT_GT(confirmed, 0);
     }
 }
 

@@ -69,8 +69,8 @@ TEST(DepthGate, LeavesWhatMayBeNear) {
 TEST(DepthGate, ReadsTheCameraAsMapLevels) {
     // 50 / (depth / 32) + 2 pixels; the left half is 800 mm away, the right half out of reach.
     DepthCamera camera;
-    camera.disparityScale = 50;
-    camera.disparityOffset = 2;
+    camera.depthDisparityScale = 50;
+    camera.depthDisparityOffset = 2;
     camera.depth = flat(kU16, 0);
     paint(camera.depth, {0, 0, 200, 300}, 7 << 13 | 800);
     ImageMat levels;
