@@ -65,7 +65,7 @@ TEST_F(Calibration, FitsDistortionTablesToTheCrop) {
                                                     kHeight, kWidth / 2, kHeight / 2, x, y, 0, 0),
                   0);
         EXPECT_EQ(prepare(), 0);
-        return *used().tableMain;
+        return *used().distortionTableMain;
     };
     const DistortionTable unused = tableFor(210, 140);
     EXPECT_TRUE(std::equal(unused.begin(), unused.end(), table)) << "nobody has switched the tables on";
@@ -73,7 +73,8 @@ TEST_F(Calibration, FitsDistortionTablesToTheCrop) {
     ASSERT_EQ(TOVZVK_SetEnableDistortionCoef(&c_, 1), 0);
     const DistortionTable cropped = tableFor(210, 140);
     EXPECT_LT(cropped[10], 0.6f * table[10]) << "half the size ends nearer to the centre";
-    EXPECT_TRUE(std::equal(table, table + 11, c_.distortion.tableMain->begin())) << "the host's stay";
+    EXPECT_TRUE(std::equal(table, table + 11, c_.distortion.distortionTableMain->begin()))
+        << "the host's stay";
 
     // Without a centre, it is that of the calibration.
     const CalibrationFloats& all = *c_.calibration;

@@ -111,7 +111,7 @@ Status SgmPaths::vertical(QcvParallelPool* pool, const CostVolume<Sum>& sums) co
     return Status::ok;
 }
 
-template <bool Add, class Sum>
+template <class Sum>
 void SgmPaths::walkRow(int y, int begin, int end, int direction, const CostVolume<Sum>& sums,
                        uint8_t* memory) const {
     const uint8_t* const guide = guide_.row(y);
@@ -122,7 +122,7 @@ void SgmPaths::walkRow(int y, int begin, int end, int direction, const CostVolum
     for (int x = begin; x != end; x += direction) {
         const int before = x == begin ? x : x - direction;
         least =
-            step<Add>(from, to, least, std::abs(guide[x] - guide[before]), costs_.at(x, y), sums.at(x, y));
+            step<true>(from, to, least, std::abs(guide[x] - guide[before]), costs_.at(x, y), sums.at(x, y));
         std::swap(from, to);
     }
 }
@@ -131,21 +131,13 @@ template <class Sum>
 void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const {
     const Range span = region_.span(y);
     if (span.empty()) return;
-    walkRow<true>(y, span.begin, span.end, 1, sums, memory);
-    walkRow<true>(y, span.end - 1, span.begin - 1, -1, sums, memory);
-}
-
-template <class Sum>
-void SgmPaths::fromLeft(int y, const CostVolume<Sum>& sums, uint8_t* memory) const {
-    const Range span = region_.span(y);
-    if (!span.empty()) walkRow<false>(y, span.begin, span.end, 1, sums, memory);
+    walkRow(y, span.begin, span.end, 1, sums, memory);
+    walkRow(y, span.end - 1, span.begin - 1, -1, sums, memory);
 }
 
 template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<uint8_t>&) const;
 template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<int16_t>&) const;
 template void SgmPaths::addHorizontal(int, const CostVolume<uint8_t>&, uint8_t*) const;
 template void SgmPaths::addHorizontal(int, const CostVolume<int16_t>&, uint8_t*) const;
-template void SgmPaths::fromLeft(int, const CostVolume<uint8_t>&, uint8_t*) const;
-template void SgmPaths::fromLeft(int, const CostVolume<int16_t>&, uint8_t*) const;
 
 }  // namespace tov

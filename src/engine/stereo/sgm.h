@@ -27,7 +27,7 @@ constexpr int largeStep(const CostScale& scale, int guideStep) {
 class SgmPaths {
   public:
     /// All views outlive the object. `costs` and `sums` have one layout. The largest cost and P2 add up to
-    /// 255 at most; beyond that, see wide_paths.h.
+    /// 255 at most; beyond that, see plain_paths.h.
     SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide, const Region& region,
              const CostScale& scale);
 
@@ -41,16 +41,12 @@ class SgmPaths {
     void addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const;
     int64_t horizontalScratch() const { return 2 * cellSize_; }
 
-    /// Writes the path from the left alone, to look at.
-    template <class Sum>
-    void fromLeft(int y, const CostVolume<Sum>& sums, uint8_t* memory) const;
-
   private:
     uint8_t* cell(uint8_t* memory, int64_t i) const { return memory + i * cellSize_ + kGuard; }
     template <bool Add, class Sum>
     uint8_t step(const uint8_t* from, uint8_t* to, int least, int guideStep, const uint8_t* cost,
                  Sum* sum) const;
-    template <bool Add, class Sum>
+    template <class Sum>
     void walkRow(int y, int begin, int end, int direction, const CostVolume<Sum>& sums,
                  uint8_t* memory) const;
     void resetCell(uint8_t* cell) const;

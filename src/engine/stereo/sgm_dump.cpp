@@ -25,19 +25,20 @@ void write(const Region& region, const CostVolume<Sum>& sums, const char* folder
 }  // namespace
 
 template <class Sum>
-Status sgmAggregateDebugDump(QcvParallelPool* pool, const SgmPaths& paths, const Region& region,
-                             const CostVolume<Sum>& sums, const char* folder) {
-    if (pool) return sgmAggregateCostsVariantMT2(pool, paths, region.height, sums, [](int) {});
-    const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(paths.horizontalScratch());
-    if (!memory) return Status::noMemory;
-    for (int y = 0; y < region.height; ++y) paths.fromLeft(y, sums, memory.data());
-    write(region, sums, folder);
+Status sgmAggregateDebugDump(QcvParallelPool* pool, const PathInput& in, const CostVolume<Sum>& sums,
+                             const char* folder) {
+    if (pool) {
+        const SgmPaths paths(in.costs, in.guide, in.region, in.scale);
+        return sgmAggregateCostsVariantMT2(pool, paths, in.region.height, sums, [](int) {});
+    }
+    TOV_TRY((sgmPath<1, 0, Sum>(pool, in, sums)));
+    write(in.region, sums, folder);
     return Status::ok;
 }
 
-template Status sgmAggregateDebugDump(QcvParallelPool*, const SgmPaths&, const Region&,
-                                      const CostVolume<uint8_t>&, const char*);
-template Status sgmAggregateDebugDump(QcvParallelPool*, const SgmPaths&, const Region&,
-                                      const CostVolume<int16_t>&, const char*);
+template Status sgmAggregateDebugDump(QcvParallelPool*, const PathInput&, const CostVolume<uint8_t>&,
+                                      const char*);
+template Status sgmAggregateDebugDump(QcvParallelPool*, const PathInput&, const CostVolume<int16_t>&,
+                                      const char*);
 
 }  // namespace tov

@@ -1,7 +1,7 @@
 // Lets a developer look at the costs of semi-global matching, on a device as well.
 #pragma once
 
-#include "engine/stereo/sgm.h"
+#include "engine/stereo/plain_paths.h"
 
 namespace tov {
 
@@ -9,7 +9,7 @@ namespace tov {
 /// written to a_aggcost_volume_true.txt in `folder`: a line for each row, all costs of one pixel after those
 /// of the other. A folder that isn't there is no error. Sum is uint8_t or int16_t.
 template <class Sum>
-Status sgmAggregateDebugDump(QcvParallelPool* pool, const SgmPaths& paths, const Region& region,
-                             const CostVolume<Sum>& sums, const char* folder = "/sdcard/STEREO_Debug");
+Status sgmAggregateDebugDump(QcvParallelPool* pool, const PathInput& in, const CostVolume<Sum>& sums,
+                             const char* folder = "/sdcard/STEREO_Debug");
 
 }  // namespace tov

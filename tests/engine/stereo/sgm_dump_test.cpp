@@ -25,9 +25,9 @@ TEST(SgmDump, WritesThePathFromTheLeft) {
     const Region region{kWidth, kHeight, spans};
     const CostVolume<const uint8_t> volume{costs.data(), kCount, 0, offsets.data(), spans};
     const CostVolume<uint8_t> out{sums.data(), kCount, 0, offsets.data(), spans};
-    const SgmPaths paths(volume, {guide.data(), kWidth, kHeight, kWidth}, region, {4, 12, 24});
+    const PathInput in{volume, {guide.data(), kWidth, kHeight, kWidth}, region, {4, 12, 24}};
     const test::TempFolder folder;
-    ASSERT_EQ(sgmAggregateDebugDump<uint8_t>(nullptr, paths, region, out, folder.path().c_str()), Status::ok);
+    ASSERT_EQ(sgmAggregateDebugDump<uint8_t>(nullptr, in, out, folder.path().c_str()), Status::ok);
 
     const int first[] = {20, 20, 20, 1, 20}, next[] = {32, 32, 24, 1, 24};
     std::ifstream file(folder.path() + "/a_aggcost_volume_true.txt");
@@ -48,7 +48,7 @@ TEST(SgmDump, WritesThePathFromTheLeft) {
         EXPECT_FALSE(numbers >> rest);
     }
     EXPECT_EQ(lines, kHeight);
-    EXPECT_EQ(sgmAggregateDebugDump<uint8_t>(nullptr, paths, region, out, "/no/such/folder"), Status::ok);
+    EXPECT_EQ(sgmAggregateDebugDump<uint8_t>(nullptr, in, out, "/no/such/folder"), Status::ok);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "engine/postproc/spans.h"
-#include "engine/stereo/wide_paths.h"
+#include "engine/stereo/plain_paths.h"
 #include "support/pools.h"
 
 namespace tov {
@@ -110,6 +110,48 @@ TEST(SemiGlobal, AddsFourPlainPaths) {
         }
 }
 
+template <class T>
+using PathFunction = Status (*)(QcvParallelPool*, const PathInput&, const CostVolume<T>&);
+
+template <class T>
+void expectPathsThatAddUp(const PathFunction<T> (&paths)[4], const RowSpan* spans) {
+    const CostScale scale = costScale(CostKind::census);
+    const Costs c(spans, 16, scale);
+    test::Pool workers;
+    std::vector<int> sums(c.costs.size());
+    for (const PathFunction<T> path : paths) {
+        std::vector<T> memory(c.costs.size());
+        ASSERT_EQ(path(workers, {c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale},
+                       {memory.data(), 16, c.view.pitch, c.view.rowCostOffsets, spans}),
+                  Status::ok);
+        // A path starts with the costs as they are.
+        const int x = path == paths[1] ? kWidth - 1 : 0, y = path == paths[3] ? kHeight - 1 : 0;
+        EXPECT_TRUE(spans || std::equal(c.view.at(x, y), c.view.at(x, y) + 16, &memory[c.place(x, y)]));
+        for (size_t i = 0; i < sums.size(); ++i) sums[i] += memory[i];
+    }
+    EXPECT_EQ(sums, c.expected);
+}
+
+TEST(SemiGlobal, SinglePathsAddUp) {
+    RowSpan notched[kHeight];
+    for (int y = 0; y < kHeight; ++y) notched[y] = {3, kWidth - 2};
+    notched[8] = notched[9] = {30, kWidth};
+    expectPathsThatAddUp<uint8_t>(
+        {sgmPathLeftToRightU8, sgmPathRightToLeftU8, sgmPathTopToBottomU8, sgmPathBottomToTopU8}, notched);
+    expectPathsThatAddUp<int16_t>(
+        {sgmPathLeftToRightS16, sgmPathRightToLeftS16, sgmPathTopToBottomS16, sgmPathBottomToTopS16},
+        notched);
+    expectPathsThatAddUp<uint8_t>({sgmFullPathLeftToRightU8, sgmFullPathRightToLeftU8,
+                                   sgmFullPathTopToBottomU8, sgmFullPathBottomToTopU8},
+                                  nullptr);
+    expectPathsThatAddUp<int16_t>({sgmFullPathLeftToRightS16, sgmFullPathRightToLeftS16,
+                                   sgmFullPathTopToBottomS16, sgmFullPathBottomToTopS16},
+                                  nullptr);
+    expectPathsThatAddUp<int16_t>({sgmBasicPathLeftToRightS16, sgmBasicPathRightToLeftS16,
+                                   sgmBasicPathTopToBottomS16, sgmBasicPathBottomToTopS16},
+                                  nullptr);
+}
+
 TEST(SemiGlobal, WidePathsHoldAnyCost) {
     RowSpan notched[kHeight];
     for (int y = 0; y < kHeight; ++y) notched[y] = {3, kWidth - 2};
@@ -129,7 +171,7 @@ TEST(SemiGlobal, WidePathsHoldAnyCost) {
         std::iota(same.begin(), same.end(), int16_t{0});
         const auto plane = [](auto& v) { return Plane{v.data(), kWidth, kHeight, 2 * kWidth}; };
         ASSERT_EQ(sgmBasicAggregateWinnerMT(
-                      workers, nullptr, c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale,
+                      workers, nullptr, {c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale},
                       sums, {plane(maps[0]), plane(maps[1]), plane(maps[2]), plane(uniqueness)}, 0, 1,
                       {same.data(), same.data(), kWidth}),
                   Status::ok);
