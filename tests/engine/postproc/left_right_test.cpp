@@ -114,15 +114,18 @@ template <class T>
 struct Search;
 template <>
 struct Search<uint8_t> {
-    static constexpr auto &row = rightDisparityWtaSpanU8, &all = rightDisparitySpansU8MT;
+    static constexpr auto& row = rightDisparityWtaSpanU8;
+    static constexpr auto& all = rightDisparitySpansU8MT;
 };
 template <>
 struct Search<int16_t> {
-    static constexpr auto &row = rightDisparityWtaSpanS16, &all = rightDisparitySpansS16MT;
+    static constexpr auto& row = rightDisparityWtaSpanS16;
+    static constexpr auto& all = rightDisparitySpansS16MT;
 };
 template <>
 struct Search<uint32_t> {
-    static constexpr auto &row = rightDisparityWtaSpanU32, &all = rightDisparitySpansU32MT;
+    static constexpr auto& row = rightDisparityWtaSpanU32;
+    static constexpr auto& all = rightDisparitySpansU32MT;
 };
 
 template <class T>
