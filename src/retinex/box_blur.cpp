@@ -11,7 +11,7 @@ using tov::Buf;
 
 /// sums[x] += or -= the row's sum up to x, for each channel. Overflow cancels out in the differences.
 template <int Channels, bool Add>
-void accumulate(const uint8_t* row, int64_t width, uint32_t* sums) {
+void BoxBlurAccumRow(const uint8_t* row, int64_t width, uint32_t* sums) {
     for (int c = 0; c < Channels; ++c) {
         uint32_t sum = 0;
         for (int64_t i = c; i < width * Channels; i += Channels) {
@@ -26,8 +26,8 @@ struct Window {
 };
 
 template <int Channels>
-void writeRow(const uint32_t* sums, int64_t width, const Window& w, const uint32_t* reciprocals,
-              uint8_t* dst) {
+void BoxBlurOutputRow(const uint32_t* sums, int64_t width, const Window& w, const uint32_t* reciprocals,
+                      uint8_t* dst) {
     for (int64_t x = 0; x < width; ++x) {
         const int64_t first = std::max<int64_t>(x - w.left, 0), last = std::min(x + w.right, width - 1);
         const uint32_t reciprocal = reciprocals[last - first + 1];
@@ -51,21 +51,21 @@ int32_t blur(PlatMemHandle memory, const uint8_t* src, int64_t width, int64_t he
     if (!sums || !reciprocals || !old) return TOV_NO_MEMORY;
 
     for (int64_t y = 0; y < std::min(w.bottom, height); ++y)
-        accumulate<Channels, true>(src + y * pitch, width, sums.data());
+        BoxBlurAccumRow<Channels, true>(src + y * pitch, width, sums.data());
     int64_t rows = 0;
     for (int64_t y = 0; y < height; ++y) {
         if (y + w.bottom < height)
-            accumulate<Channels, true>(src + (y + w.bottom) * pitch, width, sums.data());
+            BoxBlurAccumRow<Channels, true>(src + (y + w.bottom) * pitch, width, sums.data());
         uint8_t* const slot = kept ? old.data() + y % kept * rowBytes : nullptr;
         if (y > w.top)
-            accumulate<Channels, false>(slot ? slot : src + (y - w.top - 1) * pitch, width, sums.data());
+            BoxBlurAccumRow<Channels, false>(slot ? slot : src + (y - w.top - 1) * pitch, width, sums.data());
         if (slot) std::memcpy(slot, src + y * pitch, static_cast<size_t>(rowBytes));
 
         const int64_t now = std::min(y + w.bottom, height - 1) - std::max<int64_t>(y - w.top, 0) + 1;
         for (int64_t i = 1; now != rows && i <= width; ++i)
             reciprocals[i] = static_cast<uint32_t>((int64_t{1} << 23) / (i * now));
         rows = now;
-        writeRow<Channels>(sums.data(), width, w, reciprocals.data(), dst + y * pitch);
+        BoxBlurOutputRow<Channels>(sums.data(), width, w, reciprocals.data(), dst + y * pitch);
     }
     return TOV_OK;
 }

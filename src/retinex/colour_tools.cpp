@@ -51,6 +51,14 @@ void writePair(const Pair& a, const Pair& b, int fraction, uint8_t* bgr) {
     }
 }
 
+/// One row of the result from two of the source, `fraction` 128ths of the way.
+void Resize_Bilinear_YUY2ToBGR24_Y(const uint8_t* row, const uint8_t* next, int fraction, const Tap* columns,
+                                   int lumaAt, int64_t width, uint8_t* bgr) {
+    for (int64_t x = 0; x + 1 < width; x += 2)
+        writePair(readPair(row, columns + x, lumaAt), readPair(next, columns + x, lumaAt), fraction,
+                  bgr + 3 * x);
+}
+
 }  // namespace
 
 namespace KNS_FOR_BOKEH {
@@ -68,9 +76,8 @@ int32_t ImageResize_BL(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* src, ui
         const Tap tap = tapOf(y, src->height, dstHeight);
         const uint8_t* const row = src->planes[0] + tap.at * src->pitches[0];
         const uint8_t* const next = tap.fraction ? row + src->pitches[0] : row;
-        for (int64_t x = 0; x + 1 < dstWidth; x += 2)
-            writePair(readPair(row, &columns[x], lumaAt), readPair(next, &columns[x], lumaAt), tap.fraction,
-                      dst + y * dstPitch + 3 * x);
+        Resize_Bilinear_YUY2ToBGR24_Y(row, next, tap.fraction, columns.data(), lumaAt, dstWidth,
+                                      dst + y * dstPitch);
     }
     return TOV_OK;
 }

@@ -110,7 +110,7 @@ const int* borderOf(const Pass& pass, int pair) {
 }
 
 template <bool blockGain>
-void enhancePair(const Pass& pass, int pair, int band) {
+void kdlUPDATE_PIXEL_TWO_LINES(const Pass& pass, int pair, int band) {
     const LightImage& image = pass.image;
     const auto [mean, deviation, dark] = pass.light.at(pair, band);
     const int* const border = borderOf(pass, pair);
@@ -135,7 +135,10 @@ void enhancePair(const Pass& pass, int pair, int band) {
 void enhancePairs(QcvParallelPool* pool, const Pass& pass, int first, int end) {
     forBands(pool, end - first, bands(kBands), [&](int from, int to, int band) {
         for (int pair = first + from; pair < first + to; ++pair) {
-            pass.style.blockGain ? enhancePair<true>(pass, pair, band) : enhancePair<false>(pass, pair, band);
+            if (pass.style.blockGain)
+                kdlUPDATE_PIXEL_TWO_LINES<true>(pass, pair, band);
+            else
+                kdlUPDATE_PIXEL_TWO_LINES<false>(pass, pair, band);
         }
     });
 }

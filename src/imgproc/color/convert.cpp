@@ -306,7 +306,7 @@ bool canConvert(uint32_t from, uint32_t to) {
     return (from == TOV_RGB888 && to == TOV_BGR888) || (from == TOV_YV12 && to == TOV_NV21);
 }
 
-void Conversion::rows(int first, int end) const {
+void Conversion::qcvColorBandWorker(int first, int end) const {
     if (is565(to)) return colorTo565(*this, first, end);
     if (isColor(from)) return isColor(to) ? colorToColor(*this, first, end) : colorToYuv(*this, first, end);
     return isColor(to) ? yuvToColor(*this, first, end) : yuvToYuv(*this, first, end);
@@ -335,7 +335,7 @@ int32_t convertColor(const Image* src, uint32_t from, const Image* dst, uint32_t
     if (!src || !dst) return -1;
     const auto conversion = planConversion(*src, from, *dst, to, alpha);
     if (!conversion) return -2;
-    conversion->rows(0, conversion->height);
+    conversion->qcvColorBandWorker(0, conversion->height);
     return 0;
 }
 

@@ -18,7 +18,7 @@ struct Conversion {
     uint8_t alpha;
 
     /// Converts rows [first, end); `first` is even. Other rows can go on beside it.
-    void rows(int first, int end) const;
+    void qcvColorBandWorker(int first, int end) const;
 };
 
 /// None when the images are too small for the conversion, when the destination is larger than the source or

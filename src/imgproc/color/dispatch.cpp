@@ -78,7 +78,7 @@ int32_t qcvColorCvtProcess_MultiThreads(QcvColorCvtThreadRecord* record, const I
         tov::planConversion(*source, source->format, *destination, destination->format, alpha ? *alpha : 255);
     if (!conversion) return -2;
     tov::forBands(record->pool, conversion->height, tov::evenBands(16, 16),
-                  [&](int first, int end, int) { conversion->rows(first, end); });
+                  [&](int first, int end, int) { conversion->qcvColorBandWorker(first, end); });
     return 0;
 }
 
