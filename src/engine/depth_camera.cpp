@@ -32,7 +32,7 @@ struct Axis {
 };
 
 Status depthCamRectifyPlane(const TovZvkContext& c, const ImageMat& frame, ImageMat& rectified) {
-    const MapPair map = mapPair(c.maps.mainMapX, c.maps.mainMapY, c.maps.mainMapSize);
+    const FrameMap map = frameMap(c.maps.mainMapX, c.maps.mainMapY, c.maps.mainMapSize);
     if (!matTryCreate(rectified, frame.rows, frame.cols, kU16)) return Status::noMemory;
     const auto nearest = [](int i, int from, int to) {
         return std::min(static_cast<int>((int64_t{i} * to + from / 2) / from), to - 1);

@@ -54,7 +54,7 @@ Status moveMask(QcvParallelPool* pool, const Mat3& correction, ImageMat& mask) {
 class CorrectedMap {
   public:
     /// For a frame of the size of `like`. The mask of its valid part moves with the correction.
-    Status make(QcvParallelPool* pool, const MapPair& stored, const Mat3& correction, int degree,
+    Status make(QcvParallelPool* pool, const FrameMap& stored, const Mat3& correction, int degree,
                 const ImageMat& like, ImageMat& mask) {
         size_ = {like.cols, like.rows};
         x_ = Buf<float>::alloc(like.total());
@@ -69,7 +69,7 @@ class CorrectedMap {
                              x_.plane(size_.width, size_.height), y_.plane(size_.width, size_.height));
         return Status::ok;
     }
-    MapPair pair() const { return mapPair(x_, y_, size_, spans_.data()); }
+    FrameMap pair() const { return frameMap(x_, y_, size_, spans_.data()); }
 
   private:
     Buf<float> x_, y_;
@@ -121,7 +121,7 @@ bool hasFrames(const TovZvkContext& c) {
 }
 
 /// The request's frames through the maps, whose sizes the images get.
-Status remapFrames(const TovZvkContext& c, const MapPair& mainMap, const MapPair& auxMap, bool fullChroma,
+Status remapFrames(const TovZvkContext& c, const FrameMap& mainMap, const FrameMap& auxMap, bool fullChroma,
                    RectifiedPair& out) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
     TOV_TRY(checkReach(mainMap, main.width, main.height));
@@ -145,11 +145,11 @@ Status remapCorrected(const TovZvkContext& c, QcvParallelPool* pool, const Recti
                       const Mat3 (&corrections)[2], int degree, CorrectedMap (&corrected)[2],
                       RectifiedPair& out) {
     const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
-    TOV_TRY(corrected[0].make(pool, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize), corrections[0], degree,
+    TOV_TRY(corrected[0].make(pool, frameMap(m.mainMapX, m.mainMapY, m.mainMapSize), corrections[0], degree,
                               out.mainLuma, out.mainMask));
-    TOV_TRY(corrected[1].make(pool, mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), corrections[1], degree,
+    TOV_TRY(corrected[1].make(pool, frameMap(m.auxMapX, m.auxMapY, m.auxCanvasSize), corrections[1], degree,
                               out.auxLuma, out.auxMask));
-    const MapPair mainMap = corrected[0].pair(), auxMap = corrected[1].pair();
+    const FrameMap mainMap = corrected[0].pair(), auxMap = corrected[1].pair();
     TOV_TRY(checkReach(mainMap, main.width, main.height));
     TOV_TRY(checkReach(auxMap, aux.width, aux.height));
 
@@ -176,8 +176,8 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out, bool fullChr
     if (!c.calibration || !m.mapsReady || m.anyAngle() || !hasFrames(c)) return Status::invalid;
     matRelease(out.mainMask);
     matRelease(out.auxMask);
-    TOV_TRY(remapFrames(c, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize),
-                        mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize), fullChroma, out));
+    TOV_TRY(remapFrames(c, frameMap(m.mainMapX, m.mainMapY, m.mainMapSize),
+                        frameMap(m.auxMapX, m.auxMapY, m.auxCanvasSize), fullChroma, out));
     toneMatchMatrices(out.mainLuma, out.auxLuma,
                       {m.auxCanvasOffset.x, m.auxCanvasOffset.y, m.mainMapSize.width, m.mainMapSize.height});
     return Status::ok;
@@ -191,8 +191,8 @@ Status rectifyImagePairDiagonal(const TovZvkContext& c, RectifiedPair& out, bool
     TOV_TRY(copyMask(m.auxValidMask, m.auxCanvasSize, out.auxMask));
     TOV_TRY(findSpans(c.bandPool, out.mainMask, mainSpans));
     TOV_TRY(findSpans(c.bandPool, out.auxMask, auxSpans));
-    TOV_TRY(remapFrames(c, mapPair(m.mainMapX, m.mainMapY, m.mainMapSize, mainSpans.data()),
-                        mapPair(m.auxMapX, m.auxMapY, m.auxCanvasSize, auxSpans.data()), fullChroma, out));
+    TOV_TRY(remapFrames(c, frameMap(m.mainMapX, m.mainMapY, m.mainMapSize, mainSpans.data()),
+                        frameMap(m.auxMapX, m.auxMapY, m.auxCanvasSize, auxSpans.data()), fullChroma, out));
     toneMatchApply(out.mainLuma, out.auxLuma, mainSpans.data(), auxSpans.data());
     return Status::ok;
 }

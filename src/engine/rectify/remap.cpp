@@ -114,7 +114,7 @@ void writePairMeans(const Chunk<uint32_t>& c, ChromaPair* __restrict out) {
 
 /// Calls write(chunk, where it goes) for every row's valid columns, and clears the others.
 template <class Two, class T, class Write>
-void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> dst, const MapPair& map,
+void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> dst, const FrameMap& map,
                Write write) {
     forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
         Chunk<Two> chunk;
@@ -136,20 +136,20 @@ void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> ds
 }  // namespace
 
 template <LumaSampling how>
-void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map) {
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const FrameMap& map) {
     forChunks<uint16_t>(pool, src, 0, dst, map, how == LumaSampling::mean ? writeMeans : writeBlends);
 }
 template void remapLuma<LumaSampling::mean>(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>,
-                                            const MapPair&);
+                                            const FrameMap&);
 template void remapLuma<LumaSampling::bilinear>(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>,
-                                                const MapPair&);
+                                                const FrameMap&);
 
 void remapChromaFullSpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                            const MapPair& map) {
+                            const FrameMap& map) {
     forChunks<uint32_t>(pool, src, 1, dst, map, writePairMeans);
 }
 
-int mapValueRange(const MapPair& map, int width, int height) {
+int mapValueRange(const FrameMap& map, int width, int height) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
     // A map with spans may be far larger than the frame that it shows.
     float minX = 0, minY = 0, maxX = map.spans ? 0 : static_cast<float>(right - 1),
@@ -171,7 +171,7 @@ int mapValueRange(const MapPair& map, int width, int height) {
                      -whole(std::floor(minY)), whole(std::ceil(maxY)) + 2 - height});
 }
 
-Status checkReach(const MapPair& map, int width, int height) {
+Status checkReach(const FrameMap& map, int width, int height) {
     return mapValueRange(map, width, height) > std::max(width, height) / 2 ? Status::outOfRange : Status::ok;
 }
 

@@ -11,13 +11,14 @@
 
 namespace tov {
 
-struct MapPair {
+struct FrameMap {
     Plane<const float> x, y;
     const RowSpan* spans = nullptr;  ///< the part of each row that has a meaning; null: all of it
 
     Range columns(int row) const { return Region{x.width, x.height, spans}.span(row); }
 };
-inline MapPair mapPair(const Buf<float>& x, const Buf<float>& y, MatSize s, const RowSpan* spans = nullptr) {
+inline FrameMap frameMap(const Buf<float>& x, const Buf<float>& y, MatSize s,
+                         const RowSpan* spans = nullptr) {
     return {x.plane(s.width, s.height), y.plane(s.width, s.height), spans};
 }
 
@@ -27,7 +28,7 @@ enum class LumaSampling {
 };
 
 template <LumaSampling how>
-void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const MapPair& map);
+void remapLuma(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const FrameMap& map);
 
 inline constexpr auto& remapLumaMT = remapLuma<LumaSampling::mean>;
 inline constexpr auto& remapLumaSpansMT = remapLuma<LumaSampling::mean>;
@@ -36,16 +37,16 @@ inline constexpr auto& remapBilinearLumaSpansMT = remapLuma<LumaSampling::biline
 
 /// One pair for every output pixel, the mean of the 2 x 2 pairs at the luma position, from half-size chroma.
 void remapChromaFullSpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                            const MapPair& map);
+                            const FrameMap& map);
 
 /// How many pixels the map's outermost values lie outside a frame.
-int mapValueRange(const MapPair& map, int width, int height);
+int mapValueRange(const FrameMap& map, int width, int height);
 inline constexpr auto& mapValueRangeSpans = mapValueRange;
 inline constexpr auto& mapValueRangeEdges = mapValueRange;
 inline constexpr auto& mapValueRangeEdgesSpans = mapValueRange;
 
 /// Whether a map belongs to this frame at all: outOfRange when it reaches further out than half its longer
 /// side.
-Status checkReach(const MapPair& map, int width, int height);
+Status checkReach(const FrameMap& map, int width, int height);
 
 }  // namespace tov

@@ -8,7 +8,7 @@ namespace tov {
 namespace {
 
 /// What two rows of a map have in common with one row of chroma.
-Range chromaColumns(const MapPair& map, int y, int width) {
+Range chromaColumns(const FrameMap& map, int y, int width) {
     const Range a = map.columns(2 * y), b = map.columns(2 * y + 1);
     if (a.empty() && b.empty()) return {};
     const int begin = a.empty() ? b.begin : b.empty() ? a.begin : std::min(a.begin, b.begin);
@@ -18,7 +18,7 @@ Range chromaColumns(const MapPair& map, int y, int width) {
 }  // namespace
 
 Status remapChroma420SpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                             const MapPair& map) {
+                             const FrameMap& map) {
     const Buf<float> x = Buf<float>::zeroed(int64_t{dst.width} * dst.height);
     const Buf<float> y = Buf<float>::zeroed(x.size());
     const Buf<RowSpan> spans = Buf<RowSpan>::alloc(dst.height);

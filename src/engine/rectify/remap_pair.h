@@ -10,12 +10,12 @@ namespace tov {
 /// One pair for every 2 x 2 pixels of the map, found at the upper left one or, at the edge of the map's
 /// spans, at the nearest that has a meaning. `dst` has half the map's size, rounded down.
 Status remapChroma420SpansMT(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst,
-                             const MapPair& map);
+                             const FrameMap& map);
 
 /// `chromaOut` has the map's size or half of it, and says so which chroma is wanted.
 template <LumaSampling how>
 Status remapPair(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> lumaOut,
-                 Plane<const ChromaPair> chroma, Plane<ChromaPair> chromaOut, const MapPair& map) {
+                 Plane<const ChromaPair> chroma, Plane<ChromaPair> chromaOut, const FrameMap& map) {
     remapLuma<how>(pool, luma, lumaOut, map);
     if (chromaOut.width != map.x.width || chromaOut.height != map.x.height)
         return remapChroma420SpansMT(pool, chroma, chromaOut, map);

@@ -9,7 +9,7 @@ namespace tov {
 namespace {
 
 /// A map between its entries, and beyond its edges.
-void sample(const MapPair& map, double u, double v, float& x, float& y) {
+void sample(const FrameMap& map, double u, double v, float& x, float& y) {
     const int right = map.x.width - 1, bottom = map.x.height - 1;
     // The comparison also catches what isn't a number.
     const auto inside = [](double p, int last) {
@@ -32,7 +32,7 @@ void sample(const MapPair& map, double u, double v, float& x, float& y) {
 }  // namespace
 
 template <int degree>
-void warpMap(QcvParallelPool* pool, const Mat3& back, const MapPair& map, const Region& region,
+void warpMap(QcvParallelPool* pool, const Mat3& back, const FrameMap& map, const Region& region,
              Plane<float> x, Plane<float> y) {
     const double right = region.width - 1, bottom = region.height - 1;
     forBands(pool, region.height, bands(8), [&](int first, int end, int) {
@@ -52,13 +52,13 @@ void warpMap(QcvParallelPool* pool, const Mat3& back, const MapPair& map, const 
         }
     });
 }
-template void warpMap<0>(QcvParallelPool*, const Mat3&, const MapPair&, const Region&, Plane<float>,
+template void warpMap<0>(QcvParallelPool*, const Mat3&, const FrameMap&, const Region&, Plane<float>,
                          Plane<float>);
-template void warpMap<90>(QcvParallelPool*, const Mat3&, const MapPair&, const Region&, Plane<float>,
+template void warpMap<90>(QcvParallelPool*, const Mat3&, const FrameMap&, const Region&, Plane<float>,
                           Plane<float>);
-template void warpMap<180>(QcvParallelPool*, const Mat3&, const MapPair&, const Region&, Plane<float>,
+template void warpMap<180>(QcvParallelPool*, const Mat3&, const FrameMap&, const Region&, Plane<float>,
                            Plane<float>);
-template void warpMap<270>(QcvParallelPool*, const Mat3&, const MapPair&, const Region&, Plane<float>,
+template void warpMap<270>(QcvParallelPool*, const Mat3&, const FrameMap&, const Region&, Plane<float>,
                            Plane<float>);
 
 }  // namespace tov

@@ -10,7 +10,7 @@ namespace tov {
 /// value between its four neighbours, outside the map that of its edge. The map keeps its orientation; the
 /// result, and with it `back`, is turned by `degree`, which is 0, 90, 180 or 270.
 template <int degree>
-void warpMap(QcvParallelPool* pool, const Mat3& back, const MapPair& map, const Region& region,
+void warpMap(QcvParallelPool* pool, const Mat3& back, const FrameMap& map, const Region& region,
              Plane<float> x, Plane<float> y);
 
 inline constexpr auto& warpMapByHomographyMT = warpMap<0>;

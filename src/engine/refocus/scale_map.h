@@ -6,7 +6,7 @@
 
 namespace tov {
 
-struct MapPair {
+struct FrameMap {
     Plane<const uint8_t> src;
     Plane<uint8_t> dst;
 };
@@ -19,8 +19,9 @@ inline Status scaleMap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
     return Status::ok;
 }
 
-inline Status resizeImageTriple(QcvParallelPool* pool, const MapPair& a, const MapPair& b, const MapPair& c) {
-    for (const MapPair* map : {&a, &b, &c}) TOV_TRY(scaleMap(pool, map->src, map->dst));
+inline Status resizeImageTriple(QcvParallelPool* pool, const FrameMap& a, const FrameMap& b,
+                                const FrameMap& c) {
+    for (const FrameMap* map : {&a, &b, &c}) TOV_TRY(scaleMap(pool, map->src, map->dst));
     return Status::ok;
 }
 

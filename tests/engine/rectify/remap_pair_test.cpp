@@ -24,7 +24,7 @@ TEST(RemapPair, HalfTheSizeTakesTheUpperLeftOfFour) {
                 y.plane().at(i, j) = static_cast<float>(2.1 * j + 0.05 * i);
             }
         }
-        const MapPair map{x, y};
+        const FrameMap map{x, y};
         for (const bool mean : {true, false}) {
             ASSERT_EQ((mean ? remapPair420MT : remapBilinear420MT)(pool, luma, out, vu, vuOut, map),
                       Status::ok);

@@ -33,7 +33,7 @@ struct Maps {
                 y.plane().at(column, row) = position(kHeight);
             }
     }
-    MapPair pair(const RowSpan* spans = nullptr) { return {x, y, spans}; }
+    FrameMap pair(const RowSpan* spans = nullptr) { return {x, y, spans}; }
 };
 
 template <class T>
@@ -58,7 +58,7 @@ TEST(Remap, TakesMeansOfFourPixels) {
     for (const float beyond : {0.0f, 500.0f})
         for (const RowSpan* s : {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(spans)}) {
             Maps maps(beyond);
-            const MapPair map = maps.pair(s);
+            const FrameMap map = maps.pair(s);
             (s ? remapLumaSpansMT : remapLumaMT)(pool, luma, out, map);
             remapChromaFullSpansMT(pool, chroma, pairs, map);
             for (int y = 0; y < kMapHeight; ++y)
