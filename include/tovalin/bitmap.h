@@ -1,5 +1,6 @@
 /*
- * A toolkit for small work on whole images: memory, copies, picture files, masks, blurs and shapes.
+ * A toolkit for small work on whole images: memory, copies, picture files, masks, blurs and shapes. Hosts
+ * that want depth and pictures need none of it: refocus.h does it all.
  *
  * Functions return TOV_OK or one of the codes in types.h unless they say otherwise, and TOV_INVALID for null
  * arguments. Pools may be null; the result is the same. Rectangles don't include their right and bottom.

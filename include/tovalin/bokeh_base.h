@@ -1,6 +1,6 @@
 /*
  * Parameters of the light in refocused pictures, and a mask that separates a dark foreground from its
- * surroundings.
+ * surroundings. Most hosts never need them.
  */
 #ifndef TOVALIN_BOKEH_BASE_H
 #define TOVALIN_BOKEH_BASE_H

@@ -1,7 +1,8 @@
 /*
  * Calibration data of camera modules: the 2048-byte container that it is stored in, the decoders that turn it
  * into two cameras with a rotation and a translation between them, and the encoders for the layouts in which
- * module makers deliver it.
+ * module makers deliver it. refocus.h takes a calibration as it is delivered, so most hosts need none of
+ * this.
  *
  * Any content is safe to decode. Functions return 0, or 2 for input that can't be calibration data, 4 without
  * memory, 9 when segments don't fit, 32768 for a segment that doesn't exist and 32769 for one larger than the

@@ -1,8 +1,9 @@
 /*
- * Conversions between pixel layouts. Images come as descriptors whose formats are the function's; the source
- * covers the destination. All functions return 0, -1 for a null pointer, and -2 for another format, a missing
- * plane, a size below the least one (2 x 2 unless stated) or a source that is too small; then nothing is
- * written. Where two or four pixels share chroma, the first of them gives it.
+ * Conversions between pixel layouts. The library converts by itself what it is given; most hosts never need
+ * them. Images come as descriptors whose formats are the function's; the source covers the destination. All
+ * functions return 0, -1 for a null pointer, and -2 for another format, a missing plane, a size below the
+ * least one (2 x 2 unless stated) or a source that is too small; then nothing is written. Where two or four
+ * pixels share chroma, the first of them gives it.
  *
  * With odd sides, shared chroma has (width + 1) / 2 samples in (height + 1) / 2 rows. Some conversions leave
  * an odd last column as it was: those from I420, I422H, I422V, I444 and LPI422H, those from NV12 and NV21

@@ -1,7 +1,7 @@
 /*
  * Ciphers and digests as reference-counted objects, for C++. An object is freed by the Release that gives
  * back its last reference. References may be taken and given back on any thread; the work itself belongs to
- * one thread at a time.
+ * one thread at a time. refocus.h unwraps what it is given by itself; most hosts never need them.
  */
 #ifndef TOVALIN_CRYPTO_H
 #define TOVALIN_CRYPTO_H

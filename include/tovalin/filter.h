@@ -1,5 +1,6 @@
 /*
- * Filters of whole 8-bit planes, and the few for 16-bit and float planes that go with them.
+ * Filters of whole 8-bit planes, and the few for 16-bit and float planes that go with them. Most hosts never
+ * need them.
  *
  * Every function returns 0 when done, -1 for a null pointer and -2 for a size or parameter out of range; then
  * nothing is written. Sizes are pixels, pitches bytes; without a pitch argument rows follow each other

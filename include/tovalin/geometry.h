@@ -1,6 +1,6 @@
 /*
  * Quarter turns, mirror images and affine warps, and the sums and maps that motion detection, alignment and
- * colour tracking take from whole images.
+ * colour tracking take from whole images. Most hosts never need them.
  *
  * Functions that return a number give 0 when done, -1 for a null pointer and -2 for a size or format that
  * doesn't fit; then nothing is written. Sizes are pixels, pitches bytes. Source and destination don't

@@ -2,11 +2,13 @@
  * Guided filters: they smooth a plane, often a mask, and keep the edges of another one, the guide. The HDR
  * engine runs them by itself; hosts need them only for masks of their own.
  *
- * In every window of (2 radius + 1)^2 pixels the output is a I + b, with I the guide, a = cov(I, input) /
- * (var(I)
- * + eps) and b = mean(input) - a mean(I); a and b are then averaged over the same window. `eps` is in squared
- * levels. A radius above 90 is refused. A null rectangle is the whole image; nothing is written outside it.
- * `memory` is a handle of memory.h. Functions return TOV_OK or one of the codes in types.h.
+ * The output is a I + b, with I the guide. In every window of (2 radius + 1)^2 pixels
+ *
+ *     a = cov(I, input) / (var(I) + eps),  b = mean(input) - a mean(I)
+ *
+ * and both are then averaged over the same window. `eps` is in squared levels. A radius above 90 is refused.
+ * A null rectangle is the whole image; nothing is written outside it. `memory` is a handle of memory.h.
+ * Functions return TOV_OK or one of the codes in types.h.
  */
 #ifndef TOVALIN_HDR_FILTERS_H
 #define TOVALIN_HDR_FILTERS_H

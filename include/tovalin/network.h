@@ -1,6 +1,7 @@
 /*
  * Runs neural networks that the library's converter has written: a graph and its weights, two buffers. The
- * graph's buffer is the net at run time, and belongs to it until its release.
+ * graph's buffer is the net at run time, and belongs to it until its release. The library runs its own
+ * networks by itself; most hosts never need this.
  *
  *     uint32_t bytes = TovN_GetModelMemSize(file, TOVN_GRAPH_SIZE);      // copy the graph into as many
  *     TovN_CreateNetNoWorkspace(&net, graph, bytes, weights, weightBytes, NULL);

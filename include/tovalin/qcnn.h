@@ -1,6 +1,7 @@
 /*
  * The small engine for convolutional networks that the body detector runs on. A network comes as two flat
- * arrays: a prototype that lists its layers, and the layers' weights.
+ * arrays: a prototype that lists its layers, and the layers' weights. Most hosts never need it: bodies.h
+ * finds people.
  *
  *     QCNNSUPERNETINF description = {0};      // prototype, weights, what each input looks like
  *     QCNNNETCL* nets = qcSuperNetCreateFromArray_Sgl(1, &description);

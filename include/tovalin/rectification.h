@@ -1,6 +1,7 @@
 /*
  * Rectification of a calibrated camera pair: from its parameters to maps that say, for every pixel of a
- * rectified image, where in a camera's image to look, and to images drawn through them.
+ * rectified image, where in a camera's image to look, and to images drawn through them. refocus.h does this
+ * by itself; most hosts never need it.
  *
  * Maps are planes of floats without gaps between rows, one for columns and one for rows. Positions outside
  * the camera's image are stored as they come out; whoever samples tests the range.

@@ -1,5 +1,5 @@
 /*
- * Resizing of whole 8-bit images and of row ranges of them.
+ * Resizing of whole 8-bit images and of row ranges of them. Most hosts never need it.
  *
  * Every function returns 0 when done, -1 for a null pointer and -2 for a size, format or scratch block that
  * doesn't fit. Nothing is written unless it returns 0. Pitches are bytes from one row to the next. Source and

@@ -1,5 +1,6 @@
 /*
- * Small matrices and vectors, rotations and the singular value decomposition.
+ * Small matrices and vectors, rotations and the singular value decomposition. The calibration functions use
+ * them; most hosts never do.
  *
  * Matrices lie by rows without gaps; element (r, c) is data[r * cols + c]. A name that ends in f works on
  * floats, one that ends in I on 32-bit integers, which wrap around. The names without STEREOREC_ do the same
