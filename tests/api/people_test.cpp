@@ -164,6 +164,7 @@ TEST(People, StandOutFromTheirSurroundings) {
         SCOPED_TRACE(c.name);
         const scene::Shot shot = photograph(c.world, rig);
         std::vector<uint8_t> depth;
+        ASSERT_EQ(TOV_ZVKP_SetCameraRoll(session, static_cast<uint32_t>(c.degree / 90)), TOV_OK);
         ASSERT_EQ(session.measure(shot, depth, c.degree), TOV_OK);
         const DepthMap stored(depth);
         const test::Image& map = stored.image;

@@ -10,17 +10,14 @@ def line(img, a, b, thickness):
     cv2.line(img, a, b, 255, max(1, int(thickness)), cv2.LINE_8, 4)
 
 
-def figure(side, beside=None):
-    """One person and nothing else, on side x side; may reach beyond the frame. `beside` others: the height and the
-    place of the head in a group."""
-    height = side * np.exp(rng.uniform(np.log(0.18), np.log(2.6))) if beside is None else beside[0] * rng.uniform(0.9, 1.1)
+def figure(side):
+    """One person and nothing else, on side x side; may reach beyond the frame."""
+    height = side * np.exp(rng.uniform(np.log(0.18), np.log(2.6)))
     img = np.zeros((side, side), np.uint8)
     fits = height < side * 0.9
     top = rng.uniform(-0.05 * height, max(side - 0.35 * height, 0.02 * side)) if fits else \
         rng.uniform(-0.04 * height, 0.35 * side)
     middle, lean, width = rng.uniform(0.05, 0.95) * side, rng.normal(0, 0.08), rng.uniform(0.85, 1.45)
-    if beside is not None:
-        middle, top = beside[1], beside[2] + rng.normal(0, 0.04) * height
 
     def at(x, y):                                              # from parts of the height to sixteenths of a pixel
         return (int(16 * (middle + height * (x * np.cos(lean) - y * np.sin(lean)))),
@@ -47,14 +44,6 @@ def figure(side, beside=None):
         limb((s * hip * 0.6, waist - 0.02), knee, 0.08)
         limb(knee, (knee[0] + rng.normal(0, 0.05), min(knee[1] + 0.24, 1.0)), 0.055)
     return img
-
-
-def group(side):
-    """People side by side, who hide parts of each other."""
-    many = rng.integers(2, 5)
-    gap = side / many * rng.uniform(0.6, 1.05)
-    height, top, first = gap * rng.uniform(2.6, 4.2), rng.uniform(0.1, 0.45) * side, (side - gap * (many - 1)) / 2
-    return [figure(side, (height, first + gap * k + rng.normal(0, 0.08) * gap, top)) for k in range(many)]
 
 
 def cloud(side, cells):
@@ -108,18 +97,16 @@ def scene(side, masks=()):
     x0 = int(n * (1 - frame) / 2) if y0 == 0 else 0
     inside = np.zeros_like(mask)
     inside[y0:n - y0, x0:n - x0] = 255
-    crowd = rng.random() < 0.15
-    people = group(n) if crowd else [figure(n) for _ in range(rng.choice([0, 0, 1, 1, 1, 2, 3, 4]))]
-    people = [f & inside for f in people]
+    people = [figure(n) & inside for _ in range(rng.choice([0, 1, 1, 1, 2, 3, 4]))]
     for f in sorted(people, key=lambda f: -f.sum(dtype=np.int64)):          # large ones hide small ones
         ys, xs = np.flatnonzero(f.any(1)), np.flatnonzero(f.any(0))
-        if len(ys) < 5 or f.mean() < 1 or np.mean(mask[f > 0] > 0) > (0.5 if crowd else 0.15):
+        if len(ys) < 5 or f.mean() < 1 or np.mean(mask[f > 0] > 0) > 0.15:
             continue
         mask |= f
         boxes.append((xs[0] / n, ys[0] / n, (xs[-1] + 1) / n, (ys[-1] + 1) / n))
     soft = mask.astype(np.float32) / 255
     if not boxes or rng.random() < 0.15:
-        wrong = seen_mistake(n, masks) if len(masks) and rng.random() < 0.8 else mistakes(n)
+        wrong = seen_mistake(n, masks) if len(masks) and rng.random() < 0.6 else mistakes(n)
         soft = np.maximum(soft, wrong if not boxes else wrong * (cv2.dilate(mask, np.ones((9, 9))) == 0))
     if rng.random() < 0.6:                                     # lumps, holes and bags
         for _ in range(rng.integers(1, 4)):
@@ -129,4 +116,7 @@ def scene(side, masks=()):
     soft = cv2.GaussianBlur(soft, (0, 0), rng.uniform(0.3, 1.5)) * (inside > 0)
     if rng.random() < 0.4:
         soft *= np.clip((0.3 + 0.7 * cloud(n, 6)) * 1.5, 0, 1)
+    if rng.random() < 0.3:                                     # a camera held upright, or somebody who lies
+        for _ in range(rng.integers(1, 4)):
+            soft, boxes = np.rot90(soft), [(top, 1 - right, bottom, 1 - left) for left, top, right, bottom in boxes]
     return np.clip(soft, 0, 1), boxes

@@ -1,10 +1,10 @@
 """Trains the small network that turns the portrait network's mask into boxes of bodies.
 
-    python3 train.py 256 head256.npz                               for whole frames; 192 for the surroundings of a body
-    python3 train.py 256 head256.npz mistakes256.npz               against mistakes in photographs, too (mistakes.py)
-    python3 train.py 256 better.npz mistakes256.npz head256.npz    goes on from earlier weights, with half of the steps
+    python3 train.py 256 head256.npz mistakes256.npz               for whole frames; 192 for the surroundings of a body
+    python3 train.py 192 better.npz mistakes192.npz head192.npz    goes on from earlier weights, with half of the steps
 
-People are drawings (figures.py). It takes some four minutes on four cores. Needs OpenCV and PyTorch.
+People are drawings (figures.py), the rest are mistakes in photographs (mistakes.py). It takes some four minutes on
+a core or two. Needs OpenCV and PyTorch.
 """
 import sys
 
@@ -17,6 +17,8 @@ from figures import scene
 # As in src/bodies/body_net.cpp: three anchors on the coarse grid, three on the fine one.
 ANCHORS = {256: [(175, 210), (91, 189), (91, 100), (49, 146), (21, 46), (44, 74)],
            192: [(115, 128), (81, 104), (51, 102), (31, 92), (52, 51), (98, 47)]}
+
+EARLIER = 0.15              # how much of the weights that it goes on from stays in them
 
 
 class Head(nn.Module):
@@ -71,14 +73,16 @@ def loss_of(raw, there, weight, box):
     return (sure * (1 + 4 * there)).sum() / n + (4 * off * there[:, :, None]).sum() / n
 
 
-def train(side, path, mistakes=None, start=None, batch=32):
+def train(side, path, mistakes, start=None, batch=32):
     torch.manual_seed(1)
     torch.set_num_threads(2)
-    net, seen, wrong, steps = Head(), [], np.load(mistakes)["masks"] if mistakes else (), 3000 if start else 6000
+    net, seen = Head(), []
+    wrong, earlier = np.load(mistakes)["masks"], np.load(start) if start else None
+    steps, rate = (3000, 5e-4) if start else (6000, 4e-3)
     if start:
-        net.load_state_dict({k: torch.from_numpy(v) for k, v in np.load(start).items() if k != "side"})
-    optimizer = torch.optim.Adam(net.parameters(), 2e-3)
-    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, 2e-3 if start else 4e-3, total_steps=steps)
+        net.load_state_dict({k: torch.from_numpy(earlier[k]) for k in net.state_dict()})
+    optimizer = torch.optim.Adam(net.parameters(), rate)
+    plan = torch.optim.lr_scheduler.OneCycleLR(optimizer, rate, total_steps=steps)
     for step in range(1, steps + 1):
         masks, boxes = zip(*(scene(side, wrong) for _ in range(batch)))
         heads = net(torch.from_numpy(np.stack(masks).astype(np.float32))[:, None])
@@ -90,7 +94,10 @@ def train(side, path, mistakes=None, start=None, batch=32):
         seen.append(float(loss.detach()))
         if step % 250 == 0:
             print(step, round(float(np.mean(seen[-250:])), 3), flush=True)
-            np.savez(path, side=side, **{k: v.numpy() for k, v in net.state_dict().items()})
+    weights = {k: v.numpy() for k, v in net.state_dict().items()}
+    if start:                                                  # all the way would cost it people in groups
+        weights = {k: EARLIER * earlier[k] + (1 - EARLIER) * v for k, v in weights.items()}
+    np.savez(path, side=side, **weights)
 
 
 if __name__ == "__main__":
