@@ -15,7 +15,9 @@ TEST(MatchOutputs, MapDisparitiesToTheRangeThatWasFound) {
         second{0, 16, 16, 16, 16, 16};
     std::vector<uint16_t> confidence{1, 2, 40000, 4, 5, 6};
     std::vector<uint8_t> texture{9, 8, 7, 6, 5, 4};
-    const auto plane = [](auto& v) { return Plane{v.data(), 6, 1, 0}; };
+    const auto plane = [](auto& v) {
+        return Plane<std::remove_reference_t<decltype(v[0])>>{v.data(), 6, 1, 0};
+    };
     const FoundMaps found{plane(disparity), plane(second), plane(confidence), plane(texture), kMinD};
     IndexTables tables;
     ASSERT_EQ(buildResampleIndexTables({kWidth, 1}, {6, 1}, tables), Status::ok);

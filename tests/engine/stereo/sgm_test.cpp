@@ -169,7 +169,9 @@ TEST(SemiGlobal, WidePathsHoldAnyCost) {
         std::vector<uint16_t> uniqueness(kWidth * kHeight);
         std::vector<int16_t> same(kWidth);
         std::iota(same.begin(), same.end(), int16_t{0});
-        const auto plane = [](auto& v) { return Plane{v.data(), kWidth, kHeight, 2 * kWidth}; };
+        const auto plane = [](auto& v) {
+            return Plane<std::remove_reference_t<decltype(v[0])>>{v.data(), kWidth, kHeight, 2 * kWidth};
+        };
         ASSERT_EQ(sgmBasicAggregateWinnerMT(
                       workers, nullptr, {c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale},
                       sums, {plane(maps[0]), plane(maps[1]), plane(maps[2]), plane(uniqueness)}, 0, 1,
