@@ -16,7 +16,7 @@
 
 #ifdef __cplusplus
 
-struct _tagKNSENHANCE;
+struct _tag_KNSENHANCE;
 
 namespace KNS_FOR_BOKEH {
 
@@ -41,7 +41,7 @@ TOV_CXX_API int32_t compute_the_position_reduce(PlatMemHandle memory, int32_t wi
 /// 4, 3 or 16, 9: whichever is nearer.
 TOV_CXX_API void imSize_W_H_rate(int32_t width, int32_t height, int32_t ratio[2]);
 /// 2 for a mean luma below 35, 1 below 60, else 0. The record isn't read.
-TOV_CXX_API int32_t Img_Deep_Dark_Illum_Check(const _tagKNSENHANCE* unused, const int64_t histogram[256]);
+TOV_CXX_API int32_t Img_Deep_Dark_Illum_Check(const _tag_KNSENHANCE* unused, const int64_t histogram[256]);
 
 /* ---- image records ----
  * TOV_YUYV, UYVY, I420, I422H, GRAY8, NV12, NV21, LPI422H and LPI422H_VU, with sizes cut to even ones. */

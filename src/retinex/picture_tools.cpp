@@ -33,7 +33,7 @@ void imSize_W_H_rate(int32_t width, int32_t height, int32_t ratio[2]) {
     ratio[1] = wide > narrow ? 3 : 9;
 }
 
-int32_t Img_Deep_Dark_Illum_Check(const _tagKNSENHANCE*, const int64_t histogram[256]) {
+int32_t Img_Deep_Dark_Illum_Check(const _tag_KNSENHANCE*, const int64_t histogram[256]) {
     int64_t count = 0, sum = 0;
     for (int i = 0; i < 256; ++i) {
         count += histogram[i];
