@@ -48,6 +48,14 @@ uint8_t mix(int a, int b, int weightOfB) {
 
 }  // namespace
 
+/// For tables of this pitch.
+void GatherBlur::flattenRectLists(const KernelShapes& shapes, int pitch, const Buf<Corners>& corners) {
+    std::transform(shapes.rects.begin(), shapes.rects.end(), corners.begin(), [=](const KernelRect& r) {
+        const int top = r.top * pitch, bottom = r.bottom * pitch;
+        return Corners{top + r.left, top + r.right, bottom + r.left, bottom + r.right};
+    });
+}
+
 /// `width`, `height`, `inner` and `mirrored` are set.
 Status GatherBlur::Tables::make(const KernelShapes& shapes) {
     width = inner.width;
@@ -64,11 +72,7 @@ Status GatherBlur::Tables::make(const KernelShapes& shapes) {
     if (!corners || !weightRows || !valueRows || !weights || !values[0] || !values[1])
         return Status::noMemory;
 
-    for (int64_t i = 0; i < shapes.rects.size(); ++i) {
-        const KernelRect& r = shapes.rects[i];
-        corners[i] = {r.top * pitch + r.left, r.top * pitch + r.right, r.bottom * pitch + r.left,
-                      r.bottom * pitch + r.right};
-    }
+    flattenRectLists(shapes, pitch, corners);
     return Status::ok;
 }
 

@@ -50,6 +50,7 @@ class GatherBlur {
     struct Corners {
         int32_t topLeft, topRight, bottomLeft, bottomRight;
     };
+    static void flattenRectLists(const KernelShapes& shapes, int pitch, const Buf<Corners>& corners);
     /// Sums of weights and of up to two channels of weighted values over all rows above and all columns to
     /// the left, modulo 2^32, with a border as wide as the largest kernel.
     struct Tables {

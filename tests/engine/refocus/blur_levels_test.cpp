@@ -44,6 +44,34 @@ TEST(BlurRadiusMap, TreatsNearAndFarDifferently) {
     }
 }
 
+TEST(Transitions, AreSmoothedAroundNearBlurredThings) {
+    const int width = 120, height = 60;
+    GuardedPlane<uint8_t> depth(width, height), raw(width, height), sharp(width, height),
+        levels(width, height), smooth(width, height);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const bool near = x < 60;
+            depth.plane().at(x, y) = near ? 40 : 200;
+            raw.plane().at(x, y) = near ? 100 : 2;
+            sharp.plane().at(x, y) = near ? 27 : 125;
+        }
+    int reached[2];  // how far into the sharp part
+    for (const bool big : {false, true}) {
+        const TransitionParams params{{10, 110, 30}, 200, 10, 0, big};
+        const auto smoothTransitions = big ? smoothLevelTransitionsBig : smoothLevelTransitions;
+        ASSERT_EQ(smoothTransitions(nullptr, depth, raw, sharp, bokehCurve(161, 1), params, levels, smooth),
+                  Status::ok);
+        const uint8_t* const row = levels.plane().row(30);
+        EXPECT_TRUE(std::is_sorted(row, row + width, std::greater<>()));
+        EXPECT_EQ(row[0], 100);
+        EXPECT_EQ(row[width - 1], 2);
+        EXPECT_GT(smooth.plane().at(58, 30), 27);
+        reached[big] = static_cast<int>(std::count_if(row + 60, row + width, [](int l) { return l > 2; }));
+    }
+    EXPECT_GT(reached[0], 4);
+    EXPECT_GT(reached[1], reached[0]);
+}
+
 /// Every focus weight with every brightness and `sharpness`.
 struct GatherFixture {
     explicit GatherFixture(int sharpness) {

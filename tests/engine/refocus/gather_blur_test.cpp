@@ -70,7 +70,8 @@ struct Sample {
 void expectBlurred(Picture& p) {
     const int width = p.r.blurLevelMap.cols, height = p.r.blurLevelMap.rows;
     GatherBlur blur(p.r);
-    ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
+    ASSERT_EQ(blur.buildGatherIntegrals(p.sharp, p.sharpChroma), Status::ok);
+    blur.buildGatherIntegralsTp(p.luma, p.chroma);  // the weights stay
 
     const int kernels = p.r.lumaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));

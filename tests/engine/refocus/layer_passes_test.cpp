@@ -51,5 +51,22 @@ TEST(LevelRamp, CoversTheFirstKernels) {
     }
 }
 
+TEST(LayerPasses, MarkBlurredPixelsBesideSharpOnes) {
+    // Kernels begin every 10 levels: below 20 is sharp, and 31 levels more are blurred.
+    const struct {
+        uint8_t lowest, level, mark;
+    } cases[] = {{10, 40, 0}, {10, 41, 255}, {19, 60, 255}, {20, 110, 0}, {110, 110, 0}};
+    test::GuardedPlane<uint8_t> lowest(5, 1), levels(5, 1), marks(5, 1), mask(5, 1);
+    for (int x = 0; x < 5; ++x) {
+        lowest.plane().at(x, 0) = cases[x].lowest;
+        levels.plane().at(x, 0) = cases[x].level;
+        mask.plane().at(x, 0) = x == 1;
+    }
+    diffThresholdMaskMT(nullptr, lowest, levels, {10, 110, 10}, 110, 10, marks);
+    for (int x = 0; x < 5; ++x) EXPECT_EQ(marks.plane().at(x, 0), cases[x].mark) << x;
+    maskZeroMT(nullptr, mask, marks);
+    for (int x = 0; x < 5; ++x) EXPECT_EQ(marks.plane().at(x, 0), x == 1 ? 0 : cases[x].mark) << x;
+}
+
 }  // namespace
 }  // namespace tov

@@ -9,11 +9,11 @@ namespace {
 using test::filled;
 using test::paint;
 
-/// Levels that are sharp on the left and blurred on the right, under a destination of twice their size.
+/// Levels that are sharp on the left and blurred on the right, under a destination `scale` times as large.
 struct Layers {
     static constexpr int kWidth = 80, kHeight = 60;
 
-    Layers() {
+    explicit Layers(int s = 2) : scale(s) {
         r.blurLevelMap = filled(kHeight, kWidth, kU8, 2);
         paint(r.blurLevelMap, {40, 0, kWidth, kHeight}, 100);
         r.maxBlurLevelByte = 100;
@@ -23,12 +23,13 @@ struct Layers {
     }
     int luma(int x) const { return out.row(kHeight)[x]; }
 
+    int scale;
     RefocusObject r;
     ImageMat jumpMask = filled(kHeight, kWidth, kU8, 0);
-    ImageMat sharp = filled(2 * kHeight, 2 * kWidth, kU8, 200),
-             out = filled(2 * kHeight, 2 * kWidth, kU8, 50);
-    ImageMat sharpColour = filled(kHeight, kWidth, kU8C2, 140),
-             outColour = filled(kHeight, kWidth, kU8C2, 100);
+    ImageMat sharp = filled(scale * kHeight, scale*kWidth, kU8, 200),
+             out = filled(scale * kHeight, scale*kWidth, kU8, 50);
+    ImageMat sharpColour = filled(scale * kHeight / 2, scale*kWidth / 2, kU8C2, 140),
+             outColour = filled(scale * kHeight / 2, scale*kWidth / 2, kU8C2, 100);
     const LevelRange range{10, 100, 20};
 };
 
@@ -51,6 +52,19 @@ TEST(Layers, BringTheSharpPictureBackWhereLevelsAreLow) {
         return renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumpMask.plane(),
                                   alt.images());
     });
+}
+
+TEST(Layers, GoByTheTablesOfTwoBlursAndByFinerWeights) {
+    Layers twice, quarter(4);
+    const TwoPassTables tables = resampleTableQ14c(10, 20, 9, 9);
+    ASSERT_EQ(renderBlurLayer3(twice.r, twice.range, &tables, twice.jumpMask.plane(), twice.images()),
+              Status::ok);
+    ASSERT_EQ(renderBlurLayer2(quarter.r, quarter.range, quarter.jumpMask.plane(), quarter.images()),
+              Status::ok);
+    for (const Layers* l : {&twice, &quarter}) {
+        EXPECT_EQ(l->luma(10 * l->scale), 200);
+        EXPECT_EQ(l->luma(50 * l->scale), 50);
+    }
 }
 
 }  // namespace

@@ -42,6 +42,23 @@ TEST(RectifyFit, DerivativesAreThoseOfTheGeometry) {
     }
 }
 
+TEST(RectifyFit, StepsLeadDownTheError) {
+    const std::vector<PointMatch> matches = test::pointsSeenBy(test::turned(0.5, 0.3, -0.4), 1.01, 200);
+    for (const bool shared : {false, true}) {
+        FitProblem problem(matches.data(), 200, kFrame, 800, shared);
+        for (size_t k = 0; k < 5; ++k) problem.now[k] = 0.01 * static_cast<double>(k) - 0.02;
+        const NormalEquations equations = linearise(problem);
+        ASSERT_EQ(equations.size, problem.size());
+        for (size_t k = 0; k < static_cast<size_t>(equations.size); ++k) {
+            StereoModel::Parameters more = problem.now, less = problem.now;
+            more[k] += 1e-6;
+            less[k] -= 1e-6;
+            const double slope = (problem.error(more) - problem.error(less)) / 2e-6;
+            EXPECT_NEAR(-2 * equations.down[k], slope, 1e-4 * std::fabs(slope) + 1e-2) << shared << ", " << k;
+        }
+    }
+}
+
 TEST(RectifyFit, BringsMatchesOntoEqualRows) {
     const struct {
         double x, y, z, zoom, guess;
