@@ -76,7 +76,7 @@ void refreshSettings(RefocusObject& r, const TovZvkContext& c, float curveFactor
     const auto& state = c.refocus.vyrBokehStateParams;
     refocusSetLevels(r, state[0], state[1], state[2]);
     refocusSetCurveParams(r, c.refocus.largeShineArea);
-    if (!c.vyrBokehMask.empty()) r.vyrBokehMask = c.vyrBokehMask;
+    refocusLoadExternalPlane(r, c.vyrBokehMask);
 }
 
 /// Looks for lights unless those found are still right.

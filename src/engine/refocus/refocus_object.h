@@ -128,6 +128,11 @@ inline void refocusSetDepthInputs(RefocusObject& refocus, const __tag_rect& segM
     refocus.segMask = segMask;
 }
 
+/// The caller's shape of highlights, if there is one.
+inline void refocusLoadExternalPlane(RefocusObject& refocus, const ImageMat& shape) {
+    if (!shape.empty()) refocus.vyrBokehMask = shape;
+}
+
 /// From which luma on an area is bright, and how many pixels in how many spots make highlights take a shape;
 /// in the caller's units.
 inline void refocusSetLevels(RefocusObject& refocus, int shine, int area, int count) {

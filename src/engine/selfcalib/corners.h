@@ -12,6 +12,7 @@ struct FeaturePoint {
     float x, y;
     float response;
 };
+using TrackCorner = FeaturePoint;  ///< one to follow into another picture
 
 struct CornerParams {
     int maxCorners = 1000;

@@ -7,7 +7,7 @@ namespace tov {
 Status trackGridCorrespondences(QcvParallelPool* pool, Plane<const uint8_t> main, Plane<const uint8_t> aux,
                                 PointMatch* matches, int& count, int* goodCount) {
     count = 0;
-    const Buf<FeaturePoint> corners = Buf<FeaturePoint>::alloc(kMostGridCorners);
+    const Buf<TrackCorner> corners = Buf<TrackCorner>::alloc(kMostGridCorners);
     if (!corners) return Status::noMemory;
     int cornerCount;
     TOV_TRY(detectGridCorners(pool, main, {}, corners.data(), cornerCount));

@@ -9,6 +9,7 @@ namespace tov {
 
 /// The most pronounced first.
 void sortFeaturePointsByResponse(FeaturePoint* points, int count);
+inline constexpr auto& sortTrackCornersByResponse = sortFeaturePointsByResponse;
 
 /// Cuts the frame into cells x cells parts and keeps up to `most` points of each, in their order, or the most
 /// pronounced ones where there are more. Points within 10 pixels of the edge go. The rest comes cell by cell,
