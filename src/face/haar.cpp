@@ -18,7 +18,7 @@ struct Corner {
 
 /// The corner of a box that is the upper left one when the head is upright. Scaled features may reach a pixel
 /// out of the window, but not above or left of it when the window lies on its side.
-Corner turnedCorner(const Box& r, int direction, int side) {
+Corner turnedCorner(const CellRect& r, int direction, int side) {
     const int right = r.x + r.width, bottom = r.y + r.height;
     switch (direction) {
         case 1:

@@ -13,13 +13,13 @@ struct Scaler {
     int quarter(int v) const { return (v * scale10 + 512) >> 12; }
 };
 
-Box boxOf(uint32_t word) {
+CellRect boxOf(uint32_t word) {
     return {static_cast<int>(word & 255), static_cast<int>(word >> 8 & 255),
             static_cast<int>(word >> 16 & 255), static_cast<int>(word >> 24)};
 }
 
 /// Two rectangles of one size, which share a side's line or touch at a corner.
-PlacedFeature placeEqualPair(const Box& A, const Box& B, const Scaler& r) {
+PlacedFeature placeEqualPair(const CellRect& A, const CellRect& B, const Scaler& r) {
     const int a = r.half(2 * A.width), b = r.half(2 * A.height);
     const auto pair = [=](int px, int py, int qx, int qy) {
         return PlacedFeature{{px, py, a, b}, a, b, {qx, qy, a, b}};
@@ -33,7 +33,7 @@ PlacedFeature placeEqualPair(const Box& A, const Box& B, const Scaler& r) {
 }
 
 /// A lying and a standing rectangle that touch at a corner.
-PlacedFeature placeCornerPair(const Box& A, const Box& B, const Scaler& r) {
+PlacedFeature placeCornerPair(const CellRect& A, const CellRect& B, const Scaler& r) {
     const int a = r(A.width), b = r(A.height);
     const int corner = r(B.x + B.width);
     if (A.x < B.x) return {{r(B.x) - a, r(B.y) - b, a, b}, a, b, {r(B.x), r(B.y), b, a}};
@@ -44,7 +44,7 @@ PlacedFeature placeCornerPair(const Box& A, const Box& B, const Scaler& r) {
 
 PlacedFeature placeFeature(int type, const uint32_t words[3], int scale10) {
     const Scaler r{scale10};
-    const Box A = boxOf(words[0]), B = boxOf(words[1]), D = boxOf(words[2]);
+    const CellRect A = boxOf(words[0]), B = boxOf(words[1]), D = boxOf(words[2]);
     const int height = r(A.height);
     switch (type) {
         case 1: {

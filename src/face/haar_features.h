@@ -5,16 +5,16 @@
 
 namespace tov {
 
-struct Box {
+struct CellRect {
     int x, y, width, height;
 };
 
 /// A feature in an upright window. `whole` is what its value is made of, in cells of `a` x `b` pixels; types
 /// 6 to 11 have a second rectangle `part` elsewhere.
 struct PlacedFeature {
-    Box whole;
+    CellRect whole;
     int a, b;
-    Box part;
+    CellRect part;
 };
 
 /// `type` counts from 1; `words` are the rectangles A, B and D of the table; `scale10` is the scale times

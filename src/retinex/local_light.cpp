@@ -84,7 +84,7 @@ LightRows::LightRows(PlatMemHandle memory, const LocalLight& light, int bands)
     if (light.factor > 1) rows_ = Buf<int16_t>::alloc(int64_t{3} * length_ * bands, memory);
 }
 
-LightRow LightRows::at(int pair, int band) const {
+MeasuredRow LightRows::at(int pair, int band) const {
     if (light_.factor == 1) return {light_.mean.row(pair), light_.deviation.row(pair), light_.dark.row(pair)};
     int16_t* const out = rows_.data() + int64_t{3} * length_ * band;
     return {row(light_.mean, pair, out), row(light_.deviation, pair, out + length_),

@@ -47,7 +47,7 @@ inline constexpr auto& kdlPyramidFilter_YUY2 = measureLight<true>;
 inline constexpr auto& kdlPyramidFilter_YUVPlanar = measureLight<false>;
 
 /// The light of 2 x 2 pixels each, along two rows of the picture.
-struct LightRow {
+struct MeasuredRow {
     const int16_t *mean, *deviation, *dark;
 };
 
@@ -58,7 +58,7 @@ class LightRows {
     explicit operator bool() const { return light_.factor == 1 || rows_; }
 
     /// Good until the band's next call.
-    LightRow at(int pair, int band) const;
+    MeasuredRow at(int pair, int band) const;
     /// The pair of rows whose light that is: those behind the last whole block have that one's.
     int measured(int pair) const { return std::min(pair, light_.factor * light_.lastRow); }
 

@@ -14,7 +14,7 @@ bool hasPixels(const __tag_PXFR_OFFSCREEN& image) {
     return planesOf(image, planes) == Status::ok && image.width >= 2 && image.height >= 2;
 }
 
-Status makeOwned(OwnedImage& owned, const __tag_PXFR_OFFSCREEN& like) {
+Status makeOwned(ConvertedImage& owned, const __tag_PXFR_OFFSCREEN& like) {
     if (owned.image.width == like.width && owned.image.height == like.height) return Status::ok;
     PlatMemFree(nullptr, owned.image.planes[0]);
     owned.image = {};

@@ -21,13 +21,13 @@
 namespace tov {
 
 /// An image of our own in place of a caller's 24-bit one.
-struct OwnedImage {
+struct ConvertedImage {
     __tag_PXFR_OFFSCREEN image{};
 
-    OwnedImage() = default;
-    OwnedImage(const OwnedImage&) = delete;
-    OwnedImage& operator=(const OwnedImage&) = delete;
-    ~OwnedImage() { PlatMemFree(nullptr, image.planes[0]); }
+    ConvertedImage() = default;
+    ConvertedImage(const ConvertedImage&) = delete;
+    ConvertedImage& operator=(const ConvertedImage&) = delete;
+    ~ConvertedImage() { PlatMemFree(nullptr, image.planes[0]); }
 };
 
 /// What the kept images of a rendering were made from, besides the depth map. An object of another input
@@ -114,7 +114,7 @@ struct RefocusObject {
     ImageMat blurLuma;  ///< the rendered picture at working size
     ImageMat blurChroma;
 
-    OwnedImage ownedSrc, ownedDst;
+    ConvertedImage ownedSrc, ownedDst;
 
     RefocusObject() = default;
     RefocusObject(const RefocusObject&) = delete;

@@ -6,7 +6,7 @@
 
 namespace tov {
 
-struct FrameMap {
+struct ScaledMap {
     Plane<const uint8_t> src;
     Plane<uint8_t> dst;
 };
@@ -19,9 +19,9 @@ inline Status scaleMap(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
     return Status::ok;
 }
 
-inline Status resizeImageTriple(QcvParallelPool* pool, const FrameMap& a, const FrameMap& b,
-                                const FrameMap& c) {
-    for (const FrameMap* map : {&a, &b, &c}) TOV_TRY(scaleMap(pool, map->src, map->dst));
+inline Status resizeImageTriple(QcvParallelPool* pool, const ScaledMap& a, const ScaledMap& b,
+                                const ScaledMap& c) {
+    for (const ScaledMap* map : {&a, &b, &c}) TOV_TRY(scaleMap(pool, map->src, map->dst));
     return Status::ok;
 }
 

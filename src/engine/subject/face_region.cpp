@@ -85,12 +85,12 @@ Status correctAroundFaces(QcvParallelPool* pool, PlatMemHandle memory, const Peo
     const bool strong = e.highAngle && (face.head == Head::left || face.head == Head::right);
     const Percentiles own = mapPercentileRangeMasked(map, person, 50, 128);
     const float behind = static_cast<float>((range.high - reference + 1) * e.disparityRange) / 255;
-    const SubjectRefinement how{{own.low, own.high},
-                                e.disparityRange,
-                                strong           ? GuideBy::strong
-                                : e.followPerson ? GuideBy::person
-                                                 : GuideBy::luma,
-                                behind <= static_cast<float>(std::max(map.width, map.height)) * -0.1f / 1000};
+    const SolverRefinement how{{own.low, own.high},
+                               e.disparityRange,
+                               strong           ? GuideBy::strong
+                               : e.followPerson ? GuideBy::person
+                                                : GuideBy::luma,
+                               behind <= static_cast<float>(std::max(map.width, map.height)) * -0.1f / 1000};
     TOV_TRY(subjectSolverRefine(pool, e.pictures, depth.weights, how, map));
     if (strong) fadeSide(person, before.plane(), face.head, reference, e.disparityRange, map);
     return Status::ok;

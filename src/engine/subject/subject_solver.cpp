@@ -44,7 +44,7 @@ Status enlarge(QcvParallelPool* pool, Plane<const uint8_t> solved, MatSize size,
 }
 
 Status offsetSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Plane<const uint8_t> person,
-                          const SubjectRefinement& how, Plane<uint8_t> map) {
+                          const SolverRefinement& how, Plane<uint8_t> map) {
     ImageMat full;
     TOV_TRY(enlarge(pool, solved, {map.width, map.height}, full));
     const int offset = truncSat<int>(-255.0f / static_cast<float>(how.disparityRange) * 1.5);
@@ -132,7 +132,7 @@ Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Pla
 }
 
 Status subjectSolverRefine(QcvParallelPool* pool, const SolverPictures& pictures,
-                           Plane<const uint32_t> weights, const SubjectRefinement& how, Plane<uint8_t> map) {
+                           Plane<const uint32_t> weights, const SolverRefinement& how, Plane<uint8_t> map) {
     SolverInputs in;
     TOV_TRY(in.make({map.width, map.height}));
     TOV_TRY(resampleSolverInputs(pool, pictures, map, weights, in));

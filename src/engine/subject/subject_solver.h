@@ -51,7 +51,7 @@ struct LevelBand {
 Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Plane<const uint8_t> person,
                          LevelBand band, Plane<uint8_t> map);
 
-struct SubjectRefinement {
+struct SolverRefinement {
     LevelBand band;
     int disparityRange;
     GuideBy guide;
@@ -60,6 +60,6 @@ struct SubjectRefinement {
 
 /// All of it. Without memory the map stays as it is, and the status says so.
 Status subjectSolverRefine(QcvParallelPool* pool, const SolverPictures& pictures,
-                           Plane<const uint32_t> weights, const SubjectRefinement& how, Plane<uint8_t> map);
+                           Plane<const uint32_t> weights, const SolverRefinement& how, Plane<uint8_t> map);
 
 }  // namespace tov

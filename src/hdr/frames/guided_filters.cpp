@@ -83,7 +83,7 @@ auto samplesOf(const Channel& guide, const Input& input) {
 
 auto lineFit(int radius, double eps, int top) {
     return [count = (2 * radius + 1) * (2 * radius + 1), eps, top](const auto& sum, int32_t* out) {
-        const Line line = fitLine(sum(0), sum(1), sum(2), sum(3), count, eps, top);
+        const FittedLine line = fitLine(sum(0), sum(1), sum(2), sum(3), count, eps, top);
         out[0] = line.a;
         out[1] = line.b;
     };

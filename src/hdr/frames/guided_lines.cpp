@@ -61,14 +61,14 @@ Status forMeanLines(QcvParallelPool* pool, const ImageMat& guide, const ImageMat
     });
     TOV_TRY(samples.mirror(radius));
     TOV_TRY((forSums<4, uint16_t>(pool, samples, radius, [&](int y, const auto& sum) {
-        Line* const out = lines.inner.row<Line>(y);
+        FittedLine* const out = lines.inner.row<FittedLine>(y);
         for (int x = 0; x < guide.cols; ++x) {
             out[x] = fitLine(sum(x, 0), sum(x, 1), sum(x, 2), sum(x, 3), count, window.eps);
         }
     })));
     TOV_TRY(lines.mirror(radius));
     return forSums<2, int32_t>(pool, lines, radius, [&](int y, const auto& sum) {
-        use(y, [&](int x) { return Line{sum(x, 0) / count, sum(x, 1) / count}; });
+        use(y, [&](int x) { return FittedLine{sum(x, 0) / count, sum(x, 1) / count}; });
     });
 }
 
@@ -87,13 +87,13 @@ Status forMeanLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<con
         }
     };
     const auto fit = [&](const auto& sum, int32_t* out) {
-        const Line line = fitLine(sum(0), sum(1), sum(2), sum(3), count, window.eps, top);
+        const FittedLine line = fitLine(sum(0), sum(1), sum(2), sum(3), count, window.eps, top);
         out[0] = line.a;
         out[1] = line.b;
     };
     const FilteredPart whole{guide.width, guide.height, {0, 0, guide.width, guide.height}};
     return forMeanFits<4, 2>(pool, whole, window.radius, fill, fit, [&](int y, const auto& mean) {
-        use(y, [&](int x) { return Line{mean(x, 0), mean(x, 1)}; });
+        use(y, [&](int x) { return FittedLine{mean(x, 0), mean(x, 1)}; });
     });
 }
 
@@ -105,7 +105,7 @@ Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<cons
                    GuidedWindow window, Plane<int16_t> output) {
     return forMeanLines(pool, guide, input, kTop16, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.width; ++x) {
-            const Line line = at(x);
+            const FittedLine line = at(x);
             output.row(y)[x] = static_cast<int16_t>((line.a * guide.row(y)[x] + line.b * 64) >> 10);
         }
     });
@@ -115,7 +115,7 @@ Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<cons
                    GuidedWindow window, Plane<uint8_t> output) {
     return forMeanLines(pool, guide, input, kTop8, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.width; ++x) {
-            const Line line = at(x);
+            const FittedLine line = at(x);
             output.row(y)[x] = clampU8((line.a * guide.row(y)[x] + line.b * 64) >> 10);
         }
     });
@@ -125,7 +125,7 @@ Status guideLines(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const
                   GuidedWindow window, Plane<int16_t> slope, Plane<int32_t> offset) {
     return forMeanLines(pool, guide, input, kTop16, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.width; ++x) {
-            const Line line = at(x);
+            const FittedLine line = at(x);
             slope.row(y)[x] = static_cast<int16_t>(std::min(line.a, 32767));
             offset.row(y)[x] = line.b * 64;
         }
@@ -137,7 +137,7 @@ Status GuidedFilter1D_HH(QcvParallelPool* pool, const ImageMat& guide, const Ima
     if (!matTryCreate(output, guide.rows, guide.cols, kU8)) return Status::noMemory;
     return forMeanLines(pool, guide, input, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.cols; ++x) {
-            const Line line = at(x);
+            const FittedLine line = at(x);
             output.row(y)[x] = clampU8((line.a * guide.row(y)[x] + line.b * 64) >> 10);
         }
     });
@@ -152,7 +152,7 @@ Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const 
     const auto narrow = [](int v) { return static_cast<int16_t>(clampTo(v, -32768, 32767)); };
     return forMeanLines(pool, guide, input, window, [&](int y, const auto& at) {
         for (int x = 0; x < guide.cols; ++x) {
-            const Line line = at(x);
+            const FittedLine line = at(x);
             slope.row<int16_t>(y)[x] = narrow(line.a);
             offset.row<int16_t>(y)[x] = narrow(line.b >> 1);
         }

@@ -63,13 +63,13 @@ Status forMeanFits(QcvParallelPool* pool, const FilteredPart& part, int radius, 
 }
 
 /// a in 1/1024, b in 1/16 levels.
-struct Line {
+struct FittedLine {
     int a, b;
 };
 
 /// The line through a window of `count` pixels with these sums of p, I, I p and I I. `top` is the value of p
 /// that fills a window.
-inline Line fitLine(int p, int i, int ip, int ii, int count, double eps, int top = 255) {
+inline FittedLine fitLine(int p, int i, int ip, int ii, int count, double eps, int top = 255) {
     if (p <= 0 || p >= top * count) return {0, 16 * p / count};  // flat windows keep their value exactly
     const double share = 1.0 / count;
     const double meanI = i * share, meanP = p * share;

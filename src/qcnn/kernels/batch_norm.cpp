@@ -7,7 +7,7 @@ namespace tov {
 namespace {
 
 void normaliseMaps(const QCNNIMG& in, const QCNNVECT& a, const QCNNVECT& b, const QCNNIMG& out) {
-    affineMaps(in, out, [&](int c) { return Line{a.pfVectData[c], b.pfVectData[c]}; });
+    affineMaps(in, out, [&](int c) { return ChannelLine{a.pfVectData[c], b.pfVectData[c]}; });
 }
 
 void normaliseVector(const QCNNIMG& in, const QCNNVECT& a, const QCNNVECT& b, const QCNNIMG& out) {

@@ -38,7 +38,7 @@ void mapValues(int n, const float* in, float* out, F f) {
     for (int i = 0; i < n; ++i) out[i] = f(in[i], i);
 }
 
-struct Line {
+struct ChannelLine {
     float added, factor;
 };
 
@@ -46,7 +46,7 @@ struct Line {
 template <class LineOf>
 void affineMaps(const QCNNIMG& in, const QCNNIMG& out, LineOf lineOf) {
     for (int c = 0; c < in.iImgChnl; ++c) {
-        const Line line = lineOf(c);
+        const ChannelLine line = lineOf(c);
         mapValues(pixelsOf(in), planeOf(in, c), planeOf(out, c),
                   [=](float x, int) { return line.added + line.factor * x; });
     }

@@ -11,7 +11,7 @@ void scaleMaps(const QCNNIMG& in, int biasTerm, const QCNNVECT& bias, const QCNN
     const float* const factor = scale.pfVectData;
     const float* const added = biasTerm == 1 ? bias.pfVectData : nullptr;
     if (in.iImgDim != 1) {
-        affineMaps(in, out, [=](int c) { return Line{added ? added[c] : 0, factor[c]}; });
+        affineMaps(in, out, [=](int c) { return ChannelLine{added ? added[c] : 0, factor[c]}; });
     } else if (added) {
         mapValues(pixelsOf(in), in.pfImgData, out.pfImgData,
                   [=](float x, int i) { return added[i] + factor[i] * x; });
@@ -75,7 +75,7 @@ void normaliseAndScale(const QCNNIMG& in, const float* bias, const QCNNVECT& sca
                        const QCNNVECT& mult, const QCNNIMG& out) {
     affineMaps(in, out, [&](int c) {
         const float s = scale.pfVectData[c], added = offset.pfVectData[c] * s;
-        return Line{bias ? added + bias[c] : added, mult.pfVectData[c] * s};
+        return ChannelLine{bias ? added + bias[c] : added, mult.pfVectData[c] * s};
     });
 }
 
