@@ -73,29 +73,36 @@ void convolveJoined(Maps<const float> in, const Window& window, const float* wei
     }
 }
 
-/// Copies the input once, with its border, and multiplies row by row.
+/// Copies the input with its border, some rows at a time, and multiplies.
 template <Rounding R>
 Status convolveRows(Maps<const float> in, const Window& window, const float* weights, const float* bias,
                     Maps<float> out, MemorySource memory) {
     const int taps = window.taps(), depth = in.count * taps;
+    const int band = Bordered::rowsWithin(8192, window, out.width, out.height, in.count);
     Bordered bordered;
-    TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), out.height, in.count, memory, bordered));
+    TOV_TRY(Bordered::make(window, out.width, band, in.count, memory, bordered));
     const auto offsets = Buf<ptrdiff_t>::alloc(depth, memory);
     if (!offsets) return Status::noMemory;
-    for (int c = 0; c < in.count; ++c) {
-        bordered.fill(in.part(c, 1), c);
-        for (int t = 0; t < taps; ++t) offsets[c * taps + t] = c * bordered.mapPitch() + bordered.taps()[t];
-    }
-    // Tiles of equal width: a narrow one takes as long as a wide one.
-    const int tiles = (out.width + kTileVectors * kLanes - 1) / (kTileVectors * kLanes);
-    const int wide = roundUp((out.width + tiles - 1) / tiles, kLanes);
-    for (int y = 0; y < out.height; ++y) {
-        for (int x = 0; x < out.width; x += wide) {
-            const ScatteredRows pixels{bordered.data() + y * bordered.outputPitch() + x, offsets.data()};
+    for (int k = 0; k < depth; ++k) offsets[k] = k / taps * bordered.mapPitch() + bordered.taps()[k % taps];
+
+    for (int first = 0; first < out.height; first += band) {
+        for (int c = 0; c < in.count; ++c) bordered.fill(in.part(c, 1), c, first);
+        const int end = std::min(first + band, out.height);
+        for (int x = 0, y = first; y < end;) {
+            ScatteredVectors pixels{offsets.data(), {}, {}};
+            int vectors = 0;
+            for (; vectors < kTileVectors && y < end; ++vectors) {
+                // The last vector of a row moves back and computes some pixels twice.
+                const int at = std::min(x, out.width - kLanes);
+                pixels.from[vectors] = bordered.data() + (y - first) * bordered.outputPitch() + at;
+                pixels.to[vectors] = y * out.rowPitch + at;
+                x += kLanes;
+                if (x >= out.width) x = 0, ++y;
+            }
             for (int m = 0; m < out.count; m += kTileRows) {
-                multiplyPart<R>(std::min(kTileRows, out.count - m), std::min(wide, out.width - x), depth,
-                                {weights + static_cast<ptrdiff_t>(m) * depth, depth}, pixels,
-                                {false, bias ? bias + m : nullptr}, out.row(m, y) + x, out.planePitch);
+                multiplyVectors<R>(std::min(kTileRows, out.count - m), vectors, depth,
+                                   {weights + static_cast<ptrdiff_t>(m) * depth, depth}, pixels,
+                                   {false, bias ? bias + m : nullptr}, out.plane(m), out.planePitch);
             }
         }
     }
@@ -105,8 +112,7 @@ Status convolveRows(Maps<const float> in, const Window& window, const float* wei
 template <Rounding R>
 Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
                      Maps<float> out, MemorySource memory) {
-    constexpr int kWideEnough = 16;
-    if (window.taps() > 1 && out.width >= kWideEnough)
+    if (window.taps() > 1 && out.width >= kLanes)
         return convolveRows<R>(in, window, weights, bias, out, memory);
     convolveJoined<R>(in, window, weights, bias, out);
     return Status::ok;

@@ -114,20 +114,25 @@ Convolution choose(const Window& w) {
 
 Status convolveEach(Maps<const float> in, const Window& window, const float* weights, const float* bias,
                     Maps<float> out, MemorySource memory) {
-    Bordered bordered;
-    // Room for a whole tile even if the output is smaller.
-    TOV_TRY(
-        Bordered::make(window, roundUp(out.width, kLanes), std::max(out.height, kHigh), 1, memory, bordered));
     // Whichever computes fewer rows twice.
     const bool high = roundUp(out.height, kHigh) <= roundUp(out.height, kLow);
+    const int tile = high ? kHigh : kLow;
     const Convolution convolution = high ? choose<kHigh>(window) : choose<kLow>(window);
+    // A copy that stays in the first cache, together with what comes in and goes out.
+    const int band = roundUp(Bordered::rowsWithin(4096, window, out.width, out.height, 1), tile);
+    Bordered bordered;
+    // Room for a whole tile even if the output is smaller.
+    TOV_TRY(Bordered::make(window, roundUp(out.width, kLanes), band, 1, memory, bordered));
     const int outputs = out.count / in.count;
     for (int c = 0; c < in.count; ++c) {
-        c == 0 ? bordered.fill(in.part(c, 1), 0) : bordered.refill(in.part(c, 1));
-        for (int o = c * outputs; o < (c + 1) * outputs; ++o) {
-            convolution({bordered, window, weights + static_cast<ptrdiff_t>(o) * window.taps(),
-                         bias ? bias[o] : 0.0f},
-                        out.part(o, 1));
+        for (int next = 0; next < out.height; next += band) {
+            const int y = std::max(0, std::min(next, out.height - tile));
+            bordered.fill(in.part(c, 1), 0, y);
+            for (int o = c * outputs; o < (c + 1) * outputs; ++o) {
+                convolution({bordered, window, weights + static_cast<ptrdiff_t>(o) * window.taps(),
+                             bias ? bias[o] : 0.0f},
+                            out.part(o, 1).rows(y, std::min(band, out.height - y)));
+            }
         }
     }
     return Status::ok;

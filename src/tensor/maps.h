@@ -17,6 +17,7 @@ struct Maps {
     T* plane(int c) const { return data + c * planePitch; }
     T* row(int c, int y) const { return plane(c) + y * rowPitch; }
     Maps part(int first, int n) const { return {plane(first), n, height, width, planePitch, rowPitch}; }
+    Maps rows(int first, int n) const { return {row(0, first), count, n, width, planePitch, rowPitch}; }
     /// Each plane is one run of floats.
     bool packed() const { return rowPitch == width || height == 1; }
 

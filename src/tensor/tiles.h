@@ -23,15 +23,19 @@ struct Rows {
 
     const float* row(int k) const { return data + k * pitch; }
     Rows from(int column) const { return {data + column, pitch}; }
-    Lanes at(int k, int column) const { return load<Lanes>(row(k) + column); }
+    /// The `v`th vector of row k, and where its products go.
+    Lanes at(int k, int v) const { return load<Lanes>(row(k) + v * kLanes); }
+    ptrdiff_t place(int v) const { return v * kLanes; }
 };
 
-/// One whose rows lie anywhere.
-struct ScatteredRows {
-    const float* data;
-    const ptrdiff_t* offsets;
+/// Up to a tile's vectors of columns, from anywhere and to anywhere.
+struct ScatteredVectors {
+    const ptrdiff_t* rows;  ///< from the first one
+    const float* from[kTileVectors];
+    ptrdiff_t to[kTileVectors];
 
-    Lanes at(int k, int column) const { return load<Lanes>(data + offsets[k] + column); }
+    Lanes at(int k, int v) const { return load<Lanes>(from[v] + rows[k]); }
+    ptrdiff_t place(int v) const { return to[v]; }
 };
 
 /// What a product starts from. With neither it is 0.
@@ -46,13 +50,13 @@ void multiplyTile(int depth, Rows a, Right b, Start start, float* r, ptrdiff_t p
     Lanes sum[M][V];
     TOV_UNROLL for (int m = 0; m < M; ++m) {
         TOV_UNROLL for (int v = 0; v < V; ++v) {
-            sum[m][v] = start.sum ? load<Lanes>(r + m * pitch + v * kLanes)
+            sum[m][v] = start.sum ? load<Lanes>(r + m * pitch + b.place(v))
                                   : lanesOf(start.rows ? start.rows[m] : 0.0f);
         }
     }
     for (int k = 0; k < depth; ++k) {
         Lanes column[V];
-        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = b.at(k, v * kLanes);
+        TOV_UNROLL for (int v = 0; v < V; ++v) column[v] = b.at(k, v);
         TOV_UNROLL for (int m = 0; m < M; ++m) {
             const Lanes factor = lanesOf(a.row(m)[k]);
             TOV_UNROLL for (int v = 0; v < V; ++v) {
@@ -61,34 +65,43 @@ void multiplyTile(int depth, Rows a, Right b, Start start, float* r, ptrdiff_t p
         }
     }
     TOV_UNROLL for (int m = 0; m < M; ++m) {
-        TOV_UNROLL for (int v = 0; v < V; ++v) store(r + m * pitch + v * kLanes, sum[m][v]);
+        TOV_UNROLL for (int v = 0; v < V; ++v) store(r + m * pitch + b.place(v), sum[m][v]);
     }
 }
 
-/// The same for a number of rows and columns that is known only now. `b` is readable up to whole vectors, `r`
-/// is written for `columns` only.
+/// The same for numbers of rows and vectors that are known only now.
 template <Rounding R, int M = kTileRows, int V = kTileVectors, class Right>
-void multiplyPart(int rows, int columns, int depth, Rows a, Right b, Start start, float* r, ptrdiff_t pitch) {
+void multiplyVectors(int rows, int vectors, int depth, Rows a, const Right& b, Start start, float* r,
+                     ptrdiff_t pitch) {
     if constexpr (M > 1) {
-        if (rows < M) return multiplyPart<R, M - 1, V>(rows, columns, depth, a, b, start, r, pitch);
+        if (rows < M) return multiplyVectors<R, M - 1, V>(rows, vectors, depth, a, b, start, r, pitch);
     }
     if constexpr (V > 1) {
-        if (columns <= (V - 1) * kLanes) {
-            return multiplyPart<R, M, V - 1>(rows, columns, depth, a, b, start, r, pitch);
-        }
+        if (vectors < V) return multiplyVectors<R, M, V - 1>(rows, vectors, depth, a, b, start, r, pitch);
     }
-    if (columns == V * kLanes) return multiplyTile<R, M, V>(depth, a, b, start, r, pitch);
+    multiplyTile<R, M, V>(depth, a, b, start, r, pitch);
+}
 
-    float whole[M][V * kLanes] = {};
-    for (int m = 0; m < M && start.sum; ++m) std::copy_n(r + m * pitch, columns, whole[m]);
-    multiplyTile<R, M, V>(depth, a, b, start, whole[0], V * kLanes);
-    for (int m = 0; m < M; ++m) std::copy_n(whole[m], columns, r + m * pitch);
+/// The same for up to a tile's columns. `b` is readable up to whole vectors, `r` is written for `columns`
+/// only.
+template <Rounding R>
+void multiplyPart(int rows, int columns, int depth, Rows a, Rows b, Start start, float* r, ptrdiff_t pitch) {
+    const int vectors = (columns + kLanes - 1) / kLanes;
+    if (columns % kLanes == 0) return multiplyVectors<R>(rows, vectors, depth, a, b, start, r, pitch);
+
+    constexpr int kWide = kTileVectors * kLanes;
+    float whole[kTileRows][kWide] = {};
+    for (int m = 0; m < rows && start.sum; ++m) std::copy_n(r + m * pitch, columns, whole[m]);
+    multiplyVectors<R>(rows, vectors, depth, a, b, start, whole[0], kWide);
+    for (int m = 0; m < rows; ++m) std::copy_n(whole[m], columns, r + m * pitch);
 }
 
 /// The same rows kBlockColumns apart, up to whole vectors.
 inline Rows copied(Rows from, int depth, int width, float* to) {
     for (int k = 0; k < depth; ++k) {
-        for (int x = 0; x < width; x += kLanes) store(to + k * kBlockColumns + x, from.at(k, x));
+        for (int x = 0; x < width; x += kLanes) {
+            store(to + k * kBlockColumns + x, load<Lanes>(from.row(k) + x));
+        }
     }
     return {to, kBlockColumns};
 }

@@ -136,6 +136,13 @@ TEST(Convolve, EqualsThePlainSumForAllWindowsAndGroups) {
     }
 }
 
+TEST(Convolve, EqualsThePlainSumOnLargeMaps) {
+    expectPlain({6, 29, 53, 10, 1, {}});
+    expectPlain({2, 90, 120, 5, 1, {.height = 3, .width = 3, .top = 1, .left = 1}});
+    expectPlain(
+        {2, 90, 121, 2, 2, {.height = 3, .width = 3, .strideY = 2, .strideX = 2, .top = 1, .left = 1}});
+}
+
 TEST(Convolve, SumsDeeperThanABlockKeepTheirOrder) {
     expectPlain({300, 9, 23, 5, 1, {}});
     expectPlain({300, 9, 23, 5, 1, {}, 0, true, Rounding::separate});
