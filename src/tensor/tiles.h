@@ -14,7 +14,8 @@ inline constexpr int kTileVectors = 24 / kLanes;
 /// of the left one pass.
 inline constexpr int kBlockColumns = 96;
 inline constexpr int kBlockDepth = 128;
-inline constexpr int kNear = 4 * kBlockColumns;
+/// 2 KB: between rows a multiple of this apart, caches of phones have room for few.
+inline constexpr int kColliding = 512;
 
 /// A row-major matrix without a size.
 struct Rows {
@@ -119,8 +120,9 @@ void multiplyColumns(int rows, int depth, int width, Rows a, const float* start,
         do {
             const int deep = std::min(kBlockDepth, depth - k);
             Rows b = columns(k, deep, n, wide, buffer);
-            // Rows far apart would push each other out of the cache before the next rows of a need them.
-            if (b.pitch > kNear && rows > kTileRows) b = copied(b, deep, wide, buffer);
+            // Such rows share places in the cache and would push each other out before the next rows of a
+            // need them.
+            if (b.pitch % kColliding == 0 && rows > kTileRows) b = copied(b, deep, wide, buffer);
             for (int m = 0; m < rows; m += kTileRows) {
                 for (int x = 0; x < wide; x += kTileVectors * kLanes) {
                     multiplyPart<R>(std::min(kTileRows, rows - m), std::min(kTileVectors * kLanes, wide - x),
