@@ -50,17 +50,31 @@ typedef struct KmeBandRange {
 #define KME_LINE_WEIGHTS                                                                                   \
     uint16_t *groups, const int16_t *corrections, const int16_t *w0, const int16_t *w1, const int16_t *w2, \
         const int16_t *b
-#define KME_LINE(layout, rows)                                                                       \
-    void KME_Combine##layout##_Line(KME_LINE_INPUT(rows), KME_TO_##rows(uint16_t), KME_LINE_WEIGHTS, \
-                                    int32_t band)
-#define KME_LINE_ONE(layout, rows)                                                                    \
-    void KME_Combine##layout##_Line2(KME_LINE_INPUT(rows), KME_TO_##rows(uint16_t), KME_LINE_WEIGHTS, \
-                                     int32_t which, int32_t band)
-#define KME_LINE_NONE(layout, rows)                                                              \
-    void KME_Combine##layout##_Line3(const KmeExpContext* context, int32_t, const int32_t* rect, \
-                                     KME_PLANES_##rows, const uint16_t* tables, int32_t shift,   \
-                                     KME_OFFSETS_##rows, KME_TO_##rows(uint16_t),                \
-                                     const int16_t* corrections, const int16_t* b)
+#define KME_LINE(name, rows) \
+    void name(KME_LINE_INPUT(rows), KME_TO_##rows(uint16_t), KME_LINE_WEIGHTS, int32_t band)
+TOV_API KME_LINE(KME_CombineNV21NV12_Line, PAIRS);
+TOV_API KME_LINE(KME_CombineLPI422H_Line, PAIRS);
+TOV_API KME_LINE(KME_CombineYUYV422_Line, PACKED);
+TOV_API KME_LINE(KME_CombineI420_Line, PLANAR);
+TOV_API KME_LINE(KME_CombineI422H_Line, PLANAR);
+
+#define KME_LINE_ONE(name, rows) \
+    void name(KME_LINE_INPUT(rows), KME_TO_##rows(uint16_t), KME_LINE_WEIGHTS, int32_t which, int32_t band)
+TOV_API KME_LINE_ONE(KME_CombineNV21NV12_Line2, PAIRS);
+TOV_API KME_LINE_ONE(KME_CombineLPI422H_Line2, PAIRS);
+TOV_API KME_LINE_ONE(KME_CombineYUYV422_Line2, PACKED);
+TOV_API KME_LINE_ONE(KME_CombineI420_Line2, PLANAR);
+TOV_API KME_LINE_ONE(KME_CombineI422H_Line2, PLANAR);
+
+#define KME_LINE_NONE(name, rows)                                                                 \
+    void name(const KmeExpContext* context, int32_t, const int32_t* rect, KME_PLANES_##rows,      \
+              const uint16_t* tables, int32_t shift, KME_OFFSETS_##rows, KME_TO_##rows(uint16_t), \
+              const int16_t* corrections, const int16_t* b)
+TOV_API KME_LINE_NONE(KME_CombineNV21NV12_Line3, PAIRS);
+TOV_API KME_LINE_NONE(KME_CombineLPI422H_Line3, PAIRS);
+TOV_API KME_LINE_NONE(KME_CombineYUYV422_Line3, PACKED);
+TOV_API KME_LINE_NONE(KME_CombineI420_Line3, PLANAR);
+TOV_API KME_LINE_NONE(KME_CombineI422H_Line3, PLANAR);
 
 /* The same with a tone, into 8 bits; `gain` has a value for each column. In the context's blend mode, which
  * I422H doesn't have, levels are corrected by the fusion grids instead, and curves other than the chroma's
@@ -69,18 +83,37 @@ typedef struct KmeBandRange {
 #define KME_SKIPPED_PLANAR const void*, const void*, const void*
 #define KME_SKIPPED_PACKED const void*
 #define KME_LINE_TONE const uint16_t *gain, const uint8_t *lumaCurve, const uint8_t *chromaCurve
-#define KME_TONE_LINE(layout, rows, name)                                                             \
-    void KME_Combine##layout##_Line##name(KME_LINE_INPUT(rows), KME_SKIPPED_##rows, KME_LINE_WEIGHTS, \
-                                          int32_t band, KME_LINE_TONE, KME_TO_##rows(uint8_t))
-#define KME_TONE_LINE_ONE(layout, rows, name)                                                            \
-    void KME_Combine##layout##_Line##name##2(KME_LINE_INPUT(rows), KME_SKIPPED_##rows, KME_LINE_WEIGHTS, \
-                                             int32_t which, int32_t band, KME_LINE_TONE,                 \
-                                             KME_TO_##rows(uint8_t))
-#define KME_TONE_LINE_NONE(layout, rows, name)                                           \
-    void KME_Combine##layout##_Line##name##3(                                            \
-        const KmeExpContext* context, int32_t y, const int32_t* rect, KME_PLANES_##rows, \
-        const uint16_t* tables, int32_t shift, KME_OFFSETS_##rows, KME_SKIPPED_##rows,   \
-        const int16_t* corrections, const int16_t* b, int32_t band, KME_LINE_TONE, KME_TO_##rows(uint8_t))
+#define KME_TONE_LINE(name, rows)                                                                      \
+    void name(KME_LINE_INPUT(rows), KME_SKIPPED_##rows, KME_LINE_WEIGHTS, int32_t band, KME_LINE_TONE, \
+              KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_LINE(KME_CombineNV21NV12_LineTone, PAIRS);
+TOV_API KME_TONE_LINE(KME_CombineLPI422H_LineTone, PAIRS);
+TOV_API KME_TONE_LINE(KME_CombineYUYV422_LineTone, PACKED);
+TOV_API KME_TONE_LINE(KME_CombineI420_LineTone, PLANAR);
+TOV_API KME_TONE_LINE(KME_CombineI422H_LineTone, PLANAR);
+TOV_API KME_TONE_LINE(KME_CombineI422H_LineToneVyr, PLANAR);
+
+#define KME_TONE_LINE_ONE(name, rows)                                                                  \
+    void name(KME_LINE_INPUT(rows), KME_SKIPPED_##rows, KME_LINE_WEIGHTS, int32_t which, int32_t band, \
+              KME_LINE_TONE, KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_LINE_ONE(KME_CombineNV21NV12_LineTone2, PAIRS);
+TOV_API KME_TONE_LINE_ONE(KME_CombineLPI422H_LineTone2, PAIRS);
+TOV_API KME_TONE_LINE_ONE(KME_CombineYUYV422_LineTone2, PACKED);
+TOV_API KME_TONE_LINE_ONE(KME_CombineI420_LineTone2, PLANAR);
+TOV_API KME_TONE_LINE_ONE(KME_CombineI422H_LineTone2, PLANAR);
+TOV_API KME_TONE_LINE_ONE(KME_CombineI422H_LineToneVyr2, PLANAR);
+
+#define KME_TONE_LINE_NONE(name, rows)                                                         \
+    void name(const KmeExpContext* context, int32_t y, const int32_t* rect, KME_PLANES_##rows, \
+              const uint16_t* tables, int32_t shift, KME_OFFSETS_##rows, KME_SKIPPED_##rows,   \
+              const int16_t* corrections, const int16_t* b, int32_t band, KME_LINE_TONE,       \
+              KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_LINE_NONE(KME_CombineNV21NV12_LineTone3, PAIRS);
+TOV_API KME_TONE_LINE_NONE(KME_CombineLPI422H_LineTone3, PAIRS);
+TOV_API KME_TONE_LINE_NONE(KME_CombineYUYV422_LineTone3, PACKED);
+TOV_API KME_TONE_LINE_NONE(KME_CombineI420_LineTone3, PLANAR);
+TOV_API KME_TONE_LINE_NONE(KME_CombineI422H_LineTone3, PLANAR);
+TOV_API KME_TONE_LINE_NONE(KME_CombineI422H_LineToneVyr3, PLANAR);
 
 /* Bands of rows, into the context's merged rows (Stage2) or the reference's own planes (Tone). Stage2 takes
  * two bands that meet at the context's split row and may run side by side; the post-pass then writes what
@@ -101,51 +134,44 @@ typedef struct KmeBandRange {
 #define KME_ANY_FRAMES_PACKED int32_t, int32_t, int32_t
 #define KME_BAND_END \
     const int32_t *rect, const void *, const void *, KmeProgressCallback progress, void *userData
-#define KME_STAGE_BAND(layout, rows)                                                              \
-    int32_t KME_Combine##layout##_Stage2_Thread(const KmeBandRange* band, KmeExpContext* context, \
-                                                const uint8_t* const* planesY, int32_t,           \
-                                                KME_BAND_FRAMES_##rows, KME_BAND_END)
-#define KME_STAGE_POST(layout, rows)                                                                       \
-    int32_t KME_Combine##layout##_Stage_Post(PlatMemHandle, KmeExpContext* context, const uint8_t* const*, \
-                                             int32_t, KME_ANY_FRAMES_##rows, KME_BAND_END)
-#define KME_WHOLE(layout, rows, name)                                                                       \
-    int32_t KME_Combine##layout##name(PlatMemHandle, KmeExpContext* context, const uint8_t* const* planesY, \
-                                      int32_t, KME_BAND_FRAMES_##rows, KME_BAND_END)
-#define KME_TONE_BAND(layout, rows, name, ...)                                                             \
-    int32_t KME_Combine##layout##name(const KmeBandRange* band, KmeExpContext* context,                    \
-                                      const uint8_t* const* planesY, KME_BAND_FRAMES_##rows, KME_BAND_END, \
-                                      __VA_ARGS__)
+#define KME_STAGE_BAND(name, rows)                                                                         \
+    int32_t name(const KmeBandRange* band, KmeExpContext* context, const uint8_t* const* planesY, int32_t, \
+                 KME_BAND_FRAMES_##rows, KME_BAND_END)
+TOV_API KME_STAGE_BAND(KME_CombineNV21NV12_Stage2_Thread, PAIRS);
+TOV_API KME_STAGE_BAND(KME_CombineLPI422H_Stage2_Thread, PAIRS);
+TOV_API KME_STAGE_BAND(KME_CombineYUYV422_Stage2_Thread, PACKED);
+TOV_API KME_STAGE_BAND(KME_CombineI420_Stage2_Thread, PLANAR);
+TOV_API KME_STAGE_BAND(KME_CombineI422H_Stage2_Thread, PLANAR);
 
-#define KME_ROW_FUNCTIONS(layout, rows)             \
-    TOV_API KME_LINE(layout, rows);                 \
-    TOV_API KME_LINE_ONE(layout, rows);             \
-    TOV_API KME_LINE_NONE(layout, rows);            \
-    TOV_API KME_TONE_LINE(layout, rows, Tone);      \
-    TOV_API KME_TONE_LINE_ONE(layout, rows, Tone);  \
-    TOV_API KME_TONE_LINE_NONE(layout, rows, Tone); \
-    TOV_API KME_STAGE_BAND(layout, rows);           \
-    TOV_API KME_STAGE_POST(layout, rows)
-KME_ROW_FUNCTIONS(NV21NV12, PAIRS);
-KME_ROW_FUNCTIONS(LPI422H, PAIRS);
-KME_ROW_FUNCTIONS(YUYV422, PACKED);
-KME_ROW_FUNCTIONS(I420, PLANAR);
-KME_ROW_FUNCTIONS(I422H, PLANAR);
-TOV_API KME_TONE_LINE(I422H, PLANAR, ToneVyr);
-TOV_API KME_TONE_LINE_ONE(I422H, PLANAR, ToneVyr);
-TOV_API KME_TONE_LINE_NONE(I422H, PLANAR, ToneVyr);
-TOV_API KME_TONE_BAND(NV21NV12, PAIRS, ToneThread, int32_t, int32_t);
-TOV_API KME_TONE_BAND(LPI422H, PAIRS, 4ToneThread, int32_t);
-TOV_API KME_TONE_BAND(YUYV422, PACKED, ToneThread, int32_t);
-TOV_API KME_TONE_BAND(I420, PLANAR, ToneThread, int32_t);
+#define KME_STAGE_POST(name, rows)                                                      \
+    int32_t name(PlatMemHandle, KmeExpContext* context, const uint8_t* const*, int32_t, \
+                 KME_ANY_FRAMES_##rows, KME_BAND_END)
+TOV_API KME_STAGE_POST(KME_CombineNV21NV12_Stage_Post, PAIRS);
+TOV_API KME_STAGE_POST(KME_CombineLPI422H_Stage_Post, PAIRS);
+TOV_API KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED);
+TOV_API KME_STAGE_POST(KME_CombineI420_Stage_Post, PLANAR);
+TOV_API KME_STAGE_POST(KME_CombineI422H_Stage_Post, PLANAR);
+
+#define KME_WHOLE(name, rows)                                                                   \
+    int32_t name(PlatMemHandle, KmeExpContext* context, const uint8_t* const* planesY, int32_t, \
+                 KME_BAND_FRAMES_##rows, KME_BAND_END)
+TOV_API KME_WHOLE(KME_CombineNV21NV12, PAIRS);
+TOV_API KME_WHOLE(KME_CombineYUYV422, PACKED);
+TOV_API KME_WHOLE(KME_CombineI420, PLANAR);
+TOV_API KME_WHOLE(KME_CombineNV21NV12Tone, PAIRS);
+TOV_API KME_WHOLE(KME_CombineLPI422HTone, PAIRS);
+TOV_API KME_WHOLE(KME_CombineI422HTone, PLANAR);
+
+#define KME_TONE_BAND(name, rows, ...)                                                            \
+    int32_t name(const KmeBandRange* band, KmeExpContext* context, const uint8_t* const* planesY, \
+                 KME_BAND_FRAMES_##rows, KME_BAND_END, __VA_ARGS__)
+TOV_API KME_TONE_BAND(KME_CombineNV21NV12ToneThread, PAIRS, int32_t, int32_t);
+TOV_API KME_TONE_BAND(KME_CombineLPI422H4ToneThread, PAIRS, int32_t);
+TOV_API KME_TONE_BAND(KME_CombineYUYV422ToneThread, PACKED, int32_t);
+TOV_API KME_TONE_BAND(KME_CombineI420ToneThread, PLANAR, int32_t);
 TOV_API int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, KmeExpContext* context,
                                                    const uint8_t* const* planesY, int32_t,
                                                    KME_BAND_FRAMES_PLANAR, const int32_t* rect);
-TOV_API KME_WHOLE(NV21NV12, PAIRS, );
-TOV_API KME_WHOLE(NV21NV12, PAIRS, Tone);
-TOV_API KME_WHOLE(LPI422H, PAIRS, Tone);
-TOV_API KME_WHOLE(YUYV422, PACKED, );
-TOV_API KME_WHOLE(I420, PLANAR, );
-TOV_API KME_WHOLE(I422H, PLANAR, Tone);
 
 /* The last stages of KME_AlignHighDynamicRangeImage, after those in hdr_motion.h. The third stage makes the
  * rectangles and all that bands read; `toneFrames` receive the merged rows, even ones in the first image and

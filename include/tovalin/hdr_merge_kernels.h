@@ -13,7 +13,7 @@
  *     I420, I422H         luma, U and V
  *     YUYV422             one row of Y, U, Y, V
  *
- * So each function is described once, as a macro that declares it for a layout.
+ * So each kind of function is described once, by a macro with its arguments; below that stand the functions.
  */
 #ifndef TOVALIN_HDR_MERGE_KERNELS_H
 #define TOVALIN_HDR_MERGE_KERNELS_H
@@ -74,11 +74,10 @@ TOV_API uint32_t KME_ShiftBitSize(int32_t n);
  * above limitY is read. `..._x0` takes whole pixels, and beyond the edges the reference's rows as bright as
  * the frame;
  * `..._x` goes between pixels, and adds the steps after each four columns. */
-#define KME_SAMPLER(layout, way, frames, reference)                                                 \
-    TOV_API void KME_BlendingImage##layout##Interleave_Line_256_##way(                              \
-        const KmeExpContext* context, int32_t limitX, int32_t limitY, int32_t dispX, int32_t dispY, \
-        KME_STEPS_##way, int32_t x0, int32_t y, int32_t x1, KME_PITCHED_##frames,                   \
-        KME_UNMOVED_##reference uint16_t* out)
+#define KME_SAMPLER(name, way, frames, reference)                                                         \
+    void name(const KmeExpContext* context, int32_t limitX, int32_t limitY, int32_t dispX, int32_t dispY, \
+              KME_STEPS_##way, int32_t x0, int32_t y, int32_t x1, KME_PITCHED_##frames,                   \
+              KME_UNMOVED_##reference uint16_t* out)
 #define KME_STEPS_x0 int32_t, int32_t
 #define KME_STEPS_x int32_t stepX, int32_t stepY
 #define KME_PITCHED_PLANAR                                                                    \
@@ -92,16 +91,16 @@ TOV_API uint32_t KME_ShiftBitSize(int32_t n);
 #define KME_UNMOVED_UNREAD_PLANAR const void*, const void*, const void*,
 #define KME_UNMOVED_UNREAD_PAIRS const void*, const void*,
 #define KME_UNMOVED_UNREAD_PACKED
-KME_SAMPLER(YUVI420P, x0, PLANAR, PLANAR);
-KME_SAMPLER(YUVI420P, x, PLANAR, UNREAD_PLANAR);
-KME_SAMPLER(YUVI422H, x0, PLANAR, PLANAR);
-KME_SAMPLER(YUVI422H, x, PLANAR, UNREAD_PLANAR);
-KME_SAMPLER(NV21NV12, x0, PAIRS, PAIRS);
-KME_SAMPLER(NV21NV12, x, PAIRS, UNREAD_PAIRS);
-KME_SAMPLER(LPI422H, x0, PAIRS, PAIRS);
-KME_SAMPLER(LPI422H, x, PAIRS, UNREAD_PAIRS);
-KME_SAMPLER(YUYV422, x0, PACKED, PACKED);
-KME_SAMPLER(YUYV422, x, PACKED, UNREAD_PACKED);
+TOV_API KME_SAMPLER(KME_BlendingImageYUVI420PInterleave_Line_256_x0, x0, PLANAR, PLANAR);
+TOV_API KME_SAMPLER(KME_BlendingImageYUVI420PInterleave_Line_256_x, x, PLANAR, UNREAD_PLANAR);
+TOV_API KME_SAMPLER(KME_BlendingImageYUVI422HInterleave_Line_256_x0, x0, PLANAR, PLANAR);
+TOV_API KME_SAMPLER(KME_BlendingImageYUVI422HInterleave_Line_256_x, x, PLANAR, UNREAD_PLANAR);
+TOV_API KME_SAMPLER(KME_BlendingImageNV21NV12Interleave_Line_256_x0, x0, PAIRS, PAIRS);
+TOV_API KME_SAMPLER(KME_BlendingImageNV21NV12Interleave_Line_256_x, x, PAIRS, UNREAD_PAIRS);
+TOV_API KME_SAMPLER(KME_BlendingImageLPI422HInterleave_Line_256_x0, x0, PAIRS, PAIRS);
+TOV_API KME_SAMPLER(KME_BlendingImageLPI422HInterleave_Line_256_x, x, PAIRS, UNREAD_PAIRS);
+TOV_API KME_SAMPLER(KME_BlendingImageYUYV422Interleave_Line_256_x0, x0, PACKED, PACKED);
+TOV_API KME_SAMPLER(KME_BlendingImageYUYV422Interleave_Line_256_x, x, PACKED, UNREAD_PACKED);
 
 /* ---- merging a stretch of a row ---- */
 
@@ -132,75 +131,132 @@ KME_SAMPLER(YUYV422, x, PACKED, UNREAD_PACKED);
  * and begins with 0, 0, 32768, or 0, 32768 for one frame.
  *
  * Without "match" tables are taken at their word. A single frame's group buffer begins with its own samples,
- * and `frameTable` is 0 for the first frame, 256 for the second. */
-#define KME_MERGE(layout, rows, groupType)                                                                  \
-    void KME_Combine##layout##_mergecombine(int32_t x0, int32_t, int32_t x1, KME_ALL_FROM_##rows,           \
-                                            const uint16_t* tables, int32_t shift, KME_TO_##rows(uint16_t), \
-                                            const groupType* groups, const void*, const int16_t* w0,        \
-                                            const int16_t* w1, const int16_t* w2, uint32_t* state)
-#define KME_MERGE_ONE(layout, rows, groupType)                                                               \
-    void KME_Combine##layout##_mergecombine2(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows,               \
-                                             const uint16_t* tables, int32_t shift, KME_TO_##rows(uint16_t), \
-                                             const groupType* groups, const void*, const int16_t* w0,        \
-                                             const int16_t* w, int32_t frameTable, uint32_t* state)
-#define KME_MERGE_NONE(layout, rows)                                                           \
-    void KME_Combine##layout##_mergecombine3(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, \
-                                             const uint16_t* referenceLight, int32_t shift,    \
-                                             KME_TO_##rows(uint16_t))
+ * and `frameTable` is 0 for the first frame, 256 for the second. NV21NV12 takes groups of 16 bytes here. */
+#define KME_MERGE(name, rows, groupType)                                                                   \
+    void name(int32_t x0, int32_t, int32_t x1, KME_ALL_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_TO_##rows(uint16_t), const groupType* groups, const void*, const int16_t* w0,            \
+              const int16_t* w1, const int16_t* w2, uint32_t* state)
+TOV_API KME_MERGE(KME_CombineNV21NV12_mergecombine, PAIRS, uint8_t);
+TOV_API KME_MERGE(KME_CombineLPI422H_mergecombine, PAIRS, uint16_t);
+TOV_API KME_MERGE(KME_CombineYUYV422_mergecombine, PACKED, uint16_t);
+TOV_API KME_MERGE(KME_CombineI420_mergecombine, PLANAR, uint16_t);
+TOV_API KME_MERGE(KME_CombineI422H_mergecombine, PLANAR, uint16_t);
+
+#define KME_MERGE_ONE(name, rows, groupType)                                                           \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_TO_##rows(uint16_t), const groupType* groups, const void*, const int16_t* w0,        \
+              const int16_t* w, int32_t frameTable, uint32_t* state)
+TOV_API KME_MERGE_ONE(KME_CombineNV21NV12_mergecombine2, PAIRS, uint8_t);
+TOV_API KME_MERGE_ONE(KME_CombineLPI422H_mergecombine2, PAIRS, uint16_t);
+TOV_API KME_MERGE_ONE(KME_CombineYUYV422_mergecombine2, PACKED, uint16_t);
+TOV_API KME_MERGE_ONE(KME_CombineI420_mergecombine2, PLANAR, uint16_t);
+TOV_API KME_MERGE_ONE(KME_CombineI422H_mergecombine2, PLANAR, uint16_t);
+
+#define KME_MERGE_NONE(name, rows)                                                              \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* referenceLight, \
+              int32_t shift, KME_TO_##rows(uint16_t))
+TOV_API KME_MERGE_NONE(KME_CombineNV21NV12_mergecombine3, PAIRS);
+TOV_API KME_MERGE_NONE(KME_CombineLPI422H_mergecombine3, PAIRS);
+TOV_API KME_MERGE_NONE(KME_CombineYUYV422_mergecombine3, PACKED);
+TOV_API KME_MERGE_NONE(KME_CombineI420_mergecombine3, PLANAR);
+TOV_API KME_MERGE_NONE(KME_CombineI422H_mergecombine3, PLANAR);
 
 /* With "match" the first frame's dark levels (below 33) and the reference's bright ones (from 192 on) are
  * corrected by lines of their own, dLow and dHigh, d0 and d1 for the chroma of bright places, and `match`
  * tells a quarter of the light of the corrected level. `b` says how far bright corrections count, 0 to 256.
  * "match2" takes the second frame in place of the first. */
 #define KME_BRIGHT_LINES const int16_t *dHigh, const int16_t *d0, const int16_t *d1
-#define KME_MATCH(layout, rows)                                                                      \
-    void KME_Combine##layout##_mergecombine_match(                                                   \
-        int32_t x0, int32_t, int32_t x1, KME_ALL_FROM_##rows, const uint16_t* tables, int32_t shift, \
-        KME_TO_##rows(uint16_t), const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES,      \
-        const int16_t* w0, const int16_t* w1, const int16_t* w2, const int16_t* b, uint32_t* state,  \
-        const uint16_t* match)
-#define KME_MATCH_FIRST(layout, rows)                                                            \
-    void KME_Combine##layout##_mergecombine2_match(                                              \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
-        KME_TO_##rows(uint16_t), const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES,  \
-        const int16_t* w0, const int16_t* w1, const int16_t* b, int32_t, uint32_t* state,        \
-        const uint16_t* match)
-#define KME_MATCH_SECOND(layout, rows)                                                                       \
-    void KME_Combine##layout##_mergecombine2_match2(                                                         \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,             \
-        KME_TO_##rows(uint16_t), const uint16_t* groups, const void*, const int16_t* dHigh, const void*,     \
-        const void*, const int16_t* w0, const int16_t* w2, const void*, int32_t frameTable, uint32_t* state, \
-        const uint16_t* match)
-#define KME_MATCH_NONE(layout, rows)                                                                     \
-    void KME_Combine##layout##_mergecombine3_match(                                                      \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* referenceLight, int32_t shift, \
-        KME_TO_##rows(uint16_t), KME_BRIGHT_LINES, const int16_t* b, const uint16_t* match)
+#define KME_MATCH(name, rows)                                                                              \
+    void name(int32_t x0, int32_t, int32_t x1, KME_ALL_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_TO_##rows(uint16_t), const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES,      \
+              const int16_t* w0, const int16_t* w1, const int16_t* w2, const int16_t* b, uint32_t* state,  \
+              const uint16_t* match)
+TOV_API KME_MATCH(KME_CombineNV21NV12_mergecombine_match, PAIRS);
+TOV_API KME_MATCH(KME_CombineLPI422H_mergecombine_match, PAIRS);
+TOV_API KME_MATCH(KME_CombineYUYV422_mergecombine_match, PACKED);
+TOV_API KME_MATCH(KME_CombineI420_mergecombine_match, PLANAR);
+TOV_API KME_MATCH(KME_CombineI422H_mergecombine_match, PLANAR);
+
+#define KME_MATCH_FIRST(name, rows)                                                                    \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_TO_##rows(uint16_t), const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES,  \
+              const int16_t* w0, const int16_t* w1, const int16_t* b, int32_t, uint32_t* state,        \
+              const uint16_t* match)
+TOV_API KME_MATCH_FIRST(KME_CombineNV21NV12_mergecombine2_match, PAIRS);
+TOV_API KME_MATCH_FIRST(KME_CombineLPI422H_mergecombine2_match, PAIRS);
+TOV_API KME_MATCH_FIRST(KME_CombineYUYV422_mergecombine2_match, PACKED);
+TOV_API KME_MATCH_FIRST(KME_CombineI420_mergecombine2_match, PLANAR);
+TOV_API KME_MATCH_FIRST(KME_CombineI422H_mergecombine2_match, PLANAR);
+
+#define KME_MATCH_SECOND(name, rows)                                                                   \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_TO_##rows(uint16_t), const uint16_t* groups, const void*, const int16_t* dHigh,      \
+              const void*, const void*, const int16_t* w0, const int16_t* w2, const void*,             \
+              int32_t frameTable, uint32_t* state, const uint16_t* match)
+TOV_API KME_MATCH_SECOND(KME_CombineNV21NV12_mergecombine2_match2, PAIRS);
+TOV_API KME_MATCH_SECOND(KME_CombineLPI422H_mergecombine2_match2, PAIRS);
+TOV_API KME_MATCH_SECOND(KME_CombineYUYV422_mergecombine2_match2, PACKED);
+TOV_API KME_MATCH_SECOND(KME_CombineI420_mergecombine2_match2, PLANAR);
+TOV_API KME_MATCH_SECOND(KME_CombineI422H_mergecombine2_match2, PLANAR);
+
+#define KME_MATCH_NONE(name, rows)                                                              \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* referenceLight, \
+              int32_t shift, KME_TO_##rows(uint16_t), KME_BRIGHT_LINES, const int16_t* b,       \
+              const uint16_t* match)
+TOV_API KME_MATCH_NONE(KME_CombineNV21NV12_mergecombine3_match, PAIRS);
+TOV_API KME_MATCH_NONE(KME_CombineLPI422H_mergecombine3_match, PAIRS);
+TOV_API KME_MATCH_NONE(KME_CombineYUYV422_mergecombine3_match, PACKED);
+TOV_API KME_MATCH_NONE(KME_CombineI420_mergecombine3_match, PLANAR);
+TOV_API KME_MATCH_NONE(KME_CombineI422H_mergecombine3_match, PLANAR);
 
 /* The same through a gain for each column, in 1/1024 from x0 on, and two curves, into 8 bits. The second
  * frame of LPI422H gives paler colours. "Tone1" strengthens colours, most in the shadows. */
-#define KME_TONE(layout, rows, name)                                                                         \
-    void KME_Combine##layout##_mergecombine_match##name(                                                     \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,             \
-        const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES, const int16_t* w0, const int16_t* w1, \
-        const int16_t* w2, const int16_t* b, uint32_t* state, const uint16_t* match, const uint16_t* gain,   \
-        KME_CURVES_##layout, KME_TO_##rows(uint8_t))
-#define KME_TONE_FIRST(layout, rows, name)                                                                   \
-    void KME_Combine##layout##_mergecombine2_match##name(                                                    \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,             \
-        const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES, const int16_t* w0, const int16_t* w1, \
-        const int16_t* b, int32_t, uint32_t* state, const uint16_t* match, const uint16_t* gain,             \
-        KME_CURVES_##layout, KME_TO_##rows(uint8_t))
-#define KME_TONE_SECOND(layout, rows, name)                                                      \
-    void KME_Combine##layout##_mergecombine2_match2##name(                                       \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
-        const uint16_t* groups, const void*, const int16_t* dHigh, const void*, const void*,     \
-        const int16_t* w0, const int16_t* w2, const void*, int32_t frameTable, uint32_t* state,  \
-        const uint16_t* match, const uint16_t* gain, KME_CURVES_##layout, KME_TO_##rows(uint8_t))
-#define KME_TONE_NONE(layout, rows, name)                                                                \
-    void KME_Combine##layout##_mergecombine3_match##name(                                                \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* referenceLight, int32_t shift, \
-        KME_BRIGHT_LINES, const int16_t* b, const uint16_t* match, const uint16_t* gain,                 \
-        KME_CURVES_##layout, KME_TO_##rows(uint8_t))
+#define KME_TONE(name, layout, rows)                                                                   \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES, const int16_t* w0,        \
+              const int16_t* w1, const int16_t* w2, const int16_t* b, uint32_t* state,                 \
+              const uint16_t* match, const uint16_t* gain, KME_CURVES_##layout, KME_TO_##rows(uint8_t))
+TOV_API KME_TONE(KME_CombineNV21NV12_mergecombine_matchTone, NV21NV12, PAIRS);
+TOV_API KME_TONE(KME_CombineLPI422H_mergecombine_matchTone, LPI422H, PAIRS);
+TOV_API KME_TONE(KME_CombineYUYV422_mergecombine_matchTone, YUYV422, PACKED);
+TOV_API KME_TONE(KME_CombineI420_mergecombine_matchTone, I420, PLANAR);
+TOV_API KME_TONE(KME_CombineI422H_mergecombine_matchTone, I422H, PLANAR);
+TOV_API KME_TONE(KME_CombineI422H_mergecombine_matchTone1, I422H, PLANAR);
+
+#define KME_TONE_FIRST(name, layout, rows)                                                             \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              const uint16_t* groups, const int16_t* dLow, KME_BRIGHT_LINES, const int16_t* w0,        \
+              const int16_t* w1, const int16_t* b, int32_t, uint32_t* state, const uint16_t* match,    \
+              const uint16_t* gain, KME_CURVES_##layout, KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_FIRST(KME_CombineNV21NV12_mergecombine2_matchTone, NV21NV12, PAIRS);
+TOV_API KME_TONE_FIRST(KME_CombineLPI422H_mergecombine2_matchTone, LPI422H, PAIRS);
+TOV_API KME_TONE_FIRST(KME_CombineYUYV422_mergecombine2_matchTone, YUYV422, PACKED);
+TOV_API KME_TONE_FIRST(KME_CombineI420_mergecombine2_matchTone, I420, PLANAR);
+TOV_API KME_TONE_FIRST(KME_CombineI422H_mergecombine2_matchTone, I422H, PLANAR);
+TOV_API KME_TONE_FIRST(KME_CombineI422H_mergecombine2_matchTone1, I422H, PLANAR);
+
+#define KME_TONE_SECOND(name, layout, rows)                                                            \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              const uint16_t* groups, const void*, const int16_t* dHigh, const void*, const void*,     \
+              const int16_t* w0, const int16_t* w2, const void*, int32_t frameTable, uint32_t* state,  \
+              const uint16_t* match, const uint16_t* gain, KME_CURVES_##layout, KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_SECOND(KME_CombineNV21NV12_mergecombine2_match2Tone, NV21NV12, PAIRS);
+TOV_API KME_TONE_SECOND(KME_CombineLPI422H_mergecombine2_match2Tone, LPI422H, PAIRS);
+TOV_API KME_TONE_SECOND(KME_CombineYUYV422_mergecombine2_match2Tone, YUYV422, PACKED);
+TOV_API KME_TONE_SECOND(KME_CombineI420_mergecombine2_match2Tone, I420, PLANAR);
+TOV_API KME_TONE_SECOND(KME_CombineI422H_mergecombine2_match2Tone, I422H, PLANAR);
+TOV_API KME_TONE_SECOND(KME_CombineI422H_mergecombine2_match2Tone1, I422H, PLANAR);
+
+#define KME_TONE_NONE(name, layout, rows)                                                       \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* referenceLight, \
+              int32_t shift, KME_BRIGHT_LINES, const int16_t* b, const uint16_t* match,         \
+              const uint16_t* gain, KME_CURVES_##layout, KME_TO_##rows(uint8_t))
+TOV_API KME_TONE_NONE(KME_CombineNV21NV12_mergecombine3_matchTone, NV21NV12, PAIRS);
+TOV_API KME_TONE_NONE(KME_CombineLPI422H_mergecombine3_matchTone, LPI422H, PAIRS);
+TOV_API KME_TONE_NONE(KME_CombineYUYV422_mergecombine3_matchTone, YUYV422, PACKED);
+TOV_API KME_TONE_NONE(KME_CombineI420_mergecombine3_matchTone, I420, PLANAR);
+TOV_API KME_TONE_NONE(KME_CombineI422H_mergecombine3_matchTone, I422H, PLANAR);
+TOV_API KME_TONE_NONE(KME_CombineI422H_mergecombine3_matchTone1, I422H, PLANAR);
 
 /* Lines that correct levels and colours of each frame before they are merged: luma (256 too large), the first
  * and the second sample of a chroma pair; of the reference, the first and the second frame. */
@@ -218,81 +274,54 @@ KME_SAMPLER(YUYV422, x, PACKED, UNREAD_PACKED);
  * reference's luma comes as a line, and only "front" takes lumaCurve. */
 #define KME_LEVELS_NV21NV12 const int16_t *refLuma, const uint8_t *refC
 #define KME_LEVELS_I420 KME_FROM_PLANAR
-#define KME_LEVEL_MERGE(layout, rows)                                                       \
-    void KME_Combine##layout##_mergecombine_matchnew(                                       \
-        int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, const uint16_t* groups, \
-        const int16_t* w1, const int16_t* w2, KME_CORRECT_ALL, const uint8_t* lumaCurve,    \
-        const uint8_t* chromaCurve, KME_TO_##rows(uint8_t), uint32_t* state)
-#define KME_LEVEL_MERGE_ONE(layout, rows, role)                                                  \
-    void KME_Combine##layout##_mergecombine2_##role(                                             \
-        int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, const uint16_t* groups,      \
-        const int16_t* w, KME_CORRECT_ONE, const uint8_t* lumaCurve, const uint8_t* chromaCurve, \
-        KME_TO_##rows(uint8_t), uint32_t* state)
-#define KME_LEVEL_MERGE_NONE(layout, rows)                                                 \
-    void KME_Combine##layout##_mergecombine3_matchnew(                                     \
-        int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, KME_CORRECT_REFERENCE, \
-        const uint8_t* lumaCurve, const uint8_t* chromaCurve, KME_TO_##rows(uint8_t))
+#define KME_LEVEL_MERGE(name, layout, rows)                                                       \
+    void name(int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, const uint16_t* groups, \
+              const int16_t* w1, const int16_t* w2, KME_CORRECT_ALL, const uint8_t* lumaCurve,    \
+              const uint8_t* chromaCurve, KME_TO_##rows(uint8_t), uint32_t* state)
+TOV_API KME_LEVEL_MERGE(KME_CombineNV21NV12_mergecombine_matchnew, NV21NV12, PAIRS);
+TOV_API KME_LEVEL_MERGE(KME_CombineI420_mergecombine_matchnew, I420, PLANAR);
+
+#define KME_LEVEL_MERGE_ONE(name, layout, rows)                                                        \
+    void name(int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, const uint16_t* groups,      \
+              const int16_t* w, KME_CORRECT_ONE, const uint8_t* lumaCurve, const uint8_t* chromaCurve, \
+              KME_TO_##rows(uint8_t), uint32_t* state)
+TOV_API KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_matchnew, NV21NV12, PAIRS);
+TOV_API KME_LEVEL_MERGE_ONE(KME_CombineI420_mergecombine2_matchnew, I420, PLANAR);
+TOV_API KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_matchnew_front, NV21NV12, PAIRS);
+TOV_API KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_match2new, NV21NV12, PAIRS);
+TOV_API KME_LEVEL_MERGE_ONE(KME_CombineI420_mergecombine2_match2new, I420, PLANAR);
+
+#define KME_LEVEL_MERGE_NONE(name, layout, rows)                                                 \
+    void name(int32_t x0, int32_t flags, int32_t x1, KME_LEVELS_##layout, KME_CORRECT_REFERENCE, \
+              const uint8_t* lumaCurve, const uint8_t* chromaCurve, KME_TO_##rows(uint8_t))
+TOV_API KME_LEVEL_MERGE_NONE(KME_CombineNV21NV12_mergecombine3_matchnew, NV21NV12, PAIRS);
+TOV_API KME_LEVEL_MERGE_NONE(KME_CombineI420_mergecombine3_matchnew, I420, PLANAR);
 
 /* The light of corrected levels is merged: LPI422H and YUYV422. */
-#define KME_LIGHT_MERGE(layout, rows)                                                                     \
-    void KME_Combine##layout##_mergecombine_matchnew(                                                     \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,          \
-        const uint16_t* groups, const int16_t* w0, const int16_t* w1, const int16_t* w2, KME_CORRECT_ALL, \
-        uint32_t* state, const uint16_t* gain, const uint8_t* lumaCurve, const uint8_t* chromaCurve,      \
-        KME_TO_##rows(uint8_t))
-#define KME_LIGHT_MERGE_ONE(layout, rows, role)                                                        \
-    void KME_Combine##layout##_mergecombine2_##role(                                                   \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,       \
-        const uint16_t* groups, const int16_t* w0, const int16_t* w, KME_CORRECT_ONE, uint32_t* state, \
-        const uint16_t* gain, const uint8_t* lumaCurve, const uint8_t* chromaCurve, KME_TO_##rows(uint8_t))
-#define KME_LIGHT_MERGE_NONE(layout, rows)                                                                 \
-    void KME_Combine##layout##_mergecombine3_matchnew(                                                     \
-        int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,           \
-        KME_CORRECT_REFERENCE, const uint16_t* gain, const uint8_t* lumaCurve, const uint8_t* chromaCurve, \
-        KME_TO_##rows(uint8_t))
+#define KME_LIGHT_MERGE(name, rows)                                                                    \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              const uint16_t* groups, const int16_t* w0, const int16_t* w1, const int16_t* w2,         \
+              KME_CORRECT_ALL, uint32_t* state, const uint16_t* gain, const uint8_t* lumaCurve,        \
+              const uint8_t* chromaCurve, KME_TO_##rows(uint8_t))
+TOV_API KME_LIGHT_MERGE(KME_CombineLPI422H_mergecombine_matchnew, PAIRS);
+TOV_API KME_LIGHT_MERGE(KME_CombineYUYV422_mergecombine_matchnew, PACKED);
 
-#define KME_MERGE_KERNELS(layout, rows, groupType)  \
-    TOV_API KME_MERGE(layout, rows, groupType);     \
-    TOV_API KME_MERGE_ONE(layout, rows, groupType); \
-    TOV_API KME_MERGE_NONE(layout, rows);           \
-    TOV_API KME_MATCH(layout, rows);                \
-    TOV_API KME_MATCH_FIRST(layout, rows);          \
-    TOV_API KME_MATCH_SECOND(layout, rows);         \
-    TOV_API KME_MATCH_NONE(layout, rows)
-#define KME_TONE_KERNELS(layout, rows, name)     \
-    TOV_API KME_TONE(layout, rows, name);        \
-    TOV_API KME_TONE_FIRST(layout, rows, name);  \
-    TOV_API KME_TONE_SECOND(layout, rows, name); \
-    TOV_API KME_TONE_NONE(layout, rows, name)
+#define KME_LIGHT_MERGE_ONE(name, rows)                                                                      \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift,       \
+              const uint16_t* groups, const int16_t* w0, const int16_t* w, KME_CORRECT_ONE, uint32_t* state, \
+              const uint16_t* gain, const uint8_t* lumaCurve, const uint8_t* chromaCurve,                    \
+              KME_TO_##rows(uint8_t))
+TOV_API KME_LIGHT_MERGE_ONE(KME_CombineLPI422H_mergecombine2_matchnew, PAIRS);
+TOV_API KME_LIGHT_MERGE_ONE(KME_CombineYUYV422_mergecombine2_matchnew, PACKED);
+TOV_API KME_LIGHT_MERGE_ONE(KME_CombineLPI422H_mergecombine2_match2new, PAIRS);
+TOV_API KME_LIGHT_MERGE_ONE(KME_CombineYUYV422_mergecombine2_match2new, PACKED);
 
-KME_MERGE_KERNELS(NV21NV12, PAIRS, uint8_t); /* groups of 16 bytes for the two functions without "match" */
-KME_MERGE_KERNELS(LPI422H, PAIRS, uint16_t);
-KME_MERGE_KERNELS(YUYV422, PACKED, uint16_t);
-KME_MERGE_KERNELS(I420, PLANAR, uint16_t);
-KME_MERGE_KERNELS(I422H, PLANAR, uint16_t);
-KME_TONE_KERNELS(NV21NV12, PAIRS, Tone);
-KME_TONE_KERNELS(LPI422H, PAIRS, Tone);
-KME_TONE_KERNELS(YUYV422, PACKED, Tone);
-KME_TONE_KERNELS(I420, PLANAR, Tone);
-KME_TONE_KERNELS(I422H, PLANAR, Tone);
-KME_TONE_KERNELS(I422H, PLANAR, Tone1);
-TOV_API KME_LEVEL_MERGE(NV21NV12, PAIRS);
-TOV_API KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew);
-TOV_API KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew_front);
-TOV_API KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, match2new);
-TOV_API KME_LEVEL_MERGE_NONE(NV21NV12, PAIRS);
-TOV_API KME_LEVEL_MERGE(I420, PLANAR);
-TOV_API KME_LEVEL_MERGE_ONE(I420, PLANAR, matchnew);
-TOV_API KME_LEVEL_MERGE_ONE(I420, PLANAR, match2new);
-TOV_API KME_LEVEL_MERGE_NONE(I420, PLANAR);
-TOV_API KME_LIGHT_MERGE(LPI422H, PAIRS);
-TOV_API KME_LIGHT_MERGE_ONE(LPI422H, PAIRS, matchnew);
-TOV_API KME_LIGHT_MERGE_ONE(LPI422H, PAIRS, match2new);
-TOV_API KME_LIGHT_MERGE_NONE(LPI422H, PAIRS);
-TOV_API KME_LIGHT_MERGE(YUYV422, PACKED);
-TOV_API KME_LIGHT_MERGE_ONE(YUYV422, PACKED, matchnew);
-TOV_API KME_LIGHT_MERGE_ONE(YUYV422, PACKED, match2new);
-TOV_API KME_LIGHT_MERGE_NONE(YUYV422, PACKED);
+#define KME_LIGHT_MERGE_NONE(name, rows)                                                               \
+    void name(int32_t x0, int32_t, int32_t x1, KME_FROM_##rows, const uint16_t* tables, int32_t shift, \
+              KME_CORRECT_REFERENCE, const uint16_t* gain, const uint8_t* lumaCurve,                   \
+              const uint8_t* chromaCurve, KME_TO_##rows(uint8_t))
+TOV_API KME_LIGHT_MERGE_NONE(KME_CombineLPI422H_mergecombine3_matchnew, PAIRS);
+TOV_API KME_LIGHT_MERGE_NONE(KME_CombineYUYV422_mergecombine3_matchnew, PACKED);
 
 TOV_C_END
 

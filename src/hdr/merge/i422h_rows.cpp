@@ -9,22 +9,22 @@ static constexpr Refresh kStageRefresh = {2};
 #define ROWS PLANAR
 #include "hdr/merge/row_functions.inc"
 
-#define TONE_NAME Tone
+#define TONE_LINE _LineTone
 #define TONE ToTone
 #include "hdr/merge/tone_lines.inc"
 
-#undef TONE_NAME
+#undef TONE_LINE
 #undef TONE
-#define TONE_NAME ToneVyr
+#define TONE_LINE _LineToneVyr
 #define TONE ToColourfulTone
 #include "hdr/merge/tone_lines.inc"
 
-KME_STAGE_POST(I422H, PLANAR) {
+KME_STAGE_POST(KME_CombineI422H_Stage_Post, PLANAR) {
     if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<I422H>(*context, rect);
     return TOV_OK;
 }
-KME_WHOLE(I422H, PLANAR, Tone) {
+KME_WHOLE(KME_CombineI422HTone, PLANAR) {
     return mergeWholeTone(*context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
                           OWN_PLANAR(context->refOutputPlanes), {progress, userData}, {2});
 }

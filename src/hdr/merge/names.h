@@ -2,21 +2,17 @@
 // define them for a layout.
 #pragma once
 
+#include "hdr/merge/define.h"
 #include "hdr/merge/level_kernels.h"
 #include "tovalin/hdr_merge_kernels.h"
 
-// Another round of expansion, so that LAYOUT and ROWS may be macros themselves.
-#define DEFINE(signature, ...) signature(__VA_ARGS__)
-#define ROWS_OF(way, rows) way##_##rows
-#define FROM(rows) ROWS_OF(FROM, rows)
-#define TO(rows) ROWS_OF(TO, rows)
+// A kernel with a tone; TONE_NAME tells which.
+#define TONE_KERNEL(end) NAME_FOR(LAYOUT, end, TONE_NAME)
 
+#define FROM(rows) ROWS_OF(FROM, rows)
 #define FROM_PAIRS rowOf(refY, refC)
 #define FROM_PLANAR rowOf(refY, refU, refV)
 #define FROM_PACKED rowOf(ref)
-#define TO_PAIRS rowOf(outY, outC)
-#define TO_PLANAR rowOf(outY, outU, outV)
-#define TO_PACKED rowOf(out)
 
 namespace tov {
 

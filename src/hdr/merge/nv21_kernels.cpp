@@ -23,32 +23,32 @@ void merge(const LevelStretch& s, const int16_t* luma, const uint8_t* refC, Samp
 
 }  // namespace
 
-KME_LEVEL_MERGE(NV21NV12, PAIRS) {
+KME_LEVEL_MERGE(KME_CombineNV21NV12_mergecombine_matchnew, NV21NV12, PAIRS) {
     const LevelCorrections c = {{luma0, luma1, luma2},
                                 {{{firstC0, firstC1, firstC2}, {secondC0, secondC1, secondC2}}}};
     merge<kBoth, kCorrectedPixels>(
         {x0, x1, (flags & 1) != 0, groups, {nullptr, w1, w2}, c, lumaCurve, chromaCurve, state}, refLuma,
         refC, TO_PAIRS);
 }
-KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew) {
+KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_matchnew, NV21NV12, PAIRS) {
     const LevelCorrections c = {{luma0, luma1}, {{{firstC0, firstC1}, {secondC0, secondC1}}}};
     merge<kFirst, kByPixel>(
         {x0, x1, (flags & 1) != 0, groups, {nullptr, w}, c, lumaCurve, chromaCurve, state}, refLuma, refC,
         TO_PAIRS);
 }
-KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, matchnew_front) {
+KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_matchnew_front, NV21NV12, PAIRS) {
     const LevelCorrections c = {{luma0, luma1}, {{{firstC0, firstC1}, {secondC0, secondC1}}}};
     merge<kFirst, kCorrectedPixelsToCurve>(
         {x0, x1, (flags & 1) != 0, groups, {nullptr, w}, c, lumaCurve, chromaCurve, state}, refLuma, refC,
         TO_PAIRS);
 }
-KME_LEVEL_MERGE_ONE(NV21NV12, PAIRS, match2new) {
+KME_LEVEL_MERGE_ONE(KME_CombineNV21NV12_mergecombine2_match2new, NV21NV12, PAIRS) {
     const LevelCorrections c = {{luma0, nullptr, luma1},
                                 {{{firstC0, nullptr, firstC1}, {secondC0, nullptr, secondC1}}}};
     merge<kSecond, kByPixelRestIsSecond>(
         {x0, x1, (flags & 1) != 0, groups, {w}, c, lumaCurve, chromaCurve, state}, refLuma, refC, TO_PAIRS);
 }
-KME_LEVEL_MERGE_NONE(NV21NV12, PAIRS) {
+KME_LEVEL_MERGE_NONE(KME_CombineNV21NV12_mergecombine3_matchnew, NV21NV12, PAIRS) {
     const LevelCorrections c = {{luma0}, {{{firstC0}, {secondC0}}}};
     merge<kNone, kCorrectedPixels>(
         {x0, x1, (flags & 1) != 0, nullptr, {}, c, lumaCurve, chromaCurve, nullptr}, refLuma, refC, TO_PAIRS);

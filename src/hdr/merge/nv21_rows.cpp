@@ -9,24 +9,24 @@ static constexpr Refresh kStageRefresh = {2};
 #define ROWS PAIRS
 #include "hdr/merge/row_functions.inc"
 
-#define TONE_NAME Tone
+#define TONE_LINE _LineTone
 #define TONE ToTone
 #include "hdr/merge/tone_lines.inc"
 
-KME_STAGE_POST(NV21NV12, PAIRS) {
+KME_STAGE_POST(KME_CombineNV21NV12_Stage_Post, PAIRS) {
     if (progress && progress(context->progress += 5, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<NV21NV12>(*context, rect);
     return TOV_OK;
 }
-KME_WHOLE(NV21NV12, PAIRS, ) {
+KME_WHOLE(KME_CombineNV21NV12, PAIRS) {
     return mergeWhole(*context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
                       {progress, userData}, 50, {2});
 }
-KME_TONE_BAND(NV21NV12, PAIRS, ToneThread, int32_t, int32_t) {
+KME_TONE_BAND(KME_CombineNV21NV12ToneThread, PAIRS, int32_t, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
                           OWN_PAIRS(context->refOutputPlanes), {progress, userData}, 75, {4}));
 }
-KME_WHOLE(NV21NV12, PAIRS, Tone) {
+KME_WHOLE(KME_CombineNV21NV12Tone, PAIRS) {
     return mergeWholeTone(*context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
                           OWN_PAIRS(context->refOutputPlanes), {progress, userData}, {4});
 }

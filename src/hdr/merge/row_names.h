@@ -3,17 +3,14 @@
 #pragma once
 
 #include "hdr/merge/bands.h"
+#include "hdr/merge/define.h"
 #include "tovalin/hdr_merge.h"
 
-#define DEFINE(signature, ...) signature(__VA_ARGS__)
-#define ROWS_OF(way, rows) way##_##rows
+// A line function with a tone; TONE_LINE is how the first one's name ends.
+#define TONED_LINE(which) NAME_FOR(LAYOUT, TONE_LINE, which)
+
 #define FRAME(rows) ROWS_OF(FRAME, rows)
 #define REFERENCE(rows) ROWS_OF(REFERENCE, rows)
-#define TO(rows) ROWS_OF(TO, rows)
-
-#define TO_PAIRS rowOf(outY, outC)
-#define TO_PLANAR rowOf(outY, outU, outV)
-#define TO_PACKED rowOf(out)
 
 // One of the frames, by its place in the arrays of planes.
 #define FRAME_PAIRS [&](int i) { return samplePlanes(planesY[i], planesC[i], pitchY, pitchC); }

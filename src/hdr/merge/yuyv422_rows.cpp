@@ -9,22 +9,22 @@ static constexpr Refresh kStageRefresh = {2};
 #define ROWS PACKED
 #include "hdr/merge/row_functions.inc"
 
-#define TONE_NAME Tone
+#define TONE_LINE _LineTone
 #define TONE ToTone
 #include "hdr/merge/tone_lines.inc"
 
-KME_STAGE_POST(YUYV422, PACKED) {
+KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED) {
     (void)progress, (void)userData;
     finishBands<YUYV422>(*context, rect);
     return TOV_OK;
 }
-KME_WHOLE(YUYV422, PACKED, ) {
+KME_WHOLE(KME_CombineYUYV422, PACKED) {
     const int32_t status = mergeWhole(*context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
                                       {progress, userData}, 25, {2});
     if (status == TOV_OK) context->progress += 25;
     return status;
 }
-KME_TONE_BAND(YUYV422, PACKED, ToneThread, int32_t) {
+KME_TONE_BAND(KME_CombineYUYV422ToneThread, PACKED, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
                           OWN_PACKED(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
 }
