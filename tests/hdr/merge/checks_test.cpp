@@ -81,6 +81,20 @@ TEST(BrightChecks, KeepCorrectionsInTheirRowsOnly) {
         }
 }
 
+/// Whatever the layout, luma alone is one function.
+TEST(BrightChecks, LookAtLumaAlone) {
+    const test::Context c = test::makeContext();
+    c->validRect = {8, 20, 8, 30};
+    c->alignOffsets[kDarkest] = {0, -3};
+    for (auto* check : {KME_CheckYTransNV21, KME_CheckYTransLPI422H, KME_CheckYTransYUYV422})
+        for (int y = 0; y < 60; ++y) {
+            Row r(100, 0, 248);
+            check(c.get(), r.weight, y, r.lumas, nullptr, nullptr, nullptr, nullptr, nullptr, r.lumaLine);
+            for (int x = 0; x < kColumns; ++x)
+                ASSERT_EQ(r.lumaLine[x], y >= 1 && y <= 23 && x >= 8 && x < 16 ? 32 : 64) << x << ", " << y;
+        }
+}
+
 TEST(BrightChecks, SpareColoursBetweenPaleAndStrong) {
     const test::Context c = test::makeContext();
     c->validRect = {8, 0, 8, 40};

@@ -179,13 +179,72 @@ TEST(MergeLines, AreWhatBandsCall) {
     CHECK_LIGHT(I422H, TOV_I422H, 3);
 }
 
+/// The same with a tone.
+template <int planes>
+struct LastToneRow : LastRow<planes> {
+    using Last = LastRow<planes>;
+    using Row = typename Last::template Row<uint8_t>;
+
+    LastToneRow(MergeScene& scene, bool blended) : Last(scene) {
+        const KmeExpContext* const context = this->c;
+        this->table = blended ? context->mergeTableTone.data() : context->mergeTable.data();
+        // Light goes through the tone table as the eye sees it.
+        for (size_t i = 0; i < luma.size(); ++i)
+            luma[i] = blended ? context->gammaTable8[i]
+                              : context->tone.toneTable[size_t{16} * context->gammaTable8[i]];
+        std::copy_n(context->tone.saturationTableA.begin(), 4096, chroma.begin());
+        std::copy_n(context->tone.saturationTableB.begin(), 4096, chroma.begin() + 4096);
+    }
+    HdrBandBuffers& band() const { return this->c->bands[0]; }
+    const int16_t* corrections() const { return reinterpret_cast<const int16_t*>(band().gainLines.data()); }
+    const uint16_t* gain() const { return band().toneLine.data(); }
+
+    template <class Line, class... Which>
+    void merge(Line* line, Row& to, Which... which) const {
+        const typename Last::Arguments input = {*this};
+        const typename Last::Weights weights = {band()};
+        callWith(line, &input, &skipped, &weights, which..., 0, gain(), luma.data(), chroma.data(), &to);
+    }
+    template <class None>
+    void alone(None* none, Row& to) const {
+        const typename Last::Alone input = {*this};
+        callWith(none, static_cast<const KmeExpContext*>(this->c), Last::kRow,
+                 static_cast<const int32_t*>(&this->c->mergeRect.left), &input, &skipped, corrections(),
+                 static_cast<const int16_t*>(band().b.data()), 0, gain(), luma.data(), chroma.data(), &to);
+    }
+
+    std::array<uint8_t, 4096> luma;
+    std::array<uint8_t, 8192> chroma;
+    typename Last::Skipped skipped;
+};
+
+/// Lines for fewer frames do what the line for all of them does where the others have no weight. Leaves the
+/// reference alone in `out`.
+template <int planes, class Line, class One, class None>
+void checkFewerFrames(const LastToneRow<planes>& last, typename LastToneRow<planes>::Row& out, Line* line,
+                      One* one, None* none) {
+    auto single = out;
+    HdrBandBuffers& b = last.band();
+    const auto counts = b.runCounts;
+    for (int which : {1, 0}) {
+        b.runCounts = counts;
+        last.merge(one, single, which);
+        b.runCounts[which ? 1 : 0] = 0;
+        last.merge(line, out);
+        expectSame(single, out, which ? "first alone" : "second alone");
+    }
+    b.runCounts = {};
+    last.merge(line, out);
+    last.alone(none, single);
+    expectSame(single, out, "reference alone");
+}
+
 /// `merge` runs a band of the tone thread.
 template <int planes, class Merge, class Line, class One, class None>
 void checkTone(uint32_t format, bool blended, const Merge& merge, Line* line, One* one, None* none) {
     MergeScene s(format, kWidth, kHeight);
     s.prepare(true);
     s.prepareTone(blended);
-    KmeExpContext* const c = s.context.get();
     const OwnedFrame banded = s.openPicture();
     merge(s, KmeBandRange{1, 24, kHeight, 24});
     merge(s, KmeBandRange{0, 0, 24, 0});
@@ -193,52 +252,19 @@ void checkTone(uint32_t format, bool blended, const Merge& merge, Line* line, On
     merge(s, KmeBandRange{0, 0, kHeight, 0});
     EXPECT_TRUE(banded.pixels == whole.pixels) << std::hex << format;
 
-    using Last = LastRow<planes>;
-    Last last(s);
-    last.table = blended ? c->mergeTableTone.data() : c->mergeTable.data();
-    const typename Last::Arguments input = {last};
-    const typename Last::Weights weights = {c->bands[0]};
-    using Row = typename Last::template Row<uint8_t>;
+    const LastToneRow<planes> last(s, blended);
+    using Row = typename LastToneRow<planes>::Row;
     const auto& p = whole.image.planes;
     const auto& pitch = whole.image.pitches;
     Row expected = rowOf<Row, uint8_t>(*layoutOf(format), {p[0], p[1], p[2]}, {pitch[0], pitch[1], pitch[2]});
-    // Light goes through the tone table as the eye sees it.
-    std::array<uint8_t, 4096> luma;
-    for (size_t i = 0; i < luma.size(); ++i)
-        luma[i] = blended ? c->gammaTable8[i] : c->tone.toneTable[size_t{16} * c->gammaTable8[i]];
-    std::array<uint8_t, 8192> chroma;
-    std::copy_n(c->tone.saturationTableA.begin(), 4096, chroma.begin());
-    std::copy_n(c->tone.saturationTableB.begin(), 4096, chroma.begin() + 4096);
-    const uint16_t* const gain = c->bands[0].toneLine.data();
-    const uint8_t *const y = luma.data(), *const uv = chroma.data();
-    Row out(kWidth + 4), single(kWidth + 4);
-    const typename Last::Skipped skipped;
-    const auto callLine = [&](Row& to) { callWith(line, &input, &skipped, &weights, 0, gain, y, uv, &to); };
+    Row out(kWidth + 4);
     // Odd rows of shared chroma have luma alone.
     if (blended && layoutOf(format)->u.shiftY)
         for (int x = 0; x < kWidth; ++x)
             for (int k = 0; k < 2; ++k) out.chroma(k, x) = expected.chroma(k, x);
-    callLine(out);
+    last.merge(line, out);
     expectSame(out, expected, "line");
-
-    HdrBandBuffers& b = c->bands[0];
-    const auto counts = b.runCounts;
-    for (int which : {1, 0}) {
-        b.runCounts = counts;
-        single = out;
-        callWith(one, &input, &skipped, &weights, which, 0, gain, y, uv, &single);
-        b.runCounts[which ? 1 : 0] = 0;
-        callLine(out);
-        expectSame(single, out, which ? "first alone" : "second alone");
-    }
-    b.runCounts = {};
-    callLine(out);
-    const typename Last::Alone alone = {last};
-    callWith(none, static_cast<const KmeExpContext*>(c), Last::kRow,
-             static_cast<const int32_t*>(&c->mergeRect.left), &alone, &skipped,
-             reinterpret_cast<const int16_t*>(b.gainLines.data()), static_cast<const int16_t*>(b.b.data()), 0,
-             gain, y, uv, &single);
-    expectSame(single, out, "reference alone");
+    checkFewerFrames(last, out, line, one, none);
 }
 
 template <int planes, class Thread, class... More>
@@ -256,6 +282,15 @@ auto toneThread(Thread* thread, More... more) {
     };
 }
 
+void stageTone2(MergeScene& s, const KmeBandRange& band) {
+    const auto& a = s.arguments;
+    ASSERT_EQ(
+        KME_CombineI422H_StageTone2_Thread(&band, s.context.get(), a.planes[0].data(), 3, a.width, a.height,
+                                           a.pitches[0], a.planes[1].data(), a.pitches[1], a.planes[2].data(),
+                                           a.pitches[2], &s.context->mergeRect.left),
+        TOV_OK);
+}
+
 #define LINES(layout, name) \
     KME_Combine##layout##_Line##name, KME_Combine##layout##_Line##name##2, KME_Combine##layout##_Line##name##3
 
@@ -268,15 +303,63 @@ TEST(MergeLines, SetTheToneAsBandsDo) {
         checkTone<1>(TOV_YUYV, blended, toneThread<1>(KME_CombineYUYV422ToneThread, 0), LINES(YUYV422, Tone));
         checkTone<3>(TOV_I420, blended, toneThread<3>(KME_CombineI420ToneThread, 0), LINES(I420, Tone));
     }
-    const auto thread = [](MergeScene& s, const KmeBandRange& band) {
-        const auto& a = s.arguments;
-        ASSERT_EQ(
-            KME_CombineI422H_StageTone2_Thread(&band, s.context.get(), a.planes[0].data(), 3, a.width,
-                                               a.height, a.pitches[0], a.planes[1].data(), a.pitches[1],
-                                               a.planes[2].data(), a.pitches[2], &s.context->mergeRect.left),
-            TOV_OK);
-    };
-    checkTone<3>(TOV_I422H, false, thread, LINES(I422H, Tone));
+    checkTone<3>(TOV_I422H, false, stageTone2, LINES(I422H, Tone));
+}
+
+TEST(MergeLines, StrengthenColours) {
+    MergeScene s(TOV_I422H, kWidth, kHeight);
+    s.prepare(true);
+    s.prepareTone(false);
+    const OwnedFrame picture = s.openPicture();
+    stageTone2(s, {0, 0, kHeight, 0});
+    const LastToneRow<3> last(s, false);
+    LastToneRow<3>::Row out(kWidth + 4), normal(kWidth + 4);
+    last.merge(KME_CombineI422H_LineTone, normal);
+    last.merge(KME_CombineI422H_LineToneVyr, out);
+    EXPECT_TRUE(out.luma == normal.luma);
+    EXPECT_FALSE(out.c0 == normal.c0);
+    EXPECT_FALSE(out.c1 == normal.c1);
+    checkFewerFrames(last, out, LINES(I422H, ToneVyr));
+
+    LastToneRow<3>::Row kernel(kWidth + 4);
+    const Image& reference = s.images[0];
+    const auto row = [&](int p) { return reference.planes[p] + LastRow<3>::kRow * reference.pitches[p]; };
+    const int16_t* const d = last.corrections();
+    const int pitch = correctionPitch(*last.c);
+    KME_CombineI422H_mergecombine3_matchTone1(
+        0, 0, kWidth, row(0), row(1), row(2), last.table + 512, last.c->mergeShift, d + pitch, d + 2 * pitch,
+        d + 3 * pitch, last.band().b.data(), last.c->lumWeightTable, last.gain(), last.luma.data(), nullptr,
+        last.chroma.data(), kernel.luma.data(), kernel.c0.data(), kernel.c1.data());
+    expectSame(kernel, out, "kernel");
+}
+
+/// The whole rectangle in one call is one band.
+template <int planes, class Whole, class Merge>
+void checkWhole(uint32_t format, bool blended, Whole* whole, const Merge& mergeBand) {
+    MergeScene s(format, kWidth, kHeight);
+    s.prepare(true);
+    s.prepareTone(blended);
+    KmeExpContext* const c = s.context.get();
+    const OwnedFrame expected = s.openPicture();
+    mergeBand(s, KmeBandRange{0, 0, kHeight, 0});
+    const OwnedFrame out = s.openPicture();
+    const BandFrames<planes> frames = {s.arguments};
+    const void* const unread = nullptr;
+    const KmeProgressCallback silent = nullptr;
+    void* const user = nullptr;
+    ASSERT_EQ(callWith(whole, PlatMemHandle{}, c, s.arguments.planes[0].data(), 3, &frames,
+                       static_cast<const int32_t*>(&c->mergeRect.left), unread, unread, silent, user),
+              TOV_OK);
+    EXPECT_TRUE(out.pixels == expected.pixels) << std::hex << format << (blended ? ", blended" : "");
+}
+
+TEST(MergeLines, SetTheToneOfTheWholeRectangleAtOnce) {
+    for (bool blended : {false, true})
+        checkWhole<2>(TOV_NV21, blended, KME_CombineNV21NV12Tone,
+                      toneThread<2>(KME_CombineNV21NV12ToneThread, 21, 0));
+    // Otherwise bands make new lines less often.
+    checkWhole<2>(TOV_LPI422H, true, KME_CombineLPI422HTone, toneThread<2>(KME_CombineLPI422H4ToneThread, 0));
+    checkWhole<3>(TOV_I422H, false, KME_CombineI422HTone, stageTone2);
 }
 
 }  // namespace
