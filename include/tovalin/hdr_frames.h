@@ -9,8 +9,8 @@
  *
  * The frame with the middle exposure is the reference: it gives the picture its geometry and receives it.
  * All frames have one size and one of the formats TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H,
- * TOV_I422H or TOV_YUYV, or TOV_BAYER_RGGB to TOV_BAYER_BGGR with 10 bits of light. They stay valid and
- * unchanged until the run has ended.
+ * TOV_I422H or TOV_YUYV, or TOV_BAYER_RGGB to TOV_BAYER_BGGR with 10 bits of light. They stay valid until the
+ * run has ended, and the host leaves them as they are.
  *
  * `memory` is the same in every call. A context belongs to one calling thread at a time; it works on threads
  * of its own, which may call the progress callback.
@@ -51,8 +51,8 @@ typedef struct KmeExpSettings {
     const uint8_t* gammaTable8;        /* 4096: the 8-bit level of linear light */
     const uint16_t* mergeWeightTable;  /* 256: how far a level is trusted, at most 256 */
     const int32_t* weightRecipTable;   /* 1024: 32768 / n, 0 for 0 */
-    const uint8_t* levelTableA;        /* 256: levels of the darkest and of the brightest frame */
-    const uint8_t* levelTableB;
+    const uint8_t* levelTableA;        /* 256: what the darkest frame shows where the reference has a level */
+    const uint8_t* levelTableB;        /* the same of the brightest; both null: measured. For mosaics only */
     KmeToneParams toneParams;
     int32_t sceneValueA;                   /* added to the saturation; above 10 the contrast grows as well */
     int32_t sceneValueB;                   /* added to the contrast */
@@ -88,7 +88,8 @@ TOV_API int32_t KME_ProcessFrames(void);
 
 /* Measures two or three frames, finds out which is the reference and aligns the others to it. `frames` stays
  * in use until the run has ended. The callback, if given, hears of each aligned frame. Frames that can't be
- * aligned are no failure here: RunHDR answers with 5. */
+ * aligned are no failure here: RunHDR answers with 5. Bayer frames are moved onto the reference in place,
+ * each colour within its own samples; the others stay as they are. */
 TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* context,
                                       const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount,
                                       KmeProgressCallback progress);

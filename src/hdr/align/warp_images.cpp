@@ -8,34 +8,6 @@ using namespace tov;
 
 namespace {
 
-/// The nearest pixel at or before `at` of the colour that pixel `of` has, and how far `at` lies behind it in
-/// 1/16 of the way to the next one.
-struct Neighbour {
-    int first, next, weight;
-
-    Neighbour(int64_t at, int of, int part, int size) {
-        const int behind = static_cast<int>(at - of) & 1;
-        first = static_cast<int>(at) - behind;
-        weight = 8 * behind + (part >> 1);
-        // At the picture's edges there is only one.
-        next = first + 2 < size ? first + 2 : first;
-        if (first < 0) first = next;
-    }
-};
-
-void KME_WarpCell_Bayer16(const WarpPair& p, const MovedRow& row) {
-    const Plane<const int16_t> from = p.from[0].as<const int16_t>();
-    int16_t* const out = p.to[0].as<int16_t>().row(row.y);
-    for (int x = row.first; x < row.end; ++x) {
-        const MovedRow::Place at = row.at(x);
-        const Neighbour across(at.x, x, at.wx, p.width), down(at.y, row.y, at.wy, p.height);
-        const int16_t *const upper = from.row(down.first), *const lower = from.row(down.next);
-        out[x] = static_cast<int16_t>(between(upper + across.first, lower + across.first,
-                                              across.next - across.first, across.weight, down.weight) >>
-                                      8);
-    }
-}
-
 void KME_WarpCell_C3S16(const WarpPair& p, const MovedRow& row) {
     warpRow<int16_t>(p.from[0].as<int16_t>(), p.to[0].as<int16_t>(), 3, row);
 }

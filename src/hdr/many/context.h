@@ -12,6 +12,7 @@
 #include "base/buf.h"
 #include "hdr/align/features.h"
 #include "hdr/align/fit_motion.h"
+#include "hdr/align/perspective.h"
 #include "hdr/images/image_record.h"
 #include "hdr/many/align_state.h"
 #include "tovalin/hdr_merge.h"
@@ -105,7 +106,8 @@ struct HdrRunState {
     std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
 
     // ---- alignment ----
-    FeatureTrack track;                                                ///< corners of the reduced reference
+    std::array<Perspective, 3> motions;  ///< by role: from a pixel of the reduced reference to the frame's
+    FeatureTrack track;                  ///< corners of the reduced reference
     std::array<std::array<HdrResidual, kMostMatches>, 3> residuals{};  ///< of those corners, by frame
     std::array<HdrShift, 3> alignOffsets{};                            ///< by role
     int32_t localGridCols = 0, localGridRows = 0;

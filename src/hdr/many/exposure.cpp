@@ -1,6 +1,7 @@
 #include "hdr/many/exposure.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 
@@ -25,6 +26,28 @@ void orderByExposure(HdrRunState& run, const double* e, int count, bool lastIsRe
     }
     if (e[0] < e[2]) return set(2, 1, 0);
     return e[2] < e[1] ? set(0, 2, 1) : set(0, 1, 2);
+}
+
+double lightRatio(const KmeExpContext& c, HdrRole role) {
+    constexpr int kBlack = 16, kWhite = 235, kSteps = 32, kOctaves = 12;
+    std::array<float, 256> steps;
+    for (size_t v = 0; v < steps.size(); ++v)
+        steps[v] = kSteps * std::log2(std::max<float>(c.lumWeightTable[v], 1));
+    // The median: what has moved counts little, and so do places with some white in them.
+    std::array<int, 2 * kSteps * kOctaves + 1> counts{};
+    int all = 0;
+    const Plane<const uint8_t> reference = c.reduced(kReference), own = c.reduced(role);
+    for (int y = 0; y < own.height; ++y)
+        for (int x = 0; x < own.width; ++x) {
+            const uint8_t r = reference.row(y)[x], o = own.row(y)[x];
+            if (std::min(r, o) < kBlack || std::max(r, o) > kWhite) continue;
+            ++counts[static_cast<size_t>(std::lround(steps[r] - steps[o]) + kSteps * kOctaves)];
+            ++all;
+        }
+    int step = -kSteps * kOctaves;
+    for (int below = 0; (below += counts[static_cast<size_t>(step + kSteps * kOctaves)]) < (all + 1) / 2;)
+        ++step;
+    return all > 0 ? std::exp2(static_cast<double>(step) / kSteps) : 1;
 }
 
 namespace {

@@ -10,4 +10,7 @@ namespace tov {
 /// below frame 1: the reference, or the brightest.
 void orderByExposure(HdrRunState& run, const double* values, int count, bool lastIsReference);
 
+/// How much lighter the reference is than a frame, from places that both show.
+double lightRatio(const KmeExpContext& context, HdrRole role);
+
 }  // namespace tov

@@ -13,7 +13,6 @@ namespace {
 struct DefaultTables {
     std::array<uint16_t, 256> weights;  ///< full in the midtones, falling to both ends
     std::array<int32_t, 1024> reciprocals;
-    std::array<uint8_t, 256> levels;
 };
 
 const DefaultTables& defaults() {
@@ -22,7 +21,6 @@ const DefaultTables& defaults() {
         for (int v = 0; v < 256; ++v) {
             t.weights[static_cast<size_t>(v)] =
                 static_cast<uint16_t>(std::min(256, 8 * std::min(v + 1, 256 - v)));
-            t.levels[static_cast<size_t>(v)] = static_cast<uint8_t>(v);
         }
         for (int n = 1; n < 1024; ++n) t.reciprocals[static_cast<size_t>(n)] = 32768 / n;
         return t;
@@ -39,7 +37,6 @@ void setDefaults(KmeExpSettings& s) {
     s.gammaTable8 = KME_Gamma_Table8;
     s.mergeWeightTable = t.weights.data();
     s.weightRecipTable = t.reciprocals.data();
-    s.levelTableA = s.levelTableB = t.levels.data();
 }
 
 }  // namespace

@@ -364,13 +364,16 @@ int32_t showOneFrame(KmeExpContext& c) {
 
 /// What the merge of Bayer frames multiplies with: gains of linear light, 128 for 1.
 void gridsToGains(KmeExpContext& c) {
+    constexpr int kNoise = 8;  // of 4095; black isn't lifted out of it
     for (HdrRole role : {kReference, kDarkest, kBrightest})
-        mapPixels(
-            c.pool, c.atReducedSize(c.fusionGrids[role]), ConstValues(c.atReducedSize(c.fusionGrids[role])),
-            ConstBytes(c.reduced(role)), [&](int grid, int own) {
-                const int wanted = c.lumWeightTable[clampU8(own + grid - 256)], from = c.lumWeightTable[own];
-                return from ? std::min((128 * wanted + from / 2) / from, 32767) : 128;
-            });
+        mapPixels(c.pool, c.atReducedSize(c.fusionGrids[role]),
+                  ConstValues(c.atReducedSize(c.fusionGrids[role])), ConstBytes(c.reduced(role)),
+                  [&](int grid, int own) {
+                      const int shown = role == kDarkest ? c.darkGammaTable[static_cast<size_t>(own)] : own;
+                      const int wanted = c.lumWeightTable[clampU8(shown + grid - 256)] + kNoise,
+                                from = c.lumWeightTable[own] + kNoise;
+                      return std::min((128 * wanted + from / 2) / from, 32767);
+                  });
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/fusion/ghost_grid.h"
 #include "hdr/many/context.h"
+#include "hdr/many/exposure.h"
 #include "hdr/many/level_curves.h"
 #include "hdr/many/tone_tables.h"
 #include "tovalin/hdr_steps.h"
@@ -164,6 +165,17 @@ struct TenBits {
     }
 };
 
+/// What another frame would show where the reference has a level.
+std::array<uint8_t, 256> levelsIn(const KmeExpContext& c, HdrRole role) {
+    std::array<uint8_t, 256> levels;
+    const uint8_t* const given = role == kDarkest ? c.levelTableA : c.levelTableB;
+    const double ratio = given ? 1 : lightRatio(c, role);
+    for (size_t v = 0; v < levels.size(); ++v)
+        levels[v] = given ? given[v]
+                          : c.gammaTable8[truncSat<uint16_t>(std::min(c.lumWeightTable[v] / ratio, 4095.0))];
+    return levels;
+}
+
 /// Where the grid votes for it, the mixture comes from `single`, smoothed along the edges of its frame.
 Status mixSingle(KmeExpContext& c, const TenBits& fused, Bytes single, Plane<const uint8_t> guide,
                  Plane<const uint8_t> grid) {
@@ -201,13 +213,15 @@ Status fuseBayer(KmeExpContext& c) {
                 single = out.plane(width, height);
     const Plane<uint8_t> cells = grid.plane(c.frameGridCols, c.frameGridRows);
 
-    mapPixels(c.pool, asDark, reference, [&](uint8_t v) { return c.levelTableA[v]; });
-    mapPixels(c.pool, asBright, reference, [&](uint8_t v) { return c.levelTableB[v]; });
+    // The other frames show something else there, so the reference stands for all exposures.
+    const auto darkLevels = levelsIn(c, kDarkest), brightLevels = levelsIn(c, kBrightest);
+    mapPixels(c.pool, asDark, reference, [&](uint8_t v) { return darkLevels[v]; });
+    mapPixels(c.pool, asBright, reference, [&](uint8_t v) { return brightLevels[v]; });
     meanOfExposures(c.pool, {{{asDark, m.bright}, {asBright, m.dark}, {reference, m.mid}}}, single);
-    TOV_TRY(mixSingle(c, fused, single, darkest, c.ghostGrids[0].plane(c.frameGridCols, c.frameGridRows)));
+    TOV_TRY(mixSingle(c, fused, single, reference, c.ghostGrids[0].plane(c.frameGridCols, c.frameGridRows)));
 
     mapPixels(c.pool, asBright, brightest, [&](uint8_t v) { return c.brightMatchTable[v]; });
-    mapPixels(c.pool, asDark, asBright, [&](uint8_t v) { return c.levelTableA[v]; });
+    mapPixels(c.pool, asDark, asBright, [&](uint8_t v) { return darkLevels[v]; });
     meanOfExposures(c.pool, {{{asDark, m.bright}, {brightest, m.dark}, {asBright, m.mid}}}, single);
     std::copy(c.ghostGrids[3].begin(), c.ghostGrids[3].end(), grid.begin());
     TOV_TRY(KME_BoxBlur_Byte(c.pool, cells, 2));

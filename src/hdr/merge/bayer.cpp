@@ -1,5 +1,5 @@
-// Merges mosaics of 10 bits into the reference, sample by sample: other frames are read an even number of
-// pixels away, where the mosaic has the same colour.
+// Merges mosaics of 10 bits into the reference, sample by sample. The other frames have been moved onto it,
+// so that samples in one place have one colour.
 #include <cstdio>
 
 #include "hdr/merge/bands.h"
@@ -10,57 +10,26 @@ namespace tov {
 namespace {
 
 constexpr int kWhite = 1023, kBlack = 64;
-constexpr int kPiece = 16;  ///< columns with one shift
 
-/// Frames by role.
-struct Mosaics {
-    std::array<Plane<const uint16_t>, 3> frames;
-    std::array<const int32_t*, 8> motion;
-    const KmeExpContext& c;
+using Mosaics = std::array<Plane<const uint16_t>, 3>;  ///< by role
 
-    /// A row of a frame where the reference has its pixels.
-    void fetch(HdrRole role, int y, int x0, int x1, uint16_t* out) const {
-        const Plane<const uint16_t>& frame = frames[role];
-        if (role == kReference) {
-            std::copy(frame.row(y) + x0, frame.row(y) + x1, out + x0);
-            return;
-        }
-        const int32_t* const* const g = motion.data();
-        const MotionGrids grids = {
-            g, g + 2, g + 4, g + 6, c.localGridCols, c.localGridRows - 1, (y + 128) >> 8, (y + 128) & 255};
-        const auto even = [](int32_t shift) { return 2 * ((shift + 65536) >> 17); };
-        // The nearest place inside with the same colour.
-        const auto inside = [](int at, int size) {
-            return at < 0 ? at & 1 : at >= size ? size - 2 + ((at ^ size) & 1) : at;
-        };
-        for (int x = x0; x < x1; x += kPiece) {
-            const Displacement d = grids.at(static_cast<size_t>(role - 1), x);
-            const int dx = even(d.x), end = std::min(x + kPiece, x1);
-            const uint16_t* const row = frame.row(inside(y - even(d.y), frame.height));
-            for (int i = x; i < end; ++i) out[i] = row[inside(i - dx, frame.width)];
-        }
-    }
-};
-
-/// Lines of one row: weights, gains and samples by role.
+/// Lines of one row: weights and gains by role.
 struct MosaicLines {
     Buf<int16_t> memory;
     std::array<int16_t*, 3> weights{}, gains{};
-    std::array<uint16_t*, 3> samples{};
 
     Status create(int width, PlatMemHandle handle) {
         const int64_t line = int64_t{width} + 4;
-        memory = Buf<int16_t>::zeroed(9 * line, handle);
+        memory = Buf<int16_t>::zeroed(6 * line, handle);
         if (!memory) return Status::noMemory;
         for (int i = 0; i < 3; ++i) {
             const auto role = static_cast<size_t>(i);
             weights[role] = memory.data() + i * line;
             gains[role] = memory.data() + (3 + i) * line;
-            samples[role] = reinterpret_cast<uint16_t*>(memory.data() + (6 + i) * line);
         }
         return Status::ok;
     }
-    void fill(const KmeExpContext& c, const Mosaics& mosaics, int y, int x0, int x1) const {
+    void fill(const KmeExpContext& c, int y, int x0, int x1) const {
         NoRuns none;
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
             const int16_t* const blocks =
@@ -77,7 +46,6 @@ struct MosaicLines {
             gridLine(gains[role], x0, x1,
                      NodeRows<InnerNodes<int16_t>>{gainRow(below - 1), gainRow(below), (y + 4) & 7}, 3, 4,
                      none);
-            mosaics.fetch(role, y, x0, x1, samples[role]);
         }
     }
 };
@@ -91,12 +59,13 @@ bool hasMaps(const KmeExpContext& c) {
 }
 
 /// The mean of the frames' light, each times its gain.
-void mergeRow(const KmeExpContext& c, const MosaicLines& lines, int x0, int x1, uint16_t* out) {
+void mergeRow(const KmeExpContext& c, const MosaicLines& lines, const std::array<const uint16_t*, 3>& rows,
+              int x0, int x1, uint16_t* out) {
     for (int x = x0; x < x1; ++x) {
         int sum = 0, weights = 0;
         for (size_t role = 0; role < 3; ++role) {
             const int w = lines.weights[role][x];
-            sum += (((lines.samples[role][x] - kBlack) * lines.gains[role][x]) >> 7) * w;
+            sum += (((rows[role][x] - kBlack) * lines.gains[role][x]) >> 7) * w;
             weights += w;
         }
         const int64_t share = c.weightRecipTable[clampTo(weights, 0, 1023)];
@@ -107,12 +76,12 @@ void mergeRow(const KmeExpContext& c, const MosaicLines& lines, int x0, int x1, 
 Status fuse(KmeExpContext& c, PlatMemHandle memory) {
     constexpr int kBands = 8;
     if (!c.inputFrames || !hasMaps(c)) return Status::noMemory;
-    Mosaics mosaics = {{}, motionOf(c), c};
+    Mosaics mosaics;
     Plane<uint16_t> out;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         Plane<uint8_t> planes[4];
         TOV_TRY(planesOf(c.inputFrames[c.frameOf(role)], planes));
-        mosaics.frames[role] = planes[0].as<uint16_t>();
+        mosaics[role] = planes[0].as<uint16_t>();
         if (role == kReference) out = planes[0].as<uint16_t>();
     }
     std::array<MosaicLines, kBands> lines;
@@ -125,8 +94,8 @@ Status fuse(KmeExpContext& c, PlatMemHandle memory) {
             uint16_t* const row = out.row(y);
             const bool inside = y >= box.top && y < box.bottom;
             if (inside) {
-                l.fill(c, mosaics, y, left, right);
-                mergeRow(c, l, left, right, row);
+                l.fill(c, y, left, right);
+                mergeRow(c, l, {mosaics[0].row(y), mosaics[1].row(y), mosaics[2].row(y)}, left, right, row);
             }
             std::fill(row, row + (inside ? left : out.width), uint16_t{kBlack});
             std::fill(row + (inside ? right : out.width), row + out.width, uint16_t{kBlack});
@@ -182,22 +151,18 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
     const auto frame = [&](int i) {
         return Plane<uint16_t>{reinterpret_cast<uint16_t*>(frames[i]), width, height, pitch};
     };
-    const Plane<uint16_t> out = frame(c.evMiddleIndex);
-    const Mosaics mosaics = {{out, frame(c.evLargestIndex), frame(c.evSmallestIndex)}, motionOf(c), c};
-    std::array<const uint16_t*, 3> rows{};
-    rows[static_cast<size_t>(c.evSmallestIndex)] = lines.samples[kBrightest];
-    rows[static_cast<size_t>(c.evLargestIndex)] = lines.samples[kDarkest];
-    rows[static_cast<size_t>(c.evMiddleIndex)] = lines.samples[kReference];
     tone.noGains();  // beside the rectangle
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
         const int done = (y - band->rowBegin) * 75 / (band->rowEnd - band->rowBegin);
         if (progress && band->bandIndex == 0 && y % 32 == 0 && progress(c.progress + done, 0, userData) == 6)
             return TOV_OVER_TIME;
         const int row = y - rect[1];
-        lines.fill(c, mosaics, row, 0, width);
+        lines.fill(c, row, 0, width);
         tone.gains(row);
-        KME_BayerCominbeTone(context, tone.gain(), out.row(row), width, lines.weights.data(),
-                             lines.gains.data(), rows.data());
+        std::array<const uint16_t*, 3> rows{};
+        for (int i = 0; i < c.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
+        KME_BayerCominbeTone(context, tone.gain(), frame(c.evMiddleIndex).row(row), width,
+                             lines.weights.data(), lines.gains.data(), rows.data());
     }
     return TOV_OK;
 }

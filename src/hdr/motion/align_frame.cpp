@@ -4,7 +4,9 @@
 #include <cstdlib>
 
 #include "engine/mat/image_mat.h"
+#include "engine/mat/map_pixels.h"
 #include "hdr/align/warp.h"
+#include "hdr/align/warp_rows.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/residuals.h"
 #include "hdr/motion/frame_light.h"
@@ -106,6 +108,7 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
         c.misaligned[frame] = 1;
         return Status::ok;
     }
+    c.motions[role] = *model;
     __tag_rect& valid = c.flowRanges[frame];
     TOV_TRY(move(c, c.workImages[frame], *model, valid));
     TOV_TRY(move(c, c.reducedFrames[frame], *model, valid));
@@ -120,6 +123,34 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
     std::array<MotionRest, kMostMatches> rests;
     for (size_t i = 0; i < matches.count; ++i) rests[i] = restOf(matches.at[i], *model);
     return refineOffsets(c, role, {rests.data(), matches.count}, progress, userData);
+}
+
+Status moveMosaic(KmeExpContext& c, HdrRole role) {
+    const auto index = static_cast<size_t>(c.frameOf(role));
+    const __tag_rect& valid = c.flowRanges[index];
+    constexpr int kRim = 1;  // reduced pixels
+    const __tag_rect part{kHdrScale * (valid.left + kRim), kHdrScale * (valid.top + kRim),
+                          kHdrScale * (valid.right - kRim), kHdrScale * (valid.bottom - kRim)};
+    WarpPair p;
+    p.width = c.frameWidth;
+    p.height = c.frameHeight;
+    TOV_TRY(planesOf(c.inputFrames[index], p.to));
+    const Plane<uint8_t>& mosaic = p.to[0];
+    const auto before = Buf<uint8_t>::alloc(int64_t{mosaic.width} * mosaic.height, c.memory);
+    if (!before) return Status::noMemory;
+    p.from[0] = before.plane(mosaic.width, mosaic.height);
+    mapPixels(c.pool, p.from[0], Plane<const uint8_t>(mosaic), [](uint8_t v) { return v; });
+
+    const Perspective model = c.motions[role].enlarged(kHdrScale);
+    (void)forCells(
+        c.pool, {p.width, p.height}, cellBits(std::max(p.width, p.height)), part,
+        [&](WarpCell& cell) { KME_MapCellCorners(model, cell); },
+        [&](const MovedRow& row) { KME_WarpCell_Bayer16(p, row); });
+    __tag_rect& all = c.cropBox;
+    if (all.right == 0) all = part;
+    all = {std::max(all.left, part.left), std::max(all.top, part.top), std::min(all.right, part.right),
+           std::min(all.bottom, part.bottom)};
+    return Status::ok;
 }
 
 }  // namespace tov

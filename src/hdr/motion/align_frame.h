@@ -12,6 +12,10 @@ namespace tov {
 /// refines.
 Status alignFrame(KmeExpContext& context, HdrRole role, KmeProgressCallback progress, void* userData);
 
+/// Moves a registered mosaic itself onto the reference: mosaics are merged where they lie. A rim that the
+/// frame doesn't show for sure stays as it was, and outside of `cropBox`.
+Status moveMosaic(KmeExpContext& context, HdrRole role);
+
 /// Marks the frame when the middle of the moved reduced frame, or a face in it, is still far off.
 Status checkMiddle(KmeExpContext& context, HdrRole role, const __tag_rect* face);
 

@@ -124,6 +124,10 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
     if (count > 1) TOV_TRY(openReference(c, c.reduced(kReference)));
     for (HdrRole role : {kDarkest, kBrightest})
         if (c.frameOf(role) != c.evMiddleIndex) TOV_TRY(alignTaken(c, role, progress, nullptr));
+    // Frames that can't be merged stay as they are.
+    for (HdrRole role : {kDarkest, kBrightest})
+        if (c.bayerInput && !c.fallbackCode && c.frameOf(role) != c.evMiddleIndex)
+            TOV_TRY(moveMosaic(c, role));
     return Status::ok;
 }
 
@@ -155,5 +159,7 @@ int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int
     if (role == tov::kReference) return TOV_INVALID;
     tov::Status s = tov::takeFrame(*context, static_cast<size_t>(frameIndex));
     if (s == tov::Status::ok) s = tov::alignTaken(*context, role, progress, userData);
+    if (s == tov::Status::ok && context->bayerInput && !context->fallbackCode)
+        s = tov::moveMosaic(*context, role);
     return tov::code(s);
 }

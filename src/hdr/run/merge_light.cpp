@@ -3,26 +3,13 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "hdr/many/exposure.h"
 #include "hdr/merge/picture.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
 namespace {
-
-/// How much lighter the reference is than a frame, from places that both show.
-double lightRatio(const KmeExpContext& c, HdrRole role) {
-    const Plane<uint8_t> reference = c.reduced(kReference), own = c.reduced(role);
-    double light = 0, ownLight = 0;
-    for (int y = 0; y < own.height; ++y)
-        for (int x = 0; x < own.width; ++x) {
-            const int r = reference.row(y)[x], o = own.row(y)[x];
-            if (std::min(r, o) < 16 || std::max(r, o) > 235) continue;
-            light += c.lumWeightTable[r];
-            ownLight += c.lumWeightTable[o];
-        }
-    return ownLight > 0 ? light / ownLight : 1;
-}
 
 /// White of the darkest frame is the lightest. The brightest frame's light is in 14 bits already.
 void setFrameTables(KmeExpContext& c) {

@@ -60,26 +60,6 @@ TEST(Mosaic, TakesTheMeanOfTheFrames) {
     EXPECT_EQ(m.at(40, 20), 64 + (600 + 3 * 800) / 4);
 }
 
-TEST(Mosaic, KeepsColoursApartWhenFramesHaveMoved) {
-    Mosaics m;
-    KmeExpContext& c = *m.scene.context;
-    m.weigh({0, 256, 0});
-    c.localGridCols = c.localGridRows = 3;
-    for (auto* grids : {&c.localDxGrids, &c.localDyGrids}) {
-        (*grids)[kDarkest] = Buf<int32_t>::alloc(9);
-        std::fill((*grids)[kDarkest].begin(), (*grids)[kDarkest].end(), 256 * 5);
-    }
-    auto* const dark = reinterpret_cast<uint16_t*>(m.scene.frames[2].pixels.data());
-    dark[20 * kWidth + 30] = 900;
-    ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
-    EXPECT_EQ(m.at(36, 26), 900) << "five pixels are nearly six";
-    for (int y = 8; y < 56; ++y)
-        for (int x = 16; x < 80; ++x)
-            if (x != 36 || y != 26) {
-                ASSERT_EQ(m.at(x, y), x % 2 || y % 2 ? 564 : 664) << x << ", " << y;
-            }
-}
-
 TEST(Mosaic, SetsTheToneByBands) {
     Mosaics m;
     KmeExpContext& c = *m.scene.context;

@@ -4,6 +4,7 @@
 
 #include "hdr/motion/registration.h"
 #include "support/fail.h"
+#include "support/hdr/mosaic.h"
 #include "support/hdr/shifted_frames.h"
 #include "tovalin/hdr_motion.h"
 
@@ -85,6 +86,53 @@ TEST(AlignFrame, TellsOfItsProgressAndForgetsTheCorners) {
     EXPECT_EQ(KME_FreeOpticalFlowMemory(nullptr, c.get()), TOV_OK);
     EXPECT_EQ(c->track.count(), 0);
     EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_NO_MEMORY);
+}
+
+/// How far two mosaics are apart in the samples of one colour, on average.
+double difference(const test::Mosaic& a, const test::Mosaic& b, const __tag_rect& part, int column, int row) {
+    double sum = 0;
+    int count = 0;
+    for (int y = part.top + row; y < part.bottom; y += 2)
+        for (int x = part.left + column; x < part.right; x += 2, ++count)
+            sum += std::abs(a.at(x, y) - b.at(x, y));
+    return sum / count;
+}
+
+TEST(MoveMosaic, BringsEveryColourToWhereTheReferenceHasIt) {
+    auto exposures = test::handHeldExposures();
+    const test::ManyFrames moved(1200, 900, exposures);
+    for (scene::Exposure& e : exposures) e = {.light = e.light};
+    const test::ManyFrames still(1200, 900, exposures);
+    const std::array<test::Mosaic, 3> frames = {test::Mosaic(moved.frames[0]), test::Mosaic(moved.frames[1]),
+                                                test::Mosaic(moved.frames[2])};
+    const test::Context c = test::makeContext();
+    ASSERT_EQ(KME_SetRawBlack(c.get(), 64), TOV_OK);
+    const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image, frames[2].image};
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 3, nullptr), TOV_OK);
+    ASSERT_EQ(c->fallbackCode, 0);
+    EXPECT_GT(c->cropBox.left, 0);
+    EXPECT_LT(c->cropBox.right, 1200);
+    EXPECT_EQ(frames[0].pixels, test::Mosaic(moved.frames[0]).pixels);
+    for (size_t k : {1u, 2u}) {
+        const test::Mosaic before(moved.frames[k]), wanted(still.frames[k]);
+        for (const auto& [column, row] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 1}})
+            EXPECT_LT(difference(frames[k], wanted, c->cropBox, column, row),
+                      0.5 * difference(before, wanted, c->cropBox, column, row))
+                << k << ' ' << column << ' ' << row;
+    }
+}
+
+TEST(MoveMosaic, LeavesFramesThatCantBeMerged) {
+    const test::ManyFrames f(640, 480, test::handHeldExposures());
+    const std::array<test::Mosaic, 3> frames = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
+                                                test::Mosaic(f.frames[2])};
+    for (int y = 0; y < 480; ++y)
+        for (int x = 0; x < 640; ++x) frames[2].at(x, y) = 800;
+    const test::Context c = test::makeContext();
+    const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image, frames[2].image};
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 3, nullptr), TOV_OK);
+    EXPECT_EQ(c->fallbackCode, 5);
+    EXPECT_EQ(frames[1].pixels, test::Mosaic(f.frames[1]).pixels);
 }
 
 TEST(FlowOffsets, FollowASmoothField) {

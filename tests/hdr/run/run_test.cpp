@@ -5,6 +5,7 @@
 
 #include "imgproc/image/layout.h"
 #include "support/fail.h"
+#include "support/hdr/mosaic.h"
 #include "support/hdr/sunlit_room.h"
 #include "tovalin/hdr_images.h"
 #include "tovalin/hdr_steps.h"
@@ -26,9 +27,8 @@ int32_t shoot(KmeExpContext* c, const std::vector<__tag_PXFR_OFFSCREEN>& frames,
 
 int lumaAt(const __tag_PXFR_OFFSCREEN& f, int x, int y) { return f.planes[0][y * f.pitches[0] + x]; }
 
-struct Part {
-    int left, top, right, bottom;
-};
+using test::Mosaic;
+using test::Part;
 
 double meanOf(const __tag_PXFR_OFFSCREEN& f, Part p, int from = 0) {
     double sum = 0;
@@ -111,40 +111,6 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
     }
 }
 
-/// The frame as a camera's sensor sees it: linear light in 10 bits over a black of 64.
-struct Mosaic {
-    explicit Mosaic(const __tag_PXFR_OFFSCREEN& from) {
-        image.format = TOV_BAYER_GRBG;
-        image.width = from.width;
-        image.height = from.height;
-        pixels.resize(static_cast<size_t>(layOut(image, 16)));
-        placePlanes(image, pixels.data());
-        const uint8_t* const chroma = from.planes[1];
-        for (int y = 0; y < from.height; ++y)
-            for (int x = 0; x < from.width; ++x) {
-                const int i = y / 2 * from.pitches[1] + x / 2 * 2, v = chroma[i] - 128,
-                          u = chroma[i + 1] - 128;
-                const bool green = x % 2 == y % 2;
-                const double level = lumaAt(from, x, y) + (green   ? -0.34 * u - 0.71 * v
-                                                           : x % 2 ? 1.4 * v
-                                                                   : 1.77 * u);
-                at(x, y) = static_cast<uint16_t>(64 + 959 * std::pow(std::clamp(level / 255, 0.0, 1.0), 2.2));
-            }
-    }
-    uint16_t& at(int x, int y) const {
-        return reinterpret_cast<uint16_t*>(image.planes[0] + y * image.pitches[0])[x];
-    }
-    /// Of one colour, by its place in the first 2 x 2 pixels.
-    double light(Part p, int column, int row) const {
-        double sum = 0;
-        for (int y = p.top + row; y < p.bottom; y += 2)
-            for (int x = p.left + column; x < p.right; x += 2) sum += at(x, y) - 64;
-        return sum * 4 / ((p.right - p.left) * (p.bottom - p.top));
-    }
-    __tag_PXFR_OFFSCREEN image{};
-    std::vector<uint8_t> pixels;
-};
-
 TEST(RunHdr, MergesMosaics) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
     const std::array<Mosaic, 3> frames = {Mosaic(f.frames[0]), Mosaic(f.frames[1]), Mosaic(f.frames[2])};
@@ -168,6 +134,21 @@ TEST(RunHdr, MergesMosaics) {
         EXPECT_NEAR(frames[0].light(shadow, column, row) / before.light(shadow, column, row), lift,
                     0.25 * lift)
             << "mixed up they would be off by factors";
+}
+
+TEST(RunHdr, ShowsWhoWalksThroughAMosaicAsBrightAsWhoStands) {
+    const Context c = test::makeContext();
+    c->toneParams.toneLevel = 40;
+    ASSERT_EQ(KME_SetRawBlack(c.get(), 64), TOV_OK);
+    double lights[2];
+    for (int step : {0, 70}) {
+        const ManyFrames f =
+            test::sunlitRoom(1200, 900, test::handHeldExposures(), {400, 300, 90, 450, step});
+        const std::array<Mosaic, 3> frames = {Mosaic(f.frames[0]), Mosaic(f.frames[1]), Mosaic(f.frames[2])};
+        ASSERT_EQ(shoot(c.get(), {frames[0].image, frames[1].image, frames[2].image}), TOV_OK);
+        lights[step > 0] = frames[0].light({430, 390, 460, 660}, 0, 0);
+    }
+    EXPECT_NEAR(lights[1], lights[0], 0.35 * lights[0]);
 }
 
 /// One merged picture, several tones, in layouts that keep their rows differently.
