@@ -102,14 +102,19 @@ TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag
                        int64_t, int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                        KmeProgressCallback progress, void* userData);
 
-/* For hosts that want to set the tone themselves, again and again if need be: registers the frames and keeps
- * one picture of linear light. KME_TonemapHighDynamicRangeImage (hdr_steps.h) makes pictures of it, and
- * KME_EXP_FreeBuffer forgets it. Arguments without a name aren't read. */
+/* For hosts that want to set the tone themselves, again and again if need be: aligns the frames, which
+ * needn't be registered, and merges them into one picture of linear light. KME_TonemapHighDynamicRangeImage
+ * (hdr_steps.h) makes pictures of it, and KME_EXP_FreeBuffer forgets it. Of frames that don't go together it
+ * shows the reference alone. Bayer frames are refused.
+ *
+ * The light stays in the context when `rows` is null. Otherwise it lies there in 16 bits, in the planes of
+ * the frames' layout: whole in rows[0], or with `rowOption` 2 even rows in rows[0] and odd ones in rows[1].
+ * Then both may be the frames themselves, which are lost. Arguments without a name aren't read. */
 TOV_API int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                                const __tag_PXFR_OFFSCREEN* frames, int64_t,
-                                               int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t,
-                                               int64_t, int64_t, KmeProgressCallback progress,
-                                               void* userData);
+                                               int32_t frameCount, const __tag_PXFR_OFFSCREEN* rows,
+                                               int32_t rowOption, int64_t, int64_t,
+                                               KmeProgressCallback progress, void* userData);
 
 /* The engine of hdr.h on two frames, into outFrames[outIndex], with the settings that this context has for
  * it. When it fails, the output shows the first frame. */

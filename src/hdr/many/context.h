@@ -24,6 +24,7 @@ namespace tov {
 
 /// The order of everything that is kept by role.
 enum HdrRole { kReference = 0, kDarkest = 1, kBrightest = 2 };
+inline constexpr int kHdrRoles = 3;  ///< also of two frames: their reference is the brightest one, too
 
 inline constexpr int kHdrBands = 8;
 

@@ -140,16 +140,4 @@ Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback c
     });
 }
 
-Status mergeLightRows(KmeExpContext& c, const Image* frames) {
-    const Layout* const layout = layoutOf(c.frameFormat);
-    return withLayout(layout, [&]<class L>(L) {
-        MergeInput<L> in;
-        SamplePlanes<uint8_t> reference;
-        TOV_TRY(inputOf(c, frames, *layout, in, reference));
-        return inBands(c, [&](const KmeBandRange& band) {
-            return mergeStage<L>(band, c, in, {nullptr, nullptr}, 0, 0, {2});
-        });
-    });
-}
-
 }  // namespace tov

@@ -1,4 +1,4 @@
-// The two merges of a whole run, on all threads: the finished picture, and one of linear light.
+// The merge of a whole run, on all threads.
 #pragma once
 
 #include "hdr/many/context.h"
@@ -14,9 +14,5 @@ Status mergePicture(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, 
 /// Weights of blocks of 32 x 32 pixels for the merges in light: the means of `deghostWeights`, which add up
 /// to 255. KME_BlendingImageYUYV422Interleave_Stage1 has run.
 void weighBlocks(KmeExpContext& context);
-
-/// Into the context's merged rows, which are written at once. KME_BlendingImageYUYV422Interleave_Stage1 has
-/// run.
-Status mergeLightRows(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames);
 
 }  // namespace tov

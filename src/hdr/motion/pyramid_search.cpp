@@ -164,6 +164,7 @@ const Samples* searchedLuma(uint32_t format) {
         case TOV_YUYV:
         case TOV_UYVY:
         case TOV_I420:
+        case TOV_YV12:
         case TOV_I422H:
         case TOV_NV12:
         case TOV_NV21:

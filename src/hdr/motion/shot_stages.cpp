@@ -68,23 +68,20 @@ int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContex
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
     if (const Status s = measureShot(*context, frames, frameCount, progress, userData); s != Status::ok)
         return code(s);
-    return KME_AlignmentByRef_Global(memory, context, frames, frameCount, shiftsOf(context), progress,
-                                     userData);
+    return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
 }
 
 int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
-    if (!context) return TOV_INVALID;
-    return KME_AlignmentByRef_Local1(memory, context, frames, frameCount, shiftsOf(context), nullptr,
-                                     nullptr);
+    if (!context || frameCount != context->frameCount) return TOV_INVALID;
+    return KME_AlignmentByRef_Local1(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
 }
 int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
-    if (!context) return TOV_INVALID;
-    return KME_AlignmentByRef_Local2(memory, context, frames, frameCount, shiftsOf(context), nullptr,
-                                     nullptr);
+    if (!context || frameCount != context->frameCount) return TOV_INVALID;
+    return KME_AlignmentByRef_Local2(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
 }

@@ -1,57 +1,115 @@
-#include "hdr/run/merge_light.h"
-
-#include <algorithm>
-
-#include "base/numeric.h"
-#include "hdr/many/exposure.h"
-#include "hdr/merge/picture.h"
+// A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
+// worked on side by side.
+#include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
+#include "imgproc/parallel/stage_task.h"
+#include "tovalin/hdr_merge.h"
+#include "tovalin/hdr_motion.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {
 namespace {
 
-/// White of the darkest frame is the lightest. The brightest frame's light is in 14 bits already.
-void setFrameTables(KmeExpContext& c) {
-    const std::array<double, 3> factors = {1, lightRatio(c, kDarkest), lightRatio(c, kBrightest)};
-    const double most = *std::max_element(factors.begin(), factors.end());
-    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        auto& table = c.frameTables[static_cast<size_t>(c.frameOf(role))];
-        const double factor = factors[role] / most * (c.frameOf(role) == c.evSmallestIndex ? 4 : 1);
-        for (size_t i = 0; i < table.size(); ++i)
-            table[i] = truncSat<uint16_t>(std::min(factor * static_cast<double>(i) + 0.5, 16383.0));
-    }
-}
+using Image = __tag_PXFR_OFFSCREEN;
 
-Status openRows(KmeExpContext& c, const Layout& layout) {
-    const int64_t width = c.frameWidth, height = c.frameHeight;
-    const bool packed = layout.planes == 1;
-    const int64_t luma = width * height * (packed ? 2 : 1);
-    const int64_t chroma = packed ? 0 : (width + 1) / 2 * (layout.u.row(c.frameHeight) + 1);
-    c.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c.memory);
-    if (!c.mergedLight) return Status::noMemory;
-    uint16_t* const first = c.mergedLight.data() + luma;
-    c.mergedEvenRows = c.mergedLight.data();
-    c.mergedOddRows = nullptr;
-    c.mergedEvenChroma = {first, first + chroma};
-    c.mergedLumaPitch = c.frameWidth;
-    c.mergedChromaPitch1 = layout.planes == 2 ? c.frameWidth : c.frameWidth / 2;
-    c.mergedChromaPitch2 = c.frameWidth / 2;
-    return Status::ok;
-}
+class LightMerge {
+  public:
+    LightMerge(KmeExpContext& context, const Image* frames, int count, KmeProgressCallback progress,
+               void* userData)
+        : c_(context), frames_(frames), count_(count), progress_(progress), userData_(userData) {}
+
+    /// `rows` is null, or where the host wants the light, and `option` how.
+    Status run(const Image* rows, int option) {
+        TOV_TRY(openShot(c_, frames_, count_));
+        const Layout& layout = *layoutOf(c_.frameFormat);
+        if (!layout.u || layout.u.shiftX != 1 || layout.u.shiftY > 1) return Status::unsupported;
+        TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
+                                                         progress_, userData_)));
+        c_.progress = count_;  // the search for shifts has steps of its own
+        TOV_TRY(report(5));
+        TOV_TRY(weigh());
+        TOV_TRY(report(5));
+        std::array<Image, 3> own;
+        if (!rows) {
+            TOV_TRY(openRows(layout, own));
+            rows = own.data();
+            option = 0;
+        }
+        TOV_TRY(of(KME_AlignHighDynamicRangeImage_dual_Stage3(c_.memory, &c_, frames_, 0, count_, rows,
+                                                              option, nullptr, nullptr)));
+        TOV_TRY(report(10));
+        TOV_TRY(merge());
+        c_.progress += 10;
+        TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage5(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
+                                                         progress_, userData_)));
+        return report(49 - c_.progress);
+    }
+
+  private:
+    static Status of(int32_t status) { return static_cast<Status>(status); }
+    Status report(int more) {
+        c_.progress += more;
+        return progress_ && progress_(c_.progress, 0, userData_) == 6 ? Status::overTime : Status::ok;
+    }
+
+    /// Which frame each cell comes from.
+    Status weigh() {
+        StageTask upper(c_.pool, [this] {
+            return of(KME_AlignHighDynamicRangeImage_Stage2_1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
+                                                              nullptr, nullptr));
+        });
+        const Status lower = of(KME_AlignHighDynamicRangeImage_Stage2_2(c_.memory, &c_, frames_, 0, count_, 0,
+                                                                        0, 0, nullptr, nullptr));
+        TOV_TRY(upper.join());
+        return lower;
+    }
+
+    Status merge() {
+        const int half = c_.toneSplitRow, height = c_.mergeRect.height;
+        const auto band = [this](const KmeBandRange& range) {
+            return of(KME_AlignHighDynamicRangeImage_Stage4_Thread(&range, &c_, frames_, 0, count_, 0, 0, 0,
+                                                                   nullptr, nullptr));
+        };
+        StageTask upper(c_.pool, [&] { return band({0, 0, half, 0}); });
+        const Status lower = band({1, half, height, half});
+        TOV_TRY(upper.join());
+        return lower;
+    }
+
+    /// Room for all planes, in the context.
+    Status openRows(const Layout& layout, std::array<Image, 3>& rows) {
+        const int width = c_.frameWidth, height = c_.frameHeight;
+        const bool packed = layout.planes == 1;
+        const int64_t luma = int64_t{width} * height * (packed ? 2 : 1);
+        const int64_t chroma = packed ? 0 : (int64_t{width} + 1) / 2 * (layout.u.row(height) + 1);
+        c_.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c_.memory);
+        if (!c_.mergedLight) return Status::noMemory;
+        const auto plane = [&](int64_t first) {
+            return reinterpret_cast<uint8_t*>(c_.mergedLight.data() + first);
+        };
+        rows.fill({c_.frameFormat,
+                   width,
+                   height,
+                   {plane(0), plane(luma), plane(luma + chroma)},
+                   {packed ? 2 * width : width, width, width}});
+        return Status::ok;
+    }
+
+    KmeExpContext& c_;
+    const Image* frames_;
+    int count_;
+    KmeProgressCallback progress_;
+    void* userData_;
+};
 
 }  // namespace
-
-Status mergeLight(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
-    const Layout* const layout = layoutOf(c.frameFormat);
-    if (!layout || !layout->u || layout->u.shiftX != 1 || layout->u.shiftY > 1) return Status::unsupported;
-    TOV_TRY(static_cast<Status>(KME_AdjustImagesBasedAlignment(c.memory, &c, frames)));
-    setFrameTables(c);
-    TOV_TRY(static_cast<Status>(
-        KME_BlendingImageYUYV422Interleave_Stage1(c.memory, &c, frames, 0, nullptr, 0, nullptr)));
-    weighBlocks(c);
-    TOV_TRY(openRows(c, *layout));
-    return mergeLightRows(c, frames);
-}
-
 }  // namespace tov
+
+int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
+                                       const __tag_PXFR_OFFSCREEN* frames, int64_t, int32_t frameCount,
+                                       const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption, int64_t,
+                                       int64_t, KmeProgressCallback progressCallback, void* userData) {
+    if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
+    return tov::code(tov::LightMerge(*context, frames, frameCount, progressCallback, userData)
+                         .run(toneFrames, toneOption));
+}

@@ -72,12 +72,16 @@ int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpC
                                                    void* userData) {
     if (!isShot(context, frames, frameCount) || !toneFrames) return TOV_INVALID;
     const HdrShift* const shifts = context->alignOffsets.data();
-    int32_t status = KME_AlignmentByRef_Local_Post(memory, context, frames, frameCount, &shifts[kDarkest].dx,
+    int32_t status = KME_AlignmentByRef_Local_Post(memory, context, frames, kHdrRoles, &shifts[kDarkest].dx,
                                                    progress, userData);
     if (status != TOV_OK) return status;
     const __tag_point align[3] = {
         {shifts[0].dx, shifts[0].dy}, {shifts[1].dx, shifts[1].dy}, {shifts[2].dx, shifts[2].dy}};
     KME_GetCropImageAlignSize(context, align, 3, frames[0].width, frames[0].height, nullptr);
+    context->mergeRect = {0, 0, frames[0].width, frames[0].height};  // the tone is set to the end of each row
+    const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
+    context->mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
+    context->mergedChromaPitch2 = frames[0].width / 2;
     return KME_BlendingImageYUYV422Interleave_dual_Stage1(memory, context, nullptr, frameCount, toneFrames,
                                                           toneOption, frames[0].width, 0, nullptr, 0, nullptr,
                                                           progress, userData);
@@ -135,7 +139,7 @@ int32_t KME_AlignHighDynamicRangeImage_Stage5(PlatMemHandle memory, KmeExpContex
                                               int64_t, int64_t, int64_t, KmeProgressCallback progress,
                                               void* userData) {
     if (!isShot(context, frames, frameCount)) return TOV_INVALID;
-    const int32_t status = joinBands(memory, context, frames, frameCount, progress, userData);
+    const int32_t status = joinBands(memory, context, frames, frameCount, nullptr, nullptr);
     if (!progress) return status;
     context->progress += 4;
     if (progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;

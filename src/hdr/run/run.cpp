@@ -3,8 +3,6 @@
 #include <span>
 
 #include "hdr/merge/picture.h"
-#include "hdr/motion/registration.h"
-#include "hdr/run/merge_light.h"
 #include "tovalin/hdr_images.h"
 #include "tovalin/hdr_skin.h"
 #include "tovalin/hdr_steps.h"
@@ -125,33 +123,6 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress
     return status;
 }
 
-/// Calls the host with the progress that it has been told to expect at each point.
-struct Milestones {
-    KmeExpContext& context;
-    KmeProgressCallback callback;
-    void* userData;
-
-    bool reach(int progress) const {
-        context.progress = progress;
-        return !callback || callback(progress, 0, userData) != 6;
-    }
-};
-
-int32_t merge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, const Milestones& progress) {
-    for (int k = 0; k < count; ++k)
-        if (!progress.reach(k)) return TOV_OVER_TIME;
-    if (const Status s = registerFrames(c, frames, count); s != Status::ok) return code(s);
-    if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
-    if (!progress.reach(count + 5)) return TOV_OVER_TIME;
-    if (const int32_t s = KME_Deghost_HardMask(c.memory, &c)) return s;
-    if (!progress.reach(count + 10)) return TOV_OVER_TIME;
-    const __tag_point unmoved[3] = {};
-    KME_GetCropImageAlignSize(&c, unmoved, 3, c.frameWidth, c.frameHeight, nullptr);
-    if (!progress.reach(count + 20)) return TOV_OVER_TIME;
-    if (const Status s = mergeLight(c, frames); s != Status::ok) return code(s);
-    return progress.reach(count + 34) && progress.reach(49) ? TOV_OK : TOV_OVER_TIME;
-}
-
 /// The frames that were registered, as they were.
 bool belongs(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
     if (!frames || count != c.frameCount || count < 2 || !c.reducedFrame) return false;
@@ -174,12 +145,4 @@ int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OF
     const int32_t status = run(*context, frames, {*context, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);
     return status;
-}
-
-int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
-                                       const __tag_PXFR_OFFSCREEN* frames, int64_t, int32_t frameCount,
-                                       const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
-                                       KmeProgressCallback progressCallback, void* userData) {
-    if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
-    return merge(*context, frames, frameCount, {*context, progressCallback, userData});
 }

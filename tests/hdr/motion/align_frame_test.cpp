@@ -135,6 +135,15 @@ TEST(MoveMosaic, LeavesFramesThatCantBeMerged) {
     EXPECT_EQ(frames[1].pixels, test::Mosaic(f.frames[1]).pixels);
 }
 
+TEST(MoveMosaic, SaysWhenMemoryRunsOut) {
+    const test::ManyFrames f(640, 480, {{}, {.light = 0.5}});
+    const std::array<test::Mosaic, 2> frames = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1])};
+    const test::Context c = test::makeContext();
+    const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image};
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 2, nullptr), TOV_OK);
+    EXPECT_EQ(test::failEachAllocation([&] { return moveMosaic(*c, kDarkest); }), 1);
+}
+
 TEST(FlowOffsets, FollowASmoothField) {
     const ShiftedFrames f(2560, 1920, {0, 0, 0, 0});
     const test::Context c = registered(f);

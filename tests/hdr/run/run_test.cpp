@@ -162,7 +162,7 @@ TEST(MergeLight, LeavesTheToneToTheHost) {
         return 0;
     };
     std::vector<Converted> first;
-    for (uint32_t format : {TOV_NV21, TOV_YUYV, TOV_I422H, TOV_I420}) {
+    for (uint32_t format : {TOV_NV21, TOV_YUYV, TOV_I422H, TOV_I420, TOV_YV12, TOV_LPI422H}) {
         std::vector<Converted> frames;
         std::vector<__tag_PXFR_OFFSCREEN> images;
         for (const auto& frame : f.frames) frames.emplace_back(frame, format);
@@ -192,6 +192,95 @@ TEST(MergeLight, LeavesTheToneToTheHost) {
     EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 1, nullptr, 0, 0, 0,
                                              nullptr, nullptr),
               TOV_INVALID);
+}
+
+/// The pictures of a shot that was merged into light, with the light in the context or over the frames.
+std::vector<uint8_t> toned(KmeExpContext* c, ManyFrames& f, bool overFrames) {
+    const auto count = static_cast<int32_t>(f.frames.size());
+    EXPECT_EQ(
+        KME_AlignHighDynamicRangeImage(nullptr, c, f.frames.data(), 0, count,
+                                       overFrames ? f.frames.data() : nullptr, 2, 0, 0, nullptr, nullptr),
+        TOV_OK);
+    scene::Frame out = f.owners[0];
+    out.image.planes[0] = out.pixels.data();
+    out.image.planes[1] = out.pixels.data() + (f.owners[0].image.planes[1] - f.owners[0].image.planes[0]);
+    EXPECT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c, f.frames.data(), overFrames ? 2 : 0, &out.image,
+                                               40, 0, nullptr, nullptr),
+              TOV_OK);
+    return out.pixels;
+}
+
+TEST(MergeLight, MayLieOverTheFrames) {
+    const Context c = test::makeContext();
+    ManyFrames f = test::sunlitRoom(640, 600, test::handHeldExposures());
+    const auto wanted = toned(c.get(), f, false);
+    EXPECT_EQ(toned(c.get(), f, true), wanted);
+}
+
+TEST(MergeLight, TakesTwoFramesToo) {
+    const Context c = test::makeContext();
+    constexpr Part sun = {480, 10, 600, 160};
+    ManyFrames f = test::sunlitRoom(640, 480, {{.light = 1}, {.light = 0.25, .dx = 6}});
+    const double whiteBefore = meanOf(f.frames[0], sun, 250);
+    auto pixels = toned(c.get(), f, false);
+    __tag_PXFR_OFFSCREEN out = f.frames[0];
+    out.planes[0] = pixels.data();
+    EXPECT_GT(whiteBefore, 0.1);
+    EXPECT_LT(meanOf(out, sun, 250), 0.2 * whiteBefore);
+}
+
+TEST(MergeLight, SaysWhenMemoryRunsOut) {
+    const ManyFrames f(320, 256, test::handHeldExposures());
+    const Context c = test::makeContext();
+    const auto merge = [&] {
+        return KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0,
+                                              nullptr, nullptr);
+    };
+    ASSERT_EQ(merge(), TOV_OK);  // the pool has its queue; without one it would do without
+    EXPECT_GT(test::failEachAllocation(merge), 30);
+}
+
+/// Shots of other sizes, layouts and lights, one after the other: nothing of one may show in the next.
+TEST(RunHdr, ForgetsEveryShot) {
+    const Context used = test::makeContext();
+    const struct {
+        int width, height;
+        uint32_t format;
+        std::vector<scene::Exposure> exposures;
+    } shots[] = {{640, 480, TOV_NV21, test::handHeldExposures()},
+                 {480, 640, TOV_I420, {{.light = 2}, {.light = 0.5, .dx = 3}}},
+                 {512, 384, TOV_BAYER_GRBG, test::handHeldExposures()},
+                 {640, 480, TOV_YUYV, {{.light = 0.25}, {.light = 1, .dx = -4}, {.light = 3}}},
+                 {640, 480, TOV_NV21, test::handHeldExposures()}};
+    for (const auto& shot : shots) {
+        const ManyFrames f = test::sunlitRoom(shot.width, shot.height, shot.exposures);
+        std::vector<std::vector<uint8_t>> results;
+        const Context fresh = test::makeContext();
+        for (KmeExpContext* c : {used.get(), fresh.get()}) {
+            c->toneParams.toneLevel = 30;
+            KME_SetRawBlack(c, 64);
+            std::vector<Converted> frames;
+            std::vector<Mosaic> mosaics;
+            std::vector<__tag_PXFR_OFFSCREEN> images;
+            for (const auto& frame : f.frames) {
+                if (shot.format == TOV_BAYER_GRBG) {
+                    mosaics.emplace_back(frame);
+                    images.push_back(mosaics.back().image);
+                } else {
+                    frames.emplace_back(frame, shot.format);
+                    images.push_back(frames.back().image);
+                }
+            }
+            ASSERT_EQ(shoot(c, images), TOV_OK) << std::hex << shot.format;
+            const auto reference =
+                static_cast<size_t>(std::find_if(shot.exposures.begin(), shot.exposures.end(),
+                                                 [](const scene::Exposure& e) { return e.light == 1; }) -
+                                    shot.exposures.begin());
+            const size_t shown = reference < images.size() ? reference : 0;
+            results.push_back(mosaics.empty() ? frames[shown].pixels : mosaics[shown].pixels);
+        }
+        EXPECT_EQ(results[0], results[1]) << std::hex << shot.format << " of " << std::dec << shot.width;
+    }
 }
 
 TEST(RunHdr, TakesTwoFramesToo) {
