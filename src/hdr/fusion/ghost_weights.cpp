@@ -42,7 +42,8 @@ std::array<Bytes, 3> planes(uint8_t* w1, uint8_t* w2, uint8_t* w3, int width, in
 
 void decideByGrids(std::array<Bytes, 3> weights, const std::array<ConstBytes, 3>& grids) {
     const auto votes = [&](int x, int y) -> Triple {
-        return {betweenCells(grids[0], x, y), betweenCells(grids[1], x, y), betweenCells(grids[2], x, y)};
+        return {upsampleGhostGrid4x(grids[0], x, y), upsampleGhostGrid4x(grids[1], x, y),
+                upsampleGhostGrid4x(grids[2], x, y)};
     };
     decide(weights, votes, [](int) { return 0; });
 }
@@ -103,8 +104,8 @@ int32_t KME_FinalFusionMask(PlatMemHandle, uint8_t* out1, uint8_t* out2, uint8_t
     for (size_t i = 0; i < 3; ++i)
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x)
-                out[i].row(y)[x] =
-                    static_cast<uint8_t>(betweenCells({grids[i], gridWidth, gridHeight, gridPitch}, x, y));
+                out[i].row(y)[x] = static_cast<uint8_t>(
+                    upsampleGhostGrid4x({grids[i], gridWidth, gridHeight, gridPitch}, x, y));
     return TOV_OK;
 }
 

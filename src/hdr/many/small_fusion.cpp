@@ -182,7 +182,7 @@ Status mixSingle(KmeExpContext& c, const TenBits& fused, Bytes single, Plane<con
     TOV_TRY(guideValues(c.pool, guide, single, kGuide, single));
     forEachRow(c.pool, single.height, [&](int y) {
         for (int x = 0; x < single.width; ++x) {
-            const int m = betweenCells(grid, x, y);
+            const int m = upsampleGhostGrid4x(grid, x, y);
             if (m) fused.set(x, y, (fused.get(x, y) * (255 - m) + 4 * single.row(y)[x] * m) >> 8);
         }
     });

@@ -45,7 +45,8 @@ void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
     c.frameGridRows = c.blockRows + 2;
 }
 
-Status openBuffers(KmeExpContext& c) {
+/// The reduced images of a run whose sizes openShot has set.
+Status KME_InitFrameBuffers(KmeExpContext& c) {
     const int width = c.reducedWidth(), height = c.reducedHeight();
     for (size_t k = 0; k < 3; ++k) {
         TOV_TRY(c.reducedFrames[k].create(width, height, TOV_I444, c.memory));
@@ -115,7 +116,7 @@ Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count)
 Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                       KmeProgressCallback progress) {
     TOV_TRY(openShot(c, frames, count));
-    TOV_TRY(openBuffers(c));
+    TOV_TRY(KME_InitFrameBuffers(c));
     for (size_t k = 0; k < static_cast<size_t>(count); ++k) TOV_TRY(takeFrame(c, k));
     KME_CalEvIndexByExposure(&c, c.frameEvs.data(), count);
     const auto reference = static_cast<size_t>(c.evMiddleIndex);
