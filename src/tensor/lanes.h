@@ -39,10 +39,16 @@ template <Rounding R, class V>
 [[gnu::always_inline]] inline V multiplyAdd(V a, V b, V c) {
 #if defined(__FMA__) || defined(__aarch64__)
     if constexpr (R == Rounding::fused) {
+#ifdef __clang__
+        // It would take the other form apart into halves of vectors.
+#pragma clang fp contract(fast)
+        return a * b + c;
+#else
         V sum;
         constexpr int kCount = sizeof(V) / sizeof(float);
         TOV_UNROLL for (int i = 0; i < kCount; ++i) sum[i] = __builtin_fmaf(a[i], b[i], c[i]);
         return sum;
+#endif
     }
 #endif
     return a * b + c;
