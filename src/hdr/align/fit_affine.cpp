@@ -20,7 +20,7 @@ struct AffineRules {
         return spacing.allows(sample, m);
     }
     bool solve(std::span<const FrameMatch> matches, Perspective& model) const {
-        return MatchMoments(matches).solveAffine(model);
+        return MatchMoments(matches).SolveAffineLS(model);
     }
     bool explains(const Perspective& model, const FrameMatch& m) const {
         const Perspective::Place at = model.project(m.x, m.y);
@@ -55,7 +55,7 @@ struct SimilarRules {
         return spacing.allows(sample, m);
     }
     bool solve(std::span<const FrameMatch> matches, SimilarPerspective& model) const {
-        return MatchMoments(matches).solveSimilar(model);
+        return MatchMoments(matches).SolveSimilarPerspectiveLS(model);
     }
     bool explains(const SimilarPerspective& m, const FrameMatch& p) const {
         const double w = m.g * p.x + m.h * p.y + m.k;

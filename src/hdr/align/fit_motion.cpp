@@ -48,7 +48,7 @@ struct PerspectiveRules {
         return spacing.allows(sample, m);
     }
     bool solve(std::span<const FrameMatch> matches, Perspective& model) const {
-        return MatchMoments(matches).solvePerspective(model);
+        return MatchMoments(matches).SolvePerspectiveLS(model);
     }
     bool explains(const Perspective& model, const FrameMatch& m) const {
         if (std::fabs(model.denominator(m.x, m.y)) < 1e-12) return false;

@@ -45,7 +45,7 @@ void MatchMoments::solveLinear(Perspective& model) const {
     row(kToY, kXToY, kYToY, model.c, model.d, model.ty);
 }
 
-bool MatchMoments::solveAffine(Perspective& model) const {
+bool MatchMoments::SolveAffineLS(Perspective& model) const {
     model = {};
     std::tie(model.tx, model.ty) = shift();
     if (std::fabs(determinant_) <= kSingular) return false;
@@ -57,7 +57,7 @@ bool MatchMoments::solveAffine(Perspective& model) const {
 ///     a x + b y + tx + g x X + h y X = X  and  c x + d y + ty + g x Y + h y Y = Y.
 /// With centred coordinates, everything but g and h drops out of the normal equations as a regression on x
 /// and y.
-bool MatchMoments::solvePerspective(Perspective& model) const {
+bool MatchMoments::SolvePerspectiveLS(Perspective& model) const {
     model = {};
     std::tie(model.tx, model.ty) = shift();
     if (std::fabs(determinant_) <= kSingular) return false;
@@ -71,7 +71,7 @@ bool MatchMoments::solvePerspective(Perspective& model) const {
 
 /// Here it is g x X + h y X + k X + s y - tx = x  and  g x Y + h y Y + k Y - s x - ty = y. Centred, k and s
 /// drop out first.
-bool MatchMoments::solveSimilar(SimilarPerspective& model) const {
+bool MatchMoments::SolveSimilarPerspectiveLS(SimilarPerspective& model) const {
     model = {};
     std::tie(model.tx, model.ty) = shift();
     struct Column {  // of one unknown in both equations

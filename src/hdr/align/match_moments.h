@@ -24,9 +24,9 @@ class MatchMoments {
     explicit MatchMoments(std::span<const FrameMatch> matches);
 
     /// Each is false, and leaves the mean shift, for points on a line or in one place.
-    bool solvePerspective(Perspective& model) const;
-    bool solveAffine(Perspective& model) const;  ///< g and h stay 0
-    bool solveSimilar(SimilarPerspective& model) const;
+    bool SolvePerspectiveLS(Perspective& model) const;
+    bool SolveAffineLS(Perspective& model) const;  ///< g and h stay 0
+    bool SolveSimilarPerspectiveLS(SimilarPerspective& model) const;
 
     std::pair<double, double> shift() const { return {mean_[kToX] - mean_[kX], mean_[kToY] - mean_[kY]}; }
 

@@ -35,7 +35,8 @@ class Shuffle {
 
     /// Collects matches that `canJoin` those drawn before. False when there aren't enough.
     template <class Match, size_t size, class CanJoin>
-    bool draw(std::span<const Match> matches, std::array<Match, size>& sample, const CanJoin& canJoin) {
+    bool RansacDrawSample(std::span<const Match> matches, std::array<Match, size>& sample,
+                          const CanJoin& canJoin) {
         size_t drawn = 0;
         for (size_t i = 0; i < matches.size() && drawn < size; ++i) {
             std::swap(order_[i], order_[i + next() % (matches.size() - i)]);
@@ -94,7 +95,7 @@ struct ModelSearch {
         Shuffle shuffle(order);
         for (int i = 0, limit = Rules::kTries; i < limit; ++i) {
             const auto canJoin = [&](auto drawn, const auto& m) { return rules.canJoin(drawn, m); };
-            if (!shuffle.draw(matches, sample, canJoin)) return FitEnd::noSample;
+            if (!shuffle.RansacDrawSample(matches, sample, canJoin)) return FitEnd::noSample;
             if (!rules.solve(sample, last)) return FitEnd::degenerate;
             const int explained = static_cast<int>(std::count_if(
                 matches.begin(), matches.end(), [&](const auto& m) { return rules.explains(last, m); }));

@@ -70,7 +70,7 @@ void KME_MapCellCorners(const Perspective& model, WarpCell& cell) {
     }
 }
 
-bool WarpCell::clip(MatSize size, __tag_rect& valid) {
+bool WarpCell::KME_GetCellValidRange(MatSize size, __tag_rect& valid) {
     const int side = 1 << k;
     const int width = std::min(side, size.width - x), height = std::min(side, size.height - y);
     std::array<int64_t, 4> toX, toY;

@@ -18,7 +18,7 @@ struct WarpCell {
     __tag_rect part{};              ///< relative to the cell
 
     /// Finds the part, and narrows `valid` by what is missing of the cell. False when there is none.
-    bool clip(MatSize size, __tag_rect& valid);
+    bool KME_GetCellValidRange(MatSize size, __tag_rect& valid);
 };
 
 /// Cells between 10 and 22 along the longer side.
@@ -80,7 +80,7 @@ __tag_rect forCells(QcvParallelPool* pool, MatSize size, int k, const __tag_rect
             for (int i = firstCol; i < endCol; ++i) {
                 WarpCell cell{i << k, j << k, k};
                 findCorners(cell);
-                if (!cell.clip(size, valid[static_cast<size_t>(band)])) continue;
+                if (!cell.KME_GetCellValidRange(size, valid[static_cast<size_t>(band)])) continue;
                 cell.part = {std::max(cell.part.left, region.left - cell.x),
                              std::max(cell.part.top, region.top - cell.y),
                              std::min(cell.part.right, region.right - cell.x),

@@ -41,7 +41,7 @@ void halveRow(Values src, int y, int16_t* columns, Values dst) {
 }
 
 /// Row `y` of a plane that is twice as large, or one more.
-void doubleRow(Values src, int y, int width, int16_t* __restrict out) {
+void hdrPyramidUpsample2x(Values src, int y, int width, int16_t* __restrict out) {
     y = std::min(y, 2 * src.height - 1);
     const int16_t* const upper = src.row(y / 2);
     const int16_t* const lower = src.row(std::min(y / 2 + 1, src.height - 1));
@@ -73,7 +73,7 @@ struct Between {
     }
 };
 
-void enlargeRow(Values src, int y, int width, int height, int16_t* out) {
+void hdrPyramidUpsampleBilinear(Values src, int y, int width, int height, int16_t* out) {
     const Between row(y, height, src.height);
     const int16_t *const upper = src.row(row.low), *const lower = src.row(row.high);
     for (int x = 0; x < width; ++x) {
@@ -95,8 +95,8 @@ struct TwoFrameRules {
         tov::halveRow(fine, y, spare, coarse);
     }
     static void doubleRow(Values coarse, int y, int width, int height, int16_t* out) {
-        small(width, height) ? enlargeRow(coarse, y, width, height, out)
-                             : tov::doubleRow(coarse, y, width, out);
+        small(width, height) ? hdrPyramidUpsampleBilinear(coarse, y, width, height, out)
+                             : hdrPyramidUpsample2x(coarse, y, width, out);
     }
     static int detail(int difference) { return difference; }
     static int rebuilt(int value) { return value; }

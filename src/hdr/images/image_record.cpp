@@ -43,7 +43,7 @@ int64_t rowBytes(const Kind& kind, int plane, int width) {
 int rowCount(const Kind& kind, int plane, int height) { return plane == 0 ? height : height >> kind.shiftY; }
 
 /// Sets all but the planes. Returns the size of the block, 0 when it can't be had.
-int64_t layOut(KmeImageAOD& image, const Kind& kind, int width, int height, uint32_t format) {
+int64_t SetImageLayout_AOD(KmeImageAOD& image, const Kind& kind, int width, int height, uint32_t format) {
     image.format = format;
     image.width = width;
     image.height = height;
@@ -62,7 +62,7 @@ Status allocate(KmeImageAOD& image, int width, int height, uint32_t format, Plat
     const Kind* const kind = kindOf(format);
     if (!kind) return Status::unsupported;
     if (width < 0 || height < 0) return Status::invalid;
-    const int64_t size = layOut(image, *kind, width, height, format);
+    const int64_t size = SetImageLayout_AOD(image, *kind, width, height, format);
     // An image without pixels still owns a block, so that it can be told from a failure.
     Buf<uint8_t> block;
     if (size > 0 || width == 0 || height == 0) block = Buf<uint8_t>::alloc(size, memory);
@@ -184,7 +184,7 @@ Status crop(KmeImageAOD& image, const __tag_rect& part) {
     const Kind* const kind = kindOf(image.format);
     if (!kind) return Status::unsupported;
     KmeImageAOD cropped = image;
-    layOut(cropped, *kind, part.right - part.left, part.bottom - part.top, image.format);
+    SetImageLayout_AOD(cropped, *kind, part.right - part.left, part.bottom - part.top, image.format);
     for (int p = 0; p < kind->planes; ++p)
         if (int64_t{cropped.pitches[p]} * rowCount(*kind, p, cropped.height) >
             int64_t{image.pitches[p]} * rowCount(*kind, p, image.height))

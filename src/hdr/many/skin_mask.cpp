@@ -18,7 +18,7 @@ struct Nv21 {
     Buf<ChromaPair> pairs;
     Image image{};
 
-    Status make(const KmeExpContext& c, HdrRole role) {
+    Status hdrYuv444ToNV21(const KmeExpContext& c, HdrRole role) {
         const Plane<uint8_t> luma = c.reduced(role);
         pairs = Buf<ChromaPair>::alloc(int64_t{luma.width / 2} * (luma.height / 2), c.memory);
         if (!pairs) return Status::noMemory;
@@ -60,7 +60,7 @@ Status maskOfReference(KmeExpContext& c, PlatMemHandle memory) {
     Nv21 frame;
     FaceList faces;
     TOV_TRY(beginMask(c, memory));
-    TOV_TRY(frame.make(c, kReference));
+    TOV_TRY(frame.hdrYuv444ToNV21(c, kReference));
     TOV_TRY(facesOf(c, frame.image, 32, c.detectFaces != 0, faces, memory));
     if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, c.skinMask.plane(), memory));
     finish(c, faces.count);
@@ -105,8 +105,8 @@ Status followDarkest(KmeExpContext& c) {
 Status richMask(KmeExpContext& c, PlatMemHandle memory) {
     Nv21 reference, darkest;
     TOV_TRY(beginMask(c, memory));
-    TOV_TRY(reference.make(c, kReference));
-    TOV_TRY(darkest.make(c, kDarkest));
+    TOV_TRY(reference.hdrYuv444ToNV21(c, kReference));
+    TOV_TRY(darkest.hdrYuv444ToNV21(c, kDarkest));
     int32_t faces = 0;
     TOV_TRY(sharedSkin(c, memory, reference.image, darkest.image, *c.skinMask, faces));
     if (faces > 0) TOV_TRY(followDarkest(c));
