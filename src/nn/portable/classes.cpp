@@ -18,10 +18,9 @@ constexpr uint32_t kInputClass = 10, kOutputClass = 11;
 using namespace tov::nn;
 using namespace tov::nn::portable;
 
-#define OPENV(id, size, type, numbers, name, function)                                      \
-    extern "C" TOV_API const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Host_Stru_VTable; \
-    constinit const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Host_Stru_VTable =         \
-        openvClass<id, size>(function);
+#define OPENV(id, size, type, numbers, record, function)    \
+    extern "C" TOV_API const TovN_OpEnv_Stru_VTable record; \
+    constinit const TovN_OpEnv_Stru_VTable record = openvClass<id, size>(function);
 #include "nn/portable/classes.def"
 #undef OPENV
 
@@ -43,13 +42,13 @@ struct Service {
     uint32_t id;
 };
 
-#define OPENV(id, size, type, numbers, name, function) {type, numbers, id},
+#define OPENV(id, size, type, numbers, record, function) {type, numbers, id},
 constexpr Service kServices[] = {
 #include "nn/portable/classes.def"
 };
 #undef OPENV
 
-#define OPENV(id, size, type, numbers, name, function) {id, &g_TovN_##name##_OpEnv_Host_Stru_VTable},
+#define OPENV(id, size, type, numbers, record, function) {id, &record},
 constexpr ListedClass kClasses[] = {
     {kInputClass, &g_TovN_Input_OpEnv_Host_Stru_VTable},
     {kOutputClass, &g_TovN_Output_OpEnv_Host_Stru_VTable},

@@ -22,10 +22,9 @@ constexpr uint32_t kInputClass = 107, kOutputClass = 108;
 using namespace tov::nn;
 using namespace tov::nn::vector;
 
-#define OPENV(id, size, type, outputs, name, function)                                      \
-    extern "C" TOV_API const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Neon_Stru_VTable; \
-    constinit const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Neon_Stru_VTable =         \
-        openvClass<id, size>(function);
+#define OPENV(id, size, type, outputs, record, function)    \
+    extern "C" TOV_API const TovN_OpEnv_Stru_VTable record; \
+    constinit const TovN_OpEnv_Stru_VTable record = openvClass<id, size>(function);
 #include "nn/vector/classes.def"
 #undef OPENV
 
@@ -47,14 +46,14 @@ struct Service {
     uint32_t id;
 };
 
-#define OPENV(id, size, type, outputs, name, function) {type, outputs, id},
+#define OPENV(id, size, type, outputs, record, function) {type, outputs, id},
 constexpr Service kServices[] = {
     {1, kBoth, kInputClass},
 #include "nn/vector/classes.def"
 };
 #undef OPENV
 
-#define OPENV(id, size, type, outputs, name, function) {id, &g_TovN_##name##_OpEnv_Neon_Stru_VTable},
+#define OPENV(id, size, type, outputs, record, function) {id, &record},
 constexpr ListedClass kClasses[] = {
     {kInputClass, &g_TovN_Input_OpEnv_Neon_Stru_VTable},
     {kOutputClass, &g_TovN_Output_OpEnv_Neon_Stru_VTable},

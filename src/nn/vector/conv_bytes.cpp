@@ -28,12 +28,8 @@ struct ByteKernel {
 namespace {
 
 #define FLOAT_KERNEL(...)
-#define BYTE_KERNEL(name, ...) constexpr ByteKernel k##name{__VA_ARGS__};
-#include "nn/vector/conv_kernels.def"
-#undef BYTE_KERNEL
-
-#define BYTE_KERNEL(name, ...) &k##name,
-constexpr const ByteKernel* kKernels[] = {
+#define BYTE_KERNEL(function, ...) {__VA_ARGS__},
+constexpr ByteKernel kKernels[] = {
 #include "nn/vector/conv_kernels.def"
 };
 #undef BYTE_KERNEL
@@ -205,6 +201,6 @@ uint32_t call(const ByteKernel& k, const ByteConv& c) {
 
 using namespace tov::nn::vector;
 
-#define BYTE_KERNEL(name, ...) \
-    uint32_t mf_TovN_##name##_Neon_U8(const ByteConv* conv) { return call(k##name, *conv); }
+#define BYTE_KERNEL(function, ...) \
+    uint32_t function(const ByteConv* conv) { return call({__VA_ARGS__}, *conv); }
 #include "nn/vector/conv_kernels.def"

@@ -44,12 +44,8 @@ struct FloatKernel {
 namespace {
 
 #define BYTE_KERNEL(...)
-#define FLOAT_KERNEL(name, ...) constexpr FloatKernel k##name{__VA_ARGS__};
-#include "nn/vector/conv_kernels.def"
-#undef FLOAT_KERNEL
-
-#define FLOAT_KERNEL(name, ...) &k##name,
-constexpr const FloatKernel* kKernels[] = {
+#define FLOAT_KERNEL(function, ...) {__VA_ARGS__},
+constexpr FloatKernel kKernels[] = {
 #include "nn/vector/conv_kernels.def"
 };
 #undef FLOAT_KERNEL
@@ -180,6 +176,6 @@ uint32_t call(const FloatKernel& k, const FloatConv& c) {
 
 using namespace tov::nn::vector;
 
-#define FLOAT_KERNEL(name, ...) \
-    uint32_t mf_TovN_##name##_Neon_FL(const FloatConv* conv) { return call(k##name, *conv); }
+#define FLOAT_KERNEL(function, ...) \
+    uint32_t function(const FloatConv* conv) { return call({__VA_ARGS__}, *conv); }
 #include "nn/vector/conv_kernels.def"

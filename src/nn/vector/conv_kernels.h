@@ -43,13 +43,13 @@ enum Mapping { kMixed, kEach };
 /// The kernel for an operator among a list of them, null if there is none. They have one stride and one
 /// dilation for both directions.
 template <class Kernel, size_t kCount>
-const Kernel* findKernel(const Kernel* const (&kernels)[kCount], const ConvOp& op, Mapping maps) {
-    for (const Kernel* k : kernels) {
-        const auto height = static_cast<uint32_t>(k->height), width = static_cast<uint32_t>(k->width),
-                   stride = static_cast<uint32_t>(k->stride), dilation = static_cast<uint32_t>(k->dilation);
-        if (k->maps == maps && height == op.kernel_h && width == op.kernel_w && stride == op.stride_h &&
+const Kernel* findKernel(const Kernel (&kernels)[kCount], const ConvOp& op, Mapping maps) {
+    for (const Kernel& k : kernels) {
+        const auto height = static_cast<uint32_t>(k.height), width = static_cast<uint32_t>(k.width),
+                   stride = static_cast<uint32_t>(k.stride), dilation = static_cast<uint32_t>(k.dilation);
+        if (k.maps == maps && height == op.kernel_h && width == op.kernel_w && stride == op.stride_h &&
             stride == op.stride_w && dilation == op.dilation_h && dilation == op.dilation_w) {
-            return k;
+            return &k;
         }
     }
     return nullptr;
@@ -60,10 +60,8 @@ const Kernel* findKernel(const Kernel* const (&kernels)[kCount], const ConvOp& o
 TOV_C_BEGIN
 
 /// 0, or 1 if memory is missing.
-#define FLOAT_KERNEL(name, ...) \
-    TOV_API uint32_t mf_TovN_##name##_Neon_FL(const tov::nn::vector::FloatConv* conv);
-#define BYTE_KERNEL(name, ...) \
-    TOV_API uint32_t mf_TovN_##name##_Neon_U8(const tov::nn::vector::ByteConv* conv);
+#define FLOAT_KERNEL(function, ...) TOV_API uint32_t function(const tov::nn::vector::FloatConv* conv);
+#define BYTE_KERNEL(function, ...) TOV_API uint32_t function(const tov::nn::vector::ByteConv* conv);
 #include "nn/vector/conv_kernels.def"
 #undef FLOAT_KERNEL
 #undef BYTE_KERNEL

@@ -297,29 +297,36 @@ void mf_TovN_DeconvWeight_caffe2qcnn_Quant(const uint8_t* from, uint8_t* to, int
     reorder(from, to, groups, outChannels, inChannels, kernelH * kernelW);
 }
 
+NetStatus mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide(TovN_Net_Stru* net, uint32_t offset) {
+    const auto& op = *at<DeConvOp>(net, offset);
+    const auto out = tensor<float>(top(net, op));
+    NN_TRY(deconvolveAll(net, op, read<float>(net, op), tensor<float>(bottom(net, op)), out));
+    return activate(net, op, op.activation, out,
+                    {"mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide", "Error", "deconvolution", 946, 974, 981});
+}
+
+NetStatus mf_TovN_DeConv_Quant_OpEnv_KnlSlide(TovN_Net_Stru* net, uint32_t offset) {
+    const auto& op = *at<DeConvOp>(net, offset);
+    const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
+    auto d = read<uint8_t>(net, op);
+    d.inZero = static_cast<uint8_t>(in->zero_point);
+    d.outZero = out ? static_cast<uint8_t>(out->zero_point) : 0;
+    d.weightZero = d.weights ? static_cast<uint8_t>(constant(net, op)->zero_point) : 0;
+    d.multiplier = op.multiplier;
+    d.shift = op.shift;
+    return deconvolveAll(net, op, d, tensor<uint8_t>(in), tensor<uint8_t>(out));
+}
+
 NetStatus mf_TovN_DeConv_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
     constexpr const char* kName = "mf_TovN_DeConv_OpEnv_Neon_run";
-    constexpr const char* kFloats = "mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide";
-    const auto& op = *at<DeConvOp>(net, offset);
-    const TovN_Blob_Stru *const inBlob = bottom(net, op), *const outBlob = top(net, op);
-    if (holds<float>(inBlob)) {
-        const auto out = tensor<float>(outBlob);
-        NetStatus status = deconvolveAll(net, op, read<float>(net, op), tensor<float>(inBlob), out);
-        if (status == NetStatus::ok) {
-            status =
-                activate(net, op, op.activation, out, {kFloats, "Error", "deconvolution", 946, 974, 981});
-        }
-        return trace(status, {kName, 1647}, "Error: mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide.");
+    const TovN_Blob_Stru* const in = bottom(net, *at<DeConvOp>(net, offset));
+    if (holds<float>(in)) {
+        return trace(mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide(net, offset), {kName, 1647},
+                     "Error: mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide.");
     }
-    if (holds<uint8_t>(inBlob)) {
-        auto d = read<uint8_t>(net, op);
-        d.inZero = static_cast<uint8_t>(inBlob->zero_point);
-        d.outZero = outBlob ? static_cast<uint8_t>(outBlob->zero_point) : 0;
-        d.weightZero = d.weights ? static_cast<uint8_t>(constant(net, op)->zero_point) : 0;
-        d.multiplier = op.multiplier;
-        d.shift = op.shift;
-        return trace(deconvolveAll(net, op, d, tensor<uint8_t>(inBlob), tensor<uint8_t>(outBlob)),
-                     {kName, 1622}, "Error: mf_TovN_DeConv_Quant_OpEnv_KnlSlide.");
+    if (holds<uint8_t>(in)) {
+        return trace(mf_TovN_DeConv_Quant_OpEnv_KnlSlide(net, offset), {kName, 1622},
+                     "Error: mf_TovN_DeConv_Quant_OpEnv_KnlSlide.");
     }
     return fail({kName, 1655}, NetStatus::unsupported, "Error: Unsupported data element type.");
 }

@@ -69,6 +69,10 @@ TOV_API tov::nn::NetStatus mf_TovN_DeConv_C_Qua(
     int32_t bottom, int32_t right, uint8_t inZero, uint8_t outZero, uint8_t weightZero, uint32_t shift,
     int32_t multiplier);
 
+/// The operator on floats and on bytes.
+TOV_API tov::nn::NetStatus mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide(tov::nn::TovN_Net_Stru* net, uint32_t op);
+TOV_API tov::nn::NetStatus mf_TovN_DeConv_Quant_OpEnv_KnlSlide(tov::nn::TovN_Net_Stru* net, uint32_t op);
+
 /// Weights from the order input channel, output channel to the one above.
 TOV_API tov::nn::NetStatus mf_TovN_DeconvWeight_caffe2qcnn(const float* from, float* to, int32_t groups,
                                                            int32_t outChannels, int32_t inChannels,

@@ -8,7 +8,8 @@ using namespace tov::nn::vector;
 
 namespace {
 
-NetStatus check(const Tensor<float>& a, const Tensor<float>& b, const Tensor<float>& out) {
+NetStatus mf_TovN_EqualSelect_Neon_FL_InterFace(const Tensor<float>& a, const Tensor<float>& b,
+                                                const Tensor<float>& out) {
     constexpr const char* kName = "mf_TovN_EqualSelect_Neon_FL_InterFace";
     if (!a || !b || !out) {
         return fail({kName, 105}, NetStatus::invalid,
@@ -17,7 +18,10 @@ NetStatus check(const Tensor<float>& a, const Tensor<float>& b, const Tensor<flo
                     static_cast<const void*>(out.data));
     }
     NN_TRY(checkImages(a, out, {kName, 105, 115}));
-    return checkImages(b, out, {kName, 105, 115});
+    NN_TRY(checkImages(b, out, {kName, 105, 115}));
+    const ptrdiff_t count = out.n * out.item;
+    for (ptrdiff_t i = 0; i < count; ++i) out.data[i] = a.data[i] == b.data[i] ? a.data[i] : 0;
+    return NetStatus::ok;
 }
 
 }  // namespace
@@ -30,11 +34,8 @@ NetStatus mf_TovN_EqualSelect_OpEnv_Neon_FL(TovN_Net_Stru* net, uint32_t, uint32
     if (!holds<float>(first) || !holds<float>(second)) return NetStatus::invalid;
     const auto a = tensor<float>(first), b = tensor<float>(second), out = tensor<float>(top(net, op));
     if (out.n < 1) return NetStatus::ok;
-    NN_TRY(trace(check(a, b, out), {"mf_TovN_EqualSelect_OpEnv_Neon_FL", 156},
-                 "[ERROR] mf_TovN_EqualSelect_Neon_FL_InterFace."));
-    const ptrdiff_t count = out.n * out.item;
-    for (ptrdiff_t i = 0; i < count; ++i) out.data[i] = a.data[i] == b.data[i] ? a.data[i] : 0;
-    return NetStatus::ok;
+    return trace(mf_TovN_EqualSelect_Neon_FL_InterFace(a, b, out), {"mf_TovN_EqualSelect_OpEnv_Neon_FL", 156},
+                 "[ERROR] mf_TovN_EqualSelect_Neon_FL_InterFace.");
 }
 
 NetStatus mf_TovN_EqualSelect_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t openv, uint32_t offset) {

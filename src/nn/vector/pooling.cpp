@@ -178,18 +178,18 @@ NetStatus poolAnyBytes(const TovN_Blob_Stru* inBlob, const TovN_Blob_Stru* outBl
 
 }  // namespace
 
-#define KERNELS(Type, Record, T)                                                                             \
-    NetStatus mf_TovN_MaxPooling2x2S2_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[0]); } \
-    NetStatus mf_TovN_MaxPooling3x3S1_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[1]); } \
-    NetStatus mf_TovN_MaxPooling3x3S2_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[2]); } \
-    NetStatus mf_TovN_MaxPooling5x5S1_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[3]); } \
-    NetStatus mf_TovN_AvePooling2x2S2_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[4]); } \
-    NetStatus mf_TovN_AvePooling3x3S1_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[5]); } \
-    NetStatus mf_TovN_AvePooling3x3S2_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[6]); } \
-    NetStatus mf_TovN_AvePooling5x4S4_Neon_##Type(const Record* p) { return runKernel(*p, kKernels<T>[7]); }
-KERNELS(FL, TovN_PoolingParam_Stru, float)
-KERNELS(Qua, TovN_PoolingParamQua_Stru, uint8_t)
-#undef KERNELS
+#define KERNEL(floats, bytes, i)                                                                    \
+    NetStatus floats(const TovN_PoolingParam_Stru* p) { return runKernel(*p, kKernels<float>[i]); } \
+    NetStatus bytes(const TovN_PoolingParamQua_Stru* p) { return runKernel(*p, kKernels<uint8_t>[i]); }
+KERNEL(mf_TovN_MaxPooling2x2S2_Neon_FL, mf_TovN_MaxPooling2x2S2_Neon_Qua, 0)
+KERNEL(mf_TovN_MaxPooling3x3S1_Neon_FL, mf_TovN_MaxPooling3x3S1_Neon_Qua, 1)
+KERNEL(mf_TovN_MaxPooling3x3S2_Neon_FL, mf_TovN_MaxPooling3x3S2_Neon_Qua, 2)
+KERNEL(mf_TovN_MaxPooling5x5S1_Neon_FL, mf_TovN_MaxPooling5x5S1_Neon_Qua, 3)
+KERNEL(mf_TovN_AvePooling2x2S2_Neon_FL, mf_TovN_AvePooling2x2S2_Neon_Qua, 4)
+KERNEL(mf_TovN_AvePooling3x3S1_Neon_FL, mf_TovN_AvePooling3x3S1_Neon_Qua, 5)
+KERNEL(mf_TovN_AvePooling3x3S2_Neon_FL, mf_TovN_AvePooling3x3S2_Neon_Qua, 6)
+KERNEL(mf_TovN_AvePooling5x4S4_Neon_FL, mf_TovN_AvePooling5x4S4_Neon_Qua, 7)
+#undef KERNEL
 
 NetStatus mf_TovN_GlobalPooling_Neon_FL(const TovN_PoolingParam_Stru* p) {
     constexpr const char* kName = "mf_TovN_GlobalPooling_Neon_FL";

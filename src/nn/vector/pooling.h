@@ -31,18 +31,24 @@ struct TovN_PoolingParamQua_Stru {
 
 TOV_C_BEGIN
 
-#define POOLING_KERNELS(Type, Record)                                                                    \
-    TOV_API tov::nn::NetStatus mf_TovN_MaxPooling2x2S2_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S1_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S2_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_MaxPooling5x5S1_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_AvePooling2x2S2_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S1_Neon_##Type(const Record* p); /* always ninths */ \
-    TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S2_Neon_##Type(const Record* p);                     \
-    TOV_API tov::nn::NetStatus mf_TovN_AvePooling5x4S4_Neon_##Type(const Record* p); /* 5 rows */
-POOLING_KERNELS(FL, TovN_PoolingParam_Stru)
-POOLING_KERNELS(Qua, TovN_PoolingParamQua_Stru)
-#undef POOLING_KERNELS
+/// Windows with a kernel of their own. Means of 3x3 windows with stride 1 are always ninths; those of 5x4
+/// windows take 5 rows.
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling2x2S2_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S1_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S2_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling5x5S1_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling2x2S2_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S1_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S2_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling5x4S4_Neon_FL(const TovN_PoolingParam_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling2x2S2_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S1_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling3x3S2_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_MaxPooling5x5S1_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling2x2S2_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S1_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling3x3S2_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
+TOV_API tov::nn::NetStatus mf_TovN_AvePooling5x4S4_Neon_Qua(const TovN_PoolingParamQua_Stru* p);
 
 /// One value for each plane.
 TOV_API tov::nn::NetStatus mf_TovN_GlobalPooling_Neon_FL(const TovN_PoolingParam_Stru* p);

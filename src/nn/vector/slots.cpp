@@ -8,23 +8,25 @@ using namespace tov::nn;
 
 TOV_C_BEGIN
 
-#define NAMED(functions, record, Class)                                                                     \
-    extern const Class g_TovN_##record##_OpEnv_Neon_Stru_VTable;                                            \
-    TOV_API void mf_TovN_##functions##_OpEnv_Neon_cntor(TovN_Net_Stru* net, void* object) {                 \
-        g_TovN_##record##_OpEnv_Neon_Stru_VTable.ctor(net, object);                                         \
-    }                                                                                                       \
-    TOV_API NetStatus mf_TovN_##functions##_OpEnv_Neon_bind(TovN_Net_Stru*, uint32_t, uint32_t, uint32_t) { \
-        return NetStatus::ok;                                                                               \
-    }                                                                                                       \
-    TOV_API NetStatus mf_TovN_##functions##_OpEnv_Neon_reshape(TovN_Net_Stru*, uint32_t, uint32_t) {        \
-        return NetStatus::ok;                                                                               \
-    }
-#define SLOTS(functions, record) NAMED(functions, record, TovN_OpEnv_Stru_VTable)
+extern const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable, g_TovN_Output_OpEnv_Neon_Stru_VTable;
+#define BIND(bind)
+#define SLOTS(record, run, cntor, reshape) extern const TovN_OpEnv_Stru_VTable record;
 #include "nn/vector/slots.def"
-NAMED(Input, Input, BoundaryClass)
-NAMED(Output, Output, BoundaryClass)
 #undef SLOTS
-#undef NAMED
+#undef BIND
+
+#define BIND(bind) \
+    TOV_API NetStatus bind(TovN_Net_Stru*, uint32_t, uint32_t, uint32_t) { return NetStatus::ok; }
+#define SLOTS(record, run, cntor, reshape)                                             \
+    TOV_API void cntor(TovN_Net_Stru* net, void* object) { record.ctor(net, object); } \
+    TOV_API NetStatus reshape(TovN_Net_Stru*, uint32_t, uint32_t) { return NetStatus::ok; }
+#include "nn/vector/slots.def"
+SLOTS(g_TovN_Input_OpEnv_Neon_Stru_VTable, mf_TovN_Input_OpEnv_Neon_run, mf_TovN_Input_OpEnv_Neon_cntor,
+      mf_TovN_Input_OpEnv_Neon_reshape)
+SLOTS(g_TovN_Output_OpEnv_Neon_Stru_VTable, mf_TovN_Output_OpEnv_Neon_run, mf_TovN_Output_OpEnv_Neon_cntor,
+      mf_TovN_Output_OpEnv_Neon_reshape)
+#undef SLOTS
+#undef BIND
 
 TOV_API NetStatus mf_TovN_Input_OpEnv_Neon_update_io(TovN_Net_Stru*, uint32_t, uint32_t) {
     return NetStatus::ok;

@@ -6,12 +6,15 @@
 
 TOV_C_BEGIN
 
-#define SLOTS(functions, record)                                                                 \
-    TOV_API tov::nn::NetStatus mf_TovN_##functions##_OpEnv_Neon_run(tov::nn::TovN_Net_Stru* net, \
-                                                                    uint32_t openv, uint32_t op);
-SLOTS(Input, Input)
-SLOTS(Output, Output)
+TOV_API tov::nn::NetStatus mf_TovN_Input_OpEnv_Neon_run(tov::nn::TovN_Net_Stru* net, uint32_t openv,
+                                                        uint32_t op);
+TOV_API tov::nn::NetStatus mf_TovN_Output_OpEnv_Neon_run(tov::nn::TovN_Net_Stru* net, uint32_t openv,
+                                                         uint32_t op);
+#define BIND(bind)
+#define SLOTS(record, run, cntor, reshape) \
+    TOV_API tov::nn::NetStatus run(tov::nn::TovN_Net_Stru* net, uint32_t openv, uint32_t op);
 #include "nn/vector/slots.def"
 #undef SLOTS
+#undef BIND
 
 TOV_C_END

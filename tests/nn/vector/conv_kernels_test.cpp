@@ -29,7 +29,7 @@ struct Kernel {
 };
 
 #define BYTE_KERNEL(...)
-#define FLOAT_KERNEL(name, maps, h, w, s, d, sums) {#name, mf_TovN_##name##_Neon_FL, maps, h, w, s, d},
+#define FLOAT_KERNEL(function, maps, h, w, s, d, sums) {#function, function, maps, h, w, s, d},
 const Kernel<decltype(mf_TovN_Conv1x1S1_Neon_FL)> kFloatKernels[] = {
 #include "nn/vector/conv_kernels.def"
 };
@@ -38,7 +38,7 @@ const Kernel<decltype(mf_TovN_Conv1x1S1_Neon_FL)> kFloatKernels[] = {
 
 enum Form { kBiasAfter, kBiasInSum };
 #define FLOAT_KERNEL(...)
-#define BYTE_KERNEL(name, maps, h, w, s, d, form) {{#name, mf_TovN_##name##_Neon_U8, maps, h, w, s, d}, form},
+#define BYTE_KERNEL(function, maps, h, w, s, d, form) {{#function, function, maps, h, w, s, d}, form},
 const struct ByteKernel : Kernel<decltype(mf_TovN_Conv1x1S1_Neon_U8)> {
     Form form;
 } kByteKernels[] = {
