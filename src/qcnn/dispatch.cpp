@@ -81,18 +81,18 @@ uint32_t unpool(const QCNNUNPOOLINGPARAM& r, const char* unequal) {
         return __VA_ARGS__;                                       \
     }
 /// Both forms, which differ only in the kernel that they call with the same arguments.
-#define QCNN_DISPATCH_TWINS(name, Record, c, neon, ...)         \
-    QCNN_DISPATCH(name##_c_Sgl, Record, logged(c(__VA_ARGS__))) \
-    QCNN_DISPATCH(name##_neon_Sgl, Record, logged(neon(__VA_ARGS__)))
-#define QCNN_DISPATCH_SAME(name, Record, kernel, ...) \
-    QCNN_DISPATCH_TWINS(name, Record, kernel, kernel, __VA_ARGS__)
+#define QCNN_DISPATCH_TWINS(c, neon, Record, cKernel, neonKernel, ...) \
+    QCNN_DISPATCH(c, Record, logged(cKernel(__VA_ARGS__)))             \
+    QCNN_DISPATCH(neon, Record, logged(neonKernel(__VA_ARGS__)))
+#define QCNN_DISPATCH_SAME(c, neon, Record, kernel, ...) \
+    QCNN_DISPATCH_TWINS(c, neon, Record, kernel, kernel, __VA_ARGS__)
 
-QCNN_DISPATCH_TWINS(qcBNLayerInter, QCNNBNPARAM, qcBatchNormInter_c_Sgl, qcBatchNormInter_neon_Sgl,
-                    &r.stInpImg, &r.stBnA, &r.stBnB, &r.stOutImg)
-QCNN_DISPATCH_TWINS(qcBNScaleLayerInter, QCNNBNSCALEPARAM, qcBatchNormScaleInter_c_Sgl,
-                    qcBatchNormScaleInter_neon_Sgl, &r.stInpImg, r.iBiasTerm, &r.stBias, &r.stScale,
-                    &r.stOffset, &r.stMult, &r.stOutImg)
-QCNN_DISPATCH_TWINS(qcConvLayerInter, QCNNCONVPARAM,
+QCNN_DISPATCH_TWINS(qcBNLayerInter_c_Sgl, qcBNLayerInter_neon_Sgl, QCNNBNPARAM, qcBatchNormInter_c_Sgl,
+                    qcBatchNormInter_neon_Sgl, &r.stInpImg, &r.stBnA, &r.stBnB, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcBNScaleLayerInter_c_Sgl, qcBNScaleLayerInter_neon_Sgl, QCNNBNSCALEPARAM,
+                    qcBatchNormScaleInter_c_Sgl, qcBatchNormScaleInter_neon_Sgl, &r.stInpImg, r.iBiasTerm,
+                    &r.stBias, &r.stScale, &r.stOffset, &r.stMult, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcConvLayerInter_c_Sgl, qcConvLayerInter_neon_Sgl, QCNNCONVPARAM,
                     (r.iConvType == 1 ? qcFullConv_c_Sgl : tov_conv_and_add_c_Sgl),
                     (r.iConvType == 1 ? qcFullConv_neon_Sgl : tov_conv_and_add_neon_Sgl), &r.stInpImg,
                     &r.stKnlMat, &r.stBias, &r, &r.stPad, &r.stOutImg)
@@ -100,11 +100,14 @@ QCNN_DISPATCH(qcDropOutLayerInter_c_Sgl, QCNNDROPOUTPARAM,
               dropOut(r, qcDropOutImgInter_c_Sgl, qcDropOutVecInter_c_Sgl))
 QCNN_DISPATCH(qcDropOutLayerInter_neon_Sgl, QCNNDROPOUTPARAM,
               dropOut(r, qcDropOutImgInter_neon_Sgl, qcDropOutVecInter_neon_Sgl))
-QCNN_DISPATCH_TWINS(qcEltwiseLayerInter, QCNNELTWISEPARAM, qcEltWiseInter_c_Sgl, qcEltWiseInter_neon_Sgl,
-                    &r.stInpTens, &r.stCoeff, r.enEltOp, &r.stOutTens)
-QCNN_DISPATCH_TWINS(qcInnerProductLayerInter, QCNNFCPARAM, qcFcInter_c_Sgl, qcFcInter_neon_Sgl, &r.stInpImg,
-                    &r.stWeightMat, &r.stBias, r.iBiasTerm, &r.stOutImg)
-QCNN_DISPATCH_TWINS(qcLrnLayerInter, QCNNLRNPARAM, qcLrn_c_Sgl, qcLrn_neon_Sgl, &r.stInpImg, &r, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcEltwiseLayerInter_c_Sgl, qcEltwiseLayerInter_neon_Sgl, QCNNELTWISEPARAM,
+                    qcEltWiseInter_c_Sgl, qcEltWiseInter_neon_Sgl, &r.stInpTens, &r.stCoeff, r.enEltOp,
+                    &r.stOutTens)
+QCNN_DISPATCH_TWINS(qcInnerProductLayerInter_c_Sgl, qcInnerProductLayerInter_neon_Sgl, QCNNFCPARAM,
+                    qcFcInter_c_Sgl, qcFcInter_neon_Sgl, &r.stInpImg, &r.stWeightMat, &r.stBias, r.iBiasTerm,
+                    &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcLrnLayerInter_c_Sgl, qcLrnLayerInter_neon_Sgl, QCNNLRNPARAM, qcLrn_c_Sgl,
+                    qcLrn_neon_Sgl, &r.stInpImg, &r, &r.stOutImg)
 QCNN_DISPATCH(qcPoolLayerInter_c_Sgl, QCNNPOOLPARAM,
               pool(r, qcPooling_c_Sgl, qcGolbalPoolingImg_c_Sgl, qcGolbalPoolingVec_c_Sgl))
 QCNN_DISPATCH(qcPoolLayerInter_neon_Sgl, QCNNPOOLPARAM,
@@ -113,50 +116,53 @@ QCNN_DISPATCH(qcReluLayerInter_c_Sgl, QCNNRELUPARAM,
               logged(byDimension(r, qcReluImgC_Sgl, qcReluVecC_Sgl, &r.stSlope, r.enReluType)))
 QCNN_DISPATCH(qcReluLayerInter_neon_Sgl, QCNNRELUPARAM,
               logged(byDimension(r, qcReluImgNeon_Sgl, qcReluVecNeon_Sgl, &r.stSlope, r.enReluType)))
-QCNN_DISPATCH_TWINS(qcSoftMaxLayerInter, QCNNSOFTMAXPARAM, qcSoftMaxInterImg_c_Sgl,
-                    qcSoftMaxInterImg_neon_Sgl, &r.stInpImg, &r.stOutImg,
+QCNN_DISPATCH_TWINS(qcSoftMaxLayerInter_c_Sgl, qcSoftMaxLayerInter_neon_Sgl, QCNNSOFTMAXPARAM,
+                    qcSoftMaxInterImg_c_Sgl, qcSoftMaxInterImg_neon_Sgl, &r.stInpImg, &r.stOutImg,
                     static_cast<uint32_t>(r.stInpImg.iImgDim), r.enSoftMaxAxis)
-QCNN_DISPATCH_TWINS(qcDeconvLayerInter, QCNNDECONVPARAM, qcDeconv_c_Sgl, tovDeConvInter_neon, &r.stInpImg,
-                    &r.stKnlMat, &r.stBias, &r.stPad, &r, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcDeconvLayerInter_c_Sgl, qcDeconvLayerInter_neon_Sgl, QCNNDECONVPARAM, qcDeconv_c_Sgl,
+                    tovDeConvInter_neon, &r.stInpImg, &r.stKnlMat, &r.stBias, &r.stPad, &r, &r.stOutImg)
 QCNN_DISPATCH(qcInpImgLayerInter_c_Sgl, QCNNINPIMGPARAM,
               qcInpImgInter_c_Sgl(r.iExtChnl, r.iExtWth, r.iExtHgt, r.pvdExtData, r.enPixelFmt,
                                   r.enExtPixelFmt, &r.stMeanNorm, &r.stOutImg))
 QCNN_DISPATCH(qcInpImgLayerInter_neon_Sgl, QCNNINPIMGPARAM,
               qcInpImgInter_neon_Sgl(r.iExtChnl, r.iExtWth, r.iExtHgt, r.pvdExtData, r.enPixelFmt,
                                      r.enExtPixelFmt, &r.stMeanNorm, &r.stOutImg))
-QCNN_DISPATCH_SAME(qcConcatLayerInter, QCNNCONCATPARAM, qcConcat_inter_Sgl, &r.stInpTens,
-                   r.stInpTens.pstTensData[0].iImgDim, r.iAxis, &r.stOutImg)
-QCNN_DISPATCH_TWINS(qcScaleLayerInter, QCNNSCALEPARAM, qcScaleInter_c_Sgl, qcScaleInter_neon_Sgl, &r.stInpImg,
-                    r.iBiasTerm, &r.stBias, &r.stScale, &r.stOutImg)
-QCNN_DISPATCH_SAME(qcRoiPoolingLayerInter, QCNNROIPOOLPARAM, qcRoiPooling_c_Sgl, &r.stInpImg0, &r.stInpImg1,
-                   r.stHead, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcConcatLayerInter_c_Sgl, qcConcatLayerInter_neon_Sgl, QCNNCONCATPARAM, qcConcat_inter_Sgl,
+                   &r.stInpTens, r.stInpTens.pstTensData[0].iImgDim, r.iAxis, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcScaleLayerInter_c_Sgl, qcScaleLayerInter_neon_Sgl, QCNNSCALEPARAM, qcScaleInter_c_Sgl,
+                    qcScaleInter_neon_Sgl, &r.stInpImg, r.iBiasTerm, &r.stBias, &r.stScale, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcRoiPoolingLayerInter_c_Sgl, qcRoiPoolingLayerInter_neon_Sgl, QCNNROIPOOLPARAM,
+                   qcRoiPooling_c_Sgl, &r.stInpImg0, &r.stInpImg1, r.stHead, &r.stOutImg)
 QCNN_DISPATCH(qcSigmoidLayerInter_c_Sgl, QCNNSIGMOIDPARAM,
               logged(byDimension(r, qcSigmoidImg_c_Sgl, qcSigmoidVec_c_Sgl)))
 QCNN_DISPATCH(qcSigmoidLayerInter_neon_Sgl, QCNNSIGMOIDPARAM,
               logged(byDimension(r, qcSigmoidImg_neon_Sgl, qcSigmoidVec_neon_Sgl)))
-QCNN_DISPATCH_SAME(qcSliceLayerInter, QCNNSLICEPARAM, qcSlice_inter_Sgl, &r.stInpImg, r.iDims, r.iAxis,
-                   nullptr, &r.stOutTens)
+QCNN_DISPATCH_SAME(qcSliceLayerInter_c_Sgl, qcSliceLayerInter_neon_Sgl, QCNNSLICEPARAM, qcSlice_inter_Sgl,
+                   &r.stInpImg, r.iDims, r.iAxis, nullptr, &r.stOutTens)
 QCNN_DISPATCH(qcUpSampleLayerInter_c_Sgl, QCNNUPSAMPLEPARAM,
               logged(qcUpSampling_c_Sgl(&r.stInpImg, r.iStrideWth, r.iStrideHgt, &r.stUpWeight, &r.stOutImg)))
 QCNN_DISPATCH(qcUpSampleLayerInter_neon_Sgl, QCNNUPSAMPLEPARAM, upSample(r))
-QCNN_DISPATCH_TWINS(qcNormalizeLayerInter, QCNNNORMALIZEPARAM, qcNormalize_c, qcNormalize_neon, &r.stInpImg,
-                    &r, &r.stOutImg)
-QCNN_DISPATCH_SAME(qcFlattenLayerInter, QCNNFLATTENPARAM, qcFlatten_c_Sgl, &r.stInpImg, r.iAxis, r.iEndAxis,
-                   &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcNormalizeLayerInter_c_Sgl, qcNormalizeLayerInter_neon_Sgl, QCNNNORMALIZEPARAM,
+                    qcNormalize_c, qcNormalize_neon, &r.stInpImg, &r, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcFlattenLayerInter_c_Sgl, qcFlattenLayerInter_neon_Sgl, QCNNFLATTENPARAM, qcFlatten_c_Sgl,
+                   &r.stInpImg, r.iAxis, r.iEndAxis, &r.stOutImg)
 QCNN_DISPATCH(qcDetectionOutputLayerInter_c_Sgl, QCNNDETECTIONOUTPUTPARAM,
               qcDetectionOutput_c_Sgl(&r.astInpMat[1], &r.astInpMat[0], &r.astInpMat[2], &r, &r.stOutMat))
 QCNN_DISPATCH(qcReshapeLayerInter_c_Sgl, QCNNRESHAPEPARAM, qcReshape_c_Sgl(&r.stInpImg, &r.stOutImg))
-QCNN_DISPATCH_SAME(qcPriorBoxLayerInter, QCNNPRIORBOXPARAM, qcPriorBox_c_Sgl, &r.stInpImg0, &r.stInpImg1, &r,
-                   &r.stMinSizesVec, &r.stMaxSizesVec, &r.stAspectRatiosVec, &r.stOutImg)
-QCNN_DISPATCH_SAME(qcChnlShuffleLayerInter, QCNNSHUFFLECHANNELPARAM, qcShuffle_Channel_c_Sgl, &r.stInpImg,
-                   r.iGroup, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcPriorBoxLayerInter_c_Sgl, qcPriorBoxLayerInter_neon_Sgl, QCNNPRIORBOXPARAM,
+                   qcPriorBox_c_Sgl, &r.stInpImg0, &r.stInpImg1, &r, &r.stMinSizesVec, &r.stMaxSizesVec,
+                   &r.stAspectRatiosVec, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcChnlShuffleLayerInter_c_Sgl, qcChnlShuffleLayerInter_neon_Sgl, QCNNSHUFFLECHANNELPARAM,
+                   qcShuffle_Channel_c_Sgl, &r.stInpImg, r.iGroup, &r.stOutImg)
 QCNN_DISPATCH(qcUnpoolingLayerInter_c_Sgl, QCNNUNPOOLINGPARAM, unpool(r, "upsample"))
 QCNN_DISPATCH(qcUnpoolingLayerInter_neon_Sgl, QCNNUNPOOLINGPARAM, unpool(r, "unpooling"))
-QCNN_DISPATCH_SAME(qcPermuteLayerInter, QCNNPERMUTEPARAM, qcPermute_c_Sgl, &r.stInpImg, r.iOrder, &r.stOutImg)
-QCNN_DISPATCH_TWINS(qcResizeBilinearLayerInter, QCNNRESIZEBILINEARPARAM, qcResizeBilinear_c,
-                    qcResizeBilinear_neon, &r.stInpImg, r.iResizeMode, &r.stOutImg)
-QCNN_DISPATCH_SAME(qcProposalLayerInter, QCNNPROPOSALPARAM, qcProposal_c, &r.stInpImg0, &r.stInpImg1,
-                   &r.stInpImg2, &r, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcPermuteLayerInter_c_Sgl, qcPermuteLayerInter_neon_Sgl, QCNNPERMUTEPARAM, qcPermute_c_Sgl,
+                   &r.stInpImg, r.iOrder, &r.stOutImg)
+QCNN_DISPATCH_TWINS(qcResizeBilinearLayerInter_c_Sgl, qcResizeBilinearLayerInter_neon_Sgl,
+                    QCNNRESIZEBILINEARPARAM, qcResizeBilinear_c, qcResizeBilinear_neon, &r.stInpImg,
+                    r.iResizeMode, &r.stOutImg)
+QCNN_DISPATCH_SAME(qcProposalLayerInter_c_Sgl, qcProposalLayerInter_neon_Sgl, QCNNPROPOSALPARAM, qcProposal_c,
+                   &r.stInpImg0, &r.stInpImg1, &r.stInpImg2, &r, &r.stOutImg)
 
 #define QCNN_TABLE(form)                                                                                    \
     {                                                                                                       \

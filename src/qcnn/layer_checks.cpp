@@ -178,7 +178,9 @@ uint32_t checkLayer(const QCNNLAYERUNIT& unit, int32_t framework) {
     return check(*static_cast<const Record*>(unit.pvdLayerParam), unit, framework);
 }
 
-#define QCNN_CHECK(Name, Ending, Record) template uint32_t checkLayer<Record>(const QCNNLAYERUNIT&, int32_t);
-QCNN_LAYERS(QCNN_CHECK)
+#define NO_LAYER
+#define LAYER(setup, fromArray, fromFile, Record, ...) \
+    template uint32_t checkLayer<Record>(const QCNNLAYERUNIT&, int32_t);
+#include "qcnn/layers.def"
 
 }  // namespace tov

@@ -308,8 +308,7 @@ uint32_t setUp(Walk& at, QCNNLAYERUNIT& unit) {
 }  // namespace
 }  // namespace tov
 
-#define QCNN_SET_UP(Name, Ending, Record)                                       \
-    uint32_t qc##Name##LayerSetup##Ending(tov::Walk* at, QCNNLAYERUNIT* unit) { \
-        return tov::setUp<Record>(*at, *unit);                                  \
-    }
-QCNN_LAYERS(QCNN_SET_UP)
+#define NO_LAYER
+#define LAYER(setup, fromArray, fromFile, Record, ...) \
+    uint32_t setup(tov::Walk* at, QCNNLAYERUNIT* unit) { return tov::setUp<Record>(*at, *unit); }
+#include "qcnn/layers.def"

@@ -2,6 +2,7 @@
 // those that the prototype led to.
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "qcnn/kernels/log.h"
 #include "qcnn/layers.h"
@@ -205,6 +206,16 @@ int64_t inputValues(const QCNNNET& net) {
     return values;
 }
 
+/// The same from a file, which `function` does.
+template <class Record>
+uint32_t readWeightFile(WeightWalk& at, QCNNLAYERUNIT& unit, std::string_view function) {
+    if (unit.enLayerType <= kLastInFiles) return readWeights<Record>(at, unit);
+    function = function.substr(0, function.find("_Sgl"));
+    QCNN_LOG("Error: Not support the function of %.*s.\n", static_cast<int>(function.size()),
+             function.data());
+    return 0;
+}
+
 /// All layers' weights into one buffer.
 uint32_t readModelWeights(const Weights& from, int64_t paramBytes, QCNNNET& net) {
     // A damaged prototype may ask for gigabytes: there can't be more weights than bytes that hold them.
@@ -230,16 +241,15 @@ uint32_t readModelWeights(const Weights& from, int64_t paramBytes, QCNNNET& net)
 }  // namespace
 }  // namespace tov
 
-#define QCNN_READ_WEIGHTS(Name, Ending, Record)                                                   \
-    uint32_t qc##Name##LayerParamCreate_array##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit) { \
-        return tov::readWeights<Record>(*at, *unit);                                              \
-    }                                                                                             \
-    uint32_t qc##Name##LayerParamCreate_file##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit) {  \
-        if (unit->enLayerType <= tov::kLastInFiles) return tov::readWeights<Record>(*at, *unit);  \
-        QCNN_LOG("Error: Not support the function of qc" #Name "LayerParamCreate_file.\n");       \
-        return 0;                                                                                 \
+#define NO_LAYER
+#define LAYER(setup, fromArray, fromFile, Record, ...)             \
+    uint32_t fromArray(tov::WeightWalk* at, QCNNLAYERUNIT* unit) { \
+        return tov::readWeights<Record>(*at, *unit);               \
+    }                                                              \
+    uint32_t fromFile(tov::WeightWalk* at, QCNNLAYERUNIT* unit) {  \
+        return tov::readWeightFile<Record>(*at, *unit, #fromFile); \
     }
-QCNN_LAYERS(QCNN_READ_WEIGHTS)
+#include "qcnn/layers.def"
 
 uint32_t qcCreateModelParam_array_Sgl(const void* blob, int64_t blobBytes, int64_t paramBytes,
                                       int32_t inpImgNum, const QCNNINPIMGINF* inputs, QCNNNET* net) {

@@ -1,26 +1,8 @@
-// The kinds of layers: what a prototype says about each, and what the engine calls for it.
+// The kinds of layers: what a prototype says about each, and what the engine calls for it. layers.def lists
+// them.
 #pragma once
 
 #include "qcnn/net.h"
-
-// Name in functions, their ending, record.
-// clang-format off
-#define QCNN_LAYERS(X)                                                                            \
-    X(BN, _Sgl, QCNNBNPARAM)                       X(Conv, _Sgl, QCNNCONVPARAM)                   \
-    X(DropOut, _Sgl, QCNNDROPOUTPARAM)             X(Eltwise, _Sgl, QCNNELTWISEPARAM)             \
-    X(FC, _Sgl, QCNNFCPARAM)                       X(Lrn, _Sgl, QCNNLRNPARAM)                     \
-    X(Pooling, _Sgl, QCNNPOOLPARAM)                X(Relu, _Sgl, QCNNRELUPARAM)                   \
-    X(SoftMax, _Sgl, QCNNSOFTMAXPARAM)             X(DeConv, _Sgl, QCNNDECONVPARAM)               \
-    X(InpImg, _Sgl, QCNNINPIMGPARAM)               X(Concat, _Sgl, QCNNCONCATPARAM)               \
-    X(Scale, _Sgl, QCNNSCALEPARAM)                 X(RoiPool, _Sgl, QCNNROIPOOLPARAM)             \
-    X(Sigmoid, _Sgl, QCNNSIGMOIDPARAM)             X(UpSampling, _Sgl, QCNNUPSAMPLEPARAM)         \
-    X(Slice, _Sgl, QCNNSLICEPARAM)                 X(Normalize, _Sgl, QCNNNORMALIZEPARAM)         \
-    X(Flatten, _Sgl, QCNNFLATTENPARAM)             X(DetectionOutput, _Sgl, QCNNDETECTIONOUTPUTPARAM) \
-    X(Reshape, _Sgl, QCNNRESHAPEPARAM)             X(PriorBox, _Sgl, QCNNPRIORBOXPARAM)           \
-    X(ShuffleChannel, _Sgl, QCNNSHUFFLECHANNELPARAM) X(Unpooling, , QCNNUNPOOLINGPARAM)           \
-    X(Permute, _Sgl, QCNNPERMUTEPARAM)             X(ResizeBilinear, _Sgl, QCNNRESIZEBILINEARPARAM) \
-    X(Proposal, _Sgl, QCNNPROPOSALPARAM)
-// clang-format on
 
 namespace tov {
 
@@ -106,12 +88,14 @@ TOV_C_BEGIN
 
 // Reads the layer at the walk's position into its record and unit, and moves the walk behind it; reads its
 // weights from memory; reads them from a file.
-#define QCNN_DECLARE(Name, Ending, Record)                                                               \
-    TOV_API uint32_t qc##Name##LayerSetup##Ending(tov::Walk* at, QCNNLAYERUNIT* unit);                   \
-    TOV_API uint32_t qc##Name##LayerParamCreate_array##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit); \
-    TOV_API uint32_t qc##Name##LayerParamCreate_file##Ending(tov::WeightWalk* at, QCNNLAYERUNIT* unit);
-QCNN_LAYERS(QCNN_DECLARE)
-#undef QCNN_DECLARE
+#define NO_LAYER
+#define LAYER(setup, fromArray, fromFile, ...)                            \
+    TOV_API uint32_t setup(tov::Walk* at, QCNNLAYERUNIT* unit);           \
+    TOV_API uint32_t fromArray(tov::WeightWalk* at, QCNNLAYERUNIT* unit); \
+    TOV_API uint32_t fromFile(tov::WeightWalk* at, QCNNLAYERUNIT* unit);
+#include "qcnn/layers.def"
+#undef LAYER
+#undef NO_LAYER
 
 /// What runs a layer, by code - 0x5500; it takes the layer's record. The first table is the one in use.
 extern TOV_API uint32_t (*const apfLayerNeonFunc_Sgl[38])(void*);

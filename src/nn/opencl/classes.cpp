@@ -8,8 +8,7 @@
 using namespace tov::nn;
 using namespace tov::nn::opencl;
 
-#define OPENV(id, type, name) \
-    extern "C" TOV_API const TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Ocl_Stru_VTable;
+#define OPENV(id, type, name, record) extern "C" TOV_API const TovN_OpEnv_Stru_VTable record;
 #include "nn/opencl/classes.def"
 #undef OPENV
 extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Ocl_Stru_VTable,
@@ -17,7 +16,7 @@ extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Ocl_Stru_VTable,
 
 namespace tov::nn::opencl {
 
-#define OPENV(id, type, name) extern const Conversion conversionOf##name;
+#define OPENV(id, type, name, record) extern const Conversion conversionOf##name;
 #include "nn/opencl/classes.def"
 #undef OPENV
 extern const Conversion conversionOfInput, conversionOfOutput;
@@ -29,13 +28,13 @@ struct Service {
     const Conversion* conversion;
 };
 
-#define OPENV(id, type, name) {id, type, &conversionOf##name},
+#define OPENV(id, type, name, record) {id, type, &conversionOf##name},
 constexpr Service kServices[] = {
 #include "nn/opencl/classes.def"
     {0x7c, 1, &conversionOfInput}, {0x7d, 0, &conversionOfOutput}};
 #undef OPENV
 
-#define OPENV(id, type, name) {id, &g_TovN_##name##_OpEnv_Ocl_Stru_VTable},
+#define OPENV(id, type, name, record) {id, &record},
 constexpr ListedClass kClasses[] = {
 #include "nn/opencl/classes.def"
     {0x7c, &g_TovN_Input_OpEnv_Ocl_Stru_VTable}, {0x7d, &g_TovN_Output_OpEnv_Ocl_Stru_VTable}};

@@ -5,7 +5,7 @@
 
 namespace tov::nn::vulkan {
 
-#define OPENV(id, type, name) extern const Conversion conversionOf##name;
+#define OPENV(id, type, name, record) extern const Conversion conversionOf##name;
 #include "nn/vulkan/classes.def"
 #undef OPENV
 extern const Conversion conversionOfInput, conversionOfOutput;
@@ -17,13 +17,13 @@ struct Service {
     const Conversion* conversion;
 };
 
-#define OPENV(id, type, name) {id, type, &conversionOf##name},
+#define OPENV(id, type, name, record) {id, type, &conversionOf##name},
 constexpr Service kServices[] = {
 #include "nn/vulkan/classes.def"
     {0x25c, 1, &conversionOfInput}, {0x260, 0, &conversionOfOutput}};
 #undef OPENV
 
-#define OPENV(id, type, name) {id, &g_TovN_##name##_OpEnv_Vulkan_Stru_VTable},
+#define OPENV(id, type, name, record) {id, &record},
 constexpr ListedClass kClasses[] = {
 #include "nn/vulkan/classes.def"
     {0x25c, &g_TovN_Input_OpEnv_Vulkan_Stru_VTable}, {0x260, &g_TovN_Output_OpEnv_Vulkan_Stru_VTable}};

@@ -40,8 +40,8 @@ TOV_C_BEGIN
     STEP(name, run)                                                                              \
     STEP(name, prepare)                                                                          \
     STEP(name, plan)
-#define OPENV(id, type, name)                                                                      \
-    extern TOV_API const tov::nn::TovN_OpEnv_Stru_VTable g_TovN_##name##_OpEnv_Vulkan_Stru_VTable; \
+#define OPENV(id, type, name, record)                            \
+    extern TOV_API const tov::nn::TovN_OpEnv_Stru_VTable record; \
     OPENV_STEPS(name)
 #include "nn/vulkan/classes.def"
 #undef OPENV

@@ -24,24 +24,12 @@ QCNN_CONVOLUTION(tov_conv_colgemm_inter_Sgl);
 
 /// One window each: k x k pixels, stride s, dilation d. `in` has its border already, `out` the right size.
 /// Without memory the output stays as it was.
-#define QCNN_DIRECT(name)                                                                               \
-    TOV_API void name(const QCNNIMG* in, const QCNNMAT* kernel, const QCNNVECT* bias, int32_t biasTerm, \
-                      const QCNNIMG* out)
-QCNN_DIRECT(qcConv1x1s1_neon_Sgl);
-QCNN_DIRECT(qcConv1x1s2_neon_Sgl);
-QCNN_DIRECT(qcConv2x2s1_neon_Sgl);
-QCNN_DIRECT(qcConv3x3s1_neon_Sgl);
-QCNN_DIRECT(qcConv3x3s1d2_neon_Sgl);
-QCNN_DIRECT(qcConv3x3s1d4_neon_Sgl);
-QCNN_DIRECT(qcConv3x3s1d8_neon_Sgl);
-QCNN_DIRECT(qcConv3x3s2_neon_Sgl);
-QCNN_DIRECT(qcConv4x4s4_neon_Sgl);
-QCNN_DIRECT(qcConv5x5s1_neon_Sgl);
-QCNN_DIRECT(qcConv5x5s2_neon_Sgl);
-QCNN_DIRECT(qcConv7x7s1_neon_Sgl);
-QCNN_DIRECT(qcConv7x7s2_neon_Sgl);
-QCNN_DIRECT(qcConv5x1s1_neon_Sgl);
-#undef QCNN_DIRECT
+typedef void qcNcnnConvKernel_Sgl(const QCNNIMG* in, const QCNNMAT* kernel, const QCNNVECT* bias,
+                                  int32_t biasTerm, const QCNNIMG* out);
+TOV_API qcNcnnConvKernel_Sgl qcConv1x1s1_neon_Sgl, qcConv1x1s2_neon_Sgl, qcConv2x2s1_neon_Sgl,
+    qcConv3x3s1_neon_Sgl, qcConv3x3s1d2_neon_Sgl, qcConv3x3s1d4_neon_Sgl, qcConv3x3s1d8_neon_Sgl,
+    qcConv3x3s2_neon_Sgl, qcConv4x4s4_neon_Sgl, qcConv5x5s1_neon_Sgl, qcConv5x5s2_neon_Sgl,
+    qcConv7x7s1_neon_Sgl, qcConv7x7s2_neon_Sgl, qcConv5x1s1_neon_Sgl;
 
 /// The matrix whose product with the kernel is the convolution: a row for each channel and tap, a column for
 /// each output pixel. Returns 0, 514 without data, 292 for a bad border.

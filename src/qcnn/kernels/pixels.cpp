@@ -86,28 +86,26 @@ uint32_t qcImgPixFmtConverse_Sgl(const uint8_t* pixels, int32_t width, int32_t h
 }
 QCNN_ALSO(qcImgPixFmtConverse_neon, qcImgPixFmtConverse_Sgl);
 
-#define FROM(name, ...)                                                     \
-    uint32_t from_##name##_Sgl(const uint8_t* pixels, const QCNNIMG* out) { \
-        return tov::fromPixels<tov::__VA_ARGS__>(pixels, out);              \
-    }                                                                       \
-    QCNN_ALSO(from_##name##_neon, from_##name##_Sgl)
-FROM(rgb, Split<3, 0, 1, 2>);
-FROM(rgb2bgr, Split<3, 2, 1, 0>);
-FROM(gray, Split<1, 0>);
-FROM(gray2rgb, Split<1, 0, 0, 0>);
-FROM(rgba, Split<4, 0, 1, 2, 3>);
-FROM(rgba2rgb, Split<4, 0, 1, 2>);
-FROM(rgba2bgr, Split<4, 2, 1, 0>);
-FROM(rgb2gray, Grey<3, 0, 2>);
-FROM(bgr2gray, Grey<3, 2, 0>);
-FROM(rgba2gray, Grey<4, 0, 2>);
+#define FROM(c, neon, ...)                                     \
+    uint32_t c(const uint8_t* pixels, const QCNNIMG* out) {    \
+        return tov::fromPixels<tov::__VA_ARGS__>(pixels, out); \
+    }                                                          \
+    QCNN_ALSO(neon, c)
+FROM(from_rgb_Sgl, from_rgb_neon, Split<3, 0, 1, 2>);
+FROM(from_rgb2bgr_Sgl, from_rgb2bgr_neon, Split<3, 2, 1, 0>);
+FROM(from_gray_Sgl, from_gray_neon, Split<1, 0>);
+FROM(from_gray2rgb_Sgl, from_gray2rgb_neon, Split<1, 0, 0, 0>);
+FROM(from_rgba_Sgl, from_rgba_neon, Split<4, 0, 1, 2, 3>);
+FROM(from_rgba2rgb_Sgl, from_rgba2rgb_neon, Split<4, 0, 1, 2>);
+FROM(from_rgba2bgr_Sgl, from_rgba2bgr_neon, Split<4, 2, 1, 0>);
+FROM(from_rgb2gray_Sgl, from_rgb2gray_neon, Grey<3, 0, 2>);
+FROM(from_bgr2gray_Sgl, from_bgr2gray_neon, Grey<3, 2, 0>);
+FROM(from_rgba2gray_Sgl, from_rgba2gray_neon, Grey<4, 0, 2>);
 
-#define TO(name, ...)                                              \
-    uint32_t to_##name##_Sgl(const QCNNIMG* in, uint8_t* pixels) { \
-        return tov::toPixels<tov::__VA_ARGS__>(in, pixels);        \
-    }                                                              \
-    QCNN_ALSO(to_##name##_neon, to_##name##_Sgl)
-TO(rgb, Split<3, 0, 1, 2>);
-TO(bgr2rgb, Split<3, 2, 1, 0>);
-TO(gray, Split<1, 0>);
-TO(rgba, Split<4, 0, 1, 2, 3>);
+#define TO(c, neon, ...)                                                                                   \
+    uint32_t c(const QCNNIMG* in, uint8_t* pixels) { return tov::toPixels<tov::__VA_ARGS__>(in, pixels); } \
+    QCNN_ALSO(neon, c)
+TO(to_rgb_Sgl, to_rgb_neon, Split<3, 0, 1, 2>);
+TO(to_bgr2rgb_Sgl, to_bgr2rgb_neon, Split<3, 2, 1, 0>);
+TO(to_gray_Sgl, to_gray_neon, Split<1, 0>);
+TO(to_rgba_Sgl, to_rgba_neon, Split<4, 0, 1, 2, 3>);

@@ -6,26 +6,24 @@
 
 TOV_C_BEGIN
 
-#define QCNN_FROM_PIXELS(name) \
-    QCNN_KERNELS(from_##name##_Sgl, from_##name##_neon, const uint8_t* pixels, const QCNNIMG* out)
-QCNN_FROM_PIXELS(rgb);
-QCNN_FROM_PIXELS(rgb2bgr);
-QCNN_FROM_PIXELS(gray);
-QCNN_FROM_PIXELS(gray2rgb);
-QCNN_FROM_PIXELS(rgba);
-QCNN_FROM_PIXELS(rgba2rgb);
-QCNN_FROM_PIXELS(rgba2bgr);
-QCNN_FROM_PIXELS(rgb2gray);
-QCNN_FROM_PIXELS(bgr2gray);
-QCNN_FROM_PIXELS(rgba2gray);
+#define QCNN_FROM_PIXELS(c, neon) QCNN_KERNELS(c, neon, const uint8_t* pixels, const QCNNIMG* out)
+QCNN_FROM_PIXELS(from_rgb_Sgl, from_rgb_neon);
+QCNN_FROM_PIXELS(from_rgb2bgr_Sgl, from_rgb2bgr_neon);
+QCNN_FROM_PIXELS(from_gray_Sgl, from_gray_neon);
+QCNN_FROM_PIXELS(from_gray2rgb_Sgl, from_gray2rgb_neon);
+QCNN_FROM_PIXELS(from_rgba_Sgl, from_rgba_neon);
+QCNN_FROM_PIXELS(from_rgba2rgb_Sgl, from_rgba2rgb_neon);
+QCNN_FROM_PIXELS(from_rgba2bgr_Sgl, from_rgba2bgr_neon);
+QCNN_FROM_PIXELS(from_rgb2gray_Sgl, from_rgb2gray_neon);
+QCNN_FROM_PIXELS(from_bgr2gray_Sgl, from_bgr2gray_neon);
+QCNN_FROM_PIXELS(from_rgba2gray_Sgl, from_rgba2gray_neon);
 #undef QCNN_FROM_PIXELS
 
-#define QCNN_TO_PIXELS(name) \
-    QCNN_KERNELS(to_##name##_Sgl, to_##name##_neon, const QCNNIMG* in, uint8_t* pixels)
-QCNN_TO_PIXELS(rgb);
-QCNN_TO_PIXELS(bgr2rgb);
-QCNN_TO_PIXELS(gray);
-QCNN_TO_PIXELS(rgba);
+#define QCNN_TO_PIXELS(c, neon) QCNN_KERNELS(c, neon, const QCNNIMG* in, uint8_t* pixels)
+QCNN_TO_PIXELS(to_rgb_Sgl, to_rgb_neon);
+QCNN_TO_PIXELS(to_bgr2rgb_Sgl, to_bgr2rgb_neon);
+QCNN_TO_PIXELS(to_gray_Sgl, to_gray_neon);
+QCNN_TO_PIXELS(to_rgba_Sgl, to_rgba_neon);
 #undef QCNN_TO_PIXELS
 
 TOV_C_END
