@@ -92,7 +92,7 @@ void run(TovN_NetHandle* net, uint32_t inputs) {
     const int32_t align[] = {1, 1, 1, 1};
     for (uint32_t i = 0; i < inputs; ++i) {
         TovN_SetInputDataType(net, i, kFloat32);
-        TovN_SetInputLayout(net, i, kNCHW);
+        TovN_SetInputLayout(net, i, TOVN_LAYOUT_NCHW);
         TovN_SetInputParam4(net, i, align);
         TovN_SetInputShape(net, i, kSide.data());
         TovN_SetInputData(net, i, from.data());
@@ -100,7 +100,7 @@ void run(TovN_NetHandle* net, uint32_t inputs) {
     // Some operators work out another size each time they are asked, so the buffer comes first.
     static std::vector<float> to(1 << 18);
     TovN_SetOutputDataType(net, 0, kFloat32);
-    TovN_SetOutputLayout(net, 0, kNCHW);
+    TovN_SetOutputLayout(net, 0, TOVN_LAYOUT_NCHW);
     TovN_SetOutputParam4(net, 0, align);
     TovN_SetOutputData(net, 0, to.data());
     int32_t dims[5] = {1, 1, 1, 1, 1};

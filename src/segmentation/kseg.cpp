@@ -112,13 +112,12 @@ int32_t KSEG_Output_MergeHand2Body(SegEngine* engine, const uint8_t* const* hand
                                    int32_t handCount, uint8_t* body, int32_t height, int32_t width,
                                    float minArea, int32_t handThreshold) {
     if (!engine) return code(SegStatus::invalid);
-    return Merge_Hands2bodyv2(engine->memory, hands, rects, handCount, body, height, width, handThreshold,
-                              minArea);
+    return engine->merge_hands2body(hands, rects, handCount, body, height, width, handThreshold, minArea);
 }
 int32_t KSEG_Output_Remove_Noportrait_Area(SegEngine* engine, __tag_PXFR_OFFSCREEN* mask,
                                            const _tag_SEG_FACE_PARAM* faces, int32_t threshold) {
     if (!engine) return code(SegStatus::invalid);
-    return Remove_Noportrait_Area(engine->memory, mask, faces, threshold);
+    return engine->remove_noportrait_areas(mask, faces, threshold);
 }
 
 int32_t KSEG_ROIMatting(void) { return code(SegStatus::unsupported); }

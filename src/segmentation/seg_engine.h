@@ -57,6 +57,18 @@ struct SegEngine {
     SegStatus set_face_attention(const _tag_SEG_FACE_PARAM* faces);
     void forgetLastFrame();
 
+    /// With the engine's memory.
+    int32_t merge_hands2body(const uint8_t* const* hands, const __tag_rect* rects, int32_t handCount,
+                             uint8_t* body, int32_t height, int32_t width, int32_t handThreshold,
+                             float minArea) const {
+        return Merge_Hands2bodyv2(memory, hands, rects, handCount, body, height, width, handThreshold,
+                                  minArea);
+    }
+    int32_t remove_noportrait_areas(__tag_PXFR_OFFSCREEN* mask, const _tag_SEG_FACE_PARAM* faces,
+                                    int32_t threshold) const {
+        return Remove_Noportrait_Area(memory, mask, faces, threshold);
+    }
+
     int64_t outputPixels() const { return int64_t{outputHeight} * outputWidth; }
     int64_t scoreCount() const;
 

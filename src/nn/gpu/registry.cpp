@@ -7,8 +7,8 @@
 namespace tov::nn::gpu {
 
 StringRegistry& StringRegistry::Registry() {
-    static StringRegistry registry;
-    return registry;
+    static StringRegistry g_registry_;
+    return g_registry_;
 }
 
 void StringRegistry::AddStringPack(const char* name, const char* bytes, int64_t size,

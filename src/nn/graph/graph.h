@@ -18,16 +18,16 @@ constexpr uint32_t elementBytes(uint32_t type) { return type & 15; }
 
 /// How the elements of a tensor or of a caller's buffer follow each other.
 enum DataLayout : uint32_t {
-    kNCHW = 0,
-    kNHWC = 4,
-    kNV21 = 16,  ///< luma, then V, U pairs
-    kNV12 = 17,  ///< luma, then U, V pairs
-    kNCDHW = 18,
-    kNDHWC = 19,
-    kYV12 = 23,
-    kI420 = 24,
-    kYUV422P = 25,
-    kOnePlane = 26  ///< rows of bytes, such as packed YUYV
+    TOVN_LAYOUT_NCHW = 0,
+    TOVN_LAYOUT_NHWC = 4,
+    TOVN_LAYOUT_NV21 = 16,  ///< luma, then V, U pairs
+    TOVN_LAYOUT_NV12 = 17,  ///< luma, then U, V pairs
+    TOVN_LAYOUT_NCDHW = 18,
+    TOVN_LAYOUT_NDHWC = 19,
+    TOVN_LAYOUT_YV12 = 23,
+    TOVN_LAYOUT_I420 = 24,
+    TOVN_LAYOUT_YUV422P = 25,
+    TOVN_LAYOUT_YUYV = 26  ///< rows of bytes, such as packed YUYV
 };
 
 enum Device : uint32_t { kHost = 1, kNeon = 2, kOpenCl = 3, kDsp = 4, kVulkan = 13 };

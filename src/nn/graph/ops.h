@@ -672,9 +672,21 @@ struct ReshapeOp : TovN_Op_Stru {
 };
 static_assert(sizeof(ReshapeOp) == 84);
 
+/// What an Eltwise operator makes of its inputs.
+enum EltwiseMethod : uint32_t {
+    TOVN_ELTWISEMETHOD_PROD = 0,
+    TOVN_ELTWISEMETHOD_SUM,
+    TOVN_ELTWISEMETHOD_MAX,
+    kEltwiseProductToo,
+    kEltwiseMin,
+    kEltwiseDifference,
+    kEltwiseQuotient,
+    kEltwiseMethods
+};
+
 /// Eltwise.
 struct EltwiseOp : TovN_Op_Stru {
-    uint32_t operation = 1;  ///< 0 product, 1 sum, 2 max, 3 product, 4 min, 5 difference, 6 quotient
+    uint32_t operation = TOVN_ELTWISEMETHOD_SUM;
     int32_t multipliers[10];
     uint32_t shift = 22;
     uint32_t activation;

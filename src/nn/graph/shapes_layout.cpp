@@ -72,7 +72,7 @@ NetStatus reshapeShape(TovN_Net_Stru* net, ReshapeOp& op) {
     TovN_Blob_Stru* const out = top(net, op);
     set(out, op.shape[0], op.shape[1], op.shape[2], op.shape[3]);
     if (op.shape_d == 0) return NetStatus::ok;
-    if (op.reorder == kNCDHW || op.reorder == kNDHWC) {
+    if (op.reorder == TOVN_LAYOUT_NCDHW || op.reorder == TOVN_LAYOUT_NDHWC) {
         out->dims[4] = op.shape_d;
     } else {
         out->dims[1] = size(int64_t{out->dims[1]} * op.shape_d);

@@ -36,16 +36,16 @@ inline View userTensor(uint64_t data, uint32_t layout, const Alignment& a, const
     View v = blob;
     v.data = reinterpret_cast<uint8_t*>(data);
     switch (layout) {
-        case kNCHW:
-        case kNCDHW: {
+        case TOVN_LAYOUT_NCHW:
+        case TOVN_LAYOUT_NCDHW: {
             const ptrdiff_t row = a.up(w, 0), plane = a.up(row * h, 1);
-            const ptrdiff_t volume = layout == kNCHW ? plane : a.up(plane * d, 2);
-            v.step = {a.up(volume * c, layout == kNCHW ? 2 : 3), volume, row, 1, plane};
+            const ptrdiff_t volume = layout == TOVN_LAYOUT_NCHW ? plane : a.up(plane * d, 2);
+            v.step = {a.up(volume * c, layout == TOVN_LAYOUT_NCHW ? 2 : 3), volume, row, 1, plane};
             break;
         }
         default: {
             const ptrdiff_t pixel = a.up(c, 0), row = a.up(pixel * w, 1), plane = a.up(row * h, 2);
-            v.step = {layout == kNHWC ? plane : a.up(plane * d, 3), 1, row, pixel, plane};
+            v.step = {layout == TOVN_LAYOUT_NHWC ? plane : a.up(plane * d, 3), 1, row, pixel, plane};
         }
     }
     return v;
@@ -54,13 +54,13 @@ inline View userTensor(uint64_t data, uint32_t layout, const Alignment& a, const
 /// The planes of the layouts for 8-bit pictures. Inside the network they have no gaps.
 inline Picture userPlanes(uint32_t layout, int h, int w, const Alignment& a) {
     const ptrdiff_t row = a.up(w, 0), first = a.up(row * h, 1), half = a.up(w / 2, 0);
-    const int rows = layout == kYUV422P ? h : h / 2;
+    const int rows = layout == TOVN_LAYOUT_YUV422P ? h : h / 2;
     const PicturePlane luma{0, h, w, row};
     switch (layout) {
-        case kNV21:
-        case kNV12:
+        case TOVN_LAYOUT_NV21:
+        case TOVN_LAYOUT_NV12:
             return {{luma, {first, h / 2, w, row}}, a.up(2 * first, 2)};
-        case kOnePlane:
+        case TOVN_LAYOUT_YUYV:
             return {{luma}, a.up(first, 2)};
         default: {
             const ptrdiff_t second = first + a.up(half * rows, 1);

@@ -198,7 +198,7 @@ int TovN_Ocl_IsBufferMode(void) { return !images(); }
 cl_int TovN_Ocl_Finish(void) {
     const cl_command_queue queue = OclContext::Global().queue;
     const cl_int status = clFinishBrio(queue);
-    return status == kClSuccess ? status : clFinishBrio(queue);
+    return status == CL_SUCCESS ? status : clFinishBrio(queue);
 }
 
 void TovN_Ocl_NowMicros(uint64_t* time) {

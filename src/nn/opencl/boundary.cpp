@@ -29,8 +29,8 @@ struct BoundaryState : TovN_OpEnv_Stru {
 static_assert(sizeof(BoundaryState) == 324);
 #pragma pack(pop)
 
-bool interleaved(uint32_t layout) { return layout == kNHWC || layout == kNDHWC; }
-bool semiPlanar(uint32_t layout) { return layout == kNV21 || layout == kNV12; }
+bool interleaved(uint32_t layout) { return layout == TOVN_LAYOUT_NHWC || layout == TOVN_LAYOUT_NDHWC; }
+bool semiPlanar(uint32_t layout) { return layout == TOVN_LAYOUT_NV21 || layout == TOVN_LAYOUT_NV12; }
 
 /// The caller's planar buffer, or the host's planes of an interleaved one.
 Pitches planarPitches(const int32_t* dims, const int32_t (&align)[4]) {

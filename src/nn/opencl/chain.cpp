@@ -126,10 +126,9 @@ struct Eltwise : Chain<Eltwise> {
 
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<EltwiseOp>();
-        constexpr uint32_t kOperations = 7;
         const uint32_t n = c.inputs();
         if (c.constants() && op.activation == kNoActivation) return NetStatus::invalid;
-        if (n < 2 || n > kMostTensors || op.operation >= kOperations) return NetStatus::invalid;
+        if (n < 2 || n > kMostTensors || op.operation >= kEltwiseMethods) return NetStatus::invalid;
         for (uint32_t i = 0; i + 1 < n; ++i) {
             const uint32_t kind = kindOf(c.in(i), c.in(i + 1), c.out());
             if (kind >= std::size(kKernels) || (kind > 0 && n > 2)) return NetStatus::invalid;

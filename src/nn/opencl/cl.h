@@ -16,30 +16,40 @@ struct _cl_image_desc {
 
 namespace tov::nn::opencl {
 
-enum : cl_int { kClSuccess = 0, kClBuildFailure = -11, kClInvalidValue = -30 };
+enum : cl_int { CL_SUCCESS = 0, CL_BUILD_PROGRAM_FAILURE = -11, CL_INVALID_VALUE = -30 };
 
 enum : cl_bitfield {
-    kClMapReadWrite = 3,
-    kClReadOnly = 4,
-    kClReadWriteHostMemory = 17,  ///< read and write, allocated where the host can map it
-    kClDeviceGpu = 4,
-    kClDeviceAll = 0xffffffff,
+    CL_MAP_READ = 1,
+    CL_MAP_WRITE = 2,
+    CL_MEM_READ_WRITE = 1,
+    CL_MEM_READ_ONLY = 4,
+    CL_MEM_ALLOC_HOST_PTR = 16,  ///< where the host can map it
+    CL_DEVICE_TYPE_GPU = 4,
+    CL_DEVICE_TYPE_ALL = 0xffffffff,
 };
 
 enum : cl_uint {
-    kClDeviceName = 0x102b,
-    kClDeviceVendor = 0x102c,
-    kClDeviceVersion = 0x102f,
-    kClBufferRegion = 0x1220,
-    kClRgba = 0x10b5,
-    kClHalfFloat = 0x10dd,
-    kClFloat = 0x10de,
-    kClImage2D = 0x10f1,
-    kClImage3D = 0x10f3,
-    kClBuildLog = 0x1183,
-    kClKernelWorkGroupSize = 0x11b0,
-    kClProfilingStart = 0x1282,
-    kClProfilingEnd = 0x1283,
+    CL_DEVICE_NAME = 0x102b,
+    CL_DEVICE_VENDOR = 0x102c,
+    CL_DEVICE_VERSION = 0x102f,
+    CL_BUFFER_CREATE_TYPE_REGION = 0x1220,
+    CL_RGBA = 0x10b5,
+    CL_HALF_FLOAT = 0x10dd,
+    CL_FLOAT = 0x10de,
+    CL_MEM_OBJECT_IMAGE2D = 0x10f1,
+    CL_MEM_OBJECT_IMAGE3D = 0x10f3,
+    CL_PROGRAM_BUILD_LOG = 0x1183,
+    CL_KERNEL_WORK_GROUP_SIZE = 0x11b0,
+    CL_PROFILING_COMMAND_START = 0x1282,
+    CL_PROFILING_COMMAND_END = 0x1283,
+};
+
+/// Qualcomm's properties of a context.
+enum : intptr_t {
+    CL_CONTEXT_PERF_HINT_QCOM = 0x40c2,
+    CL_PERF_HINT_HIGH_QCOM = 0x40c3,
+    CL_CONTEXT_PRIORITY_HINT_QCOM = 0x40c9,
+    CL_PRIORITY_HINT_LOW_QCOM = 0x40cc,
 };
 
 }  // namespace tov::nn::opencl

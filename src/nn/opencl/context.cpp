@@ -48,9 +48,9 @@ std::string sourceText(const gpu::StringPack& pack) {
 
 void writeBuildLog(cl_program program, cl_device_id device) {
     size_t size = 0;
-    (void)clGetProgramBuildInfoBrio(program, device, kClBuildLog, 0, nullptr, &size);
+    (void)clGetProgramBuildInfoBrio(program, device, CL_PROGRAM_BUILD_LOG, 0, nullptr, &size);
     std::string log(size, '\0');
-    (void)clGetProgramBuildInfoBrio(program, device, kClBuildLog, size, log.data(), nullptr);
+    (void)clGetProgramBuildInfoBrio(program, device, CL_PROGRAM_BUILD_LOG, size, log.data(), nullptr);
     std::ofstream("./build_error.log", std::ios::binary)
         .write(log.data(), static_cast<std::streamsize>(size));
 }
@@ -58,8 +58,8 @@ void writeBuildLog(cl_program program, cl_device_id device) {
 }  // namespace
 
 OclContext& OclContext::Global() {
-    static OclContext context;
-    return context;
+    static OclContext g_context_;
+    return g_context_;
 }
 
 bool OclContext::Init() try {
@@ -100,19 +100,19 @@ void OclContext::release() {
 
 bool OclContext::GetPlatformID(uint32_t index) {
     cl_uint count = 0;
-    if (clGetPlatformIDsBrio(0, nullptr, &count) != kClSuccess || index >= count) return false;
+    if (clGetPlatformIDsBrio(0, nullptr, &count) != CL_SUCCESS || index >= count) return false;
     std::vector<cl_platform_id> all(count);
-    if (clGetPlatformIDsBrio(count, all.data(), nullptr) != kClSuccess) return false;
+    if (clGetPlatformIDsBrio(count, all.data(), nullptr) != CL_SUCCESS) return false;
     platform = all[index];
     return true;
 }
 
 bool OclContext::GetDeviceID(uint32_t index) {
-    for (const cl_bitfield type : {kClDeviceGpu, kClDeviceAll}) {
+    for (const cl_bitfield type : {CL_DEVICE_TYPE_GPU, CL_DEVICE_TYPE_ALL}) {
         cl_uint count = 0;
-        if (clGetDeviceIDsBrio(platform, type, 0, nullptr, &count) != kClSuccess || count == 0) continue;
+        if (clGetDeviceIDsBrio(platform, type, 0, nullptr, &count) != CL_SUCCESS || count == 0) continue;
         std::vector<cl_device_id> all(count);
-        if (index >= count || clGetDeviceIDsBrio(platform, type, count, all.data(), nullptr) != kClSuccess) {
+        if (index >= count || clGetDeviceIDsBrio(platform, type, count, all.data(), nullptr) != CL_SUCCESS) {
             return false;
         }
         device = all[index];
@@ -122,29 +122,30 @@ bool OclContext::GetDeviceID(uint32_t index) {
 }
 
 bool OclContext::GetDeviceInfo() {
-    vendor = vendorOf(deviceText(device, kClDeviceVendor));
+    vendor = vendorOf(deviceText(device, CL_DEVICE_VENDOR));
     images = vendor == Vendor::qualcomm || vendor == Vendor::imagination;
     return vendor != Vendor::unknown;
 }
 
 bool OclContext::CreateContext() {
-    // Performance hint high, priority low: the screen comes first.
-    constexpr intptr_t kHints[] = {0x40c2, 0x40c3, 0x40c9, 0x40cc, 0};
-    cl_int error = kClInvalidValue;
+    // The screen comes first.
+    constexpr intptr_t kHints[] = {CL_CONTEXT_PERF_HINT_QCOM, CL_PERF_HINT_HIGH_QCOM,
+                                   CL_CONTEXT_PRIORITY_HINT_QCOM, CL_PRIORITY_HINT_LOW_QCOM, 0};
+    cl_int error = CL_INVALID_VALUE;
     context = clCreateContextBrio(vendor == Vendor::qualcomm ? kHints : nullptr, 1, &device, nullptr, nullptr,
                                   &error);
-    return context && error == kClSuccess;
+    return context && error == CL_SUCCESS;
 }
 
 bool OclContext::CreateCommandQueue() {
-    cl_int error = kClInvalidValue;
+    cl_int error = CL_INVALID_VALUE;
     queue = clCreateCommandQueueBrio(context, device, 0, &error);
-    return queue && error == kClSuccess;
+    return queue && error == CL_SUCCESS;
 }
 
 bool OclContext::CreateProgramPack() {
     packSuffix =
-        packSuffixFor({vendor, deviceText(device, kClDeviceName), deviceText(device, kClDeviceVersion),
+        packSuffixFor({vendor, deviceText(device, CL_DEVICE_NAME), deviceText(device, CL_DEVICE_VERSION),
                        systemProperty("ro.product.board"), systemProperty("ro.build.version.release")});
     return true;
 }
@@ -176,13 +177,13 @@ const ProgramPack* OclContext::CreateProgram(const std::string& name) {
     const std::string text = sourceText(*source);
     const char* start = text.c_str();
     const size_t length = text.size();
-    cl_int error = kClInvalidValue;
+    cl_int error = CL_INVALID_VALUE;
     const cl_program program = clCreateProgramWithSourceBrio(context, 1, &start, &length, &error);
     if (!program) return nullptr;
     error = clBuildProgramBrio(program, 1, &device, "", nullptr, nullptr);
-    if (error == kClBuildFailure) writeBuildLog(program, device);
+    if (error == CL_BUILD_PROGRAM_FAILURE) writeBuildLog(program, device);
     auto* const made =
-        error == kClSuccess ? new (std::nothrow) ProgramPack{name, program, source, programs_} : nullptr;
+        error == CL_SUCCESS ? new (std::nothrow) ProgramPack{name, program, source, programs_} : nullptr;
     if (!made) {
         (void)clReleaseProgramBrio(program);
         return nullptr;

@@ -20,7 +20,7 @@ OclData::~OclData() {
 
 bool OclData::Unmap() {
     if (!mapped_) return true;
-    if (clEnqueueUnmapMemObjectBrio(context_.queue, memory_, mapped_, 0, nullptr, nullptr) != kClSuccess)
+    if (clEnqueueUnmapMemObjectBrio(context_.queue, memory_, mapped_, 0, nullptr, nullptr) != CL_SUCCESS)
         return false;
     mapped_ = nullptr;
     return true;
@@ -33,7 +33,7 @@ bool OclData::Clear() {
 
 bool OclData::Release() {
     (void)Unmap();
-    if (memory_ && clReleaseMemObjectBrio(memory_) != kClSuccess) return false;
+    if (memory_ && clReleaseMemObjectBrio(memory_) != CL_SUCCESS) return false;
     memory_ = nullptr;
     return true;
 }
@@ -51,26 +51,27 @@ bool OclDataBuffer::measure(uint32_t type, const Extent& e) {
 bool OclDataBuffer::Create(uint32_t type, const Extent& extent) {
     if (memory_) return true;
     if (!measure(type, extent)) return false;
-    cl_int error = kClInvalidValue;
-    memory_ = clCreateBufferBrio(context_.context, kClReadWriteHostMemory, size_, nullptr, &error);
-    return memory_ && error == kClSuccess;
+    cl_int error = CL_INVALID_VALUE;
+    memory_ = clCreateBufferBrio(context_.context, CL_MEM_READ_WRITE | CL_MEM_ALLOC_HOST_PTR, size_, nullptr,
+                                 &error);
+    return memory_ && error == CL_SUCCESS;
 }
 
 bool OclDataBuffer::Create(uint32_t type, const Extent& extent, uint64_t offset, cl_mem parent) {
     if (memory_) return true;
     if (!parent || !measure(type, extent)) return false;
     const size_t region[] = {offset, size_};
-    cl_int error = kClInvalidValue;
-    memory_ = clCreateSubBufferBrio(parent, kClReadOnly, kClBufferRegion, region, &error);
-    return memory_ && error == kClSuccess;
+    cl_int error = CL_INVALID_VALUE;
+    memory_ = clCreateSubBufferBrio(parent, CL_MEM_READ_ONLY, CL_BUFFER_CREATE_TYPE_REGION, region, &error);
+    return memory_ && error == CL_SUCCESS;
 }
 
 uint8_t* OclDataBuffer::Map() {
     if (mapped_ || !memory_) return mapped_;
-    cl_int error = kClInvalidValue;
-    void* const start = clEnqueueMapBufferBrio(context_.queue, memory_, 1, kClMapReadWrite, 0, size_, 0,
-                                               nullptr, nullptr, &error);
-    mapped_ = error == kClSuccess ? static_cast<uint8_t*>(start) : nullptr;
+    cl_int error = CL_INVALID_VALUE;
+    void* const start = clEnqueueMapBufferBrio(context_.queue, memory_, 1, CL_MAP_READ | CL_MAP_WRITE, 0,
+                                               size_, 0, nullptr, nullptr, &error);
+    mapped_ = error == CL_SUCCESS ? static_cast<uint8_t*>(start) : nullptr;
     return mapped_;
 }
 
@@ -79,7 +80,7 @@ bool OclDataBuffer::WriteData(const void* source, uint32_t elementBytes, uint32_
     const uint64_t bytes = elementBytes * batchStride * batches;
     if (bytes == 0 || !memory_ || bytes > size_) return true;
     return clEnqueueWriteBufferBrio(context_.queue, memory_, 1, 0, bytes, source, 0, nullptr, nullptr) ==
-           kClSuccess;
+           CL_SUCCESS;
 }
 
 bool OclDataImage::Create(uint32_t type, const Extent& e) {
@@ -90,17 +91,18 @@ bool OclDataImage::Create(uint32_t type, const Extent& e) {
     region_[0] = ((flat_ ? x * y : x) + 3) / 4;
     region_[1] = flat_ ? z : y;
     region_[2] = flat_ ? 1 : z;
-    const _cl_image_format format{kClRgba, type == kFloat16 ? kClHalfFloat : kClFloat};
+    const _cl_image_format format{CL_RGBA, type == kFloat16 ? CL_HALF_FLOAT : CL_FLOAT};
     _cl_image_desc shape{};
-    shape.type = flat_ ? kClImage2D : kClImage3D;
+    shape.type = flat_ ? CL_MEM_OBJECT_IMAGE2D : CL_MEM_OBJECT_IMAGE3D;
     shape.width = region_[0];
     shape.height = region_[1];
     shape.depth = flat_ ? 0 : region_[2];
     // It means nothing for a single image, but a software driver takes its memory by it.
     shape.arraySize = region_[2];
-    cl_int error = kClInvalidValue;
-    memory_ = clCreateImageBrio(context_.context, kClReadWriteHostMemory, &format, &shape, nullptr, &error);
-    if (!memory_ || error != kClSuccess) return false;
+    cl_int error = CL_INVALID_VALUE;
+    memory_ = clCreateImageBrio(context_.context, CL_MEM_READ_WRITE | CL_MEM_ALLOC_HOST_PTR, &format, &shape,
+                                nullptr, &error);
+    if (!memory_ || error != CL_SUCCESS) return false;
     rowPitch_ = x;
     // Only a mapped image tells how it lies in memory.
     return Map() && Unmap();
@@ -110,10 +112,10 @@ uint8_t* OclDataImage::Map() {
     if (mapped_ || !memory_) return mapped_;
     constexpr size_t kOrigin[3] = {};
     size_t row = 0, slice = 0;
-    cl_int error = kClInvalidValue;
-    void* const start = clEnqueueMapImageBrio(context_.queue, memory_, 1, kClMapReadWrite, kOrigin, region_,
-                                              &row, &slice, 0, nullptr, nullptr, &error);
-    if (error != kClSuccess || !start) return nullptr;
+    cl_int error = CL_INVALID_VALUE;
+    void* const start = clEnqueueMapImageBrio(context_.queue, memory_, 1, CL_MAP_READ | CL_MAP_WRITE, kOrigin,
+                                              region_, &row, &slice, 0, nullptr, nullptr, &error);
+    if (error != CL_SUCCESS || !start) return nullptr;
     if (!flat_) rowPitch_ = row / elementBytes_;
     slicePitch_ = (flat_ ? row : slice) / elementBytes_;
     size_ = slicePitch_ * (flat_ ? region_[1] : region_[2]) * elementBytes_;

@@ -59,7 +59,7 @@ void Driver::close() {
 
 template <class Result>
 Result unavailable() {
-    if constexpr (std::is_same_v<Result, cl_int>) return tov::nn::opencl::kClInvalidValue;
+    if constexpr (std::is_same_v<Result, cl_int>) return tov::nn::opencl::CL_INVALID_VALUE;
     if constexpr (std::is_pointer_v<Result>) return nullptr;
 }
 

@@ -11,10 +11,10 @@ namespace tov::nn::opencl {
 namespace {
 
 cl_kernel createKernel(cl_program program, size_t index) {
-    cl_int error = kClInvalidValue;
+    cl_int error = CL_INVALID_VALUE;
     const std::string entry = "encrypted_kernel_name_" + std::to_string(index);
     const cl_kernel kernel = clCreateKernelBrio(program, entry.c_str(), &error);
-    return error == kClSuccess ? kernel : nullptr;
+    return error == CL_SUCCESS ? kernel : nullptr;
 }
 
 void spread(const int32_t work[5], const gpu::Parallelism& by, size_t global[3]) {
@@ -50,7 +50,7 @@ bool OclKernel::SetArg(uint32_t index, size_t size, const void* value) {
         arguments_[index].size = size;
         std::memcpy(arguments_[index].value, value, size);
     }
-    return clSetKernelArgBrio(kernel_, index, size, value) == kClSuccess;
+    return clSetKernelArgBrio(kernel_, index, size, value) == CL_SUCCESS;
 }
 
 bool OclKernel::SetGlobalSize(const int32_t work[5]) {
@@ -72,15 +72,15 @@ bool OclKernel::SetLocalSize(const int32_t local[3]) {
 bool OclKernel::Enqueue() {
     if (!kernel_ || !sized_) return true;
     return clEnqueueNDRangeKernelBrio(context_.queue, kernel_, 3, nullptr, global_,
-                                      ownLocal_ ? local_ : nullptr, 0, nullptr, nullptr) == kClSuccess &&
-           clFlushBrio(context_.queue) == kClSuccess;
+                                      ownLocal_ ? local_ : nullptr, 0, nullptr, nullptr) == CL_SUCCESS &&
+           clFlushBrio(context_.queue) == CL_SUCCESS;
 }
 
 bool OclKernel::Release() {
     for (const cl_kernel k : variants_) (void)clReleaseKernelBrio(k);
     variants_.clear();
     if (!kernel_) return true;
-    const bool released = clReleaseKernelBrio(kernel_) == kClSuccess;
+    const bool released = clReleaseKernelBrio(kernel_) == CL_SUCCESS;
     kernel_ = nullptr;
     return released;
 }
@@ -94,7 +94,7 @@ bool OclKernel::PrepareTuning() try {
     }
     for (const cl_kernel kernel : variants_) {
         for (cl_uint i = 0; i < std::size(arguments_) && arguments_[i].size > 0; ++i) {
-            if (clSetKernelArgBrio(kernel, i, arguments_[i].size, arguments_[i].value) != kClSuccess)
+            if (clSetKernelArgBrio(kernel, i, arguments_[i].size, arguments_[i].value) != CL_SUCCESS)
                 return false;
         }
     }
@@ -106,14 +106,15 @@ bool OclKernel::PrepareTuning() try {
 bool OclKernel::timed(cl_kernel kernel, const size_t* global, const size_t* local, uint64_t* nanoseconds) {
     cl_event event = nullptr;
     if (clEnqueueNDRangeKernelBrio(context_.queue, kernel, 3, nullptr, global, local, 0, nullptr, &event) !=
-        kClSuccess) {
+        CL_SUCCESS) {
         return false;
     }
     cl_ulong begin = 0, end = 0;
     const bool measured =
-        clFlushBrio(context_.queue) == kClSuccess && clWaitForEventsBrio(1, &event) == kClSuccess &&
-        clGetEventProfilingInfoBrio(event, kClProfilingStart, sizeof begin, &begin, nullptr) == kClSuccess &&
-        clGetEventProfilingInfoBrio(event, kClProfilingEnd, sizeof end, &end, nullptr) == kClSuccess;
+        clFlushBrio(context_.queue) == CL_SUCCESS && clWaitForEventsBrio(1, &event) == CL_SUCCESS &&
+        clGetEventProfilingInfoBrio(event, CL_PROFILING_COMMAND_START, sizeof begin, &begin, nullptr) ==
+            CL_SUCCESS &&
+        clGetEventProfilingInfoBrio(event, CL_PROFILING_COMMAND_END, sizeof end, &end, nullptr) == CL_SUCCESS;
     (void)clReleaseEventBrio(event);
     *nanoseconds = end - begin;
     return measured;
@@ -127,8 +128,8 @@ bool OclKernel::Profile(uint32_t index, const int32_t work[5], int32_t local[3],
     uint64_t best = 0;
     if (!timed(kernel, global, nullptr, &best)) return false;
     size_t most = 0;
-    if (clGetKernelWorkGroupInfoBrio(kernel, context_.device, kClKernelWorkGroupSize, sizeof most, &most,
-                                     nullptr) != kClSuccess) {
+    if (clGetKernelWorkGroupInfoBrio(kernel, context_.device, CL_KERNEL_WORK_GROUP_SIZE, sizeof most, &most,
+                                     nullptr) != CL_SUCCESS) {
         return false;
     }
     std::fill_n(local, 3, 0);

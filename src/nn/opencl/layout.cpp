@@ -188,19 +188,19 @@ bool holdsPicture(const TovN_Blob_Stru& yuv, const TovN_Blob_Stru& colours) {
     return (below || beside) && yuv.dims[3] == w && colours.dims[1] == 3 &&
            yuv.data_type == colours.data_type;
 }
-constexpr uint32_t kVFirst = kNV21, kUFirst = kNV12;
 
 struct NV21ToRGB : SingleKernel<NV21ToRGB> {
     static constexpr const char* kKernel = "nv21_to_rgb";
     static bool fits(const Call& c) { return holdsPicture(c.in(), c.out()); }
     static NetStatus prepare(const Call& c) {
         if (!fits(c)) return NetStatus::invalid;
-        if (c.in().layout != kUFirst) c.in().layout = kVFirst;
+        if (c.in().layout != TOVN_LAYOUT_NV12) c.in().layout = TOVN_LAYOUT_NV21;
         return NetStatus::ok;
     }
     static void arguments(const Call& c, Arguments& a) {
         a.planes(c.in()).planes(c.out());
-        a.numbers(uint32_t{c.record<NV21ToRGBOp>().channel_order == 0}, uint32_t{c.in().layout == kUFirst});
+        a.numbers(uint32_t{c.record<NV21ToRGBOp>().channel_order == 0},
+                  uint32_t{c.in().layout == TOVN_LAYOUT_NV12});
     }
     static NetStatus work(const Call& c, Arguments& a) {
         return a.work(c.out().dims[3], c.out().dims[2], 1, 1, 1);
@@ -212,12 +212,13 @@ struct RGBToNV21 : SingleKernel<RGBToNV21> {
     static bool fits(const Call& c) { return holdsPicture(c.out(), c.in()); }
     static NetStatus prepare(const Call& c) {
         if (!fits(c)) return NetStatus::invalid;
-        if (c.out().layout != kUFirst) c.out().layout = kVFirst;
+        if (c.out().layout != TOVN_LAYOUT_NV12) c.out().layout = TOVN_LAYOUT_NV21;
         return NetStatus::ok;
     }
     static void arguments(const Call& c, Arguments& a) {
         a.planes(c.in()).planes(c.out());
-        a.numbers(uint32_t{c.record<NV21ToRGBOp>().channel_order == 0}, uint32_t{c.out().layout == kUFirst});
+        a.numbers(uint32_t{c.record<NV21ToRGBOp>().channel_order == 0},
+                  uint32_t{c.out().layout == TOVN_LAYOUT_NV12});
     }
     static NetStatus work(const Call& c, Arguments& a) {
         return a.work(c.in().dims[3], c.in().dims[2], 1, 1, 1);

@@ -145,7 +145,7 @@ struct Winograd : Operator {
         a.constant(c.constant(), out, kernels, kWindow * kWindow).numbers(kernels).tensor(s.weights);
         NN_TRY(a.work(columns, out, 1, 1, 1));
         TovN_Ocl_RunKernel(&s.weightStage);
-        const bool done = TovN_Ocl_Finish() == kClSuccess;
+        const bool done = TovN_Ocl_Finish() == CL_SUCCESS;
         TovN_Ocl_ReleaseKernel(&s.weightStage);
         return done ? NetStatus::ok : kNoObject;
     }

@@ -10,16 +10,17 @@ Picture blobPlanes(uint32_t layout, int h, int w) {
     Picture p = userPlanes(layout, h, w, Alignment({1, 1, 1, 1}));
     // Where sides are odd this isn't the end of the first chroma plane.
     const ptrdiff_t luma = static_cast<ptrdiff_t>(h) * w;
-    if (p.plane[2].height > 0) p.plane[2].offset = luma + luma / (layout == kYUV422P ? 2 : 4);
+    if (p.plane[2].height > 0) p.plane[2].offset = luma + luma / (layout == TOVN_LAYOUT_YUV422P ? 2 : 4);
     return p;
 }
 
 NetStatus transferPlanes(uint64_t data, uint32_t layout, const Alignment& align, const TovN_Blob_Stru& blob,
                          Direction direction) {
     const int n = blob.dims[0], h = blob.dims[2], w = blob.dims[3];
-    if (blob.dims[1] != (layout == kOnePlane ? 1 : 2)) return NetStatus::invalid;
-    const bool semiPlanar = layout == kNV21 || layout == kNV12;
-    if (semiPlanar && blob.layout != kNV21 && blob.layout != kNV12) return NetStatus::unsupported;
+    if (blob.dims[1] != (layout == TOVN_LAYOUT_YUYV ? 1 : 2)) return NetStatus::invalid;
+    const bool semiPlanar = layout == TOVN_LAYOUT_NV21 || layout == TOVN_LAYOUT_NV12;
+    if (semiPlanar && blob.layout != TOVN_LAYOUT_NV21 && blob.layout != TOVN_LAYOUT_NV12)
+        return NetStatus::unsupported;
 
     const Picture user = userPlanes(layout, h, w, align), inside = blobPlanes(layout, h, w);
     auto* const userData = reinterpret_cast<uint8_t*>(data);
@@ -44,20 +45,20 @@ NetStatus transferAll(uint64_t data, uint32_t type, uint32_t layout, const int32
     if (elementBytes(type) != inside.elementBytes) return NetStatus::unsupported;
 
     const Alignment alignment(align);
-    const bool flat = layout == kNCHW || layout == kNHWC;
-    const bool deep = type == kFloat32 && (layout == kNCDHW || layout == kNDHWC);
+    const bool flat = layout == TOVN_LAYOUT_NCHW || layout == TOVN_LAYOUT_NHWC;
+    const bool deep = type == kFloat32 && (layout == TOVN_LAYOUT_NCDHW || layout == TOVN_LAYOUT_NDHWC);
     if (flat || deep) {
-        if (blob->layout != (flat ? kNCHW : kNCDHW)) return NetStatus::unsupported;
+        if (blob->layout != (flat ? TOVN_LAYOUT_NCHW : TOVN_LAYOUT_NCDHW)) return NetStatus::unsupported;
         if (inside.count() == 0) return NetStatus::ok;
         return transfer(userTensor(data, layout, alignment, inside), inside, direction);
     }
     switch (layout) {
-        case kNV21:
-        case kNV12:
-        case kYV12:
-        case kI420:
-        case kYUV422P:
-        case kOnePlane:
+        case TOVN_LAYOUT_NV21:
+        case TOVN_LAYOUT_NV12:
+        case TOVN_LAYOUT_YV12:
+        case TOVN_LAYOUT_I420:
+        case TOVN_LAYOUT_YUV422P:
+        case TOVN_LAYOUT_YUYV:
             if (type != kU8) return NetStatus::unsupported;
             return transferPlanes(data, layout, alignment, *blob, direction);
         default:

@@ -160,8 +160,8 @@ template <class T>
 NetStatus nv21ToRgbAs(TovN_Net_Stru* net, const NV21ToRGBOp& op) {
     const TovN_Blob_Stru *const in = bottom(net, op), *const out = top(net, op);
     if (!holds<uint8_t>(in) || !holds<T>(out)) return refuseType(sizeof(T) == 1, "NV21", "RGB");
-    if (in->layout != kNV21 && in->layout != kNV12) return NetStatus::unsupported;
-    return convertToRgb<T>(in, out, in->layout == kNV21 ? YuvLayout::nv21 : YuvLayout::nv12,
+    if (in->layout != TOVN_LAYOUT_NV21 && in->layout != TOVN_LAYOUT_NV12) return NetStatus::unsupported;
+    return convertToRgb<T>(in, out, in->layout == TOVN_LAYOUT_NV21 ? YuvLayout::nv21 : YuvLayout::nv12,
                            op.channel_order);
 }
 

@@ -10,30 +10,19 @@
 namespace tov::nn::portable {
 namespace {
 
-enum Operation : uint32_t {
-    kProduct = 0,
-    kSum,
-    kMax,
-    kProductToo,
-    kMin,
-    kDifference,
-    kQuotient,
-    kOperations
-};
-
 /// Calls f with the function of two floats that the operation stands for.
 template <class F>
 NetStatus withOperation(uint32_t operation, F f) {
     switch (operation) {
-        case kSum:
+        case TOVN_ELTWISEMETHOD_SUM:
             return f([](float a, float b) { return a + b; });
-        case kMax:
+        case TOVN_ELTWISEMETHOD_MAX:
             return f([](float a, float b) { return a > b ? a : b; });
-        case kMin:
+        case kEltwiseMin:
             return f([](float a, float b) { return a < b ? a : b; });
-        case kDifference:
+        case kEltwiseDifference:
             return f([](float a, float b) { return a - b; });
-        case kQuotient:
+        case kEltwiseQuotient:
             return f([](float a, float b) { return a / b; });
         default:
             return f([](float a, float b) { return a * b; });
@@ -90,22 +79,23 @@ template <class F>
 NetStatus foldAll(TovN_Net_Stru* net, const EltwiseOp& op, const Tensor<float>& out, F f) {
     const auto first = tensor<float>(bottom(net, op));
     const uint32_t operation = op.operation;
-    const bool factors = operation == kProduct || operation == kProductToo || operation == kQuotient;
+    const bool factors = operation == TOVN_ELTWISEMETHOD_PROD || operation == kEltwiseProductToo ||
+                         operation == kEltwiseQuotient;
     if (factors && op.bottoms.count == 2) {
         const auto second = tensor<float>(bottom(net, op, 1));
         if (!second) return NetStatus::invalid;
         if (repeatsChannels(first, second, out)) return combineRepeated(first, second, out, f);
     }
     uint32_t next = 0;
-    if (operation == kDifference || operation == kQuotient) {
+    if (operation == kEltwiseDifference || operation == kEltwiseQuotient) {
         NN_TRY(copy(view(bottom(net, op)), view(top(net, op))));
         next = 1;
     } else {
         constexpr float kMost = std::numeric_limits<float>::max();
-        const float start = operation == kSum   ? 0
-                            : operation == kMax ? -kMost
-                            : operation == kMin ? kMost
-                                                : 1;
+        const float start = operation == TOVN_ELTWISEMETHOD_SUM   ? 0
+                            : operation == TOVN_ELTWISEMETHOD_MAX ? -kMost
+                            : operation == kEltwiseMin            ? kMost
+                                                                  : 1;
         forChannels(out, [&](int n, int c) { std::fill_n(out.planeAt(n, c), out.volume, start); });
     }
     for (; next < op.bottoms.count; ++next) NN_TRY(fold(tensor<float>(bottom(net, op, next)), out, f));
@@ -116,7 +106,7 @@ NetStatus foldAll(TovN_Net_Stru* net, const EltwiseOp& op, const Tensor<float>& 
 /// on.
 template <class T>
 void sumInputs(TovN_Net_Stru* net, const EltwiseOp& op, int image, int c, ptrdiff_t i, int n, int64_t* sums) {
-    const bool add = op.operation == kSum;
+    const bool add = op.operation == TOVN_ELTWISEMETHOD_SUM;
     std::fill_n(sums, n, add ? 0 : op.multipliers[0]);
     for (uint32_t k = 0; k < op.bottoms.count; ++k) {
         const auto in = tensor<T>(bottom(net, op, k));
@@ -138,7 +128,7 @@ bool inputsFit(TovN_Net_Stru* net, const EltwiseOp& op, const Tensor<T>& out) {
     if (op.bottoms.count > std::size(op.multipliers)) return false;
     for (uint32_t k = 0; k < op.bottoms.count; ++k) {
         const auto in = tensor<T>(bottom(net, op, k));
-        const bool single = op.operation != kSum && perChannel(in) && in.c == out.c;
+        const bool single = op.operation != TOVN_ELTWISEMETHOD_SUM && perChannel(in) && in.c == out.c;
         if (!in || !holds<T>(bottom(net, op, k)) || !(single || sameSize(in, out))) return false;
     }
     return true;
@@ -160,10 +150,10 @@ NetStatus scaleChannels(const Tensor<T>& a, const Tensor<T>& out, F f) {
 
 NetStatus eltwise(TovN_Net_Stru* net, EltwiseOp& op) {
     if (!holds<float>(bottom(net, op))) return kSkipped;
-    if (op.operation >= kOperations) return NetStatus::unsupported;
+    if (op.operation >= kEltwiseMethods) return NetStatus::unsupported;
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     const uint32_t inputs = op.bottoms.count, operation = op.operation;
-    const bool ordered = operation == kDifference || operation == kQuotient;
+    const bool ordered = operation == kEltwiseDifference || operation == kEltwiseQuotient;
     if (ordered && inputs != 2) return NetStatus::unsupported;
 
     NN_TRY(withOperation(operation, [&](auto f) {
@@ -172,7 +162,7 @@ NetStatus eltwise(TovN_Net_Stru* net, EltwiseOp& op) {
             if (!k) return NetStatus::invalid;
             return forElements(in, out, [&](float x, int c) { return f(x, k[c]); });
         }
-        if ((operation == kProduct || operation == kProductToo) && inputs < 2) {
+        if ((operation == TOVN_ELTWISEMETHOD_PROD || operation == kEltwiseProductToo) && inputs < 2) {
             return refuse("Unsupported input number less than 2.", NetStatus::unsupported);
         }
         return foldAll(net, op, out, f);
@@ -184,7 +174,8 @@ NetStatus eltwiseQuant(TovN_Net_Stru* net, EltwiseOp& op) {
     const TovN_Blob_Stru* const outBlob = top(net, op);
     return forIntegers(bottom(net, op), outBlob, NetStatus::invalid, [&](auto element) {
         using T = decltype(element);
-        if (op.operation != kSum && op.operation != kProduct && op.operation != kProductToo) {
+        if (op.operation != TOVN_ELTWISEMETHOD_SUM && op.operation != TOVN_ELTWISEMETHOD_PROD &&
+            op.operation != kEltwiseProductToo) {
             return NetStatus::unsupported;
         }
         const auto out = tensor<T>(outBlob);

@@ -97,7 +97,8 @@ NetStatus innerProductQuant(TovN_Net_Stru* net, InnerProductOp& op) {
 }
 
 NetStatus matMul(TovN_Net_Stru* net, MatMulOp& op) {
-    if (!holds<float>(bottom(net, op)) || bottom(net, op)->layout != kNCHW) return NetStatus::invalid;
+    if (!holds<float>(bottom(net, op)) || bottom(net, op)->layout != TOVN_LAYOUT_NCHW)
+        return NetStatus::invalid;
     const auto a = tensor<float>(bottom(net, op)), b = tensor<float>(bottom(net, op, 1)),
                out = tensor<float>(top(net, op));
     if (!b || a.n != b.n || a.c != b.c || a.w != b.h || a.n != out.n || a.c != out.c || out.h != a.h ||

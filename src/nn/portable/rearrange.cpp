@@ -113,8 +113,9 @@ NetStatus crop(TovN_Net_Stru* net, CropOp& op) {
     const TovN_Blob_Stru* const blob = bottom(net, op);
     if (!accepts<kNumbers>(blob)) return NetStatus::invalid;
     const View in = view(blob), out = view(top(net, op));
-    if (blob->layout == kNV21 || blob->layout == kNV12) return cropSemiPlanar(op, in, out);
-    if (blob->layout != kNCHW) return NetStatus::invalid;
+    if (blob->layout == TOVN_LAYOUT_NV21 || blob->layout == TOVN_LAYOUT_NV12)
+        return cropSemiPlanar(op, in, out);
+    if (blob->layout != TOVN_LAYOUT_NCHW) return NetStatus::invalid;
     return copy(in.part(kAxisC, 0, out.size[kAxisC])
                     .part(kAxisH, op.offset_y, out.size[kAxisH])
                     .part(kAxisW, op.offset_x, out.size[kAxisW]),

@@ -249,10 +249,10 @@ uint32_t bufferBytes(const TensorDescriptor& t) {
     };
     const int64_t n = t.dims[0], c = t.dims[1], h = t.dims[2], w = t.dims[3];
     int64_t count = 0;
-    if (t.layout == kNCHW) {
+    if (t.layout == TOVN_LAYOUT_NCHW) {
         const int64_t plane = up(times(up(w, t.align[0]), h), t.align[1]);
         count = times(up(times(plane, c), t.align[2]), n);
-    } else if (t.layout == kNHWC) {
+    } else if (t.layout == TOVN_LAYOUT_NHWC) {
         count = times(up(times(up(times(c, w), t.align[1]), h), t.align[2]), n);
     } else if (t.layout == kBlocksOfImages) {
         count = times(times(times(up(n, 128), c), h), w);

@@ -57,7 +57,7 @@ struct End {
 NetStatus transferChroma(const End& end, const View& user, View channel, int plane) {
     channel.data += plane * (channel.size[kAxisH] * channel.step[kAxisH] / 2);
     channel.size[kAxisW] = user.size[kAxisW];
-    if (end.layout != kYUV422P) {
+    if (end.layout != TOVN_LAYOUT_YUV422P) {
         return transfer(user, channel.part(kAxisH, 0, user.size[kAxisH]), end.direction);
     }
     // Two rows share one of the tensor's.
@@ -75,10 +75,10 @@ NetStatus transferPicture(const End& end) {
     const Picture picture = userPlanes(end.layout, h, w, Alignment(end.align));
     auto* const data = reinterpret_cast<uint8_t*>(end.data);
     NN_TRY(transfer(planeView(data, picture, 0, n), inside.part(kAxisC, 0, 1), end.direction));
-    if (h < 2 || end.layout == kOnePlane) return NetStatus::ok;
+    if (h < 2 || end.layout == TOVN_LAYOUT_YUYV) return NetStatus::ok;
 
     const View channel = inside.part(kAxisC, 1, 1), chroma = planeView(data, picture, 1, n);
-    if (end.layout == kNV21 || end.layout == kNV12) {
+    if (end.layout == TOVN_LAYOUT_NV21 || end.layout == TOVN_LAYOUT_NV12) {
         const View rows = channel.part(kAxisH, 0, h / 2);
         return end.blob.layout == end.layout
                    ? transfer(chroma, rows, end.direction)
@@ -94,27 +94,27 @@ NetStatus transferBytes(const End& end) {
     const int channels = end.blob.dims[1];
     const View inside = view(&end.blob);
     switch (end.layout) {
-        case kNCHW:
-        case kNHWC:
+        case TOVN_LAYOUT_NCHW:
+        case TOVN_LAYOUT_NHWC:
             return transfer(end.user(inside), inside, end.direction);
-        case kNV21:
-        case kNV12: {
+        case TOVN_LAYOUT_NV21:
+        case TOVN_LAYOUT_NV12: {
             if (channels != 2) return m.refuse(NetStatus::invalid, m.semiPlanar);
             // From an NV12 tensor nobody has ever read an NV21 picture.
-            const bool known =
-                end.blob.layout == kNV21 ||
-                (end.blob.layout == kNV12 && (end.direction == Direction::in || end.layout == kNV12));
+            const bool known = end.blob.layout == TOVN_LAYOUT_NV21 ||
+                               (end.blob.layout == TOVN_LAYOUT_NV12 &&
+                                (end.direction == Direction::in || end.layout == TOVN_LAYOUT_NV12));
             if (!known) return m.refuse(NetStatus::unsupported, m.transform);
             break;
         }
-        case kYV12:
-        case kI420:
+        case TOVN_LAYOUT_YV12:
+        case TOVN_LAYOUT_I420:
             if (channels != 2) return m.refuse(NetStatus::invalid, m.planar);
             break;
-        case kYUV422P:
+        case TOVN_LAYOUT_YUV422P:
             if (channels != 2) return m.refuse(NetStatus::invalid, m.planar422);
             break;
-        case kOnePlane:
+        case TOVN_LAYOUT_YUYV:
             if (channels != 1) return m.refuse(NetStatus::invalid, m.packed);
             break;
         default:
@@ -153,7 +153,7 @@ NetStatus mf_TovN_Input_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t of
     }
     if (!op.user_data || !blob->data) return NetStatus::invalid;
     const End end{op.user_data, op.user_layout, op.align, *blob, Direction::in, m};
-    const bool flat = op.user_layout == kNCHW || op.user_layout == kNHWC;
+    const bool flat = op.user_layout == TOVN_LAYOUT_NCHW || op.user_layout == TOVN_LAYOUT_NHWC;
     if (op.user_data_type == kFloat32) {
         if (!flat || !holds<float>(blob)) {
             return fail({m.routine, 224}, NetStatus::unsupported, "Error: Unsupported Data Layout.");
@@ -180,7 +180,8 @@ NetStatus mf_TovN_Output_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t o
         return m.refuse(NetStatus::unsupported, m.type);
     }
     // Floats have one layout besides the planar one, whatever callers write there.
-    const uint32_t layout = floats && op.user_layout != kNHWC ? uint32_t{kNCHW} : op.user_layout;
+    const uint32_t layout =
+        floats && op.user_layout != TOVN_LAYOUT_NHWC ? uint32_t{TOVN_LAYOUT_NCHW} : op.user_layout;
     const End end{op.user_data, layout, op.align, *blob, Direction::out, m};
     return transferBytes(end);
 }

@@ -14,8 +14,8 @@ struct Chroma {
 };
 
 Chroma chromaOf(uint32_t layout, const Tensor<uint8_t>& in) {
-    if (layout == kYV12) return {in.plane / 2, 0, 1};
-    return layout == kNV21 ? Chroma{1, 0, 2} : Chroma{0, 1, 2};
+    if (layout == TOVN_LAYOUT_YV12) return {in.plane / 2, 0, 1};
+    return layout == TOVN_LAYOUT_NV21 ? Chroma{1, 0, 2} : Chroma{0, 1, 2};
 }
 
 template <class T>
@@ -120,20 +120,20 @@ NetStatus runByOutput(TovN_Net_Stru* net, uint32_t openv, uint32_t offset, Kerne
 
 NetStatus mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
     return convertAll<uint8_t>(
-        net, op, kNV21, kNV12,
+        net, op, TOVN_LAYOUT_NV21, TOVN_LAYOUT_NV12,
         {"mf_TovN_NV21ToRGB_Neon_Quant_Inferface", 1085, "mf_TovN_NV21ToRGB_Quant_OpEnv_U8_Neon", 308,
          "[ERROR] mf_TovN_NV21ToRGB_Neon_Quant_Inferface"});
 }
 
 NetStatus mf_TovN_NV21ToRGB_OpEnv_FL_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
-    return convertAll<float>(net, op, kNV21, kNV12,
+    return convertAll<float>(net, op, TOVN_LAYOUT_NV21, TOVN_LAYOUT_NV12,
                              {"mf_TovN_NV21ToRGB_Neon_FL_Inferface", 826, "mf_TovN_NV21ToRGB_OpEnv_FL_Neon",
                               343, "[ERROR] mf_TovN_NV21ToRGB_Neon_FL_Inferface"});
 }
 
 NetStatus mf_TovN_YV12ToRGB_OpEnv_U8_Neon(TovN_Net_Stru* net, uint32_t, uint32_t op) {
     return convertAll<uint8_t>(
-        net, op, kYV12, kYV12,
+        net, op, TOVN_LAYOUT_YV12, TOVN_LAYOUT_YV12,
         {"mf_TovN_YV21ToRGB_Neon_Quant_Inferface", 565, "mf_TovN_YV12ToRGB_OpEnv_U8_Neon", 171,
          "[ERROR] mf_TovN_YV21ToRGB_Neon_Quant_Inferface"});
 }

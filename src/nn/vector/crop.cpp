@@ -24,7 +24,7 @@ struct Lines {
 template <class Record>
 NetStatus crop(const Record& p, ptrdiff_t outRow, const Lines& l) {
     const ptrdiff_t inRow = p.inRow, corner = p.top * inRow + p.left;
-    if (p.layout == kNV21 || p.layout == kNV12) {
+    if (p.layout == TOVN_LAYOUT_NV21 || p.layout == TOVN_LAYOUT_NV12) {
         if (p.height % 2 != 0 || p.width % 2 != 0) {
             return fail({l.routine, l.odd}, NetStatus::invalid,
                         "[ERROR] The height and width of the cropped image should be even in crop");
@@ -34,7 +34,7 @@ NetStatus crop(const Record& p, ptrdiff_t outRow, const Lines& l) {
                  p.out + p.outPlane, outRow);
         return NetStatus::ok;
     }
-    if (p.layout != kNCHW) {
+    if (p.layout != TOVN_LAYOUT_NCHW) {
         return fail({l.routine, l.layout}, NetStatus::invalid, "[ERROR] The input data layout in crop.");
     }
     for (int c = 0; c < p.outChannels; ++c) {
@@ -48,7 +48,7 @@ NetStatus crop(const Record& p, ptrdiff_t outRow, const Lines& l) {
 template <class T>
 bool fits(const CropOp& op, uint32_t layout, const Tensor<T>& in, const Tensor<T>& out) {
     const auto inside = [](int first, int count, int size) { return first >= 0 && first <= size - count; };
-    const bool pairs = layout == kNV21 || layout == kNV12;
+    const bool pairs = layout == TOVN_LAYOUT_NV21 || layout == TOVN_LAYOUT_NV12;
     return in && out && in.n == out.n && out.c <= in.c && inside(op.offset_y, out.h, in.h) &&
            inside(op.offset_x, out.w, in.w) &&
            (!pairs || (out.c == 2 && op.crop_h == out.h && op.crop_w == out.w));

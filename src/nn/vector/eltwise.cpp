@@ -12,8 +12,6 @@ using Param = TovN_EltwiseParam_Stru;
 
 namespace {
 
-enum Method : uint32_t { kProduct = 0, kSum = 1, kMaximum = 2, kProductToo = 3 };
-
 constexpr auto kMultiply = [](float a, float b) { return a * b; };
 constexpr auto kAdd = [](float a, float b) { return a + b; };
 constexpr auto kGreater = [](float a, float b) { return a > b ? a : b; };
@@ -187,8 +185,8 @@ constexpr const char* kBytes = "mf_TovN_Eltwise_Neon_Qua";
 /// Null, with a message, for what can't be combined.
 Kernel floatKernel(const EltwiseOp& op, const Param& p) {
     const bool constants = p.count == 1 && op.consts.count > 0;
-    const bool sum = op.operation == kSum;
-    if (op.operation == kMaximum) return mf_TovN_EltwiseMAX_Neon_FL;
+    const bool sum = op.operation == TOVN_ELTWISEMETHOD_SUM;
+    if (op.operation == TOVN_ELTWISEMETHOD_MAX) return mf_TovN_EltwiseMAX_Neon_FL;
     if (constants) return sum ? mf_TovN_EltwiseSumConst_Neon_FL : mf_TovN_EltwiseMULConst_Neon_FL;
     if (p.count < 2) {
         (void)fail({kFloats, sum ? 923 : 902}, NetStatus::invalid, "[ERROR] The input size of eltwise sum.");
@@ -227,14 +225,14 @@ NetStatus mf_TovN_EltwiseSum_Neon_Quant(const Param* p) {
 NetStatus mf_TovN_EltwiseCommon_Neon_FL(TovN_Net_Stru* net, const TovN_Op_Stru* header,
                                         const TovN_Blob_Stru* outBlob) {
     const auto& op = *static_cast<const EltwiseOp*>(header);
-    if (op.operation > kProductToo) {
+    if (op.operation > kEltwiseProductToo) {
         return fail({kFloats, 934}, NetStatus::unsupported, "[ERROR] The type of eltwise.");
     }
     const auto out = tensor<float>(outBlob);
     Param p{};
     NN_TRY(describe<float>(net, op, outBlob, p));
     const int a = p.size[0].c, b = p.count == 2 ? p.size[1].c : a;
-    const bool product = op.operation != kSum && op.operation != kMaximum;
+    const bool product = op.operation != TOVN_ELTWISEMETHOD_SUM && op.operation != TOVN_ELTWISEMETHOD_MAX;
     if (product && a != b && a > 0 && b > 0 && p.c % a == 0 && p.c % b == 0) {
         NN_TRY(multiplyRepeated(tensor<float>(bottom(net, op)), tensor<float>(bottom(net, op, 1)), out));
         return activate(net, op, op.activation, out, {kFloats, "Error", "Eltwise", 833, 861, 868});
@@ -252,14 +250,14 @@ NetStatus mf_TovN_EltwiseCommon_Neon_FL(TovN_Net_Stru* net, const TovN_Op_Stru* 
 NetStatus mf_TovN_Eltwise_Neon_Qua(TovN_Net_Stru* net, const TovN_Op_Stru* header,
                                    const TovN_Blob_Stru* outBlob, uint32_t) {
     const auto& op = *static_cast<const EltwiseOp*>(header);
-    if (op.operation > kProductToo) {
+    if (op.operation > kEltwiseProductToo) {
         return fail({kBytes, 290}, NetStatus::invalid, "[ERROR] The type of eltwise.");
     }
-    if (op.operation == kMaximum) {
+    if (op.operation == TOVN_ELTWISEMETHOD_MAX) {
         return fail({kBytes, 284}, NetStatus::unsupported,
                     "[ERROR] Unsupport Eltwise (TOVN_ELTWISEMETHOD_MAX).");
     }
-    const bool sum = op.operation == kSum;
+    const bool sum = op.operation == TOVN_ELTWISEMETHOD_SUM;
     if (!sum && op.bottoms.count < 2) {
         return fail({kBytes, 250}, NetStatus::invalid, "[ERROR] Unsupported Eltwise Quant.");
     }

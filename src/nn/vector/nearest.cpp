@@ -95,7 +95,7 @@ NetStatus upsample(const TovN_UpSampleParam_Stru& p, NetStatus refused, const Li
 constexpr const char* kOtherChannels =
     "Error: The channel number of input is not equal to the output in upsample.";
 
-NetStatus upsampleFloats(TovN_Net_Stru* net, const UpsampleOp& op) {
+NetStatus mf_TovN_UpSample_FLOAT_Neon_OpEnv(TovN_Net_Stru* net, const UpsampleOp& op) {
     constexpr const char* kName = "mf_TovN_UpSample_FLOAT_Neon_OpEnv";
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     if (in.c != out.c) return fail({kName, 174}, NetStatus::invalid, kOtherChannels);
@@ -112,7 +112,7 @@ NetStatus upsampleFloats(TovN_Net_Stru* net, const UpsampleOp& op) {
 }
 
 /// Bytes are copied as they are.
-NetStatus upsampleBytes(TovN_Net_Stru* net, const UpsampleOp& op) {
+NetStatus mf_TovN_Upsample_Quant_Neon_OpEnv(TovN_Net_Stru* net, const UpsampleOp& op) {
     const auto in = tensor<uint8_t>(bottom(net, op)), out = tensor<uint8_t>(top(net, op));
     const int factor = static_cast<int>(op.stride);
     if (in.c != out.c) {
@@ -156,10 +156,12 @@ NetStatus mf_TovN_Upsample_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t
     const auto& op = *at<UpsampleOp>(net, offset);
     const TovN_Blob_Stru* const in = bottom(net, op);
     if (holds<float>(in)) {
-        return trace(upsampleFloats(net, op), {kName, 584}, "[ERROR] mf_TovN_UpSample_FLOAT_Neon_OpEnv");
+        return trace(mf_TovN_UpSample_FLOAT_Neon_OpEnv(net, op), {kName, 584},
+                     "[ERROR] mf_TovN_UpSample_FLOAT_Neon_OpEnv");
     }
     if (holds<uint8_t>(in)) {
-        return trace(upsampleBytes(net, op), {kName, 566}, "[ERROR] mf_TovN_Upsample_Quant_Neon_OpEnv");
+        return trace(mf_TovN_Upsample_Quant_Neon_OpEnv(net, op), {kName, 566},
+                     "[ERROR] mf_TovN_Upsample_Quant_Neon_OpEnv");
     }
     return fail({kName, 591}, NetStatus::unsupported, "Error: Unsupported Data Type in Upsample.");
 }
@@ -189,10 +191,10 @@ NetStatus mf_TovN_ResizeNearest_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uin
 NetStatus mf_TovN_ResizeNearestNeighbor_Quant_Layout_Neon(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
     const auto& op = *at<ResizeNearestOp>(net, offset);
     if (!bottom(net, op) || !top(net, op)) return NetStatus::invalid;
-    if (bottom(net, op)->layout != kNCHW) {
+    if (bottom(net, op)->layout != TOVN_LAYOUT_NCHW) {
         return portable::refuse("Unsupported data layout in Quant ResizeNearestNeighbor Op!",
                                 NetStatus::unsupported);
     }
-    top(net, op)->layout = kNCHW;
+    top(net, op)->layout = TOVN_LAYOUT_NCHW;
     return NetStatus::ok;
 }

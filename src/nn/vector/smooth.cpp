@@ -24,7 +24,7 @@ NetStatus checkVectors(const Tensor<float>& in, const Tensor<float>& out) {
     return sameStorage(in, out) ? NetStatus::ok : NetStatus::invalid;
 }
 
-NetStatus sigmoid(const Tensor<float>& in, const Tensor<float>& out) {
+NetStatus mf_TovN_Sigmoid_FLOAT_Neon_OpEnv(const Tensor<float>& in, const Tensor<float>& out) {
     constexpr const char* kName = "mf_TovN_Sigmoid_FLOAT_Neon_OpEnv";
     if (in.c == 1 && in.h == 1) {
         NN_TRY(trace(checkVectors(in, out), {kName, 197}, "Error: mf_TovN_Sigmoid_Neon_Vec_FL."));
@@ -43,8 +43,8 @@ NetStatus mf_TovN_Sigmoid_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t 
     const auto& op = *at<SigmoidOp>(net, offset);
     const TovN_Blob_Stru *const inBlob = bottom(net, op), *const outBlob = top(net, op);
     if (holds<float>(inBlob)) {
-        return trace(sigmoid(tensor<float>(inBlob), tensor<float>(outBlob)), {kName, 316},
-                     "Error: mf_TovN_Sigmoid_FLOAT_Neon_OpEnv.");
+        return trace(mf_TovN_Sigmoid_FLOAT_Neon_OpEnv(tensor<float>(inBlob), tensor<float>(outBlob)),
+                     {kName, 316}, "Error: mf_TovN_Sigmoid_FLOAT_Neon_OpEnv.");
     }
     if (!holds<uint8_t>(inBlob)) {
         return fail({kName, 323}, NetStatus::unsupported, "Error: Unsupported Data type in Sigmoid.");

@@ -75,10 +75,10 @@ NetStatus refuse(const char* message) {
 template <class Op, class F>
 NetStatus withPlanes(const Op& op, const TovN_Blob_Stru& blob, Direction direction, const Messages& m,
                      F transfer) {
-    if (op.user_layout != kNCHW && op.user_layout != kNHWC) return refuse(m.layout);
+    if (op.user_layout != TOVN_LAYOUT_NCHW && op.user_layout != TOVN_LAYOUT_NHWC) return refuse(m.layout);
     if (!op.user_data || op.user_data_type != kFloat32) return NetStatus::invalid;
-    if (op.user_layout == kNCHW) return transfer(reinterpret_cast<float*>(op.user_data));
-    if (blob.layout != kNCHW) return refuse(m.transform);
+    if (op.user_layout == TOVN_LAYOUT_NCHW) return transfer(reinterpret_cast<float*>(op.user_data));
+    if (blob.layout != TOVN_LAYOUT_NCHW) return refuse(m.transform);
 
     const Planes p = planesOf(blob);
     const auto memory = Buf<float>::alloc(int64_t{p.w} * p.h * p.c);
@@ -87,7 +87,8 @@ NetStatus withPlanes(const Op& op, const TovN_Blob_Stru& blob, Direction directi
     dense.data_type = kFloat32;
     dense.data = reinterpret_cast<uint64_t>(memory.data());
     std::fill(std::begin(dense.device_dims), std::end(dense.device_dims), 1u);
-    const View planes = view(&dense), user = userTensor(op.user_data, kNHWC, Alignment(op.align), planes);
+    const View planes = view(&dense),
+               user = userTensor(op.user_data, TOVN_LAYOUT_NHWC, Alignment(op.align), planes);
     if (direction == Direction::in) NN_TRY(copy(user, planes));
     NN_TRY(transfer(memory.data()));
     return direction == Direction::in ? NetStatus::ok : copy(planes, user);

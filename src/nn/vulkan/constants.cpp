@@ -48,11 +48,11 @@ NetStatus prepareWeights(const Call& c, TovN_Blob_Stru& blob, int32_t kw, int32_
 }
 
 NetStatus requirePlain(const Call& c, const char* message) {
-    if (c.in().layout != kNCHW) {
+    if (c.in().layout != TOVN_LAYOUT_NCHW) {
         std::puts(message);
         return NetStatus::unsupported;
     }
-    c.out().layout = kNCHW;
+    c.out().layout = TOVN_LAYOUT_NCHW;
     return NetStatus::ok;
 }
 

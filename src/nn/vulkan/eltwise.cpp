@@ -11,8 +11,7 @@ struct Eltwise : Operator {
 
     static NetStatus bind(const Call& c) {
         const auto& op = c.record<EltwiseOp>();
-        constexpr uint32_t kOperations = 7;
-        if (op.bottoms.count > 2 || op.operation >= kOperations || op.activation > kRelu6)
+        if (op.bottoms.count > 2 || op.operation >= kEltwiseMethods || op.activation > kRelu6)
             return NetStatus::invalid;
         const TovN_Blob_Stru &first = c.in(0), &second = c.in(op.bottoms.count - 1);
         const Planes a = planesOf(first), b = planesOf(second), out = planesOf(c.out());

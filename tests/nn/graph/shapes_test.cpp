@@ -128,7 +128,7 @@ TEST(Shapes, ReshapeFillsInWhatIsOpen) {
     };
     EXPECT_THAT(reshape(0, 1).inferred(), ElementsAre(1, 12, 4, 1, 9));
     EXPECT_THAT(reshape(0, 3).inferred(), ElementsAre(1, 36, 4, 1, 9));
-    EXPECT_THAT(reshape(kNCDHW, 3).inferred(), ElementsAre(1, 12, 4, 1, 3));
+    EXPECT_THAT(reshape(TOVN_LAYOUT_NCDHW, 3).inferred(), ElementsAre(1, 12, 4, 1, 3));
 }
 
 TEST(Shapes, SlicesByPointsOrEvenly) {

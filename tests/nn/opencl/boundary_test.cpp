@@ -39,16 +39,17 @@ TEST(OclBoundary, TakesBytesAndInterleavedPixels) {
         DeviceNet net(passing(type, {1, 3, 2, 5, 1}));
         ASSERT_EQ(net.created, 0u);
         // Pixels of three bytes, then four with a gap, then planes with gaps behind their rows.
-        for (const auto& [layout, align, bytes] :
-             {std::tuple(uint32_t{kNHWC}, &kDense, 30), std::tuple(uint32_t{kNHWC}, &kRowsOf4, 40),
-              std::tuple(uint32_t{kNCHW}, &kRowsOf4, 48)}) {
+        for (const auto& [layout, align, bytes] : {std::tuple(uint32_t{TOVN_LAYOUT_NHWC}, &kDense, 30),
+                                                   std::tuple(uint32_t{TOVN_LAYOUT_NHWC}, &kRowsOf4, 40),
+                                                   std::tuple(uint32_t{TOVN_LAYOUT_NCHW}, &kRowsOf4, 48)}) {
             describe(net, kU8, layout, *align);
             std::vector<uint8_t> in(static_cast<size_t>(bytes)), out(in.size(), 0);
             std::iota(in.begin(), in.end(), uint8_t{201});
             TovN_SetInputData(net.handle, 0, in.data());
             TovN_SetOutputData(net.handle, 0, out.data());
             ASSERT_EQ(TovN_Forward(net.handle, nullptr), 0u);
-            const size_t unit = layout == kNHWC ? (bytes == 30 ? 3 : 4) : 8, used = layout == kNHWC ? 3 : 5;
+            const size_t unit = layout == TOVN_LAYOUT_NHWC ? (bytes == 30 ? 3 : 4) : 8,
+                         used = layout == TOVN_LAYOUT_NHWC ? 3 : 5;
             for (size_t i = 0; i < in.size(); ++i)
                 ASSERT_EQ(out[i], i % unit < used ? in[i] : 0) << bytes << " " << i;
         }
@@ -157,10 +158,10 @@ TEST(OclPictures, BecomeColoursAndBack) {
         GraphWriter w(device, 1);
         const bool host = device == kHost;
         const uint32_t in = host ? w.input({1, 2, kH, kW, 1}, kU8) : w.input({1, 1, kH * 3 / 2, kW, 1});
-        w.tensor(in).layout = kNV21;
+        w.tensor(in).layout = TOVN_LAYOUT_NV21;
         auto& end = w.record<InputOp>(at<uint32_t>(w.net(), w.net()->inputs.offset)[0]);
         end.user_data_type = kU8;
-        end.user_layout = kNV12;  // the other order of the pairs
+        end.user_layout = TOVN_LAYOUT_NV12;  // the other order of the pairs
         w.output(w.top(w.op(38, {in})));
         return w.finish();
     };
@@ -180,7 +181,7 @@ TEST(OclPictures, BecomeColoursAndBack) {
     const uint32_t back = w.op(42, {w.input({1, 3, kH, kW, 1})});
     auto& end = w.record<OutputOp>(w.output(w.top(back)));
     end.user_data_type = kU8;
-    end.user_layout = kNV21;
+    end.user_layout = TOVN_LAYOUT_NV21;
     DeviceNet net(w.finish());
     ASSERT_EQ(net.created, 0u);
     const std::vector<float> grey(3 * kW * kH, 100);

@@ -42,7 +42,7 @@ TEST(OclContextDeathTest, IsMissedByNobodyWithoutADriver) {
     const auto live = [] {
         setenv("OCL_ICD_VENDORS", "/nowhere/", 1);
         cl_uint count = 7;
-        if (clGetPlatformIDsBrio(0, nullptr, &count) != kClInvalidValue || count != 7) std::exit(1);
+        if (clGetPlatformIDsBrio(0, nullptr, &count) != CL_INVALID_VALUE || count != 7) std::exit(1);
         if (clCreateBufferBrio(nullptr, 0, 8, nullptr, nullptr)) std::exit(2);
         clSVMFreeBrio(nullptr, nullptr);
         if (TovN_Ocl_InitContext() || TovN_Ocl_InitContext()) std::exit(3);

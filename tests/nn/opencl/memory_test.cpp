@@ -170,7 +170,7 @@ TEST(OclKernel, IsTunedForItsFirstWork) {
     EXPECT_EQ(slot.local[0], 0u) << "without times nothing changes";
     cl_int error = 1;
     context.queue = clCreateCommandQueueBrio(context.context, context.device, kProfiling, &error);
-    ASSERT_EQ(error, kClSuccess);
+    ASSERT_EQ(error, CL_SUCCESS);
     uint64_t time = 0;
     int32_t local[3];
     const int32_t work[] = {5, 5, 1, 4, 1};

@@ -52,7 +52,7 @@ Model build(const Case& c, uint32_t device, uint32_t type) {
     const bool deep = std::any_of(c.inputs.begin(), c.inputs.end(), [](const Shape& s) { return s[4] > 1; });
     const auto describe = [&](auto& end, uint32_t tensor) {
         end.user_data_type = kFloat32;
-        end.user_layout = w.tensor(tensor).layout = deep ? kNCDHW : kNCHW;
+        end.user_layout = w.tensor(tensor).layout = deep ? TOVN_LAYOUT_NCDHW : TOVN_LAYOUT_NCHW;
     };
     std::vector<uint32_t> in;
     for (const Shape& s : c.inputs) {

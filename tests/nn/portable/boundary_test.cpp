@@ -19,10 +19,10 @@ struct Case {
 // 2 x 3 x 3 x 5 has rows of 8, planes of 24 and images of 80; interleaved, pixels of 4, rows of 24 and images
 // of 80.
 const Case kCases[] = {
-    {"planes", kNCHW, kNCHW, {2, 3, 3, 5}, 80, 24, 0, 8, 1, 160},
-    {"interleaved", kNHWC, kNCHW, {2, 3, 3, 5}, 80, 1, 0, 24, 4, 160},
-    {"volumes", kNCDHW, kNCDHW, {2, 3, 3, 5, 2}, 160, 48, 24, 8, 1, 320},
-    {"interleaved volumes", kNDHWC, kNCDHW, {2, 3, 3, 5, 2}, 160, 1, 80, 24, 4, 320},
+    {"planes", TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NCHW, {2, 3, 3, 5}, 80, 24, 0, 8, 1, 160},
+    {"interleaved", TOVN_LAYOUT_NHWC, TOVN_LAYOUT_NCHW, {2, 3, 3, 5}, 80, 1, 0, 24, 4, 160},
+    {"volumes", TOVN_LAYOUT_NCDHW, TOVN_LAYOUT_NCDHW, {2, 3, 3, 5, 2}, 160, 48, 24, 8, 1, 320},
+    {"interleaved volumes", TOVN_LAYOUT_NDHWC, TOVN_LAYOUT_NCDHW, {2, 3, 3, 5, 2}, 160, 1, 80, 24, 4, 320},
 };
 
 template <class Op>
@@ -66,7 +66,7 @@ void expectRoundTrip(const Case& c) {
 TEST(Boundary, CopiesFromAndToBuffersWithGaps) {
     for (const Case& c : kCases) {
         expectRoundTrip<float>(c);
-        if (c.blobLayout == kNCHW) {
+        if (c.blobLayout == TOVN_LAYOUT_NCHW) {
             expectRoundTrip<uint8_t>(c);
             expectRoundTrip<uint16_t>(c);
         }
@@ -82,11 +82,19 @@ struct Picture {
 };
 
 const Picture kPictures[] = {
-    {"the same pairs", kNV21, kNV21, {1, 2, 2, 2}, {0, 1, 2, 3, 4, 5}},
-    {"the other pairs", kNV21, kNV12, {1, 2, 2, 4}, {0, 1, 2, 3, 4, 5, 6, 7, 9, 8, 11, 10}},
-    {"three planes", kI420, kI420, {1, 2, 2, 4}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
-    {"full height", kYUV422P, kYUV422P, {1, 2, 2, 2}, {0, 1, 2, 3, 4, 5, 6, 7}},
-    {"one plane", kOnePlane, kOnePlane, {1, 1, 2, 3}, {0, 1, 2, 3, 4, 5}},
+    {"the same pairs", TOVN_LAYOUT_NV21, TOVN_LAYOUT_NV21, {1, 2, 2, 2}, {0, 1, 2, 3, 4, 5}},
+    {"the other pairs",
+     TOVN_LAYOUT_NV21,
+     TOVN_LAYOUT_NV12,
+     {1, 2, 2, 4},
+     {0, 1, 2, 3, 4, 5, 6, 7, 9, 8, 11, 10}},
+    {"three planes",
+     TOVN_LAYOUT_I420,
+     TOVN_LAYOUT_I420,
+     {1, 2, 2, 4},
+     {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+    {"full height", TOVN_LAYOUT_YUV422P, TOVN_LAYOUT_YUV422P, {1, 2, 2, 2}, {0, 1, 2, 3, 4, 5, 6, 7}},
+    {"one plane", TOVN_LAYOUT_YUYV, TOVN_LAYOUT_YUYV, {1, 1, 2, 3}, {0, 1, 2, 3, 4, 5}},
 };
 
 TEST(Boundary, CopiesPicturesInPlanes) {
@@ -118,8 +126,8 @@ TEST(Boundary, FindsPlanesBehindGaps) {
     std::vector<uint8_t> user(64);
     for (size_t i = 0; i < user.size(); ++i) user[i] = static_cast<uint8_t>(i);
     OneOperator<InputOp> net;
-    describe(net.op, user.data(), kU8, kYV12);
-    net.output<uint8_t>({1, 2, 4, 2}).layout = kYV12;
+    describe(net.op, user.data(), kU8, TOVN_LAYOUT_YV12);
+    net.output<uint8_t>({1, 2, 4, 2}).layout = TOVN_LAYOUT_YV12;
     ASSERT_EQ(net.run(10), NetStatus::ok);
     std::vector<uint8_t> result = net.result<uint8_t>();
     result.resize(12);
@@ -134,15 +142,24 @@ TEST(Boundary, RefusesWhatItCannotCopy) {
         NetStatus in, out;
     };
     for (const Refused& r : {
-             Refused{kNone, kNCHW, kNCHW, 2, true, NetStatus::invalid, NetStatus::unsupported},
-             Refused{kI32, kNCHW, kNCHW, 2, true, NetStatus::unsupported, NetStatus::unsupported},
-             Refused{kU16, kNCHW, kNCHW, 2, true, NetStatus::unsupported, NetStatus::unsupported},
-             Refused{kU8, kNCDHW, kNCDHW, 2, true, NetStatus::unsupported, NetStatus::unsupported},
-             Refused{kU8, kNCHW, kNV21, 2, true, NetStatus::unsupported, NetStatus::unsupported},
-             Refused{kU8, kNV21, kNCHW, 2, true, NetStatus::unsupported, NetStatus::unsupported},
-             Refused{kU8, kNV21, kNV21, 1, true, NetStatus::invalid, NetStatus::invalid},
-             Refused{kU8, kOnePlane, kOnePlane, 2, true, NetStatus::invalid, NetStatus::invalid},
-             Refused{kU8, kNCHW, kNCHW, 2, false, NetStatus::invalid, NetStatus::invalid},
+             Refused{kNone, TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NCHW, 2, true, NetStatus::invalid,
+                     NetStatus::unsupported},
+             Refused{kI32, TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NCHW, 2, true, NetStatus::unsupported,
+                     NetStatus::unsupported},
+             Refused{kU16, TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NCHW, 2, true, NetStatus::unsupported,
+                     NetStatus::unsupported},
+             Refused{kU8, TOVN_LAYOUT_NCDHW, TOVN_LAYOUT_NCDHW, 2, true, NetStatus::unsupported,
+                     NetStatus::unsupported},
+             Refused{kU8, TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NV21, 2, true, NetStatus::unsupported,
+                     NetStatus::unsupported},
+             Refused{kU8, TOVN_LAYOUT_NV21, TOVN_LAYOUT_NCHW, 2, true, NetStatus::unsupported,
+                     NetStatus::unsupported},
+             Refused{kU8, TOVN_LAYOUT_NV21, TOVN_LAYOUT_NV21, 1, true, NetStatus::invalid,
+                     NetStatus::invalid},
+             Refused{kU8, TOVN_LAYOUT_YUYV, TOVN_LAYOUT_YUYV, 2, true, NetStatus::invalid,
+                     NetStatus::invalid},
+             Refused{kU8, TOVN_LAYOUT_NCHW, TOVN_LAYOUT_NCHW, 2, false, NetStatus::invalid,
+                     NetStatus::invalid},
          }) {
         const Dims dims{1, r.channels, 2, 2};
         std::vector<uint8_t> user(64);

@@ -20,9 +20,9 @@ struct Way {
 };
 
 const Way kWays[] = {
-    {"NV21", 273, 270, kNV21, 6, 2},      {"I420", 661, 659, kI420, 6, 2},
-    {"YV12", 657, 647, kYV12, 6, 2},      {"YUV422P", 665, 663, kYUV422P, 6, 1},
-    {"YUYV", 669, 667, kOnePlane, 12, 1},
+    {"NV21", 273, 270, TOVN_LAYOUT_NV21, 6, 2},  {"I420", 661, 659, TOVN_LAYOUT_I420, 6, 2},
+    {"YV12", 657, 647, TOVN_LAYOUT_YV12, 6, 2},  {"YUV422P", 665, 663, TOVN_LAYOUT_YUV422P, 6, 1},
+    {"YUYV", 669, 667, TOVN_LAYOUT_YUYV, 12, 1},
 };
 
 template <class Op>
@@ -47,11 +47,11 @@ TEST(Color, ComesBackFromEveryLayout) {
                     for (int x = 0; x < 6; ++x) {
                         in.push_back(colors[static_cast<size_t>((c * 4 + y / way.blockH) * 3 + x / 2)]);
                     }
-            const Dims yuv{1, way.layout == kOnePlane ? 1 : 2, 4, way.yuvWidth};
-            const Bytes picture = way.layout == kNV21
+            const Dims yuv{1, way.layout == TOVN_LAYOUT_YUYV ? 1 : 2, 4, way.yuvWidth};
+            const Bytes picture = way.layout == TOVN_LAYOUT_NV21
                                       ? convert<NV21ToRGBOp>(way.toYuv, order, way.layout, rgb, in, yuv)
                                       : convert<ColorOp>(way.toYuv, order, way.layout, rgb, in, yuv);
-            const Bytes back = way.layout == kNV21
+            const Bytes back = way.layout == TOVN_LAYOUT_NV21
                                    ? convert<NV21ToRGBOp>(way.toRgb, order, way.layout, yuv, picture, rgb)
                                    : convert<ColorOp>(way.toRgb, order, way.layout, yuv, picture, rgb);
             for (size_t i = 0; i < in.size(); ++i) ASSERT_NEAR(back[i], in[i], 2) << way.name << ", " << i;
@@ -82,13 +82,13 @@ TEST(Color, LiesWhereTheLayoutSays) {
 
 TEST(Color, SaturatesBytesButNotFloats) {
     const Bytes picture{0, 255, 128, 255, 255, 0, 0, 0};  // V 255, U 0
-    EXPECT_EQ(convert<NV21ToRGBOp>(270, 0, kNV21, {1, 2, 2, 2}, picture, {1, 3, 2, 2}),
+    EXPECT_EQ(convert<NV21ToRGBOp>(270, 0, TOVN_LAYOUT_NV21, {1, 2, 2, 2}, picture, {1, 3, 2, 2}),
               (Bytes{178, 255, 255, 255, 0, 208, 81, 208, 0, 28, 0, 28}));
     // The same bytes with the pairs the other way round exchange red and blue, nearly.
-    EXPECT_EQ(convert<NV21ToRGBOp>(270, 1, kNV12, {1, 2, 2, 2}, picture, {1, 3, 2, 2})[0], 225);
+    EXPECT_EQ(convert<NV21ToRGBOp>(270, 1, TOVN_LAYOUT_NV12, {1, 2, 2, 2}, picture, {1, 3, 2, 2})[0], 225);
 
     OneOperator<NV21ToRGBOp> net;
-    net.input({1, 2, 2, 2}, picture).layout = kNV21;
+    net.input({1, 2, 2, 2}, picture).layout = TOVN_LAYOUT_NV21;
     net.output<float>({1, 3, 2, 2});
     ASSERT_EQ(net.run(269), NetStatus::ok);
     const auto rgb = net.result<float>();
@@ -151,7 +151,7 @@ TEST(Color, RefusesOrdersLayoutsAndTypes) {
     OneOperator<NV21ToRGBOp> order, layout, type;
     order.op.channel_order = 2;
     for (auto* net : {&order, &layout, &type}) {
-        net->input(Dims{1, 2, 2, 2}, Bytes(8)).layout = net == &layout ? kNCHW : kNV21;
+        net->input(Dims{1, 2, 2, 2}, Bytes(8)).layout = net == &layout ? TOVN_LAYOUT_NCHW : TOVN_LAYOUT_NV21;
     }
     order.output<uint8_t>({1, 3, 2, 2});
     layout.output<uint8_t>({1, 3, 2, 2});

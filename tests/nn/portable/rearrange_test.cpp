@@ -176,7 +176,7 @@ TEST(Rearrange, CropsPlanesAndPairs) {
     const Dims in{1, 2, 4, 4};
     OneOperator<CropOp> pairs;
     pairs.op.offset_x = pairs.op.offset_y = pairs.op.crop_h = pairs.op.crop_w = 2;
-    pairs.input(in, counted<uint8_t>(in)).layout = kNV21;
+    pairs.input(in, counted<uint8_t>(in)).layout = TOVN_LAYOUT_NV21;
     pairs.output<uint8_t>({1, 2, 2, 2});
     ASSERT_EQ(pairs.run(627), NetStatus::ok);
     EXPECT_EQ(pairs.result<uint8_t>(), (std::vector<uint8_t>{11, 12, 15, 16, 23, 24, 0xA5, 0xA5}));

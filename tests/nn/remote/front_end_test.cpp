@@ -176,16 +176,16 @@ TEST_F(RemoteTest, LeavesNothingBehindAfterAFailure) {
 }
 
 TEST(RemoteBuffer, CountsBytesByLayout) {
-    TensorDescriptor t{0, {1, 3, 320, 321, 1}, {16, 1, 1, 1}, kFloat32, kNCHW, 1, 0, 0};
+    TensorDescriptor t{0, {1, 3, 320, 321, 1}, {16, 1, 1, 1}, kFloat32, TOVN_LAYOUT_NCHW, 1, 0, 0};
     EXPECT_EQ(remote::bufferBytes(t), 4u * 3 * 320 * 336);
-    t.layout = kNHWC;
+    t.layout = TOVN_LAYOUT_NHWC;
     t.align[1] = 1024;
     EXPECT_EQ(remote::bufferBytes(t), 4u * 320 * 1024);
     t.layout = 22;
     EXPECT_EQ(remote::bufferBytes(t), 4u * 128 * 3 * 320 * 321);
-    t.layout = kNV21;
+    t.layout = TOVN_LAYOUT_NV21;
     EXPECT_EQ(remote::bufferBytes(t), 0u);
-    t = {0, {1 << 30, 1 << 30, 1 << 30, 1 << 30, 1}, {1, 1, 1, 1}, kFloat32, kNCHW, 1, 0, 0};
+    t = {0, {1 << 30, 1 << 30, 1 << 30, 1 << 30, 1}, {1, 1, 1, 1}, kFloat32, TOVN_LAYOUT_NCHW, 1, 0, 0};
     EXPECT_EQ(remote::bufferBytes(t), 0u);
 }
 

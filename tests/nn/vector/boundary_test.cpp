@@ -22,7 +22,7 @@ struct Layout {
     uint32_t code;
     int item, channel, row, pixel;
 };
-const Layout kLayouts[] = {{kNCHW, 80, 24, 8, 1}, {kNHWC, 80, 1, 24, 4}};
+const Layout kLayouts[] = {{TOVN_LAYOUT_NCHW, 80, 24, 8, 1}, {TOVN_LAYOUT_NHWC, 80, 1, 24, 4}};
 const Dims kSize{2, 3, 3, 5};
 
 template <class T>
@@ -60,7 +60,7 @@ TEST(VectorBoundary, CopiesFromAndToBuffersWithGaps) {
 TEST(VectorBoundary, ReadsBytesAsFloats) {
     std::vector<uint8_t> user{0, 10, 20, 255, 30, 40};
     OneOperator<InputOp> in;
-    describe(in.op, user.data(), kU8, kNHWC, false);
+    describe(in.op, user.data(), kU8, TOVN_LAYOUT_NHWC, false);
     in.output<float>({1, 3, 1, 2});
     ASSERT_EQ(in.run(kInput), NetStatus::ok);
     EXPECT_THAT(in.result<float>(), testing::ElementsAre(0, 255, 10, 30, 20, 40));
@@ -82,26 +82,26 @@ std::vector<int> run(int first, int n) {
 
 const Picture kPictures[] = {
     {"the same pairs",
-     kNV21,
-     kNV21,
+     TOVN_LAYOUT_NV21,
+     TOVN_LAYOUT_NV21,
      2,
      {run(0, 6), run(6, 6), run(12, 6), run(18, 6), run(24, 6), run(30, 6)}},
     {"the other pairs",
-     kNV12,
-     kNV21,
+     TOVN_LAYOUT_NV12,
+     TOVN_LAYOUT_NV21,
      2,
      {run(0, 6), run(6, 6), run(12, 6), run(18, 6), {25, 24, 27, 26, 29, 28}, {31, 30, 33, 32, 35, 34}}},
     {"two planes",
-     kYV12,
-     kYV12,
+     TOVN_LAYOUT_YV12,
+     TOVN_LAYOUT_YV12,
      2,
      {run(0, 6), run(6, 6), run(12, 6), run(18, 6), run(24, 3), run(27, 3), run(30, 3), run(33, 3)}},
     {"two rows in one",
-     kYUV422P,
-     kYUV422P,
+     TOVN_LAYOUT_YUV422P,
+     TOVN_LAYOUT_YUV422P,
      2,
      {run(0, 6), run(6, 6), run(12, 6), run(18, 6), run(24, 6), run(30, 6), run(36, 6), run(42, 6)}},
-    {"one plane", kOnePlane, kOnePlane, 1, {run(0, 6), run(6, 6), run(12, 6), run(18, 6)}},
+    {"one plane", TOVN_LAYOUT_YUYV, TOVN_LAYOUT_YUYV, 1, {run(0, 6), run(6, 6), run(12, 6), run(18, 6)}},
 };
 
 TEST(VectorBoundary, KeepsPicturesPlaneByPlane) {
@@ -145,13 +145,13 @@ TEST(VectorBoundary, RefusesWhatItCannotCopy) {
     for (const Refused& r : {
              Refused{kFloat32, 7, kFloat32, 0, 2, true, unsupported, ok},
              Refused{kFloat32, 0, kU8, 0, 2, true, unsupported, unsupported},
-             Refused{kU8, kNV21, kFloat32, 0, 2, true, invalid, unsupported},
+             Refused{kU8, TOVN_LAYOUT_NV21, kFloat32, 0, 2, true, invalid, unsupported},
              Refused{kU8, 30, kU8, 0, 2, true, unsupported, unsupported},
-             Refused{kU8, kNV21, kU8, kNV12, 2, true, ok, unsupported},
-             Refused{kU8, kNV21, kU8, kYV12, 2, true, unsupported, unsupported},
-             Refused{kU8, kNV21, kU8, kNV21, 3, true, invalid, invalid},
-             Refused{kU8, kI420, kU8, kI420, 1, true, invalid, invalid},
-             Refused{kU8, kOnePlane, kU8, kOnePlane, 2, true, invalid, invalid},
+             Refused{kU8, TOVN_LAYOUT_NV21, kU8, TOVN_LAYOUT_NV12, 2, true, ok, unsupported},
+             Refused{kU8, TOVN_LAYOUT_NV21, kU8, TOVN_LAYOUT_YV12, 2, true, unsupported, unsupported},
+             Refused{kU8, TOVN_LAYOUT_NV21, kU8, TOVN_LAYOUT_NV21, 3, true, invalid, invalid},
+             Refused{kU8, TOVN_LAYOUT_I420, kU8, TOVN_LAYOUT_I420, 1, true, invalid, invalid},
+             Refused{kU8, TOVN_LAYOUT_YUYV, kU8, TOVN_LAYOUT_YUYV, 2, true, invalid, invalid},
              Refused{kU8, 0, kU8, 0, 2, false, invalid, invalid},
              Refused{kU16, 0, kU8, 0, 2, true, unsupported, unsupported},
          }) {

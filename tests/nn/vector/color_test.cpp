@@ -19,14 +19,14 @@ std::vector<T> converted(uint32_t layout, uint8_t y, uint8_t u, uint8_t v, uint3
     OneOperator<ColorOp> net;
     net.op.channel_order = order;
     std::vector<uint8_t> in{y, y, y, y, 0, 0, 0, 0};
-    if (layout == kYV12) {
+    if (layout == TOVN_LAYOUT_YV12) {
         in[4] = v, in[6] = u;
     } else {
-        in[4] = layout == kNV21 ? v : u, in[5] = layout == kNV21 ? u : v;
+        in[4] = layout == TOVN_LAYOUT_NV21 ? v : u, in[5] = layout == TOVN_LAYOUT_NV21 ? u : v;
     }
     net.input<uint8_t>({1, 2, 2, 2}, in).layout = layout;
     net.output<T>({1, 3, 2, 2});
-    EXPECT_EQ(net.run(layout == kYV12 ? kPlanes : kPairs), status);
+    EXPECT_EQ(net.run(layout == TOVN_LAYOUT_YV12 ? kPlanes : kPairs), status);
     const auto out = net.template result<T>();
     if (status == NetStatus::ok) {
         for (size_t i = 0; i < 12; ++i) EXPECT_EQ(out[i], out[i / 4 * 4]) << i;
@@ -35,7 +35,7 @@ std::vector<T> converted(uint32_t layout, uint8_t y, uint8_t u, uint8_t v, uint3
 }
 
 TEST(VectorColor, ConvertsEveryLayoutToTheSameColours) {
-    for (const uint32_t layout : {kNV21, kNV12, kYV12}) {
+    for (const uint32_t layout : {TOVN_LAYOUT_NV21, TOVN_LAYOUT_NV12, TOVN_LAYOUT_YV12}) {
         EXPECT_THAT(converted<uint8_t>(layout, 90, 128, 128), ElementsAre(90, 90, 90));
         EXPECT_THAT(converted<uint8_t>(layout, 0, 128, 129), ElementsAre(1, 0, 0));
         EXPECT_THAT(converted<uint8_t>(layout, 100, 90, 200), ElementsAre(201, 62, 33));
@@ -44,7 +44,7 @@ TEST(VectorColor, ConvertsEveryLayoutToTheSameColours) {
 }
 
 TEST(VectorColor, LeavesFloatsUnlimited) {
-    const auto out = converted<float>(kNV21, 255, 255, 0);
+    const auto out = converted<float>(TOVN_LAYOUT_NV21, 255, 255, 0);
     test::expectNear(out, {255 - 128 * 1.402f, 255 - 127 * 0.34414f + 128 * 0.71414f, 255 + 127 * 1.772f},
                      1e-4);
 }
@@ -55,7 +55,7 @@ TEST(VectorColor, TakesChromaFromItsPixels) {
     std::fill_n(in.begin(), 24, 0);
     for (int i = 0; i < 6; ++i) in[static_cast<size_t>(24 + 2 * i)] = static_cast<uint8_t>(138 + 10 * i);
     OneOperator<ColorOp> net;
-    net.input<uint8_t>({1, 2, 4, 6}, in).layout = kNV21;
+    net.input<uint8_t>({1, 2, 4, 6}, in).layout = TOVN_LAYOUT_NV21;
     net.output<float>({1, 3, 4, 6});
     ASSERT_EQ(net.run(kPairs), NetStatus::ok);
     const auto out = net.result<float>();
@@ -68,9 +68,9 @@ TEST(VectorColor, TakesChromaFromItsPixels) {
 }
 
 TEST(VectorColor, RefusesOtherLayoutsAndOrders) {
-    converted<uint8_t>(kI420, 1, 1, 1, 0, NetStatus::unsupported);
-    converted<uint8_t>(kNV21, 1, 1, 1, 2, NetStatus::unsupported);
-    converted<float>(kYV12, 1, 1, 1, 0, NetStatus::unsupported);
+    converted<uint8_t>(TOVN_LAYOUT_I420, 1, 1, 1, 0, NetStatus::unsupported);
+    converted<uint8_t>(TOVN_LAYOUT_NV21, 1, 1, 1, 2, NetStatus::unsupported);
+    converted<float>(TOVN_LAYOUT_YV12, 1, 1, 1, 0, NetStatus::unsupported);
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ std::pair<NetStatus, std::vector<T>> cropped(const Window& w, int channels) {
 
 template <class T>
 void expectPlanes() {
-    const auto [status, out] = cropped<T>({kNCHW, 2, 3, 4, 5}, 3);
+    const auto [status, out] = cropped<T>({TOVN_LAYOUT_NCHW, 2, 3, 4, 5}, 3);
     ASSERT_EQ(status, NetStatus::ok);
     size_t i = 0;
     for (int plane = 0; plane < 6; ++plane)
@@ -47,7 +47,7 @@ TEST(VectorCrop, CutsWindowsOutOfPlanes) {
 }
 
 TEST(VectorCrop, CutsChromaInPairs) {
-    const auto [status, out] = cropped<uint8_t>({kNV21, 1, 3, 4, 6}, 2);
+    const auto [status, out] = cropped<uint8_t>({TOVN_LAYOUT_NV21, 1, 3, 4, 6}, 2);
     ASSERT_EQ(status, NetStatus::ok);
     for (int y = 0; y < 4; ++y)
         for (int x = 0; x < 6; ++x) EXPECT_EQ(out[static_cast<size_t>(y * 6 + x)], (3 + y) * 10 + 1 + x);
@@ -57,8 +57,8 @@ TEST(VectorCrop, CutsChromaInPairs) {
 }
 
 TEST(VectorCrop, RefusesWindowsThatItCannotCut) {
-    for (const Window& w : {Window{kNV12, 0, 0, 4, 5}, Window{kNHWC, 0, 0, 4, 4}, Window{kNCHW, 7, 0, 4, 4},
-                            Window{kNCHW, 0, -1, 4, 4}}) {
+    for (const Window& w : {Window{TOVN_LAYOUT_NV12, 0, 0, 4, 5}, Window{TOVN_LAYOUT_NHWC, 0, 0, 4, 4},
+                            Window{TOVN_LAYOUT_NCHW, 7, 0, 4, 4}, Window{TOVN_LAYOUT_NCHW, 0, -1, 4, 4}}) {
         EXPECT_EQ(cropped<uint8_t>(w, 2).first, NetStatus::invalid) << w.layout;
     }
 }

@@ -12,7 +12,6 @@ using testing::ElementsAre;
 using Floats = std::vector<float>;
 
 constexpr uint32_t kId = 131;
-enum : uint32_t { kProduct, kSum, kMaximum, kProductToo };
 
 struct Case {
     const char* name;
@@ -27,16 +26,16 @@ float add(float a, float b) { return a + b; }
 float greater(float a, float b) { return std::max(a, b); }
 
 const Case kCases[] = {
-    {"product", kProduct, {kSize, kSize}, multiply},
-    {"three factors", kProductToo, {kSize, kSize, kSize}, multiply},
-    {"gate behind", kProduct, {kSize, kGate}, multiply},
-    {"gate in front", kProduct, {kGate, kSize, kSize}, multiply},
-    {"one channel for all", kProduct, {kSize, {2, 1, 3, 3}}, multiply},
-    {"channels in a row", kProduct, {{2, 2, 3, 3}, kSize}, multiply},
-    {"one number for all", kProduct, {{2, 1, 1, 1}, kSize}, multiply},
-    {"sum", kSum, {kSize, kSize}, add},
-    {"sum with one pixel", kSum, {kSize, kSize, kGate}, add},
-    {"greatest", kMaximum, {kSize, kSize, kSize}, greater},
+    {"product", TOVN_ELTWISEMETHOD_PROD, {kSize, kSize}, multiply},
+    {"three factors", kEltwiseProductToo, {kSize, kSize, kSize}, multiply},
+    {"gate behind", TOVN_ELTWISEMETHOD_PROD, {kSize, kGate}, multiply},
+    {"gate in front", TOVN_ELTWISEMETHOD_PROD, {kGate, kSize, kSize}, multiply},
+    {"one channel for all", TOVN_ELTWISEMETHOD_PROD, {kSize, {2, 1, 3, 3}}, multiply},
+    {"channels in a row", TOVN_ELTWISEMETHOD_PROD, {{2, 2, 3, 3}, kSize}, multiply},
+    {"one number for all", TOVN_ELTWISEMETHOD_PROD, {{2, 1, 1, 1}, kSize}, multiply},
+    {"sum", TOVN_ELTWISEMETHOD_SUM, {kSize, kSize}, add},
+    {"sum with one pixel", TOVN_ELTWISEMETHOD_SUM, {kSize, kSize, kGate}, add},
+    {"greatest", TOVN_ELTWISEMETHOD_MAX, {kSize, kSize, kSize}, greater},
 };
 
 /// The element of an input that output element (n, c, i) sees.
@@ -71,7 +70,7 @@ TEST(Eltwise, CombinesFloats) {
 }
 
 TEST(Eltwise, TakesConstantsAndActivates) {
-    for (const uint32_t operation : {kProduct, kSum}) {
+    for (const uint32_t operation : {TOVN_ELTWISEMETHOD_PROD, TOVN_ELTWISEMETHOD_SUM}) {
         OneOperator<EltwiseOp> net;
         net.op.operation = operation;
         net.op.activation = 2;
@@ -79,7 +78,7 @@ TEST(Eltwise, TakesConstantsAndActivates) {
         net.constant<float>({2}, {3, -3});
         net.output<float>({1, 2, 1, 2});
         ASSERT_EQ(net.run(kId), NetStatus::ok);
-        if (operation == kSum) {
+        if (operation == TOVN_ELTWISEMETHOD_SUM) {
             EXPECT_THAT(net.result<float>(), ElementsAre(4, 5, 0, 1));
         } else {
             EXPECT_THAT(net.result<float>(), ElementsAre(3, 6, 0, 0));
@@ -102,11 +101,15 @@ std::vector<uint8_t> combineBytes(uint32_t operation, std::vector<std::vector<ui
 }
 
 TEST(Eltwise, CombinesBytes) {
-    EXPECT_THAT(combineBytes(kSum, {{100, 200, 3}, {100, 100, 4}}, 0), ElementsAre(200, 255, 7));
-    EXPECT_THAT(combineBytes(kSum, {{11, 9, 10}, {12, 10, 10}, {13, 8, 10}}, 10), ElementsAre(16, 7, 10));
-    EXPECT_THAT(combineBytes(kProduct, {{11, 12, 9}, {13, 14, 15}}, 10), ElementsAre(13, 18, 5));
-    EXPECT_THAT(combineBytes(kProduct, {{11, 12, 9}, {13}}, 10), ElementsAre(13, 16, 7));
-    EXPECT_THAT(combineBytes(kProduct, {{12}, {11, 12, 9}, {13, 13, 13}}, 10), ElementsAre(16, 22, 4));
+    EXPECT_THAT(combineBytes(TOVN_ELTWISEMETHOD_SUM, {{100, 200, 3}, {100, 100, 4}}, 0),
+                ElementsAre(200, 255, 7));
+    EXPECT_THAT(combineBytes(TOVN_ELTWISEMETHOD_SUM, {{11, 9, 10}, {12, 10, 10}, {13, 8, 10}}, 10),
+                ElementsAre(16, 7, 10));
+    EXPECT_THAT(combineBytes(TOVN_ELTWISEMETHOD_PROD, {{11, 12, 9}, {13, 14, 15}}, 10),
+                ElementsAre(13, 18, 5));
+    EXPECT_THAT(combineBytes(TOVN_ELTWISEMETHOD_PROD, {{11, 12, 9}, {13}}, 10), ElementsAre(13, 16, 7));
+    EXPECT_THAT(combineBytes(TOVN_ELTWISEMETHOD_PROD, {{12}, {11, 12, 9}, {13, 13, 13}}, 10),
+                ElementsAre(16, 22, 4));
 }
 
 TEST(Eltwise, RefusesWhatItCannotCombine) {
@@ -116,14 +119,14 @@ TEST(Eltwise, RefusesWhatItCannotCombine) {
         NetStatus status;
     };
     for (const Refused& r : {
-             Refused{kSum, 0, {kSize}, NetStatus::invalid},
-             Refused{kProduct, 0, {kSize}, NetStatus::invalid},
-             Refused{kMaximum, 0, {kSize}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_SUM, 0, {kSize}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_PROD, 0, {kSize}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_MAX, 0, {kSize}, NetStatus::invalid},
              Refused{4, 0, {kSize, kSize}, NetStatus::unsupported},
-             Refused{kSum, 4, {kSize, kSize}, NetStatus::invalid},
-             Refused{kSum, 0, {kSize, {2, 4, 3, 2}}, NetStatus::invalid},
-             Refused{kSum, 0, {kSize, {1, 4, 3, 3}}, NetStatus::invalid},
-             Refused{kSum, 0, std::vector<Dims>(21, kSize), NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_SUM, 4, {kSize, kSize}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_SUM, 0, {kSize, {2, 4, 3, 2}}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_SUM, 0, {kSize, {1, 4, 3, 3}}, NetStatus::invalid},
+             Refused{TOVN_ELTWISEMETHOD_SUM, 0, std::vector<Dims>(21, kSize), NetStatus::invalid},
          }) {
         OneOperator<EltwiseOp> net;
         net.op.operation = r.operation;

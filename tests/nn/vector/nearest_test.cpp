@@ -99,7 +99,7 @@ TEST(Nearest, PassesTheLayoutOfPlanesOn) {
     m.out.layout = 9;
     EXPECT_EQ(mf_TovN_ResizeNearestNeighbor_Quant_Layout_Neon(&m.net, 0, offset(&m.op)), NetStatus::ok);
     EXPECT_EQ(m.out.layout, 0u);
-    m.in.layout = kNHWC;
+    m.in.layout = TOVN_LAYOUT_NHWC;
     EXPECT_EQ(mf_TovN_ResizeNearestNeighbor_Quant_Layout_Neon(&m.net, 0, offset(&m.op)),
               NetStatus::unsupported);
 }

@@ -32,10 +32,10 @@ TEST(VulkanNetwork, TakesAndGivesInterleavedPixels) {
         std::vector<float> in(16), out(20, -1);
         for (size_t i = 0; i < in.size(); ++i) in[i] = static_cast<float>(i);
         const int32_t pixels[] = {4, 1, 1, 1}, rows[] = {1, 10, 1, 1};
-        TovN_SetInputLayout(net.handle, 0, kNHWC);
+        TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NHWC);
         TovN_SetInputParam4(net.handle, 0, pixels);
         TovN_SetInputData(net.handle, 0, in.data());
-        TovN_SetOutputLayout(net.handle, 0, kNHWC);
+        TovN_SetOutputLayout(net.handle, 0, TOVN_LAYOUT_NHWC);
         TovN_SetOutputParam4(net.handle, 0, rows);
         TovN_SetOutputData(net.handle, 0, out.data());
         ASSERT_EQ(TovN_Forward(net.handle, nullptr), 0u);
@@ -52,11 +52,11 @@ TEST(VulkanNetwork, RefusesWhatItsRecordingCannotDo) {
     ASSERT_EQ(net.run({in})[0], std::vector<float>(48, 2));
     const auto forward = [&] { return TovN_Forward(net.handle, nullptr); };
 
-    TovN_SetInputLayout(net.handle, 0, kNDHWC);
+    TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NDHWC);
     testing::internal::CaptureStdout();
     EXPECT_EQ(forward(), 3u);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Unsupported data layout in Input OpEnv!\n");
-    TovN_SetInputLayout(net.handle, 0, kNCHW);
+    TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NCHW);
     TovN_SetInputDataType(net.handle, 0, kU8);
     EXPECT_EQ(forward(), 2u);
     TovN_SetInputDataType(net.handle, 0, kFloat32);
