@@ -203,5 +203,30 @@ TEST(HaarCascade, SixteenBitsAreEnoughAtTheSmallestScale) {
     }
 }
 
+/// The same for images of 512 columns, whose sums of squares lie at the same places.
+TEST(HaarCascade, SixteenBitsAreEnoughInWiderImages) {
+    constexpr int kColumns = 512, kSide = Bindings::kSide;
+    const test::Pool24MiB memory;
+    KfdHaarCascade* const cascade = fpkf_LoadLUTHidCascade(memory, nullptr, embedded::haar_frontal.data(), 5);
+    const test::Gray gray = blobs();
+    Bindings image([&](int x, int y) { return gray(x, y) / 2; });
+    test::OwnImage<uint16_t> sums{kColumns, kSide + 1, KFD_DEPTH_S16};
+    test::OwnImage<uint32_t> squares{kColumns, kSide + 1, KFD_DEPTH_S32};
+    ikfIntegralImage_8u16u_32s_C1R_Sparse_32shift(image.levels[0]->pixels, kSide, sums.data(), 2 * kColumns,
+                                                  squares.data(), 4 * kColumns, {kSide, kSide});
+    fpkf_kfInitialCascade(cascade, &image.sum, &squares, &sums);
+    kfSetImagesForHaarClassifierCascade(cascade, 0, 1);
+    for (int y = 0; y < 44; y += 5) {
+        for (int x = 0; x < 44; x += 3) {
+            KfdWindow window{y * kColumns + x, 0};
+            ComputeInvVar_FD(cascade, 0, &window, 1);
+            ASSERT_GT(window.invNorm, 0);
+            int32_t wide = 0, narrow = 0;
+            const int32_t result = kfRunLUTHaarClassifierCascade(cascade, {x, y}, 3, 4, &wide);
+            EXPECT_EQ(runClassifier_9(cascade, &window, 4, 3, &narrow, 0), result) << x << ", " << y;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace tov

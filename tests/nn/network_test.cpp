@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "nn/attributes.h"
+#include "nn/graph/ops.h"
 #include "nn/runtime.h"
 #include "support/fail.h"
 #include "support/nn/network.h"
@@ -113,6 +114,9 @@ TEST(Network, RefusesOptionsThatItCannotHonour) {
     TovN_Option* const option = TovN_InitOption(block, 64);
     ASSERT_NE(option, nullptr);
     EXPECT_EQ(option->device, 2u);
+    EXPECT_EQ(TovN_SetOptionDevice(option, kHost), 0u);
+    EXPECT_EQ(option->device, uint32_t{kHost});
+    EXPECT_EQ(TovN_SetOptionDevice(nullptr, kHost), 2u);
     EXPECT_EQ(TovN_EnableOpBit(option, 255), 0u);
     EXPECT_EQ(block[63], 0x80);
     EXPECT_EQ(TovN_DisableOpBit(option, 256), 2u);
@@ -143,6 +147,39 @@ TEST(Network, ChangesMarkTheNetOnlyWhenTheyAreReal) {
     EXPECT_EQ(TovN_GetInputShape(net.handle, 0, nullptr, 0), 4);
     EXPECT_EQ(TovN_GetInputShape(net.handle, 0, dims, 2), 2);
     EXPECT_EQ(TovN_GetInputScale(net.handle, 5), 1.0f);
+}
+
+TEST(Network, TellsWhatItWasGiven) {
+    Network net(reluPlus());
+    net.run({1, 2, 3, 4, 5, 6});
+    TovN_Net_Stru* const header = &net.header();
+    EXPECT_EQ(TovN_GetInputData(header, 0), reinterpret_cast<uint64_t>(net.input.data()));
+    EXPECT_EQ(TovN_GetOutputData(header, 0), reinterpret_cast<uint64_t>(net.output.data()));
+    EXPECT_EQ(TovN_GetOutputData(header, 1), 0u);
+    EXPECT_EQ(TovN_GetWeightBuffer(header), reinterpret_cast<uint64_t>(net.weights.data()));
+    EXPECT_EQ(TovN_GetWorkspace(header), reinterpret_cast<uint64_t>(net.workspace.data()));
+
+    auto& in = *at<InputOp>(header, TovN_GetInputOp(header, 0));
+    TovN_Blob_Stru& out = *bottom(header, *at<TovN_Op_Stru>(header, TovN_GetOutputOp(header, 0)));
+    in.scale = 0.25f, in.zero_point = 3, out.scale = 0.5f, out.zero_point = 7;
+    EXPECT_EQ(TovN_GetInputScale(net.handle, 0), 0.25f);
+    EXPECT_EQ(TovN_GetInputZeroPoint(net.handle, 0), 3);
+    EXPECT_EQ(TovN_GetOutputScale(net.handle, 0), 0.5f);
+    EXPECT_EQ(TovN_GetOutputZeroPoint(net.handle, 0), 7);
+    EXPECT_EQ(TovN_GetOutputScale(net.handle, 1), 1.0f);
+
+    // An output's sizes follow from the input's, whatever callers say.
+    const int32_t other[] = {1, 1, 3, 2, 1};
+    TovN_SetOutputShape(net.handle, 0, other);
+    EXPECT_EQ(header->flags & kOutputsChanged, uint32_t{kOutputsChanged});
+    int32_t dims[4] = {};
+    EXPECT_EQ(TovN_GetOutputShape(net.handle, 0, dims, 4), 4);
+    EXPECT_THAT(dims, ElementsAre(1, 1, 2, 3));
+
+    uint32_t version[4] = {};
+    EXPECT_EQ(TovN_GetVersion(version), version);
+    EXPECT_THAT(std::vector(version, version + 2), ElementsAreArray(header->version, 2));
+    EXPECT_EQ(TovN_ReservedOp(net.handle, nullptr), 101u);
 }
 
 TEST(Network, GoesOnWhereAHookStoppedIt) {

@@ -141,6 +141,110 @@ TEST(SegEngine, MattingTakesTheBandFromTheSecondNetwork) {
     EXPECT_EQ(KSEG_DoSegment(engine.get(), kImage.data(), alpha.data()), 3);
 }
 
+// Pixel i has the scores (0, i - 6.5): the second half of the image is more likely a person than not.
+TEST(SegEngine, AnswersInEveryForm) {
+    std::unique_ptr<SegEngine> engine(
+        engineOf(EngineType::plain, {{3}}, kFreeNumber, [](const Inputs&, float* const* out) {
+            for (int i = 0; i < kPixels; ++i) {
+                out[0][i] = 0;
+                out[0][kPixels + i] = static_cast<float>(i) - 6.5f;
+            }
+            return SegStatus::ok;
+        }));
+    int32_t width = 0, height = 0, channels = 0;
+    ASSERT_EQ(KSEG_GetSegWHC(engine.get(), &width, &height, &channels), 0);
+    EXPECT_EQ(std::vector({width, height, channels}), std::vector({kSide, kSide, 2}));
+    for (const auto scoresOf : {KSEG_DoSegment_RawOut, KSEG_DoSegment_Floatout}) {
+        std::vector<float> scores(2 * kPixels);
+        ASSERT_EQ(scoresOf(engine.get(), kImage.data(), scores.data()), 0);
+        EXPECT_EQ(scores[kPixels + 9], 2.5f);
+    }
+    std::vector<uint8_t> soft(kPixels), classes(kPixels);
+    ASSERT_EQ(KSEG_DoSegment_SoftMaskOut(engine.get(), kImage.data(), soft.data()), 0);
+    ASSERT_EQ(KSEG_DoSegment_HardMaskOut(engine.get(), kImage.data(), classes.data()), 0);
+    for (size_t i = 0; i < kPixels; ++i) {
+        EXPECT_EQ(classes[i], i >= 7) << i;
+        EXPECT_EQ(soft[i] > 127, i >= 7) << i;
+    }
+}
+
+TEST(SegEngine, GivesEachPersonAMask) {
+    // One cell of the grid is sure, and its mask is the left half.
+    wanted = {};
+    wanted.type = EngineType::instances;
+    wanted.modelCount = 1;
+    wanted.inputHeight = wanted.inputWidth = wanted.outputHeight = wanted.outputWidth = kSide;
+    wanted.outputChannels = 1;
+    wanted.models[0].inputCount = 1, wanted.models[0].outputCount = 2;
+    wanted.models[0].inputs[0] = {.height = kSide, .width = kSide, .channels = 3};
+    wanted.models[0].outputs[0] = {.height = 2, .width = 2, .channels = 1};
+    wanted.models[0].outputs[1] = {.height = kSide, .width = kSide, .channels = 4};
+    g_init_func_list[kFreeNumber] = [](EngineSpec* spec) {
+        *spec = wanted;
+        return spec;
+    };
+    SegEngine engine(nullptr, kFreeNumber);
+    g_init_func_list[kFreeNumber] = nullptr;
+    engine.models[0] = std::make_unique<FakeModel>(wanted.models[0], [](const Inputs&, float* const* out) {
+        std::fill_n(out[0], 4, 0.0f);
+        std::fill_n(out[1], 4 * kPixels, 0.0f);
+        out[0][2] = 0.9f;
+        for (int i = 0; i < kPixels; ++i) out[1][2 * kPixels + i] = i % kSide < 2 ? 1.0f : 0.0f;
+        return SegStatus::ok;
+    });
+    ASSERT_EQ(engine.init(), SegStatus::ok);
+    std::vector<uint8_t> masks(10 * kPixels);
+    int32_t count = -1;
+    ASSERT_EQ(KSEG_DoInstSeg_SoftMaskOut(&engine, kImage.data(), masks.data(), &count), 0);
+    EXPECT_EQ(count, 1);
+    for (size_t i = 0; i < kPixels; ++i) EXPECT_EQ(masks[i], i % kSide < 2 ? 255 : 0) << i;
+}
+
+TEST(SegEngine, BringsFramesToTheNetworkAndMasksBack) {
+    const std::unique_ptr<SegEngine> engine(engineOf(
+        EngineType::plain, {{3}}, kFreeNumber, [](const Inputs&, float* const*) { return SegStatus::ok; }));
+    std::vector<uint8_t> frame(3 * kPixels), input(3 * kPixels), mask(kPixels), back(kPixels);
+    for (size_t i = 0; i < frame.size(); ++i) frame[i] = static_cast<uint8_t>(5 * i);
+    const __tag_PXFR_OFFSCREEN image{TOV_BGR888, kSide, kSide, {frame.data()}, {3 * kSide}};
+    ASSERT_EQ(KSEG_PreProcess(engine.get(), &image, nullptr, 180, input.data()), 0);
+    for (size_t i = 0; i < kPixels; ++i) mask[i] = input[3 * i];
+    ASSERT_EQ(KSEG_PostProcess(engine.get(), mask.data(), nullptr, 180, back.data(), kSide, kSide), 0);
+    for (size_t i = 0; i < kPixels; ++i) {
+        EXPECT_EQ(mask[i], frame[3 * (kPixels - 1 - i)]) << i;
+        EXPECT_EQ(back[i], frame[3 * i]) << i;
+    }
+}
+
+TEST(SegEngine, CleansMasksWithTheLimitsInTheirOrder) {
+    SegEngine engine(nullptr, kFreeNumber);
+    constexpr int kWidth = 30;
+    // A sure hand on the left, and beside it 30 loose pixels of the body.
+    std::vector<uint8_t> body(kWidth * kWidth), hand(100);
+    for (size_t i = 0; i < hand.size(); ++i) hand[i] = i % 10 < 5 ? 200 : 10;
+    for (size_t y = 14; y < 20; ++y) std::fill_n(&body[y * kWidth + 20], 5, uint8_t{180});
+    const uint8_t* const hands[] = {hand.data()};
+    const __tag_rect place{15, 12, 25, 22};
+    std::vector<uint8_t> merged = body, expected = body;
+    ASSERT_EQ(KSEG_Output_MergeHand2Body(&engine, hands, &place, 1, merged.data(), kWidth, kWidth, 20, 150),
+              0);
+    ASSERT_EQ(Merge_Hands2bodyv2(nullptr, hands, &place, 1, expected.data(), kWidth, kWidth, 150, 20), 0);
+    EXPECT_EQ(merged, expected);
+    ASSERT_EQ(Merge_Hands2bodyv2(nullptr, hands, &place, 1, body.data(), kWidth, kWidth, 20, 150), 0);
+    EXPECT_NE(merged, body);
+
+    __tag_PXFR_OFFSCREEN image{TOV_GRAY8, kWidth, kWidth, {merged.data()}, {kWidth}};
+    const __tag_rect face{16, 13, 24, 21};
+    const _tag_SEG_FACE_PARAM faces{1, &face};
+    merged[0] = 255;
+    ASSERT_EQ(KSEG_Output_Remove_Noportrait_Area(&engine, &image, &faces, 100), 0);
+    EXPECT_EQ(merged[0], 0);
+    EXPECT_EQ(merged[17 * kWidth + 17], 200);
+
+    EXPECT_EQ(KSEG_ROIMatting(), 3);
+    EXPECT_EQ(KSEG_Input_SetDepth(), 3);
+    EXPECT_EQ(KSEG_SetThreadNum(), 0);
+}
+
 TEST(SegEngine, ArgumentsThatCantBeUsed) {
     SegEngine* engine = nullptr;
     EXPECT_EQ(KSEG_Init(nullptr, 0, &engine), 2);

@@ -94,6 +94,49 @@ TEST(SegmentationImages, TurnsClockwise) {
     EXPECT_EQ(untouched, 7);
 }
 
+// With rectangles that begin and end at even places, which images widen theirs to.
+TEST(SegmentationImages, BuffersAreResizedLikeImages) {
+    constexpr int kWidth = 20, kHeight = 14, kNewWidth = 9, kNewHeight = 11;
+    std::vector<uint8_t> from(3 * kWidth * kHeight), to(3 * kNewWidth * kNewHeight), buffer = to;
+    for (size_t i = 0; i < from.size(); ++i) from[i] = static_cast<uint8_t>(i * i / 7);
+    const __tag_rect inner{4, 2, 16, 10};
+    const auto images = [&](auto resize, uint32_t format, const __tag_rect* crop) {
+        const int bytes = format == TOV_BGR888 ? 3 : 1;
+        const __tag_PXFR_OFFSCREEN source{format, kWidth, kHeight, {from.data()}, {bytes * kWidth}};
+        const __tag_PXFR_OFFSCREEN result{format, kNewWidth, kNewHeight, {to.data()}, {bytes * kNewWidth}};
+        std::fill(to.begin(), to.end(), uint8_t{0});
+        std::fill(buffer.begin(), buffer.end(), uint8_t{0});
+        return resize(nullptr, &source, &result, crop);
+    };
+    const auto buffers = [&](auto resize, auto... crop) {
+        return resize(nullptr, from.data(), kWidth, kHeight, buffer.data(), kNewWidth, kNewHeight, crop...);
+    };
+    ASSERT_EQ(images(GRAY2GRAY_Resize, TOV_GRAY8, nullptr), 0);
+    ASSERT_EQ(buffers(Gray_Resize_bilinear_buffer), 0);
+    EXPECT_EQ(buffer, to);
+    ASSERT_EQ(images(GRAY2GRAY_Resize, TOV_GRAY8, &inner), 0);
+    ASSERT_EQ(buffers(Gray_Crop_Resize_bilinear_buffer, &inner), 0);
+    EXPECT_EQ(buffer, to);
+    ASSERT_EQ(images(RGB2RGB_Resize, TOV_BGR888, nullptr), 0);
+    ASSERT_EQ(buffers(RGB2RGB_Resize_buffer), 0);
+    EXPECT_EQ(buffer, to);
+    ASSERT_EQ(images(RGB2RGB_Resize_area, TOV_BGR888, nullptr), 0);
+    ASSERT_EQ(buffers(RGB2RGB_Resize_area_buffer), 0);
+    EXPECT_EQ(buffer, to);
+    ASSERT_EQ(images(RGB2RGB_Resize_area, TOV_BGR888, &inner), 0);
+    ASSERT_EQ(buffers(RGB2RGB_Crop_Resize_area_buffer, &inner), 0);
+    EXPECT_EQ(buffer, to);
+
+    std::fill(to.begin(), to.end(), uint8_t{0});
+    std::fill(buffer.begin(), buffer.end(), uint8_t{0});
+    Frame frame(TOV_NV21);
+    const __tag_PXFR_OFFSCREEN upright{TOV_BGR888, kNewWidth, kNewHeight, {to.data()}, {3 * kNewWidth}};
+    const __tag_PXFR_OFFSCREEN turned{TOV_BGR888, kNewWidth, kNewHeight, {buffer.data()}, {3 * kNewWidth}};
+    ASSERT_EQ(NV212RGB_Resize_sgl(nullptr, &frame.image, &upright, nullptr), 0);
+    ASSERT_EQ(NV212RGB_Resize_Rotate_sgl(nullptr, 0, &frame.image, &turned, nullptr), 0);
+    EXPECT_EQ(buffer, to);
+}
+
 TEST(SegmentationImages, SurviveMissingMemory) {
     const SegEngine engine = engineWithoutNetwork(48);
     Frame frame(TOV_NV21);

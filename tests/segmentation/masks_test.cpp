@@ -173,4 +173,33 @@ TEST(Cvector, KeepsItsElementsWhileItGrowsAndShrinks) {
     cvector_destroy(v);
 }
 
+TEST(Cvector, IsReadByIndexAndIterator) {
+    _cvector* const v = cvector_create(sizeof(int32_t));
+    for (const int32_t value : {10, 11, 12}) ASSERT_EQ(cvector_pushback(v, &value), 0);
+    void* const second = cvector_next(v, cvector_begin(v));
+    int32_t read = 0;
+    for (const auto valueOf : {cvector_val, cvector_iter_val}) {
+        EXPECT_EQ(valueOf(v, second, &read), 0);
+        EXPECT_EQ(read, 11);
+        read = 0;
+    }
+    EXPECT_EQ(cvector_iter_val(v, cvector_end(v), &read), -1);
+    EXPECT_EQ(cvector_iter_at(v, second), 1);
+    EXPECT_EQ(cvector_iter_at(v, cvector_end(v)), -1);
+    const int32_t other = 20;
+    EXPECT_EQ(cvector_val_change(v, 1, &other), 0);
+    EXPECT_EQ(cvector_val_change(v, 3, &other), 1);
+    testing::internal::CaptureStdout();
+    cv_print(v);
+    cv_info(v);
+    const std::string printed = testing::internal::GetCapturedStdout();
+    EXPECT_NE(printed.find("20"), std::string::npos) << printed;
+    for (const int32_t value : {12, 20, 10}) {
+        EXPECT_EQ(cvector_popback(v, &read), 0);
+        EXPECT_EQ(read, value);
+    }
+    EXPECT_EQ(cvector_popback(v, &read), 2);
+    cvector_destroy(v);
+}
+
 }  // namespace

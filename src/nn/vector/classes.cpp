@@ -28,8 +28,6 @@ using namespace tov::nn::vector;
 #include "nn/vector/classes.def"
 #undef OPENV
 
-extern "C" TOV_API const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable,
-    g_TovN_Output_OpEnv_Neon_Stru_VTable;
 constinit const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable =
     boundaryClass<kInputClass>(mf_TovN_Input_OpEnv_Neon_run);
 constinit const BoundaryClass g_TovN_Output_OpEnv_Neon_Stru_VTable =

@@ -2,18 +2,9 @@
 // operators take their working memory from scratch.h, so sizes and memory need no preparation.
 #include "nn/vector/slots.h"
 
-#include "nn/graph/openv.h"
-
 using namespace tov::nn;
 
 TOV_C_BEGIN
-
-extern const BoundaryClass g_TovN_Input_OpEnv_Neon_Stru_VTable, g_TovN_Output_OpEnv_Neon_Stru_VTable;
-#define BIND(bind)
-#define SLOTS(record, run, cntor, reshape) extern const TovN_OpEnv_Stru_VTable record;
-#include "nn/vector/slots.def"
-#undef SLOTS
-#undef BIND
 
 #define BIND(bind) \
     TOV_API NetStatus bind(TovN_Net_Stru*, uint32_t, uint32_t, uint32_t) { return NetStatus::ok; }

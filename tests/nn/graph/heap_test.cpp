@@ -110,6 +110,17 @@ TEST_F(HeapTest, ParameterHeapCountsPositionsElsewhere) {
     EXPECT_THAT(freeBlocks(), ElementsAre(block(8, 4080)));
 }
 
+TEST_F(HeapTest, ReportsWhatIsFree) {
+    const uint32_t heap = offsetof(TovN_Net_Stru, weight_heap);
+    ASSERT_NE(TovN_HeapAlloc(net, sizeof(TovN_Net_Stru)), 0u);
+    ASSERT_NE(TovN_ParamHeapInit(net, heap, 100, 5000), 0u);
+    testing::internal::CaptureStdout();
+    TovN_ReportHeaps(net);
+    const std::string report = testing::internal::GetCapturedStdout();
+    EXPECT_NE(report.find("Report Object Heap:"), std::string::npos);
+    EXPECT_NE(report.find("5000"), std::string::npos) << report;
+}
+
 TEST_F(HeapTest, VectorsGrowAndShrink) {
     TovN_Vec v{};
     TovN_VecInit(net, &v, 4);

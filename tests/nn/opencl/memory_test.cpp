@@ -72,6 +72,13 @@ TEST(OclUpload, ClearsWhatLiesBetween) {
     TovN_Ocl_DeleteData(data);
 }
 
+TEST(OclHalf, RoundsOnTheWayThereOnly) {
+    EXPECT_EQ(TovN_Ocl_FloatToHalf(1.5f), 0x3e00);
+    EXPECT_EQ(TovN_Ocl_FloatToHalf(65520), 0x7c00);
+    for (const float x : {0.0f, -2.25f, 65504.0f, 6.1035156e-5f})
+        EXPECT_EQ(TovN_Ocl_HalfToFloat(TovN_Ocl_FloatToHalf(x)), x);
+}
+
 TEST(OclDump, WritesEveryElement) {
     NEED_DEVICE;
     TovN_Blob_Stru blob{};

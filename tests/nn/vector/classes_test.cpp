@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
+
+#include "nn/vector/slots.h"
 
 namespace tov::nn {
 namespace {
@@ -68,6 +71,36 @@ TEST(VectorClasses, SetHowOutputsLieInMemory) {
     Chosen output;
     ASSERT_EQ(output.choose(0, kU8, {}), NetStatus::ok);
     EXPECT_EQ(output.blob(0).device_dims[3], 8u);
+}
+
+/// What an operator's names stand for.
+struct Slots {
+    const TovN_OpEnv_Stru_VTable& record;
+    Run run;
+    Construct cntor;
+    Run reshape;
+};
+#define BIND(bind)
+#define SLOTS(record, run, cntor, reshape) {record, run, cntor, reshape},
+const Slots kSlots[] = {
+#include "nn/vector/slots.def"
+};
+#undef BIND
+
+TEST(VectorClasses, HaveTheFunctionsOfTheirNames) {
+    const ClassList all = vector::classes();
+    for (const Slots& s : kSlots) {
+        const auto* const listed = std::find_if(all.classes, all.classes + all.count,
+                                                [&](const ListedClass& c) { return c.record == &s.record; });
+        ASSERT_NE(listed, all.classes + all.count);
+        const auto run = s.record.run;  // the record is packed
+        EXPECT_EQ(run, s.run) << listed->id;
+        std::vector<uint32_t> object(s.record.object_size / 4, 7), fresh(object.size(), 0);
+        fresh[0] = kClassId | listed->id;
+        s.cntor(nullptr, object.data());
+        EXPECT_EQ(object, fresh) << listed->id;
+        EXPECT_EQ(s.reshape(nullptr, 0, 0), NetStatus::ok);
+    }
 }
 
 }  // namespace

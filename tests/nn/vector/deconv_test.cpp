@@ -117,6 +117,23 @@ TEST(VectorDeconv, NamedKernelsHaveTheirSizes) {
     }
 }
 
+/// One pixel of 2 below a window of 3 x 3, of which the pads leave the middle.
+TEST(VectorDeconv, PlainRoutinesCutPads) {
+    const float two = 2, weights[] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, bias = 10;
+    float out = 0;
+    ASSERT_EQ(mf_TovN_DeConv_C_FL(&two, 1, 1, 1, 1, &out, 1, 1, 1, 1, 3, 3, 1, 1, 1, 1, 1, 1, weights, &bias,
+                                  1, 1, 1, 1, nullptr),
+              NetStatus::ok);
+    EXPECT_EQ(out, 20);
+    const uint8_t twelve = 12, levels[] = {21, 22, 23, 24, 25, 26, 27, 28, 29};
+    const int32_t ten = 10;
+    uint8_t byte = 0;
+    ASSERT_EQ(mf_TovN_DeConv_C_Qua(&twelve, 1, 1, 1, 1, 1, &byte, 1, 1, 1, 1, 1, 3, 3, 1, 1, 1, 1, 1, 1,
+                                   levels, &ten, 1, 1, 1, 1, 10, 3, 20, 1, 1),
+              NetStatus::ok);
+    EXPECT_EQ(byte, 13);  // 20 halves and a zero of 3
+}
+
 TEST(VectorDeconv, FillsExtraRowsAndColumnsWithTheBias) {
     OneOperator<DeConvOp> net;
     DeConvOp& op = net.op;

@@ -132,6 +132,49 @@ TEST(VectorPooling, KernelsReadCopiesWithTheirPads) {
     }
 }
 
+TEST(VectorPooling, PlainRoutinesTakeAnyWindow) {
+    const float in[] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+    float out[4];
+    const auto pool = [&](uint32_t type, int pad) {
+        return mf_TovN_Pooling_C_FL(in, 3, 3, 9, out, 1, 2, 2, 4, 1 + pad, 1 + pad, 2, 2, type, pad, pad, 0,
+                                    0, 0, 0);
+    };
+    ASSERT_EQ(pool(kGreatest, 0), NetStatus::ok);
+    EXPECT_THAT(out, ElementsAre(5, 6, 8, 9));
+    ASSERT_EQ(pool(kMean, 1), NetStatus::ok);  // pads don't count
+    EXPECT_THAT(out, ElementsAre(1, 2.5, 5.5, 7));
+    EXPECT_EQ(pool(2, 0), NetStatus::invalid);
+
+    // An operator in a net, with its tensors behind it.
+    alignas(8) uint8_t memory[sizeof(TovN_Net_Stru) + sizeof(PoolingOp) + 2 * sizeof(TovN_Blob_Stru)] = {};
+    auto* const net = reinterpret_cast<TovN_Net_Stru*>(memory);
+    constexpr uint32_t kOp = sizeof(TovN_Net_Stru), kIn = kOp + sizeof(PoolingOp),
+                       kOut = kIn + sizeof(TovN_Blob_Stru);
+    std::vector<uint8_t> bytes{10, 20, 30, 0, 0, 0, 0, 0, 50, 60, 70, 0, 0, 0, 0, 0}, pooledBytes(8);
+    const auto describe = [](uint32_t offset, TovN_Net_Stru* n, int h, int w, std::vector<uint8_t>& data) {
+        TovN_Blob_Stru blob{};
+        blob.data_type = kU8;
+        const int32_t dims[] = {1, 1, h, w, 1};
+        std::copy_n(dims, 5, blob.dims);
+        std::fill_n(blob.device_dims, 5, 1u);
+        blob.device_dims[3] = 8;
+        blob.data = reinterpret_cast<uint64_t>(data.data());
+        *at<TovN_Blob_Stru>(n, offset) = blob;
+        return at<TovN_Blob_Stru>(n, offset);
+    };
+    const auto *const blobIn = describe(kIn, net, 2, 3, bytes), *const blobOut =
+                                                                    describe(kOut, net, 1, 2, pooledBytes);
+    PoolingOp op{};
+    op.size_rule = 1;
+    op.kernel_h = op.kernel_w = 2;
+    op.bottoms = {kIn, 1}, op.tops = {kOut, 1};
+    *at<PoolingOp>(net, kOp) = op;
+    ASSERT_EQ(mf_TovN_MaxPoolingCommon_C_Qua(blobIn, blobOut, at<PoolingOp>(net, kOp)), NetStatus::ok);
+    EXPECT_EQ(std::vector(pooledBytes.begin(), pooledBytes.begin() + 2), (std::vector<uint8_t>{60, 70}));
+    ASSERT_EQ(mf_TovN_AvePoolingCommon_C_Qua(net, blobIn, blobOut, kOp), NetStatus::ok);
+    EXPECT_EQ(std::vector(pooledBytes.begin(), pooledBytes.begin() + 2), (std::vector<uint8_t>{35, 45}));
+}
+
 TEST(VectorPooling, GivesZeroWhereNothingCounts) {
     // The second window begins behind the input.
     const Case c{2, 2, 1, 1, 3, 0, 2, 2, 1};

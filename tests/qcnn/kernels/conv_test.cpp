@@ -247,17 +247,26 @@ TEST(Conv, ColumnMatrixTimesKernelIsTheColumnForm) {
 
 TEST(Conv, DirectKernelsAreLayersWithoutBorder) {
     struct Case {
-        decltype(&qcConv3x3s1_neon_Sgl) kernel;
+        qcNcnnConvKernel_Sgl* kernel;
         int height, width, stride, dilation;
     };
-    for (const Case& c : {Case{qcConv1x1s2_neon_Sgl, 1, 1, 2, 1},
+    for (const Case& c : {Case{qcConv1x1s1_neon_Sgl, 1, 1, 1, 1},
+                          {qcConv1x1s2_neon_Sgl, 1, 1, 2, 1},
+                          {qcConv2x2s1_neon_Sgl, 2, 2, 1, 1},
+                          {qcConv3x3s1_neon_Sgl, 3, 3, 1, 1},
+                          {qcConv3x3s1d2_neon_Sgl, 3, 3, 1, 2},
                           {qcConv3x3s1d4_neon_Sgl, 3, 3, 1, 4},
+                          {qcConv3x3s1d8_neon_Sgl, 3, 3, 1, 8},
+                          {qcConv3x3s2_neon_Sgl, 3, 3, 2, 1},
                           {qcConv4x4s4_neon_Sgl, 4, 4, 4, 1},
+                          {qcConv5x5s1_neon_Sgl, 5, 5, 1, 1},
+                          {qcConv5x5s2_neon_Sgl, 5, 5, 2, 1},
+                          {qcConv7x7s1_neon_Sgl, 7, 7, 1, 1},
                           {qcConv7x7s2_neon_Sgl, 7, 7, 2, 1},
                           {qcConv5x1s1_neon_Sgl, 5, 1, 1, 1}}) {
         Trial trial({.in = 2,
-                     .height = 15,
-                     .width = 13,
+                     .height = 19,
+                     .width = 21,
                      .out = 3,
                      .kernelHeight = c.height,
                      .kernelWidth = c.width,
@@ -267,6 +276,22 @@ TEST(Conv, DirectKernelsAreLayersWithoutBorder) {
                      .dilationX = c.dilation});
         c.kernel(trial.in, &trial.kernel, trial.bias, 1, trial.out);
         test::expectNear(trial.out.values(), trial.expected(), 1e-4f);
+    }
+}
+
+TEST(Conv, EachAlgorithmGivesTheLayerOfOneGroup) {
+    for (const auto layer : {tovConvInter_Sgl, qcNcnnConvInter_Sgl, qcQcnnConv1XX1Inter_Sgl, qcConv_c_Sgl}) {
+        for (const int height : {1, 3, 6}) {
+            Trial trial({.in = 3,
+                         .height = 8,
+                         .width = 11,
+                         .out = 4,
+                         .kernelHeight = height,
+                         .kernelWidth = 3,
+                         .pad = border(1, 0, 0, 1)});
+            ASSERT_EQ(trial(layer), 0u);
+            test::expectNear(trial.out.values(), trial.expected(), 1e-4f);
+        }
     }
 }
 

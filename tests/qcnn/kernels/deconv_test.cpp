@@ -95,9 +95,22 @@ TEST(Deconv, BothFormsEqualThePlainSum) {
 }
 
 TEST(Deconv, FixedKernelsAreLayersWithoutBorder) {
-    Trial t({3, 4, 6, 3, 3, 3, 2, 2});
-    ASSERT_EQ(qcDeConv3x3S2_Sgl(t.in, &t.kernel, t.bias, 1, t.out), 0u);
-    test::expectNear(t.out.values(), t.expected(), 1e-4f);
+    struct Case {
+        decltype(&qcDeConv3x3S2_Sgl) kernel;
+        int side, stride;
+    };
+    for (const Case& c : {Case{qcDeConv2x2S2_Sgl, 2, 2},
+                          {qcDeConv3x3S1_Sgl, 3, 1},
+                          {qcDeConv3x3S2_Sgl, 3, 2},
+                          {qcDeConv4x4S1_Sgl, 4, 1},
+                          {qcDeConv4x4S2_Sgl, 4, 2},
+                          {qcDeConv4x4S4_Sgl, 4, 4}}) {
+        Trial t({3, 4, 6, 3, c.side, c.side, c.stride, c.stride});
+        ASSERT_EQ(c.kernel(t.in, &t.kernel, t.bias, 1, t.out), 0u);
+        test::expectNear(t.out.values(), t.expected(), 1e-4f);
+        ASSERT_EQ(t(qcDeconv_neon_Sgl), 0u);
+        test::expectNear(t.out.values(), t.expected(), 1e-4f);
+    }
     Trial each({3, 4, 6, 3, 4, 4, 2, 2, 3});
     ASSERT_EQ(qcDeConv4x4S2_dp(each.in, &each.kernel, each.bias, 1, each.out, 3), 0u);
     test::expectNear(each.out.values(), each.expected(), 1e-4f);

@@ -49,6 +49,14 @@ TEST(EltWise, ChannelsHaveTheirOwnCoefficient) {
     EXPECT_EQ(run({*in}, kScale, factors, out), 0u);
     EXPECT_EQ(out.values(), Floats({10, 40, 90}));
     EXPECT_EQ(run({*in}, kScale, two, out), 260u);
+    for (const auto times : {qcEltMul_c_Sgl, qcEltMul_neon_Sgl}) {
+        EXPECT_EQ(times(1, in, factors, out), 0u);
+        EXPECT_EQ(out.values(), Floats({10, 40, 90}));
+    }
+    for (const auto plus : {qcEltSum_tf_c_Sgl, qcEltSum_tf_neon_Sgl}) {
+        EXPECT_EQ(plus(1, in, factors, out), 0u);
+        EXPECT_EQ(out.values(), Floats({11, 22, 33}));
+    }
 }
 
 TEST(EltWise, ProductGrowsSmallMaps) {

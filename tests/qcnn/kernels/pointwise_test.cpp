@@ -37,6 +37,16 @@ TEST(Relu, EachKindWithSharedAndOwnSlopes) {
     EXPECT_EQ(out.values(), Floats({-2, 7, -2, 3, -2}));
 }
 
+TEST(Relu, PlainArraysHaveOneSlope) {
+    const Floats in{-2, 7, -4, 3, -1, 9}, expected{-1, 7, -2, 3, -0.5f, 9};
+    Floats a(6), b(6), c = in, d = in;
+    qcReluNeonOutplace_Sgl(6, in.data(), a.data(), 1, 0.5f);
+    qcReluCOutplace_Sgl(2, 3, in.data(), b.data(), 1, 0.5f);
+    qcReluNeonInplace_Sgl(6, c.data(), 1, 0.5f);
+    qcReluCInplace_Sgl(3, 2, d.data(), 1, 0.5f);
+    for (const Floats& out : {a, b, c, d}) EXPECT_EQ(out, expected);
+}
+
 TEST(Relu, Refusals) {
     Map in(3, 2, 2), out(3, 2, 2), wider(3, 2, 3);
     Vector one(1), two(2);

@@ -89,6 +89,13 @@ TEST(Pooling, SizesAndParametersThatDontFit) {
     EXPECT_EQ(word(windows(2, 2, 0, kFloor), three), 35u);
 }
 
+TEST(Pooling, WindowsOfAMapWithItsBorder) {
+    Map in(1, 3, 5, {1, 5, 2, 0, 0, 3, 4, 9, 1, 1, 0, 0, 7, 8, 2}), out(1, 2, 4);
+    const QCNNPOOLPARAM p = windows(2, 1, 0, kFloor);
+    ASSERT_EQ(qcPoolCommon_Sgl(in, &p, out), 0u);
+    EXPECT_EQ(out.values(), Floats({5, 9, 9, 1, 4, 9, 9, 8}));
+}
+
 TEST(Pooling, WholeMaps) {
     Map in(2, 2, 2, {1, 2, 3, 4, -3, -5, -4, -4}), out(2, 1, 1, 2);
     Floats vector(2);
