@@ -158,6 +158,6 @@ int32_t KFD_SetFaceOutPriority(KfdFaceHandle* handle, int32_t priority) {
 }
 
 const KfdVersion* Tovalin_Face_Detection_GetVersion() {
-    static const KfdVersion version = {{1, 0, 0, 1}, "1.0.0.1", "12/23/2026", "All rights reserved."};
-    return &version;
+    static const KfdVersion pfkfFD_Version = {{1, 0, 0, 1}, "1.0.0.1", "12/23/2026", "All rights reserved."};
+    return &pfkfFD_Version;
 }
