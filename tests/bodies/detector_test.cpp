@@ -174,8 +174,8 @@ TEST(BodyDetector, CanBeUsedAgainAndLeavesNoMemory) {
         EXPECT_EQ(std::memcmp(&d.result, &fresh, sizeof fresh), 0);
     }
     size_t before = 0;
-    for (int i = 0; i < 110; ++i) {
-        if (i == 10) before = mallinfo2().uordblks;  // the heap's own caches are full
+    for (int i = 0; i < 160; ++i) {
+        if (i == 60) before = mallinfo2().uordblks;  // the heap's own caches are full
         Detector d;
         ASSERT_EQ(i % 10 ? TOV_OK : d.find(person, i % 3), TOV_OK);
     }
