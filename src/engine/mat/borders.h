@@ -8,6 +8,7 @@ namespace tov {
 
 /// Copies `src` to (left, top) of the larger `dst` and fills the rest of `dst`.
 void copyWithReflectBorder8(Plane<const uint8_t> src, Plane<uint8_t> dst, int left, int top);
+inline constexpr auto& copyWithBorderReflect101U8 = copyWithReflectBorder8;
 
 /// Fills the margins of rows that have room for `left` pixels before them and `right` behind; both are less
 /// than the width.
@@ -22,5 +23,7 @@ void reflectRowMargins(Plane<T> rows, int left, int right) {
 }
 inline constexpr auto& reflectRowMarginsU8 = reflectRowMargins<uint8_t>;
 inline constexpr auto& reflectRowMarginsU32 = reflectRowMargins<uint32_t>;
+inline constexpr auto& padRowsReflect101U8 = reflectRowMargins<uint8_t>;
+inline constexpr auto& padRowsReflect101U32 = reflectRowMargins<uint32_t>;
 
 }  // namespace tov

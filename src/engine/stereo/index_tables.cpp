@@ -49,6 +49,12 @@ Status rescaleRowSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const I
     return Status::ok;
 }
 
+int64_t spanPixelCount(const Region& region) {
+    int64_t count = 0;
+    for (int y = 0; y < region.height; ++y) count += region.span(y).length();
+    return count;
+}
+
 template <int chromaShift>
 void yuvToRgb(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
               const IndexTables& tables, Plane<uint8_t> gray, Plane<Bgr> colour) {

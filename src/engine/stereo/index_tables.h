@@ -4,7 +4,7 @@
 #include "base/buf.h"
 #include "base/status.h"
 #include "engine/mat/image_mat.h"
-#include "engine/mat/spans.h"
+#include "engine/postproc/disparity.h"
 
 namespace tov {
 
@@ -18,6 +18,9 @@ Status buildResampleIndexTables(MatSize frame, MatSize work, IndexTables& tables
 /// The frame's spans at the working size, so that those of rows and of columns describe the same region.
 Status rescaleRowSpans(QcvParallelPool* pool, const RowSpan* frameSpans, const IndexTables& tables,
                        MatSize work, Buf<RowSpan>& rows, Buf<ColumnSpan>& columns);
+
+/// The size of a region, with spans or without.
+int64_t spanPixelCount(const Region& region);
 
 /// Picks the working pixels of a frame, in gray and in colour. Chroma has 1 / 2^chromaShift of the luma's
 /// sides.

@@ -10,7 +10,6 @@
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/spans.h"
 #include "engine/stereo/match_outputs.h"
-#include "engine/stereo/region_shapes.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,6 @@
 
 #include "base/numeric.h"
 #include "engine/mat/resize.h"
-#include "engine/stereo/plain_weights.h"
 #include "engine/stereo/prior_planes.h"
 #include "engine/stereo/prior_refine.h"
 #include "imgproc/parallel/bands.h"

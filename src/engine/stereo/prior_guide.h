@@ -1,9 +1,16 @@
 // The part of a depth camera in matching method 4.
 #pragma once
 
+#include <cmath>
+
 #include "engine/stereo/match_run.h"
 
 namespace tov {
+
+/// What a disparity costs that lies `distance` pixels from the predicted one.
+inline float penaltyAt(int distance) {
+    return (1 - std::exp(static_cast<float>(-distance * distance) / 18)) * 24;
+}
 
 class PriorGuide {
   public:
@@ -12,7 +19,7 @@ class PriorGuide {
 
     /// Draws the costs of flat pixels to the disparity that the depth predicts:
     ///
-    ///     cost(i) = ((255 - w) cost(i) + w 24 (1 - exp(-(i - predicted)^2 / 18))) / 255
+    ///     cost(i) = ((255 - w) cost(i) + w penaltyAt(i - predicted)) / 255
     ///
     /// where w tells how smooth the depth is around the pixel.
     void disparityWeightBanded(const MatchRun& run, const CostVolume<uint8_t>& costs) const;

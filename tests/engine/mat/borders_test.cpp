@@ -10,8 +10,11 @@ using test::GuardedPlane;
 TEST(Borders, MirrorInBothDirections) {
     GuardedPlane<uint8_t> src(2, 2), dst(4, 4, 2);
     for (int i = 0; i < 4; ++i) src.plane().at(i % 2, i / 2) = static_cast<uint8_t>(i);
-    copyWithReflectBorder8(src, dst, 1, 1);
-    EXPECT_EQ(dst.pixels(), (std::vector<uint8_t>{3, 2, 3, 2, 1, 0, 1, 0, 3, 2, 3, 2, 1, 0, 1, 0}));
+    for (const auto copy : {copyWithReflectBorder8, copyWithBorderReflect101U8}) {
+        dst.fill(9);
+        copy(src, dst, 1, 1);
+        EXPECT_EQ(dst.pixels(), (std::vector<uint8_t>{3, 2, 3, 2, 1, 0, 1, 0, 3, 2, 3, 2, 1, 0, 1, 0}));
+    }
 }
 
 template <class T>
@@ -24,6 +27,8 @@ void expectMirroredMargins(void (&reflect)(Plane<T>, int, int)) {
 TEST(Borders, MarginsMirrorInPlace) {
     expectMirroredMargins(reflectRowMarginsU8);
     expectMirroredMargins(reflectRowMarginsU32);
+    expectMirroredMargins(padRowsReflect101U8);
+    expectMirroredMargins(padRowsReflect101U32);
 }
 
 }  // namespace

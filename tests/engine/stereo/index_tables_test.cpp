@@ -39,6 +39,12 @@ TEST(IndexTables, SpansOfRowsAndColumnsDescribeOneRegion) {
     }
 }
 
+TEST(IndexTables, RegionsCountTheirPixels) {
+    const RowSpan spans[] = {{1, 5}, {}, {0, 2}};
+    EXPECT_EQ(spanPixelCount({5, 3, spans}), 6);
+    EXPECT_EQ(spanPixelCount({5, 3}), 15);
+}
+
 TEST(IndexTables, PickColoursFromChromaOfEitherSize) {
     constexpr int kWidth = 13, kHeight = 9;
     IndexTables t;

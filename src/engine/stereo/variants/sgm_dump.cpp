@@ -1,4 +1,4 @@
-#include "engine/stereo/sgm_dump.h"
+#include "engine/stereo/variants/sgm_dump.h"
 
 #include <cstdio>
 

@@ -1,4 +1,4 @@
-#include "engine/stereo/depth_tools.h"
+#include "engine/stereo/variants/depth_tools.h"
 
 #include <algorithm>
 #include <cfloat>

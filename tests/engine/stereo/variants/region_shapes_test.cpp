@@ -1,4 +1,4 @@
-#include "engine/stereo/region_shapes.h"
+#include "engine/stereo/variants/region_shapes.h"
 
 #include <cstdlib>
 
@@ -77,8 +77,6 @@ TEST(RegionShapes, SpansCountFromTheFirstToTheLastValidPixel) {
         EXPECT_EQ(spans[y].x_begin, expected[y][0]);
         EXPECT_EQ(spans[y].x_end, expected[y][1]);
     }
-    EXPECT_EQ(spanPixelCount({5, 3, spans}), 6);
-    EXPECT_EQ(spanPixelCount({5, 3}), 15);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "engine/stereo/patch_match.h"
+#include "engine/stereo/variants/patch_match.h"
 
 #include <cmath>
 #include <random>

@@ -1,4 +1,4 @@
-#include "engine/stereo/histogram_match.h"
+#include "engine/stereo/variants/histogram_match.h"
 
 #include <array>
 #include <cmath>

@@ -25,7 +25,4 @@ inline void rowValidSpans(QcvParallelPool* pool, Plane<const uint8_t> mask, RowS
     maskRowSpans(pool, mask, spans);
 }
 
-/// The size of a region, with spans or without.
-int64_t spanPixelCount(const Region& region);
-
 }  // namespace tov

@@ -1,4 +1,4 @@
-#include "engine/stereo/prior_resize.h"
+#include "engine/stereo/variants/prior_resize.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "engine/stereo/second_difference.h"
+#include "engine/stereo/variants/second_difference.h"
 
 #include "support/guarded_plane.h"
 

@@ -1,10 +1,11 @@
-#include "engine/stereo/plain_weights.h"
+#include "engine/stereo/variants/plain_weights.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
 #include "base/buf.h"
+#include "engine/stereo/prior_guide.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {

@@ -2,18 +2,11 @@
 // the matcher uses: a penalty that fades with the prediction's certainty, and a geometric mean.
 #pragma once
 
-#include <cmath>
-
 #include "base/status.h"
 #include "engine/mat/image_mat.h"
 #include "engine/postproc/disparity.h"
 
 namespace tov {
-
-/// What a disparity costs that lies `distance` pixels from the predicted one.
-inline float penaltyAt(int distance) {
-    return (1 - std::exp(static_cast<float>(-distance * distance) / 18)) * 24;
-}
 
 /// The penalties that PriorGuide adds, to look at: those of pixel (x, y) come from the prediction at
 /// (columns[x], rows[y]). `predicted` counts from the smallest disparity; `shift` is the index that the

@@ -1,4 +1,4 @@
-#include "engine/stereo/plain_weights.h"
+#include "engine/stereo/variants/plain_weights.h"
 
 #include <algorithm>
 #include <cmath>

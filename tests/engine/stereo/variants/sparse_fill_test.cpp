@@ -1,4 +1,4 @@
-#include "engine/stereo/sparse_fill.h"
+#include "engine/stereo/variants/sparse_fill.h"
 
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "engine/stereo/region_shapes.h"
+#include "engine/stereo/variants/region_shapes.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -77,12 +77,6 @@ Status regionLabelByStep(Plane<const uint8_t> map, int step, Plane<uint32_t> lab
         }
     }
     return Status::ok;
-}
-
-int64_t spanPixelCount(const Region& region) {
-    int64_t count = 0;
-    for (int y = 0; y < region.height; ++y) count += region.span(y).length();
-    return count;
 }
 
 }  // namespace tov
