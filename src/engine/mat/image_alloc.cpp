@@ -46,10 +46,4 @@ void freeNvImage(PlatMemHandle memory, __tag_PXFR_OFFSCREEN& image) {
     image.planes[0] = nullptr;
 }
 
-__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
-    __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(luma, vu);
-    image.format = TOV_LPI444_VU;
-    return image;
-}
-
 }  // namespace tov

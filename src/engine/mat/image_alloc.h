@@ -12,7 +12,4 @@ Status allocNvImage(PlatMemHandle memory, int width, int height, uint32_t format
                     __tag_PXFR_OFFSCREEN& image);
 void freeNvImage(PlatMemHandle memory, __tag_PXFR_OFFSCREEN& image);
 
-/// Describes luma and chroma of the same size: one pair for every pixel. Owns nothing.
-__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu);
-
 }  // namespace tov

@@ -57,6 +57,12 @@ __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> 
             {static_cast<int32_t>(luma.pitch), static_cast<int32_t>(vu.pitch)}};
 }
 
+__tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu) {
+    __tag_PXFR_OFFSCREEN image = twoPlaneAsImageNv21(luma, vu);
+    image.format = TOV_LPI444_VU;
+    return image;
+}
+
 Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t format,
                         __tag_PXFR_OFFSCREEN& image) {
     image.format = format;

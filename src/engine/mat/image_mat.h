@@ -2,8 +2,7 @@
 // it: a header (size, element type, row step) over a block of pixels that several headers may share.
 //
 //     ImageMat small;
-//     matCreate(small, rows, cols, kU8);
-//     if (!small.data) return Status::noMemory;
+//     if (!matTryCreate(small, rows, cols, kU8)) return Status::noMemory;
 //
 // A copy of a header shares the block; matCopyTo copies pixels. The last header frees the block.
 #pragma once

@@ -169,11 +169,11 @@ Status forRegions(Plane<uint8_t> labels, uint8_t value, Body body, PlatMemHandle
     return Status::ok;
 }
 
-/// Gives every region of `labels.value` the label that judge(stats) returns. While they are measured they
-/// have the label `seen`, which nothing next to them may have.
 struct JudgedLabels {
-    uint8_t value, seen;
+    uint8_t value;  ///< of the regions
+    uint8_t seen;   ///< theirs while they are measured; nothing next to them may have it
 };
+/// Gives every region of `labels.value` the label that judge(stats) returns.
 template <class Judge>
 Status judgeRegions(Plane<uint8_t> mask, JudgedLabels labels, int connectivity, Judge judge,
                     PlatMemHandle memory = nullptr) {

@@ -1,5 +1,4 @@
-// Small separable smoothing filters, and a filter that does the opposite. Source and destination have one
-// size unless stated, and don't overlap.
+// Small separable smoothing filters. Source and destination have one size unless stated, and don't overlap.
 #pragma once
 
 #include "base/plane.h"
@@ -29,11 +28,5 @@ inline constexpr auto& boxMean3x3Band = mean3x3Band;
 /// The sum of the same window, modulo 2^32, for three interleaved channels: both planes are three times as
 /// wide as the image.
 Status boxSum3x3C3Band(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst);
-
-/// Local contrast: moves every pixel away from the mean m of the (2 radius + 1)^2 pixels around it,
-///     dst = src + d G(d) / 128,  d = max(src - m, -25),  G(d) = scale (1 - exp(-d^2 / (2 sigma^2))),
-/// so that differences up to about sigma, which are noise, hardly grow. G is rounded, m and dst rounded down.
-Status expWeightFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int scale,
-                       int radius, int sigma);
 
 }  // namespace tov

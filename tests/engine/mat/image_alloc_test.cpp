@@ -45,14 +45,5 @@ TEST(ImageAlloc, SaysWhyThereAreNoPixels) {
     EXPECT_EQ(image.planes[0], nullptr);
 }
 
-TEST(ImageAlloc, DescribesChromaOfFullSize) {
-    uint8_t luma[12];
-    ChromaPair vu[12];
-    const auto image = twoPlaneAsImage899({luma, 4, 3, 4}, {vu, 4, 3, 8});
-    EXPECT_EQ(image.format, 0x899u);
-    EXPECT_EQ(image.planes[1], reinterpret_cast<uint8_t*>(vu));
-    EXPECT_EQ(image.pitches[1], 8);
-}
-
 }  // namespace
 }  // namespace tov

@@ -11,7 +11,7 @@
 #include "engine/mat/image_mat.h"
 #include "engine/mat/map_pixels.h"
 #include "engine/mat/masks.h"
-#include "engine/mat/smooth.h"
+#include "engine/mat/sharpen.h"
 #include "engine/refocus/scratch_maps.h"
 
 namespace tov {

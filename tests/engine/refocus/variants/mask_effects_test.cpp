@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "engine/mat/smooth.h"
+#include "engine/mat/sharpen.h"
 #include "engine/refocus/portrait_fixture.h"
 #include "support/fail.h"
 

@@ -1,4 +1,4 @@
-#include "engine/rectify/mask_overlay.h"
+#include "engine/mat/mask_overlay.h"
 
 #include "support/guarded_plane.h"
 
