@@ -4,6 +4,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "engine/mat/colour.h"
 #include "tovalin/light_tools.h"
 
 namespace {
@@ -85,24 +86,9 @@ int32_t ImageResize_BL(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* src, ui
 int32_t BGR2HSV(PlatMemHandle, const uint8_t* src, int64_t width, int64_t height, int64_t pitch,
                 uint8_t* dst) {
     if (!src || !dst) return TOV_INVALID;
-    int saturations[256] = {}, hues[256] = {};  // reciprocals in 4096ths
-    for (int i = 1; i < 256; ++i) {
-        saturations[i] = static_cast<int>(std::lround(255 * 4096.0 / i));
-        hues[i] = static_cast<int>(std::lround(180 * 4096.0 / (6 * i)));
-    }
-    for (int64_t y = 0; y < height; ++y) {
-        for (int64_t x = 0; x < width; ++x) {
-            const uint8_t* const p = src + y * pitch + 3 * x;
-            const int b = p[0], g = p[1], r = p[2];
-            const int value = std::max({b, g, r}), range = value - std::min({b, g, r});
-            const int sector = value == r ? g - b : value == g ? b - r + 2 * range : r - g + 4 * range;
-            const int hue = sector * hues[range];
-            uint8_t* const out = dst + y * pitch + 3 * x;
-            out[0] = static_cast<uint8_t>(((hue + 2048) >> 12) + (hue < -2048 ? 180 : 0));
-            out[1] = static_cast<uint8_t>((range * saturations[value] + 2048) >> 12);
-            out[2] = static_cast<uint8_t>(value);
-        }
-    }
+    const int columns = static_cast<int>(width), rows = static_cast<int>(height);
+    tov::hsvFixedPoint(nullptr, {reinterpret_cast<const tov::Bgr*>(src), columns, rows, pitch},
+                       {reinterpret_cast<tov::Bgr*>(dst), columns, rows, pitch});
     return TOV_OK;
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/light_tools.h"
 
 namespace {
@@ -31,9 +32,7 @@ Kind kindOf(uint32_t format) {
     }
 }
 
-int chromaRows(uint32_t format, int height) {
-    return format == TOV_I420 || format == TOV_NV12 || format == TOV_NV21 ? height >> 1 : height;
-}
+int chromaRows(uint32_t format, int height) { return tov::layoutOf(format)->u.row(height); }
 
 /// Planes are addresses, or offsets when `start` is 0. Returns the block's size.
 int64_t layOut(uintptr_t start, int width, int height, uint32_t format, const Image* reference,
