@@ -38,6 +38,26 @@ int faceLevel(Plane<const uint8_t> map, Plane<const uint8_t> subject, const __ta
     return *most ? static_cast<int>(most - histogram) : 255;
 }
 
+/// What singleFacePassDbf makes of a pixel.
+enum : uint8_t { kOther = 0, kMoved = 32, kSubject = 192, kFace = 255 };
+
+/// Gives the face the solver's levels. The rest of the subject comes back toward where it was, the further
+/// the surer it is, but only nearer than now and not nearer than the face.
+void restoreLevels(Plane<const uint8_t> label, Plane<const uint8_t> subject, int near, const FaceMaps& maps) {
+    for (int y = 0; y < label.height; ++y)
+        for (int x = 0; x < label.width; ++x) {
+            uint8_t& now = maps.now.at(x, y);
+            const int before = maps.before.at(x, y);
+            if (label.at(x, y) == kFace) {
+                now = maps.solved.at(x, y);
+            } else if (label.at(x, y) == kSubject && before != 0) {
+                const int t = std::clamp(subject.at(x, y) - 64, 0, 128);
+                const int blended = ((128 - t) * now + t * before + 64) >> 7;
+                now = static_cast<uint8_t>(std::min<int>(std::max(blended, near), now));
+            }
+        }
+}
+
 }  // namespace
 
 void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
@@ -53,7 +73,6 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     const int tolerance = std::max(2 * step, (far - near) / 8);
     const int middle = near + (far - near) / 2;
 
-    enum : uint8_t { kOther = 0, kMoved = 32, kSubject = 192, kFace = 255 };
     const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(int64_t{map.width} * map.height);
     if (!memory) return;
     const Plane<uint8_t> label = memory.plane(map.width, map.height);
@@ -78,19 +97,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
             label.at(x, y) = now - before < step ? kOther : kSubject;
         if (subject.at(x, y) >= 193 && std::abs(now - near) < step) label.at(x, y) = kOther;
     });
-
-    for (int y = 0; y < map.height; ++y)
-        for (int x = 0; x < map.width; ++x) {
-            uint8_t& now = map.at(x, y);
-            const int before = maps.before.at(x, y);
-            if (label.at(x, y) == kFace) {
-                now = maps.solved.at(x, y);
-            } else if (label.at(x, y) == kSubject && before != 0) {
-                const int t = std::clamp(subject.at(x, y) - 64, 0, 128);
-                const int blended = ((128 - t) * now + t * before + 64) >> 7;
-                now = static_cast<uint8_t>(std::min<int>(std::max(blended, near), now));
-            }
-        }
+    restoreLevels(label, subject, near, maps);
 }
 
 Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
