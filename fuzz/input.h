@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/blob.h"
+#include "engine/disparity_blob.h"
 #include "tovalin/engine.h"
 #include "tovalin/types.h"
 

@@ -9,7 +9,7 @@
 
 #include "base/buf.h"
 #include "base/status.h"
-#include "engine/blob.h"
+#include "engine/disparity_blob.h"
 
 namespace tov {
 

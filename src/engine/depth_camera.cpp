@@ -174,11 +174,12 @@ Status prepareDepthPrior(TovZvkContext& c, int imageDegree, int degree, const Se
     TOV_TRY(depthCamDepthStep(c, degree, calibration.correction.main, view));
     if (d.depthSecondUsable) TOV_TRY(depthCamSecondStep(c, degree, calibration.correction.main, view));
 
-    const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
+    const CalibrationFloats& pair = *c.transformedCalibration;
     const MatSize frame{c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows};
     const float toWork = longerSide(frame.width, frame.height) /
                          longerSide(c.requestMainImage->width, c.requestMainImage->height);
-    d.depthDisparityScale = (pair[22] + pair[23]) / 2 * toWork * std::hypot(pair[3], pair[4]) / 32;
+    const float focal = (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * toWork;
+    d.depthDisparityScale = focal * std::hypot(pair[kTranslationX], pair[kTranslationY]) / 32;
     std::optional<float> offset;
     TOV_TRY(depthPriorCalibrate(c.bandPool, view.depth.plane(), frame, d.depthDisparityScale,
                                 calibration.rectMatches.data(), calibration.rectMatchCount, offset));

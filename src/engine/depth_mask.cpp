@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/blob.h"
 #include "engine/blur_strength.h"
+#include "engine/disparity_blob.h"
 #include "engine/mat/percentiles.h"
 #include "engine/refocus/depth_mask.h"
 #include "engine/refocus/init.h"

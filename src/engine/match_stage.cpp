@@ -92,8 +92,8 @@ float focalLength(const TovZvkContext& c, float fieldOfView) {
     const float frame = longerSide(c.requestMainImage->width, c.requestMainImage->height);
     const float work = longerSide(c.rectifiedMainLuma.cols, c.rectifiedMainLuma.rows);
     if (!c.calibration) return work / (2 * std::tan(fieldOfView * std::numbers::pi_v<float> / 360));
-    const CalibrationFloats& pair = c.transformedCalibration ? *c.transformedCalibration : *c.calibration;
-    return (pair[22] + pair[23]) / 2 * work / frame;
+    const CalibrationFloats& pair = *c.transformedCalibration;
+    return (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * work / frame;
 }
 
 /// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew.

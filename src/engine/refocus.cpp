@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "base/numeric.h"
-#include "engine/blob.h"
 #include "engine/blur_strength.h"
 #include "engine/context/log.h"
+#include "engine/disparity_blob.h"
 #include "engine/mat/percentiles.h"
 #include "engine/refocus/attach.h"
 #include "engine/refocus/defocus.h"

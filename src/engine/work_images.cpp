@@ -61,7 +61,7 @@ Status zvkRotateAuxTriple(TovZvkContext& c, int degree, const RectifiedPair& pai
 int matchingDegree(const TovZvkContext& c) {
     if (!c.calibration) return 0;
     // A camera to the right sees everything further left.
-    const float x = (*c.calibration)[3], y = (*c.calibration)[4];
+    const float x = (*c.calibration)[kTranslationX], y = (*c.calibration)[kTranslationY];
     const bool alongRows =
         c.maps.anyAngle() ? c.maps.rectifiedRotation % 180 == 0 : std::fabs(x) >= std::fabs(y);
     if (alongRows) return x <= 0 ? 0 : 180;

@@ -65,14 +65,16 @@ struct Depth {
     bool largeRegionFlag = false;  ///< found by the region analysis, read by the later passes
     bool faceRegionFlag = false;
 
+    /// Fills mapLevelMin and mapLevelMax.
     void measureLevels();
 };
 
 /// One camera's distortion: percent at 0, 0.1, ... 1.0 of half the image diagonal.
 using DistortionTable = std::array<float, 11>;
 
-/// Two cameras, rotation and translation, as the calibration decoders write them.
+/// A camera pair in the order of a _tagCALIBRATIONDATA, see tovalin/calibration.h.
 using CalibrationFloats = std::array<float, 30>;
+enum CalibrationPlace : size_t { kTranslationX = 3, kTranslationY, kMainFocalX = 22, kMainFocalY };
 
 /// How the images of the requests were cut and scaled from those that the module was calibrated with.
 struct CaliTransParam {
@@ -207,8 +209,9 @@ struct TovZvkContext {
     tov::TimeBudget timeBudget;
 
     // Calibration.
-    std::optional<tov::CalibrationFloats> calibration;             ///< as handed in
-    std::optional<tov::CalibrationFloats> transformedCalibration;  ///< for the images of the requests
+    std::optional<tov::CalibrationFloats> calibration;  ///< as handed in
+    std::optional<tov::CalibrationFloats>
+        transformedCalibration;  ///< for the images of the requests; set with it
     std::optional<tov::CaliTransParam> imageCrop;
     tov::DistortionSettings distortion;
     tov::RectifyMaps maps;

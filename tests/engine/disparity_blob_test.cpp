@@ -1,4 +1,4 @@
-#include "engine/blob.h"
+#include "engine/disparity_blob.h"
 
 #include <gtest/gtest.h>
 

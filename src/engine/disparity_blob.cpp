@@ -1,4 +1,4 @@
-#include "engine/blob.h"
+#include "engine/disparity_blob.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +10,7 @@
 namespace tov {
 namespace {
 
-/// Reads or writes 32-bit and 64-bit numbers one after the other, at any alignment.
+/// Reads 32-bit numbers one after the other, at any alignment, and 0 behind the end.
 class Reader {
   public:
     Reader(const uint8_t* data, int64_t size) : at_(data), left_(size) {}
@@ -104,9 +104,7 @@ void mirrorPlane(Plane<const uint8_t> plane, bool columns) {
     }
 }
 
-}  // namespace
-
-static std::optional<DisparityBlob> read(Reader& reader) {
+std::optional<DisparityBlob> read(Reader& reader) {
     DisparityBlob view;
     int32_t width = reader.next();
     if (static_cast<uint32_t>(width) >= DisparityBlob::kMarker) {
@@ -135,6 +133,8 @@ static std::optional<DisparityBlob> read(Reader& reader) {
     return view;
 }
 
+}  // namespace
+
 std::optional<DisparityBlob> DisparityBlob::parse(const void* blob, int64_t size) {
     if (!blob || size < 16) return {};
     Reader reader(static_cast<const uint8_t*>(blob), size);
@@ -145,17 +145,6 @@ std::optional<DisparityBlob> DisparityBlob::parse(const void* blob, int64_t size
 std::optional<DisparityBlob> DisparityBlob::parseWhole(const void* blob) {
     Reader reader(static_cast<const uint8_t*>(blob), std::numeric_limits<int64_t>::max());
     return read(reader);
-}
-
-void Depth::measureLevels() {
-    mapLevelMin = 255;
-    mapLevelMax = 0;
-    for (int y = 0; y < disparityMap8.rows; ++y) {
-        const uint8_t* const row = disparityMap8.row(y);
-        const auto [low, high] = std::minmax_element(row, row + disparityMap8.cols);
-        mapLevelMin = std::min<int32_t>(mapLevelMin, *low);
-        mapLevelMax = std::max<int32_t>(mapLevelMax, *high);
-    }
 }
 
 Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth) {
