@@ -1,3 +1,4 @@
+// Reads a module's calibration in any of the layouts that hosts have it in.
 #pragma once
 
 #include "api/handle.h"

@@ -1,3 +1,4 @@
+// The ciphers and digests of tovalin/crypto.h, behind objects that count their references.
 #include "tovalin/crypto.h"
 
 #include <array>

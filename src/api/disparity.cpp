@@ -1,3 +1,4 @@
+// Depth requests: finds the people in the main frame while the engine prepares the pair.
 #include <algorithm>
 #include <span>
 

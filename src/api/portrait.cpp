@@ -1,3 +1,4 @@
+// Gives refocused pictures the colour look that the host asks for.
 #include <algorithm>
 #include <cstring>
 

@@ -40,10 +40,9 @@ struct MapView {
 /// Distorts by the lens's polynomial, without its tangential part.
 void findMapMultiThread(QcvParallelPool* pool, const MapView& view, const MapPlanes& map);
 
-/// Distorts by a curve, evaluated at every pixel: a table of radii would be up to a tenth of a pixel off. Its
-/// first entry is 0 and whose last one belongs to the distance of the principal
-/// point from the image's origin. The last piece goes on for two more tenths; further out nothing is
-/// distorted.
+/// Distorts by a curve, evaluated at every pixel: a table of radii would be up to a tenth of a pixel off. The
+/// curve's first entry is 0, its last one belongs to the distance of the principal point from the image's
+/// origin. The last piece goes on for two more tenths; further out nothing is distorted.
 void findUsingTableMapMultiThread(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
                                   const MapPlanes& map);
 

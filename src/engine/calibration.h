@@ -1,3 +1,4 @@
+// From the camera pair's calibration to the rectification maps that a request needs.
 #pragma once
 
 #include <optional>

@@ -1,3 +1,4 @@
+// The refocused picture, and what is kept from one rendering to the next.
 #pragma once
 
 #include "engine/context/context.h"

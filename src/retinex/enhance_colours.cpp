@@ -1,3 +1,4 @@
+// The enhancer for packed colour, which measures and changes every pixel by itself.
 #include "base/numeric.h"
 #include "engine/mat/map_pixels.h"
 #include "retinex/enhance.h"

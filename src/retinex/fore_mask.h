@@ -1,3 +1,4 @@
+// The handle of tovalin/bokeh_base.h, and how the mask that it keeps tells a dark foreground from the rest.
 #pragma once
 
 #include "base/buf.h"

@@ -1,3 +1,4 @@
+// The parameters and versions of tovalin/light.h and tovalin/bokeh_base.h.
 #include "tovalin/bokeh_base.h"
 #include "tovalin/light.h"
 

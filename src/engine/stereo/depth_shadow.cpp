@@ -1,3 +1,4 @@
+// What the depth camera can't see behind near things; see prior_refine.h.
 #include <algorithm>
 #include <cmath>
 

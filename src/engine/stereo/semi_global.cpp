@@ -1,3 +1,4 @@
+// Methods 3, 4 and 5: support regions, then costs along paths; with a depth camera, or over a pyramid.
 #include <algorithm>
 
 #include "engine/postproc/aggregate.h"
