@@ -6,7 +6,7 @@
 
 namespace tov {
 
-/// Whether an error still counts as finite: below 1e15 and a number.
+/// Whether an error, despite the name, still counts as finite: below 1e15 and a number.
 bool KSSCmyIsInfinite(double x);
 
 /// e = x - y; returns the square of its length.

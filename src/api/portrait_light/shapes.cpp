@@ -1,4 +1,4 @@
-// Polygons, sizes, a matrix and outlines; and the task pool under the toolkit's names.
+// Polygons, sizes, a matrix and outlines.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -68,16 +68,3 @@ int32_t outlineConvert220To95(const __tag_point outline[220], __tag_point reduce
 int32_t Utils_ConvertOutline220To95(const __tag_point outline[220], __tag_point reduced[95]) {
     return outlineConvert220To95(outline, reduced);
 }
-
-QcvParallelPool* kplParallelInit(PlatMemHandle memory, uint32_t workers) {
-    return qcvParallelInit(memory, workers);
-}
-int32_t kplParallelAddTask(QcvParallelPool* pool, QcvTaskFunc run, void* argument) {
-    return qcvAddTask(pool, run, argument);
-}
-int32_t kplParallelWaitTask(QcvParallelPool* pool, int32_t id) { return qcvWaitTask(pool, id); }
-int32_t kplParallelUninit(QcvParallelPool* pool) { return qcvParallelUninit(pool); }
-
-int32_t getThreadsCnt() { return 8; }
-int32_t getThreadsCntPerFace() { return 8; }
-int32_t getThreadsCntFaces() { return 1; }

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+#include "skin/toolkit/chroma_layout.h"
+
 namespace {
 
 int32_t up4(int64_t bytes) { return static_cast<int32_t>((bytes + 3) / 4 * 4); }
@@ -19,25 +21,12 @@ struct Layout {
 };
 
 Layout layoutOf(int64_t format, int64_t w, int64_t h) {
-    const PlaneSize luma{w, h}, half{w / 2, h};
-    switch (format) {
-        case MSKD_BGR:
-        case MSKD_YUV444:
-            return {1, {{3 * w, h}}};
-        case MSKD_YUYV:
-            return {1, {{2 * w, h}}};
-        case MSKD_NV21:
-        case MSKD_NV12:
-            return {2, {luma, {w / 2 * 2, h / 2}}};
-        case MSKD_I420:
-            return {3, {luma, {w / 2, h / 2}, {w / 2, h / 2}}};
-        case MSKD_NV16:
-            return {2, {luma, {w / 2 * 2, h}}};
-        case MSKD_I422:
-            return {3, {luma, half, half}};
-        default:
-            return {};
-    }
+    if (format == MSKD_BGR || format == MSKD_YUV444) return {1, {{3 * w, h}}};
+    if (format == MSKD_YUYV) return {1, {{2 * w, h}}};
+    const tov::skin::ChromaLayout c = tov::skin::chromaOf(format);
+    if (c.planes == 0) return {};
+    const PlaneSize chroma{w / 2 * c.step, c.shiftY ? h / 2 : h};
+    return {1 + c.planes, {{w, h}, chroma, chroma}};
 }
 
 /// False without memory. Sizes without bytes get none, which isn't a failure.
