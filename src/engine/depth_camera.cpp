@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/rotate.h"
 #include "engine/rectify/remap.h"
 #include "engine/rectify/warp.h"
 #include "engine/stereo/depth_fit.h"
 #include "engine/subject/face_list.h"
+#include "mat/map_pixels.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

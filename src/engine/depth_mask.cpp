@@ -5,10 +5,10 @@
 #include "base/numeric.h"
 #include "engine/blur_strength.h"
 #include "engine/disparity_blob.h"
-#include "engine/mat/percentiles.h"
 #include "engine/refocus/depth_mask.h"
 #include "engine/refocus/init.h"
 #include "imgproc/image/layout.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

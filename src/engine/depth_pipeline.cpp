@@ -9,11 +9,11 @@
 #include "engine/correct_match.h"
 #include "engine/depth_request.h"
 #include "engine/disparity_refine.h"
-#include "engine/mat/rotate.h"
 #include "engine/match_stage.h"
 #include "engine/refocus.h"
 #include "engine/work_images.h"
 #include "imgproc/parallel/stage_task.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

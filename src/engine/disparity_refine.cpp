@@ -6,12 +6,12 @@
 #include "engine/filters/domain_transform.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/median.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/skin_depth.h"
 #include "engine/subject/thin_parts.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -6,14 +6,14 @@
 #include "engine/filters/domain_transform.h"
 #include "engine/filters/median.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/refocus/scratch_maps.h"
 #include "engine/solver/refine_fills.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/line_fit.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -7,12 +7,12 @@
 
 #include "engine/context/log.h"
 #include "engine/depth_camera.h"
-#include "engine/mat/rotate.h"
 #include "engine/rectify/derectify.h"
 #include "engine/rectify/rectify_pair.h"
 #include "engine/rectify/warp.h"
 #include "engine/selfcalib/self_calibration.h"
 #include "engine/work_images.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

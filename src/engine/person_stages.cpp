@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "engine/context/log.h"
-#include "engine/mat/tone.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/skin_depth.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

@@ -10,7 +10,6 @@
 #include "engine/blur_strength.h"
 #include "engine/context/log.h"
 #include "engine/disparity_blob.h"
-#include "engine/mat/percentiles.h"
 #include "engine/refocus/attach.h"
 #include "engine/refocus/defocus.h"
 #include "engine/refocus/depth_mask.h"
@@ -19,6 +18,7 @@
 #include "engine/refocus/kernel_setup.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/shine.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

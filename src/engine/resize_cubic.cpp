@@ -1,10 +1,10 @@
 // Brings a rendered picture to the size that the caller wants.
 #include "engine/context/context.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/scale.h"
 #include "engine/refocus.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/resize/bicubic_2x.h"
+#include "mat/resize.h"
+#include "mat/scale.h"
 
 namespace tov {
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "engine/context/context.h"
-#include "engine/mat/image_mat.h"
 #include "engine/refocus.h"
+#include "mat/image_mat.h"
 
 namespace {
 

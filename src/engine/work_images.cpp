@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-#include "engine/mat/colour.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/rotate.h"
-#include "engine/mat/scale.h"
-#include "engine/mat/tone.h"
 #include "engine/rectify/rectify_pair.h"
 #include "imgproc/image/layout.h"
+#include "mat/colour.h"
+#include "mat/resize.h"
+#include "mat/rotate.h"
+#include "mat/scale.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

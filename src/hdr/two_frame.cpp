@@ -4,12 +4,12 @@
 #include <memory>
 
 #include "base/work_memory.h"
-#include "engine/mat/image_desc.h"
 #include "hdr/align/align.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/hdr_engine.h"
 #include "hdr/masks/masks.h"
 #include "imgproc/parallel/stage_task.h"
+#include "mat/image_desc.h"
 
 namespace tov {
 namespace {

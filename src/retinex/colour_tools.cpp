@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/colour.h"
+#include "mat/colour.h"
 #include "tovalin/light_tools.h"
 
 namespace {

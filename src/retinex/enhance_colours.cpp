@@ -1,6 +1,6 @@
 // The enhancer for packed colour, which measures and changes every pixel by itself.
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
+#include "mat/map_pixels.h"
 #include "retinex/enhance.h"
 #include "retinex/low_pass.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "base/plane.h"
-#include "engine/mat/regions.h"
+#include "mat/regions.h"
 #include "tovalin/segmentation_tools.h"
 
 namespace {

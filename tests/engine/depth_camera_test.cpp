@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "engine/mat/rotate.h"
 #include "engine/stereo/matcher.h"
 #include "engine/work_images.h"
+#include "mat/rotate.h"
 #include "room_fixture.h"
 
 namespace tov {

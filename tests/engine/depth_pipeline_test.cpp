@@ -3,9 +3,9 @@
 #include <numbers>
 #include <vector>
 
-#include "engine/mat/rotate.h"
 #include "engine/stereo/matcher.h"
 #include "engine/work_images.h"
+#include "mat/rotate.h"
 #include "room_fixture.h"
 
 namespace tov {

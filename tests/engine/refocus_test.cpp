@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "engine/context/context.h"
-#include "engine/mat/box_filter.h"
 #include "engine/refocus.h"
 #include "engine/refocus/attach.h"
+#include "mat/box_filter.h"
 #include "support/fail.h"
 #include "support/scene/scene.h"
 

@@ -1,7 +1,7 @@
 #include "engine/filters/domain_transform.h"
 
-#include "engine/mat/box_filter.h"
 #include "images.h"
+#include "mat/box_filter.h"
 
 #ifdef TOV_HAVE_OPENCV
 #include <opencv2/ximgproc/edge_filter.hpp>

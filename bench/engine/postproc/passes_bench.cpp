@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "base/buf.h"
-#include "engine/mat/colour.h"
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/chain.h"
@@ -18,6 +17,7 @@
 #include "engine/postproc/speckle.h"
 #include "images.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/colour.h"
 #include "support/scene/scene.h"
 
 namespace tov::bench {

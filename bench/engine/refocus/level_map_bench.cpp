@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "engine/mat/image_desc.h"
 #include "engine/refocus/blur_levels.h"
 #include "engine/refocus/depth_mask.h"
 #include "engine/refocus/init.h"
 #include "engine/refocus/kernel_setup.h"
 #include "images.h"
+#include "mat/image_desc.h"
 
 namespace tov::bench {
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "base/buf.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
 #include "tovalin/bitmap.h"
 #include "tovalin/resize.h"
 

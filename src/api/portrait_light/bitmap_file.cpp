@@ -5,8 +5,8 @@
 #include "base/buf.h"
 #include "base/file.h"
 #include "base/numeric.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
 #include "tovalin/bitmap.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <functional>
 
 #include "base/buf.h"
-#include "engine/mat/image_desc.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/image_desc.h"
 #include "tovalin/bitmap.h"
 
 namespace {

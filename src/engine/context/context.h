@@ -8,7 +8,7 @@
 #include "base/buf.h"
 #include "base/people.h"
 #include "engine/context/time_budget.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/engine.h"
 #include "tovalin/parallel.h"
 #include "tovalin/segmentation.h"

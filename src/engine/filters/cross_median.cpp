@@ -7,8 +7,8 @@
 #include "base/order.h"
 #include "engine/filters/tile.h"
 #include "engine/filters/unroll.h"
-#include "engine/mat/image_mat.h"
 #include "imgproc/image/layout.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 namespace {

@@ -11,8 +11,8 @@
 #include "base/numeric.h"
 #include "base/vec.h"
 #include "engine/filters/domain_windows.h"
-#include "engine/mat/convert.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/convert.h"
 
 namespace tov {
 namespace {

@@ -10,7 +10,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 

@@ -7,7 +7,7 @@
 #include "base/numeric.h"
 #include "engine/filters/domain_box.h"
 #include "engine/filters/domain_windows.h"
-#include "engine/mat/convert.h"
+#include "mat/convert.h"
 
 namespace tov {
 namespace {

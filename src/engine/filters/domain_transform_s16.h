@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/memory.h"
 
 namespace tov {

@@ -4,7 +4,7 @@
 
 #include "engine/filters/joint_weights.h"
 #include "engine/filters/selected.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 namespace {

@@ -7,12 +7,12 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/census.h"
 #include "engine/postproc/histogram.h"
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/speckle.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 namespace {

@@ -1,8 +1,8 @@
 // Colour and gray images of any size for the matcher. No stage calls them: the pipeline's frames have even
-// sides, for which engine/mat/colour.h is quicker, and come with their luma.
+// sides, for which mat/colour.h is quicker, and come with their luma.
 #pragma once
 
-#include "engine/mat/colour.h"
+#include "mat/colour.h"
 
 namespace tov {
 

@@ -13,7 +13,7 @@
 #include <type_traits>
 
 #include "base/plane.h"
-#include "engine/mat/spans.h"
+#include "mat/spans.h"
 
 namespace tov {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/smooth.h"
+#include "mat/smooth.h"
 
 namespace tov {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/rotate.h"
 #include "engine/postproc/disparity.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/smooth.h"
-#include "engine/mat/tone.h"
 #include "engine/rectify/remap_pair.h"
 #include "engine/rectify/warp.h"
 #include "engine/rectify/warp_map.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
+#include "mat/smooth.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

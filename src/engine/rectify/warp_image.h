@@ -4,9 +4,9 @@
 
 #include "base/mat3.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/rectify/warp.h"
 #include "imgproc/image/layout.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

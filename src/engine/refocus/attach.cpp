@@ -1,7 +1,7 @@
 #include "engine/refocus/attach.h"
 
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
 
 namespace tov {
 namespace {

@@ -8,14 +8,14 @@
 #include "base/numeric.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/tone.h"
 #include "engine/refocus/gather_pixels.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/box_filter.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

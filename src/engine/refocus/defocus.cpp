@@ -4,10 +4,6 @@
 
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/smooth.h"
 #include "engine/refocus/gather_blur.h"
 #include "engine/refocus/highlights.h"
 #include "engine/refocus/layers.h"
@@ -15,6 +11,10 @@
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
 #include "imgproc/image/layout.h"
+#include "mat/box_filter.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

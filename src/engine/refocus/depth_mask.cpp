@@ -4,13 +4,13 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/tone.h"
 #include "engine/refocus/blur_levels.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/map_pixels.h"
+#include "mat/percentiles.h"
+#include "mat/tone.h"
 
 namespace tov {
 

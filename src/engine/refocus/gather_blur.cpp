@@ -4,8 +4,8 @@
 #include <numeric>
 
 #include "base/vec.h"
-#include "engine/mat/scale.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/scale.h"
 
 namespace tov {
 namespace {

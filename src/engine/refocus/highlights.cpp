@@ -5,12 +5,12 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/scale.h"
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/level_table.h"
 #include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/spots.h"
+#include "mat/map_pixels.h"
+#include "mat/scale.h"
 
 namespace tov {
 namespace {

@@ -1,12 +1,12 @@
 #include "engine/refocus/init.h"
 
-#include "engine/mat/box_filter.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/edges.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/masks.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/box_filter.h"
+#include "mat/colour.h"
+#include "mat/edges.h"
+#include "mat/image_desc.h"
+#include "mat/masks.h"
 
 namespace tov {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/draw.h"
-#include "engine/mat/rotate.h"
+#include "mat/draw.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/draw.h"
-#include "engine/mat/image_mat.h"
-#include "engine/mat/resize.h"
+#include "mat/draw.h"
+#include "mat/image_mat.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/mat/map_pixels.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 

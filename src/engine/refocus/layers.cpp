@@ -3,12 +3,12 @@
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/smooth.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/image_desc.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -5,16 +5,16 @@
 
 #include "base/numeric.h"
 #include "engine/filters/masked_median.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/refocus/blur_levels.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/subject_weight.h"
+#include "mat/box_filter.h"
+#include "mat/image_desc.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -6,10 +6,10 @@
 #include "base/numeric.h"
 #include "engine/filters/median.h"
 #include "engine/filters/resample.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/smooth.h"
 #include "engine/refocus/scratch_maps.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/box_filter.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -13,8 +13,8 @@
 #include <optional>
 
 #include "engine/context/context.h"
-#include "engine/mat/image_mat.h"
 #include "engine/refocus/kernels.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 #include "tovalin/types.h"
 

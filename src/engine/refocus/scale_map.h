@@ -1,8 +1,8 @@
 // Brings a map from the depth map's size to the working size, or the other way.
 #pragma once
 
-#include "engine/mat/resize.h"
-#include "engine/mat/scale.h"
+#include "mat/resize.h"
+#include "mat/scale.h"
 
 namespace tov {
 

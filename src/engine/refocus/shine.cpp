@@ -4,14 +4,14 @@
 #include <cstdlib>
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/scale.h"
-#include "engine/mat/smooth.h"
 #include "engine/refocus/scratch_maps.h"
 #include "imgproc/image/layout.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
+#include "mat/scale.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

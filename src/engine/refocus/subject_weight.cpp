@@ -5,16 +5,16 @@
 #include "base/numeric.h"
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/subject_refinement.h"
 #include "engine/refocus/subject_weight_checks.h"
 #include "engine/refocus/subject_weight_mask.h"
+#include "mat/box_filter.h"
+#include "mat/image_desc.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

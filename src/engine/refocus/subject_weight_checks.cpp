@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/box_filter.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 // picture. `threshold` is the level below which a pixel counts as in focus.
 #pragma once
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -4,15 +4,15 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/edges.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/smooth.h"
-#include "engine/mat/tone.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/box_filter.h"
+#include "mat/edges.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/resize.h"
+#include "mat/smooth.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

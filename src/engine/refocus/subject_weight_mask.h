@@ -1,7 +1,7 @@
 // The image operations of subject_weight: how the subject's silhouette joins the levels around a face.
 #pragma once
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

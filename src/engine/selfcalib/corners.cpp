@@ -7,10 +7,10 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/edges.h"
 #include "engine/selfcalib/grid_points.h"
 #include "engine/selfcalib/strongest_first.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/edges.h"
 
 namespace tov {
 namespace {

@@ -1,8 +1,8 @@
 // Warps the pictures of a pair to their corrected places.
 #pragma once
 
-#include "engine/mat/spans.h"
 #include "engine/selfcalib/rectify_fit.h"
+#include "mat/spans.h"
 
 namespace tov {
 

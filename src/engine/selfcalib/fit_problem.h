@@ -4,9 +4,9 @@
 
 #include <array>
 
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/point_match.h"
 #include "engine/selfcalib/stereo_model.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -3,8 +3,8 @@
 
 #include "base/mat3.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/point_match.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/selfcalib/corners.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

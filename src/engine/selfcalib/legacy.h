@@ -3,10 +3,10 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/spans.h"
 #include "engine/postproc/point_match.h"
 #include "engine/selfcalib/rectify_fit.h"
 #include "engine/selfcalib/track.h"
+#include "mat/spans.h"
 
 namespace tov {
 

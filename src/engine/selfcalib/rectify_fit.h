@@ -4,8 +4,8 @@
 
 #include "base/mat3.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/point_match.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -11,8 +11,8 @@
 #include <array>
 
 #include "base/mat3.h"
-#include "engine/mat/image_mat.h"
 #include "engine/selfcalib/rectify_fit.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -4,10 +4,10 @@
 #include <cfloat>
 #include <cmath>
 
-#include "engine/mat/borders.h"
-#include "engine/mat/edges.h"
-#include "engine/mat/smooth.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/borders.h"
+#include "mat/edges.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 #include "base/buf.h"
 #include "base/plane.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -3,7 +3,7 @@
 
 #include "base/buf.h"
 #include "base/status.h"
-#include "engine/mat/spans.h"
+#include "mat/spans.h"
 
 namespace tov {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/regions.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/regions.h"
 
 namespace tov {
 

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <utility>
 
-#include "engine/mat/regions.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

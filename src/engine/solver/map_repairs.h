@@ -2,8 +2,8 @@
 // together; no stage calls them.
 #pragma once
 
-#include "engine/mat/image_mat.h"
 #include "engine/solver/level_regions.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

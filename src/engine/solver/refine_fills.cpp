@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/percentiles.h"
 #include "engine/solver/hashed_grid.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/solver/bilateral_solver.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

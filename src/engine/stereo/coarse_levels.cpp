@@ -4,12 +4,12 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "engine/mat/colour.h"
 #include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/smooth.h"
 #include "engine/stereo/sgm.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/colour.h"
 
 namespace tov {
 namespace {

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "base/buf.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/census.h"
 #include "engine/postproc/gradient.h"
 #include "engine/stereo/lanes.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 namespace {

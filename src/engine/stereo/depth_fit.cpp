@@ -4,8 +4,8 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/resize.h"
 #include "engine/stereo/prior_planes.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

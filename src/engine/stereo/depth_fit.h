@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/point_match.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/colour.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/colour.h"
 
 namespace tov {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "base/buf.h"
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/disparity.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/mat/map_pixels.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/fill_runs.h"
 #include "engine/postproc/histogram.h"
@@ -10,6 +9,7 @@
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/spans.h"
 #include "engine/stereo/match_outputs.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -15,10 +15,10 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/chain.h"
 #include "engine/postproc/disparity.h"
 #include "engine/stereo/depth_prior.h"
+#include "mat/image_mat.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 

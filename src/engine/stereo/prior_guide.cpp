@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "base/numeric.h"
-#include "engine/mat/resize.h"
 #include "engine/stereo/prior_planes.h"
 #include "engine/stereo/prior_refine.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

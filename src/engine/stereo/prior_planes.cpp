@@ -6,8 +6,8 @@
 
 #include "engine/filters/domain_transform.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/regions.h"
+#include "mat/map_pixels.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

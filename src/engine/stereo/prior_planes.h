@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 

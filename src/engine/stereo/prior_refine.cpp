@@ -5,10 +5,10 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/rotate.h"
 #include "engine/subject/subject_windows.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

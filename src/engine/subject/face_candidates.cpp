@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "base/numeric.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/scale.h"
 #include "engine/subject/layer.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/scale.h"
 #include "skin/toolkit/likelihood.h"
 
 namespace tov {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "engine/context/context.h"
-#include "engine/mat/percentiles.h"
 #include "engine/subject/subject_mask.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 

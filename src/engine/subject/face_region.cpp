@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "base/numeric.h"
-#include "engine/mat/percentiles.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/face_region_steps.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

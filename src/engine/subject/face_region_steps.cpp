@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/buf.h"
-#include "engine/mat/regions.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

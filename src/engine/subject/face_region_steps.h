@@ -1,9 +1,9 @@
 // The steps of the face pass.
 #pragma once
 
-#include "engine/mat/percentiles.h"
 #include "engine/subject/face_region.h"
 #include "engine/subject/layer.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 

@@ -4,9 +4,9 @@
 
 #include "base/buf.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -4,8 +4,8 @@
 
 #include "base/buf.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/regions.h"
 #include "engine/postproc/islands.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

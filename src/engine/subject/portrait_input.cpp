@@ -6,13 +6,13 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/rotate.h"
-#include "engine/mat/scale.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/layer.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
+#include "mat/resize.h"
+#include "mat/rotate.h"
+#include "mat/scale.h"
 #include "segmentation/model.h"
 
 namespace tov {

@@ -5,14 +5,14 @@
 
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/median.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/rotate.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/layer.h"
+#include "mat/box_filter.h"
+#include "mat/image_desc.h"
+#include "mat/masks.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/layer.h"
 #include "engine/subject/map_holes.h"
 #include "engine/subject/subject_windows.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/mat/percentiles.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/layer.h"
+#include "mat/percentiles.h"
 #include "skin/toolkit/likelihood.h"
 
 namespace tov {

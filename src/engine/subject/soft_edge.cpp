@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "engine/mat/box_filter.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/resize.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/face_region_steps.h"
+#include "mat/box_filter.h"
+#include "mat/masks.h"
+#include "mat/resize.h"
 
 namespace tov {
 

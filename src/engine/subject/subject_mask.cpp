@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "engine/mat/box_filter.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/edges.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/layer.h"
 #include "engine/subject/map_holes.h"
 #include "engine/subject/sparse_levels.h"
 #include "engine/subject/subject_windows.h"
+#include "mat/box_filter.h"
+#include "mat/colour.h"
+#include "mat/edges.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -6,10 +6,10 @@
 
 #include "base/numeric.h"
 #include "engine/filters/domain_transform.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/resize.h"
 #include "engine/solver/bilateral_solver.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/box_filter.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

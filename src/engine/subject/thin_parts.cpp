@@ -6,13 +6,13 @@
 
 #include "base/buf.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/layer.h"
 #include "engine/subject/line_fit.h"
 #include "engine/subject/subject_mask.h"
 #include "engine/subject/subject_windows.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/face_region_steps.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

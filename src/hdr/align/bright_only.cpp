@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "engine/mat/resize.h"
 #include "hdr/align/align.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/resize/bicubic_2x.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

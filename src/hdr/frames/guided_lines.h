@@ -7,7 +7,7 @@
 // numbers, and gives the lines out.
 #pragma once
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -4,7 +4,7 @@
 
 #include "base/order.h"
 #include "base/vec.h"
-#include "engine/mat/box_sums.h"
+#include "mat/box_sums.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {

@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "base/people.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/hdr.h"
 #include "tovalin/parallel.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "engine/mat/box_sums.h"
+#include "mat/box_sums.h"
 #include "tovalin/types.h"
 
 namespace tov {

@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/gamma.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

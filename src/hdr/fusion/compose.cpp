@@ -5,11 +5,11 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/vec.h"
-#include "engine/mat/image_desc.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/fusion/map_lines.h"
 #include "hdr/fusion/saturation.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/image_desc.h"
 
 namespace tov {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/luma_steps.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/pyramid.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {

@@ -1,12 +1,12 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/light_tables.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/local_gain.h"
 #include "hdr/fusion/luma_steps.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

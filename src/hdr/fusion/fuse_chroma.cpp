@@ -2,12 +2,12 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/chroma_scale.h"
 #include "hdr/fusion/fusion.h"
 #include "hdr/fusion/pyramid_fusion.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -6,9 +6,9 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/image_mat.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/low_pass.h"
+#include "mat/image_mat.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {

@@ -3,11 +3,11 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/box_sums.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/fusion.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/box_sums.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/luma_steps.h"
 #include "hdr/fusion/pyramid_fusion.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

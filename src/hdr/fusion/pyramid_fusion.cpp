@@ -6,8 +6,8 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/pyramid.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/box_sums.h"
+#include "mat/box_sums.h"
 #include "tovalin/hdr_tools.h"
 
 namespace tov {

@@ -3,8 +3,8 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/fusion/luma_steps.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "engine/mat/map_pixels.h"
 #include "hdr/masks/mask_regions.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

@@ -3,10 +3,10 @@
 #include <cstdio>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/many/context.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {

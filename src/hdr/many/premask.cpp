@@ -5,9 +5,9 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/context.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {

@@ -6,13 +6,13 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/images/reduce.h"
 #include "hdr/many/context.h"
 #include "hdr/many/speckles.h"
 #include "hdr/masks/mask_regions.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/context.h"
 #include "hdr/masks/frame_people.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

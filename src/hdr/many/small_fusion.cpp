@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/adaptive_tone.h"
@@ -16,6 +15,7 @@
 #include "hdr/many/exposure.h"
 #include "hdr/many/level_curves.h"
 #include "hdr/many/tone_tables.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_steps.h"
 
 namespace tov {

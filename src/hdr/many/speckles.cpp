@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/mask_regions.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

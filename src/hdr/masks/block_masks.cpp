@@ -2,12 +2,12 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/block_grid.h"
 #include "hdr/masks/mask_regions.h"
 #include "hdr/masks/stages.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
 
 namespace tov {
 namespace {

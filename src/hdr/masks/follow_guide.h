@@ -1,7 +1,7 @@
 // Softens a mask so that its boundary follows the picture.
 #pragma once
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "engine/mat/map_pixels.h"
+#include "mat/map_pixels.h"
 #include "tovalin/faces.h"
 #include "tovalin/skin.h"
 

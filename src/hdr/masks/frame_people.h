@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/work_memory.h"
-#include "engine/mat/image_desc.h"
 #include "hdr/frames/two_frame_run.h"
+#include "mat/image_desc.h"
 
 namespace tov {
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "engine/mat/masks.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/block_grid.h"
 #include "hdr/masks/stages.h"
+#include "mat/masks.h"
 
 namespace tov {
 namespace {

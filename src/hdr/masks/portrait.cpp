@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "base/numeric.h"
-#include "engine/mat/rotate.h"
 #include "hdr/masks/frame_people.h"
 #include "hdr/masks/stages.h"
+#include "mat/rotate.h"
 #include "segmentation/model.h"
 #include "tovalin/segmentation.h"
 

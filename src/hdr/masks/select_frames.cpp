@@ -2,11 +2,11 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/follow_guide.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "hdr/masks/stages.h"
+#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {

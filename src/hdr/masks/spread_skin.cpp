@@ -1,12 +1,12 @@
 #include <algorithm>
 
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/follow_guide.h"
 #include "hdr/masks/frame_people.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "hdr/masks/skin.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
 
 namespace tov {
 Status hdrSpreadSkin(const HdrFrames& run, HdrPeople& people, ImageMat& bright, ImageMat& dark) {

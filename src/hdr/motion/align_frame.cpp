@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "engine/mat/image_mat.h"
-#include "engine/mat/map_pixels.h"
 #include "hdr/align/warp.h"
 #include "hdr/align/warp_rows.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/residuals.h"
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/registration.h"
+#include "mat/image_mat.h"
+#include "mat/map_pixels.h"
 #include "tovalin/hdr_motion.h"
 
 namespace tov {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/mat/rotate.h"
 #include "engine/rectify/derectify.h"
 #include "engine/rectify/rectify_maps.h"
 #include "engine/rectify/warp.h"
+#include "mat/rotate.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 #include "support/scene/scene.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mat/scale.h"
 #include "engine/refocus/kernel_setup.h"
+#include "mat/scale.h"
 #include "support/fail.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"

@@ -7,10 +7,10 @@
 #include <random>
 #include <vector>
 
-#include "engine/mat/scale.h"
 #include "engine/refocus/kernel_setup.h"
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/level_table.h"
+#include "mat/scale.h"
 #include "support/fail.h"
 #include "support/pools.h"
 

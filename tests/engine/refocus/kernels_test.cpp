@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/mat/image_mat.h"
-#include "engine/mat/resize.h"
+#include "mat/image_mat.h"
+#include "mat/resize.h"
 #include "support/fail.h"
 
 namespace tov {

@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-#include "engine/mat/image_desc.h"
 #include "engine/refocus/depth_mask.h"
 #include "engine/refocus/init.h"
+#include "mat/image_desc.h"
 #include "support/pools.h"
 
 namespace tov::test {

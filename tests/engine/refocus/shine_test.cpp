@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mat/image_desc.h"
 #include "engine/refocus/portrait_fixture.h"
+#include "mat/image_desc.h"
 #include "support/fail.h"
 
 namespace tov {

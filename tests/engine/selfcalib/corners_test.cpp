@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/image_mat.h"
 #include "engine/selfcalib/strongest_first.h"
+#include "mat/image_mat.h"
 #include "pictures.h"
 #include "support/fail.h"
 #include "support/pools.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "support/fail.h"
 #include "support/pools.h"
 

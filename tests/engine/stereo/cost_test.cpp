@@ -8,8 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/spans.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "engine/mat/colour.h"
+#include "mat/colour.h"
 #include "support/guarded_plane.h"
 
 namespace tov {

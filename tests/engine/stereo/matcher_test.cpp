@@ -8,8 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "engine/mat/box_filter.h"
 #include "engine/stereo/coarse_levels.h"
+#include "mat/box_filter.h"
 #include "support/fail.h"
 #include "support/pools.h"
 #include "support/scene/scene.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 #include "support/fail.h"
 
 namespace tov {

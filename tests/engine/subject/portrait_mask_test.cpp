@@ -1,8 +1,8 @@
 #include "engine/subject/portrait_mask.h"
 
 #include "drawn_person.h"
-#include "engine/mat/rotate.h"
 #include "engine/subject/face_list.h"
+#include "mat/rotate.h"
 
 namespace tov {
 namespace {

@@ -6,12 +6,12 @@
 #include "base/numeric.h"
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/image_desc.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/tone.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/colour.h"
+#include "mat/image_desc.h"
+#include "mat/map_pixels.h"
+#include "mat/resize.h"
+#include "mat/tone.h"
 
 namespace tov {
 namespace {

@@ -1,8 +1,8 @@
 // Work on level and weight maps beside the level-map stages, for renderings put together by hosts.
 #pragma once
 
-#include "engine/mat/image_mat.h"
 #include "engine/refocus/blur_levels.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

@@ -7,12 +7,12 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/image_mat.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/sharpen.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/box_filter.h"
+#include "mat/image_mat.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/sharpen.h"
 
 namespace tov {
 namespace {

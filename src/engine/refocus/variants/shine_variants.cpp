@@ -1,12 +1,12 @@
 #include "engine/refocus/variants/shine_variants.h"
 
 #include "engine/filters/morphology.h"
-#include "engine/mat/map_pixels.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/scale.h"
 #include "engine/refocus/scratch_maps.h"
+#include "mat/map_pixels.h"
+#include "mat/masks.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
+#include "mat/scale.h"
 
 namespace tov {
 namespace {

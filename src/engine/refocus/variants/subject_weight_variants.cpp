@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/resize.h"
 #include "engine/refocus/subject_refinement.h"
 #include "engine/refocus/subject_weight_checks.h"
 #include "engine/refocus/subject_weight_mask.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

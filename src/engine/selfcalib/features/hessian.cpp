@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/smooth.h"
 #include "engine/selfcalib/grid_points.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "base/mat3.h"
-#include "engine/mat/spans.h"
 #include "engine/selfcalib/features/feature_context.h"
 #include "engine/selfcalib/features/response_layers.h"
+#include "mat/spans.h"
 
 namespace tov {
 

@@ -3,10 +3,10 @@
 
 #include <cfloat>
 
-#include "engine/mat/image_mat.h"
 #include "engine/postproc/point_match.h"
 #include "engine/selfcalib/features/feature_context.h"
 #include "engine/selfcalib/features/suppress.h"
+#include "mat/image_mat.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

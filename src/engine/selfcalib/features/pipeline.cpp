@@ -1,7 +1,7 @@
 #include "engine/selfcalib/features/pipeline.h"
 
-#include "engine/mat/smooth.h"
 #include "engine/selfcalib/follow_twice.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "engine/mat/percentiles.h"
+#include "mat/percentiles.h"
 
 namespace tov {
 namespace {

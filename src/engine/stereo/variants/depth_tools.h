@@ -6,7 +6,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/mat/image_mat.h"
+#include "mat/image_mat.h"
 
 namespace tov {
 

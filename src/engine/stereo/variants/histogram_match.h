@@ -1,5 +1,5 @@
 // Gives an image the brightness distribution of another, for views whose exposures differ by more than a
-// factor. The pipeline matches means and spreads, see engine/mat/tone.h.
+// factor. The pipeline matches means and spreads, see mat/tone.h.
 #pragma once
 
 #include "base/plane.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/mat/resize.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

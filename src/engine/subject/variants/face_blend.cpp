@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "engine/filters/domain_transform.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/scale.h"
 #include "engine/subject/layer.h"
 #include "engine/subject/variants/face_refine.h"
+#include "mat/box_filter.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/scale.h"
 
 namespace tov {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/layer.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/mat/regions.h"
 #include "engine/subject/layer.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "engine/filters/domain_transform.h"
-#include "engine/mat/box_filter.h"
-#include "engine/mat/masks.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
 #include "engine/solver/level_regions.h"
 #include "engine/subject/layer.h"
+#include "mat/box_filter.h"
+#include "mat/masks.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

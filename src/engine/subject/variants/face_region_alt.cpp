@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/face_region_steps.h"
 #include "engine/subject/variants/face_rect_variants.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
 
 namespace tov {
 namespace {

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
 #include "engine/subject/face_candidates.h"
 #include "engine/subject/layer.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
 
 namespace tov {
 namespace {

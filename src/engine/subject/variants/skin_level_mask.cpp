@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/mat/box_filter.h"
-#include "engine/mat/colour.h"
-#include "engine/mat/edges.h"
-#include "engine/mat/percentiles.h"
-#include "engine/mat/regions.h"
-#include "engine/mat/resize.h"
-#include "engine/mat/rotate.h"
-#include "engine/mat/smooth.h"
 #include "engine/subject/layer.h"
 #include "engine/subject/map_holes.h"
 #include "engine/subject/subject_windows.h"
 #include "imgproc/image/layout.h"
+#include "mat/box_filter.h"
+#include "mat/colour.h"
+#include "mat/edges.h"
+#include "mat/percentiles.h"
+#include "mat/regions.h"
+#include "mat/resize.h"
+#include "mat/rotate.h"
+#include "mat/smooth.h"
 
 namespace tov {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "engine/mat/sharpen.h"
 #include "engine/refocus/portrait_fixture.h"
+#include "mat/sharpen.h"
 #include "support/fail.h"
 
 namespace tov {

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mat/image_mat.h"
 #include "engine/subject/face_candidates.h"
+#include "mat/image_mat.h"
 
 namespace tov::test {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/mat/rotate.h"
+#include "mat/rotate.h"
 #include "portrait.h"
 #include "support/fail.h"
 #include "support/pools.h"
