@@ -19,12 +19,12 @@
 #include "support/scene/scene.h"
 #include "tovalin/bodies.h"
 #include "tovalin/calibration.h"
-#include "tovalin/engine.h"
 #include "tovalin/faces.h"
 #include "tovalin/hdr.h"
 #include "tovalin/hdr_frames.h"
 #include "tovalin/refocus.h"
 #include "tovalin/segmentation.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace {
 

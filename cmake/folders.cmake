@@ -17,7 +17,7 @@ function(tov_check_includes name folder uses)
     file(STRINGS ${PROJECT_SOURCE_DIR}/${file} includes REGEX "^#include \"")
     foreach(include ${includes})
       string(REGEX REPLACE "^#include \"(.*)/[^/]*\".*" "\\1" included "${include}")
-      if(NOT included STREQUAL tovalin AND NOT included IN_LIST reachable)
+      if(NOT included MATCHES "^tovalin(/toolkit)?$" AND NOT included IN_LIST reachable)
         message(FATAL_ERROR "${file} includes ${included}/, which src/${folder}/CMakeLists.txt doesn't name after "
                             "USES, nor does a folder that is named there.")
       endif()

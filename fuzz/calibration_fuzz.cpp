@@ -6,7 +6,7 @@
 
 #include "fuzz/input.h"
 #include "tovalin/calibration.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 #include "tovalin/tuning.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "fuzz/input.h"
-#include "tovalin/crypto.h"
+#include "tovalin/toolkit/crypto.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tov::Input in(data, size);

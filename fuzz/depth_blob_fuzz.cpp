@@ -1,7 +1,7 @@
 // A stored depth blob comes from a picture file that anybody may have written. Whatever it holds, and
 // whatever the picture and the settings, a context mirrors it, masks with it and renders with it.
 #include "fuzz/input.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace {
 

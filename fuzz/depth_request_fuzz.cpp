@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "fuzz/input.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace {
 

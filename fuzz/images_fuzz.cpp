@@ -3,13 +3,13 @@
 #include <cmath>
 
 #include "fuzz/input.h"
-#include "tovalin/bitmap.h"
-#include "tovalin/bokeh_base.h"
-#include "tovalin/color.h"
-#include "tovalin/engine.h"
-#include "tovalin/geometry.h"
 #include "tovalin/portrait_light.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/bitmap.h"
+#include "tovalin/toolkit/bokeh_base.h"
+#include "tovalin/toolkit/color.h"
+#include "tovalin/toolkit/engine.h"
+#include "tovalin/toolkit/geometry.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace {
 

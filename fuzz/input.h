@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/disparity_blob.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 #include "tovalin/types.h"
 
 namespace tov {

@@ -17,7 +17,7 @@
 #include <stdint.h>
 
 #include "tovalin/export.h"
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 
 TOV_C_BEGIN
 

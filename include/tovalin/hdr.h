@@ -11,7 +11,7 @@
  * for a damaged engine, or 22 for frames of another format.
  *
  * A handle keeps 120 MiB to work in. That is enough for frames of 40 megapixels; much larger ones give
- * TOV_NO_MEMORY. hdr_engine.h takes memory of any size.
+ * TOV_NO_MEMORY. toolkit/hdr_engine.h takes memory of any size.
  */
 #ifndef TOVALIN_HDR_H
 #define TOVALIN_HDR_H

@@ -155,8 +155,8 @@ TOV_API int32_t TOV_ZVKP_SetShineParam(_tag_TOV_ZVKP_Handle* handle, uint32_t le
 /* The shape of highlights: 142 x 142 or 71 x 71 samples (TOV_GRAY8), copied; and how it is turned, 0 to 3. */
 TOV_API int32_t TOV_ZVKP_SetVyrBokehMask(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* mask);
 TOV_API int32_t TOV_ZVKP_SetVyrBokehDegree(_tag_TOV_ZVKP_Handle* handle, uint32_t degree);
-/* The same shape, 142 x 142, from a file that crypto.h's cipher 0 has made with the key of masks. What a
- * shorter one leaves out is dark. -1 without data; TOV_INVALID for too much. */
+/* The same shape, 142 x 142, from a file that toolkit/crypto.h's cipher 0 has made with the key of masks.
+ * What a shorter one leaves out is dark. -1 without data; TOV_INVALID for too much. */
 TOV_API int32_t TOV_ZVKP_SetEncodedVyrBokehMask(_tag_TOV_ZVKP_Handle* handle, const uint8_t* data,
                                                 uint32_t length);
 /* The key of masks, exactly 16 characters, for files that were made with one of your own. A wrong one isn't

@@ -9,16 +9,17 @@
  *     KSE_Release(engine);                 // also frees the mask, unless it was your own
  *
  * Images are YUYV, NV21, NV12, I420, NV16 or I422. Faces are rectangles in image coordinates with the angles
- * of tovalin/skin_geometry.h; feature points make the result better. A mask of your own has the proportions
- * of the image, at any scale. Without one, the engine makes a mask in which the largest face is about 70
- * pixels wide.
+ * of tovalin/toolkit/skin_geometry.h; feature points make the result better. A mask of your own has the
+ * proportions of the image, at any scale. Without one, the engine makes a mask in which the largest face is
+ * about 70 pixels wide.
  *
- * Functions return 0 or one of the numbers of tovalin/skin_objects.h. An engine serves one thread at a time.
+ * Functions return 0 or one of the numbers of tovalin/toolkit/skin_objects.h. An engine serves one thread at
+ * a time.
  */
 #ifndef TOVALIN_SKIN_H
 #define TOVALIN_SKIN_H
 
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 TOV_C_BEGIN
 

@@ -1,5 +1,5 @@
-// The ciphers and digests of tovalin/crypto.h, behind objects that count their references.
-#include "tovalin/crypto.h"
+// The ciphers and digests of tovalin/toolkit/crypto.h, behind objects that count their references.
+#include "tovalin/toolkit/crypto.h"
 
 #include <array>
 #include <atomic>

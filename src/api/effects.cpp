@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "api/refocus.h"
-#include "tovalin/crypto.h"
+#include "tovalin/toolkit/crypto.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 
 #include "api/iq_files.h"
 #include "tovalin/bodies.h"
-#include "tovalin/bokeh_base.h"
 #include "tovalin/calibration.h"
-#include "tovalin/engine.h"
 #include "tovalin/faces.h"
 #include "tovalin/hdr.h"
 #include "tovalin/portrait_light.h"
+#include "tovalin/toolkit/bokeh_base.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace tov {
 

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
-#include "tovalin/hdr_engine.h"
+#include "tovalin/toolkit/hdr_engine.h"
 
 struct TovHdr {
     static constexpr int kMostFaces = 10;

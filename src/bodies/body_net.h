@@ -6,7 +6,7 @@
 
 #include "base/buf.h"
 #include "tovalin/export.h"
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 #include "tovalin/types.h"
 
 /// A body in fractions of the network's input.

@@ -1,10 +1,10 @@
-// What the exported functions of tovalin/rectification.h share: they check the arguments, bring workers for
-// the one call and return a number.
+// What the exported functions of tovalin/toolkit/rectification.h share: they check the arguments, bring
+// workers for the one call and return a number.
 #pragma once
 
 #include "calib/rectify.h"
 #include "calib/warp.h"
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace tov {
 

@@ -1,4 +1,5 @@
-// The exported functions of tovalin/rectification.h that deal with camera parameters and single points.
+// The exported functions of tovalin/toolkit/rectification.h that deal with camera parameters and single
+// points.
 #include <algorithm>
 #include <cmath>
 #include <cstring>

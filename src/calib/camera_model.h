@@ -11,7 +11,7 @@
 #include <cmath>
 
 #include "base/mat3.h"
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace tov {
 

@@ -1,4 +1,4 @@
-// The exported functions of tovalin/rectification.h that rectify as earlier versions did.
+// The exported functions of tovalin/toolkit/rectification.h that rectify as earlier versions did.
 #include <cmath>
 
 #include "calib/api.h"

@@ -1,4 +1,4 @@
-// The exported functions of tovalin/rectification.h that draw images.
+// The exported functions of tovalin/toolkit/rectification.h that draw images.
 #include "base/buf.h"
 #include "calib/api.h"
 #include "calib/rotation.h"

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "base/buf.h"
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 __tag_PXFR_OFFSCREEN* createK3DImg(int32_t w, int32_t h, uint32_t format) {
     const bool colour = format == TOV_BGR888 || format == TOV_RGB888 || format == TOV_YUV;

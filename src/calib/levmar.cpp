@@ -9,7 +9,7 @@
 
 #include "base/buf.h"
 #include "calib/normal_equations.h"
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace {
 

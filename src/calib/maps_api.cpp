@@ -1,5 +1,5 @@
-// The exported functions of tovalin/rectification_maps.h.
-#include "tovalin/rectification_maps.h"
+// The exported functions of tovalin/toolkit/rectification_maps.h.
+#include "tovalin/toolkit/rectification_maps.h"
 
 #include <algorithm>
 #include <cmath>

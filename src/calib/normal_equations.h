@@ -2,7 +2,7 @@
 // the parameters. Matrices are square and by rows unless their sizes are given.
 #pragma once
 
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace tov {
 

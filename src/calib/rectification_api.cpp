@@ -1,4 +1,4 @@
-// The exported functions of tovalin/rectification.h that build maps: each names a set of options.
+// The exported functions of tovalin/toolkit/rectification.h that build maps: each names a set of options.
 #include "calib/api.h"
 
 using tov::buildMaps;

@@ -1,5 +1,6 @@
 // How a camera pair is brought onto equal rows: each camera's rotation and the projection of its new image,
-// and the maps that follow from them. The exported functions in tovalin/rectification.h choose the options.
+// and the maps that follow from them. The exported functions in tovalin/toolkit/rectification.h choose the
+// options.
 #pragma once
 
 #include "base/status.h"
@@ -66,7 +67,7 @@ Rectification innerRectify(const CameraPair& pair, const RectifyOptions& options
 DistortionCurve curveFor(const CameraPair& pair, const RectifyOptions& options, int camera);
 
 /// Both cameras' maps, and what the inverse map needs to know. A map without planes is left out. `record` as
-/// in tovalin/rectification.h; invalid when it has no focal length or a size isn't positive.
+/// in tovalin/toolkit/rectification.h; invalid when it has no focal length or a size isn't positive.
 Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const RectifyOptions& options,
                         const MapPlanes maps[2], _tagRecParameters& found);
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "calib/svd.h"
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 
 namespace tov {
 namespace {

@@ -1,6 +1,6 @@
-// The matrices of tovalin/smallmat.h. Every operation stands here once, for any element type; the exported
-// functions below choose the type.
-#include "tovalin/smallmat.h"
+// The matrices of tovalin/toolkit/smallmat.h. Every operation stands here once, for any element type; the
+// exported functions below choose the type.
+#include "tovalin/toolkit/smallmat.h"
 
 #include <algorithm>
 #include <array>

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <cstdio>
 
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 
 namespace tov {
 namespace {

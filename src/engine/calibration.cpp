@@ -7,7 +7,7 @@
 
 #include "engine/context/log.h"
 #include "engine/rectify/rectify_maps.h"
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace tov {
 namespace {

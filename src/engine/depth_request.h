@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "engine/context/context.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace tov {
 

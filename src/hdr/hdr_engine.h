@@ -1,7 +1,7 @@
 // What the two-frame HDR engine keeps between calls.
 #pragma once
 
-#include "tovalin/hdr_engine.h"
+#include "tovalin/toolkit/hdr_engine.h"
 
 struct KhdrHandle {
     static constexpr int32_t kMagic = 2333;

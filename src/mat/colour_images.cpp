@@ -5,7 +5,7 @@
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/colour.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

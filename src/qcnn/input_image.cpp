@@ -5,7 +5,7 @@
 
 #include "qcnn/kernels/kernels.h"
 #include "qcnn/kernels/log.h"
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 
 #include "base/buf.h"
 #include "qcnn/kernels/records.h"
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 struct QCNNIMGNAMEID {
     uint32_t iImgID;

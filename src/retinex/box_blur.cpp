@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "base/buf.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "mat/colour.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace {
 

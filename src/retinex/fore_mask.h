@@ -1,9 +1,10 @@
-// The handle of tovalin/bokeh_base.h, and how the mask that it keeps tells a dark foreground from the rest.
+// The handle of tovalin/toolkit/bokeh_base.h, and how the mask that it keeps tells a dark foreground from the
+// rest.
 #pragma once
 
 #include "base/buf.h"
 #include "base/plane.h"
-#include "tovalin/bokeh_base.h"
+#include "tovalin/toolkit/bokeh_base.h"
 
 /// The host's handle. The tag tells it from other memory.
 struct _tag_KNS_BOKEHBASE_HANDLE {

@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/numeric.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace tov {
 

@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-// The parameters and versions of tovalin/light.h and tovalin/bokeh_base.h.
-#include "tovalin/bokeh_base.h"
+// The parameters and versions of tovalin/light.h and tovalin/toolkit/bokeh_base.h.
 #include "tovalin/light.h"
+#include "tovalin/toolkit/bokeh_base.h"
 
 int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param) {
     if (!param) return TOV_INVALID;

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace KNS_FOR_BOKEH {
 

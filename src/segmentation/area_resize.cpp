@@ -7,7 +7,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/plane.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

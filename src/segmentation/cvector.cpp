@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/plane.h"
-#include "tovalin/color.h"
-#include "tovalin/geometry.h"
-#include "tovalin/resize.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/color.h"
+#include "tovalin/toolkit/geometry.h"
+#include "tovalin/toolkit/resize.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "base/buf.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

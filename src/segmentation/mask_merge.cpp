@@ -5,7 +5,7 @@
 #include "base/buf.h"
 #include "base/plane.h"
 #include "mat/regions.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

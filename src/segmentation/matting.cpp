@@ -5,7 +5,7 @@
 
 #include "base/numeric.h"
 #include "segmentation/seg_engine.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 using tov::Buf;
 

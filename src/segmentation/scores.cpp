@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "base/numeric.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "segmentation/model.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 /// How an engine uses its networks.
 enum class EngineType : int32_t {

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "skin/toolkit/chroma_layout.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_math.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_math.h"
 
 namespace tov::skin {
 namespace {

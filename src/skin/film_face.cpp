@@ -3,8 +3,8 @@
 #include <cstdlib>
 
 #include "skin/face_region.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 namespace tov::skin {
 namespace {

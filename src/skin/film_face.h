@@ -2,7 +2,7 @@
 #pragma once
 
 #include "skin/engine.h"
-#include "tovalin/skin_geometry.h"
+#include "tovalin/toolkit/skin_geometry.h"
 
 namespace tov::skin {
 

@@ -1,7 +1,7 @@
 // The first guess at a face's skin: a shape that surely shows some, then what has its colours.
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_matting.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_matting.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

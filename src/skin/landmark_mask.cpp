@@ -4,10 +4,10 @@
 
 #include "skin/toolkit/colours.h"
 #include "skin/toolkit/likelihood.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_matting.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_matting.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_priors.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_priors.h"
 
 namespace tov::skin {
 

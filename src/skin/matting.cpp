@@ -3,11 +3,11 @@
 #include "skin/layouts.h"
 #include "skin/toolkit/colours.h"
 #include "skin/toolkit/distance.h"
-#include "tovalin/skin_colour.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_matting.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_colour.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_matting.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

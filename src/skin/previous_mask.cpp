@@ -1,10 +1,10 @@
 // What the mask of the image before tells about this one.
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_colour.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_priors.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_colour.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_priors.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 using namespace tov::skin;
 

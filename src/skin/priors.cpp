@@ -1,11 +1,11 @@
-#include "tovalin/skin_priors.h"
+#include "tovalin/toolkit/skin_priors.h"
 
 #include <cstdlib>
 
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

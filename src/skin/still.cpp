@@ -3,9 +3,9 @@
 #include "skin/face_region.h"
 #include "skin/toolkit/colours.h"
 #include "skin/toolkit/likelihood.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 namespace {
 

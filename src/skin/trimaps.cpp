@@ -1,7 +1,7 @@
 // Opens a band along the edge of a mask: 255 stays inside, 0 outside, 128 is open.
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_matting.h"
-#include "tovalin/skin_regions.h"
+#include "tovalin/toolkit/skin_matting.h"
+#include "tovalin/toolkit/skin_regions.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tovalin/crypto.h"
+#include "tovalin/toolkit/crypto.h"
 
 #include <gtest/gtest.h>
 

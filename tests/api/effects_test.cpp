@@ -4,7 +4,7 @@
 #include "api/handle.h"
 #include "api/session.h"
 #include "engine/context/context.h"
-#include "tovalin/crypto.h"
+#include "tovalin/toolkit/crypto.h"
 
 namespace tov {
 namespace {

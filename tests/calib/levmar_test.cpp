@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 namespace tov {
 namespace {

@@ -1,4 +1,4 @@
-#include "tovalin/rectification_maps.h"
+#include "tovalin/toolkit/rectification_maps.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // The exported functions that rectify in one call, by their names: each must choose the turns, the lens and
 // the sampling that its name says.
-#include "tovalin/rectification.h"
+#include "tovalin/toolkit/rectification.h"
 
 #include <gtest/gtest.h>
 

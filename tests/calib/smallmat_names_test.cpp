@@ -1,10 +1,10 @@
-// Every operation of tovalin/smallmat.h has up to four names, by element type and prefix. The numbers here
-// tell each operation from its neighbours, so a name that leads to another one shows.
+// Every operation of tovalin/toolkit/smallmat.h has up to four names, by element type and prefix. The numbers
+// here tell each operation from its neighbours, so a name that leads to another one shows.
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 
 #include <gtest/gtest.h>
 

@@ -10,7 +10,7 @@
 
 #include "support/scene/scene.h"
 #include "tovalin/calibration.h"
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace tov {
 namespace {

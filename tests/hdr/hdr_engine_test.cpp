@@ -1,4 +1,4 @@
-#include "tovalin/hdr_engine.h"
+#include "tovalin/toolkit/hdr_engine.h"
 
 #include <gtest/gtest.h>
 

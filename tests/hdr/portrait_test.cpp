@@ -4,7 +4,7 @@
 
 #include "face/portrait.h"
 #include "support/scene/exposure.h"
-#include "tovalin/hdr_engine.h"
+#include "tovalin/toolkit/hdr_engine.h"
 
 namespace tov {
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "tovalin/bokeh_base.h"
-#include "tovalin/crypto.h"
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/bokeh_base.h"
+#include "tovalin/toolkit/crypto.h"
+#include "tovalin/toolkit/light_tools.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <string>
 
 #include "tovalin/calibration.h"
-#include "tovalin/engine.h"
 #include "tovalin/faces.h"
 #include "tovalin/hdr.h"
 #include "tovalin/light.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace {
 

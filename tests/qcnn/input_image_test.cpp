@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
 namespace {

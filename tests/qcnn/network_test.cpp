@@ -1,5 +1,5 @@
 // Whole networks: what they compute, what is refused, and that nothing stays behind.
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 #include <gtest/gtest.h>
 #include <malloc.h>

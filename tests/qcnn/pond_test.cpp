@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "qcnn/net.h"
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
 namespace {

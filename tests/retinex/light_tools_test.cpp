@@ -1,4 +1,4 @@
-#include "tovalin/light_tools.h"
+#include "tovalin/toolkit/light_tools.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

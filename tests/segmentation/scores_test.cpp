@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "segmentation/solo.h"
-#include "tovalin/segmentation_tools.h"
+#include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
 

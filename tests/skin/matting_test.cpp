@@ -1,4 +1,4 @@
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 #include "skin/people.h"
 #include "support/fail.h"
-#include "tovalin/skin_priors.h"
+#include "tovalin/toolkit/skin_priors.h"
 
 namespace tov::test {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "skin/toolkit/pictures.h"
-#include "tovalin/skin_regions.h"
+#include "tovalin/toolkit/skin_regions.h"
 
 namespace tov::test {
 

@@ -5,7 +5,7 @@
 #include "skin/people.h"
 #include "support/fail.h"
 #include "tovalin/skin.h"
-#include "tovalin/skin_images.h"
+#include "tovalin/toolkit/skin_images.h"
 
 namespace tov::test {
 namespace {

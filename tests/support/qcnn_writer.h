@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "tovalin/qcnn.h"
+#include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
 

@@ -1,6 +1,6 @@
 #include "images.h"
 #include "support/hdr/sunlit_room.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov::bench {
 

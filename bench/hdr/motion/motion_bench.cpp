@@ -1,6 +1,6 @@
 #include "images.h"
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov::bench {
 

@@ -1,6 +1,6 @@
 #include "images.h"
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 #ifdef TOV_HAVE_OPENCV
 #include <opencv2/photo.hpp>

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 #ifdef TOV_HAVE_OPENCV
 #include <opencv2/imgproc.hpp>
 #endif

@@ -1,4 +1,4 @@
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 #include "images.h"
 

@@ -1,4 +1,4 @@
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 #include "images.h"
 

@@ -1,5 +1,5 @@
 // Memory, copies and views of whole images.
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 #include <algorithm>
 #include <cstring>

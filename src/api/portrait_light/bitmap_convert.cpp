@@ -5,8 +5,8 @@
 #include "imgproc/parallel/bands.h"
 #include "mat/colour.h"
 #include "mat/image_desc.h"
-#include "tovalin/bitmap.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/bitmap.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace {
 

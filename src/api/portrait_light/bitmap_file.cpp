@@ -7,7 +7,7 @@
 #include "base/numeric.h"
 #include "mat/colour.h"
 #include "mat/image_desc.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace {
 

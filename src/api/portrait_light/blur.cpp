@@ -5,8 +5,8 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "imgproc/filter/window_sums.h"
-#include "tovalin/bitmap.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/bitmap.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/image_desc.h"
-#include "tovalin/bitmap.h"
 #include "tovalin/portrait_light.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/bitmap.h"
+#include "tovalin/toolkit/resize.h"
 
 using tov::Buf;
 using tov::Plane;

@@ -6,7 +6,7 @@
 #include "base/buf.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/image_desc.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace {
 

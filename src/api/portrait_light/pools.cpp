@@ -1,5 +1,5 @@
 // The task pool under the toolkit's names, and how many workers its operations ask for.
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 QcvParallelPool* kplParallelInit(PlatMemHandle memory, uint32_t workers) {
     return qcvParallelInit(memory, workers);

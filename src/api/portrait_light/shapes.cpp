@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/numeric.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 int32_t Utils_PolyFill(uint8_t* image, int32_t pitch, const __tag_rect* clip, const __tag_point* points,
                        int32_t count, int32_t* crossings, uint8_t value) {

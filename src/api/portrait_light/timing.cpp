@@ -1,5 +1,5 @@
 // Entries that hosts link against, without a clock or a log behind them.
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 int32_t getPerformanceCounter(uint64_t*) { return 0; }
 int32_t getPerformanceFrequency(uint64_t*) { return 0; }

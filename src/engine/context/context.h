@@ -9,9 +9,9 @@
 #include "base/people.h"
 #include "engine/context/time_budget.h"
 #include "mat/image_mat.h"
-#include "tovalin/engine.h"
 #include "tovalin/parallel.h"
 #include "tovalin/segmentation.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace tov {
 

@@ -1,7 +1,7 @@
 // The engine's log lines. They go to the host's hook, and nowhere without one.
 #pragma once
 
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 namespace tov {
 

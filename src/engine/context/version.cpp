@@ -1,4 +1,4 @@
-#include "tovalin/engine.h"
+#include "tovalin/toolkit/engine.h"
 
 void TOVZVK_GetVersion(TovZvkVersion* out) {
     static constexpr TovZvkVersion kVersion = {

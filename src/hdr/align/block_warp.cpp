@@ -3,7 +3,7 @@
 
 #include "base/numeric.h"
 #include "hdr/align/warp_rows.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 using namespace tov;
 

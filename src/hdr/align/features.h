@@ -7,8 +7,8 @@
 #include "base/plane.h"
 #include "base/status.h"
 #include "base/work_memory.h"
-#include "tovalin/hdr_alignment.h"
 #include "tovalin/parallel.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 

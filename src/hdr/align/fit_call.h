@@ -6,7 +6,7 @@
 
 #include "base/buf.h"
 #include "hdr/align/robust_fit.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "hdr/align/robust_fit.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 using namespace tov;
 

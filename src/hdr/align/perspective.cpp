@@ -1,7 +1,7 @@
 #include "hdr/align/perspective.h"
 
 #include "base/numeric.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 namespace {

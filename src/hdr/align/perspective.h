@@ -15,7 +15,7 @@ struct Perspective {
     double tx = 0, ty = 0;
     double g = 0, h = 0;
 
-    /// As the functions of tovalin/hdr_alignment.h pass it.
+    /// As the functions of tovalin/toolkit/hdr_alignment.h pass it.
     static Perspective from(const double* linear, const double* translation, const double* projective) {
         return {linear[0],      linear[1],      linear[2],     linear[3],
                 translation[0], translation[1], projective[0], projective[1]};

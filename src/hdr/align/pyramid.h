@@ -1,7 +1,7 @@
 // Luma at ever smaller sizes, and its gradients: what features are found and tracked on.
 #pragma once
 
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 

@@ -1,8 +1,8 @@
-// The images of tovalin/hdr_alignment.h as planes.
+// The images of tovalin/toolkit/hdr_alignment.h as planes.
 #pragma once
 
 #include "base/plane.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 

@@ -1,8 +1,8 @@
 // Moves whole images by a perspective model.
 #include "base/numeric.h"
 #include "hdr/align/warp_rows.h"
-#include "tovalin/hdr_alignment.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 using namespace tov;
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/plane.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
 

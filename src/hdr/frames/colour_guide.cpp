@@ -6,7 +6,7 @@
 #include "base/numeric.h"
 #include "hdr/frames/window_fits.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_filters.h"
+#include "tovalin/toolkit/hdr_filters.h"
 
 using namespace tov;
 

@@ -1,4 +1,4 @@
-// The guided filters of tovalin/hdr_filters.h that see all of the picture around their rectangle.
+// The guided filters of tovalin/toolkit/hdr_filters.h that see all of the picture around their rectangle.
 #include <algorithm>
 #include <climits>
 #include <optional>
@@ -6,7 +6,7 @@
 #include "base/numeric.h"
 #include "hdr/frames/window_fits.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_filters.h"
+#include "tovalin/toolkit/hdr_filters.h"
 
 using namespace tov;
 

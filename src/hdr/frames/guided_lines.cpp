@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "hdr/frames/window_fits.h"
-#include "tovalin/hdr_filters.h"
+#include "tovalin/toolkit/hdr_filters.h"
 
 namespace tov {
 namespace {

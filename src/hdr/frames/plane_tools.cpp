@@ -5,7 +5,7 @@
 #include "base/order.h"
 #include "base/vec.h"
 #include "mat/box_sums.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

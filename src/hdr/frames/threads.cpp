@@ -1,6 +1,6 @@
 // The HDR toolkit's threads and events are those of the image library, with statuses of their own.
-#include "tovalin/hdr_tools.h"
 #include "tovalin/parallel.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
 

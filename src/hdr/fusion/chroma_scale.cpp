@@ -2,7 +2,7 @@
 
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

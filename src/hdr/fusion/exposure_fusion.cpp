@@ -7,7 +7,7 @@
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/pyramid.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 

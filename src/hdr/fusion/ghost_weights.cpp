@@ -7,7 +7,7 @@
 #include "base/numeric.h"
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/fusion/ghost_grid.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -9,7 +9,7 @@
 #include "hdr/fusion/low_pass.h"
 #include "mat/image_mat.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

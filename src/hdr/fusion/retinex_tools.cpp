@@ -4,7 +4,7 @@
 
 #include "base/work_memory.h"
 #include "hdr/fusion/low_pass.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
 

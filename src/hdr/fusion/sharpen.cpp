@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "mat/box_sums.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

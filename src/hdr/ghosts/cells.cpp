@@ -2,7 +2,7 @@
 
 #include "hdr/masks/block_grid.h"
 #include "hdr/masks/mask_regions.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 

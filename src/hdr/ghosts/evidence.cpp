@@ -5,7 +5,7 @@
 #include "hdr/ghosts/differences.h"
 #include "hdr/masks/mask_regions.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -1,6 +1,6 @@
 // Decides from which frame each place of the picture comes, so that nothing that moved shows twice.
 #include "hdr/ghosts/judge.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "hdr/masks/mask_regions.h"
-#include "tovalin/hdr_ghosts.h"
+#include "tovalin/toolkit/hdr_ghosts.h"
 
 namespace tov {
 namespace {

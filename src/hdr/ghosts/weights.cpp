@@ -3,7 +3,7 @@
 #include "base/numeric.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/masks/block_grid.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/numeric.h"
 #include "hdr/images/scale_crop.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "hdr/images/upsample.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

@@ -1,12 +1,12 @@
-// The images that the HDR engine makes for itself. The functions on them are those of tovalin/hdr_tools.h;
-// inside the library an OwnedImage holds them, so that no path can lose one.
+// The images that the HDR engine makes for itself. The functions on them are those of
+// tovalin/toolkit/hdr_tools.h; inside the library an OwnedImage holds them, so that no path can lose one.
 #pragma once
 
 #include <utility>
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 

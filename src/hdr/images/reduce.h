@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/status.h"
-#include "tovalin/hdr_tools.h"
 #include "tovalin/parallel.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 

@@ -5,7 +5,7 @@
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "imgproc/resize/bicubic_2x.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

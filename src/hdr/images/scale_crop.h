@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/status.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 

@@ -1,6 +1,6 @@
 #include "hdr/images/upsample.h"
 
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

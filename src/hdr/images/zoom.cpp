@@ -8,7 +8,7 @@
 #include "hdr/images/image_record.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

@@ -15,8 +15,8 @@
 #include "hdr/align/perspective.h"
 #include "hdr/images/image_record.h"
 #include "hdr/many/align_state.h"
-#include "tovalin/hdr_merge.h"
 #include "tovalin/parallel.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 struct KhdrHandle;
 

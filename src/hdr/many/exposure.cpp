@@ -7,7 +7,7 @@
 
 #include "base/numeric.h"
 #include "hdr/many/statistics.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 

@@ -7,7 +7,7 @@
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/context.h"
 #include "hdr/many/tone_tables.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -8,7 +8,7 @@
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/many/context.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -13,7 +13,7 @@
 #include "hdr/many/speckles.h"
 #include "hdr/masks/mask_regions.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

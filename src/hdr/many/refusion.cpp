@@ -10,7 +10,7 @@
 #include "hdr/fusion/chroma_scale.h"
 #include "hdr/many/context.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -1,4 +1,4 @@
-#include "tovalin/hdr_skin.h"
+#include "tovalin/toolkit/hdr_skin.h"
 
 #include <algorithm>
 

@@ -16,7 +16,7 @@
 #include "hdr/many/level_curves.h"
 #include "hdr/many/tone_tables.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

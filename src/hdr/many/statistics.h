@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/plane.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 

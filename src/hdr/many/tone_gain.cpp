@@ -6,7 +6,7 @@
 #include "hdr/fusion/local_gain.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "hdr/many/context.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 

@@ -6,7 +6,7 @@
 #include "hdr/many/tone_gain.h"
 #include "hdr/many/tone_lines.h"
 #include "hdr/many/tone_stages.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

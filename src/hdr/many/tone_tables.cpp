@@ -6,7 +6,7 @@
 #include "base/numeric.h"
 #include "hdr/many/context.h"
 #include "hdr/many/tone_tables.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 

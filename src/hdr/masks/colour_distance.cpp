@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "base/buf.h"
-#include "tovalin/hdr_regions.h"
+#include "tovalin/toolkit/hdr_regions.h"
 
 using namespace tov;
 

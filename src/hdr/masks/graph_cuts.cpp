@@ -3,7 +3,7 @@
 #include <new>
 
 #include "hdr/masks/grid_cut.h"
-#include "tovalin/hdr_ghosts.h"
+#include "tovalin/toolkit/hdr_ghosts.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-// The labelling behind MaskRegions and the records of tovalin/hdr_regions.h.
+// The labelling behind MaskRegions and the records of tovalin/toolkit/hdr_regions.h.
 #pragma once
 
 #include <algorithm>

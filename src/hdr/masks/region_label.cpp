@@ -1,4 +1,4 @@
-// The region records of tovalin/hdr_regions.h: labelling, removal, masks.
+// The region records of tovalin/toolkit/hdr_regions.h: labelling, removal, masks.
 #include <algorithm>
 
 #include "base/buf.h"

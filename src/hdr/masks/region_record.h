@@ -1,8 +1,8 @@
-// How the functions of tovalin/hdr_regions.h read their records.
+// How the functions of tovalin/toolkit/hdr_regions.h read their records.
 #pragma once
 
 #include "base/plane.h"
-#include "tovalin/hdr_regions.h"
+#include "tovalin/toolkit/hdr_regions.h"
 
 namespace tov {
 

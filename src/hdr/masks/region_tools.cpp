@@ -1,4 +1,4 @@
-// Single regions of the records of tovalin/hdr_regions.h: compared, copied, outlined.
+// Single regions of the records of tovalin/toolkit/hdr_regions.h: compared, copied, outlined.
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>

@@ -4,8 +4,8 @@
 
 #include "base/buf.h"
 #include "hdr/masks/lazy_snapping.h"
-#include "tovalin/hdr_ghosts.h"
-#include "tovalin/hdr_regions.h"
+#include "tovalin/toolkit/hdr_ghosts.h"
+#include "tovalin/toolkit/hdr_regions.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "hdr/merge/bands.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 namespace tov {
 namespace {

@@ -1,6 +1,6 @@
 #include "hdr/merge/checks.h"
 
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 using namespace tov;
 

@@ -5,7 +5,7 @@
 
 #include "base/numeric.h"
 #include "hdr/merge/rows.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 using namespace tov;
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "tovalin/hdr_merge_kernels.h"
+#include "tovalin/toolkit/hdr_merge_kernels.h"
 
 using namespace tov;
 

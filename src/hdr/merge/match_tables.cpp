@@ -5,7 +5,7 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 using namespace tov;
 

@@ -4,7 +4,7 @@
 
 #include "hdr/merge/define.h"
 #include "hdr/merge/level_kernels.h"
-#include "tovalin/hdr_merge_kernels.h"
+#include "tovalin/toolkit/hdr_merge_kernels.h"
 
 // A kernel with a tone; TONE_NAME tells which.
 #define TONE_KERNEL(end) NAME_FOR(LAYOUT, end, TONE_NAME)

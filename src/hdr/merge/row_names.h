@@ -4,7 +4,7 @@
 
 #include "hdr/merge/bands.h"
 #include "hdr/merge/define.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 // A line function with a tone; TONE_LINE is how the first one's name ends.
 #define TONED_LINE(which) NAME_FOR(LAYOUT, TONE_LINE, which)

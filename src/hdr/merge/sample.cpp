@@ -1,7 +1,7 @@
 #include "hdr/merge/sample.h"
 
 #include "hdr/many/context.h"
-#include "tovalin/hdr_merge_kernels.h"
+#include "tovalin/toolkit/hdr_merge_kernels.h"
 
 using namespace tov;
 

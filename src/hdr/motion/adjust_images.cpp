@@ -6,8 +6,8 @@
 #include "hdr/motion/cell_planes.h"
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/global_shift.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 using namespace tov;
 

@@ -11,7 +11,7 @@
 #include "hdr/motion/registration.h"
 #include "mat/image_mat.h"
 #include "mat/map_pixels.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

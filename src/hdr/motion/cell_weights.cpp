@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "hdr/motion/cell_maps.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

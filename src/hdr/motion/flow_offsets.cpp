@@ -6,7 +6,7 @@
 #include "base/numeric.h"
 #include "hdr/motion/global_shift.h"
 #include "hdr/motion/registration.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

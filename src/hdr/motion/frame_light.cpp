@@ -6,8 +6,8 @@
 
 #include "hdr/align/match_table.h"
 #include "hdr/motion/tone_points.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

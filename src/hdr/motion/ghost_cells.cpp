@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "hdr/motion/ghost_marks.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

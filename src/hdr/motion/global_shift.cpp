@@ -5,7 +5,7 @@
 
 #include "hdr/motion/cell_planes.h"
 #include "hdr/motion/frame_light.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

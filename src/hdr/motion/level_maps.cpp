@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "hdr/motion/cell_weights.h"
 #include "hdr/motion/ghost_cells.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "hdr/motion/frame_maps.h"
 #include "hdr/motion/shift_search.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "hdr/motion/align_frame.h"
 #include "hdr/motion/global_shift.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -7,9 +7,9 @@
 #include "hdr/many/exposure.h"
 #include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_images.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_images.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

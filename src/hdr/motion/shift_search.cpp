@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

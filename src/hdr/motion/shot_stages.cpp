@@ -5,8 +5,8 @@
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/local_weights.h"
 #include "hdr/motion/registration.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

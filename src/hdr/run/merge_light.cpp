@@ -3,9 +3,9 @@
 #include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
-#include "tovalin/hdr_merge.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -4,9 +4,9 @@
 #include <tuple>
 
 #include "hdr/many/context.h"
-#include "tovalin/hdr_merge.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

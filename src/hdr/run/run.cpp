@@ -3,9 +3,9 @@
 #include <span>
 
 #include "hdr/merge/picture.h"
-#include "tovalin/hdr_images.h"
-#include "tovalin/hdr_skin.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_images.h"
+#include "tovalin/toolkit/hdr_skin.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

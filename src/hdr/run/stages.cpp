@@ -8,7 +8,7 @@
 #include "hdr/many/tone_tables.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -9,7 +9,7 @@
 #include "base/numeric.h"
 #include "base/vec.h"
 #include "imgproc/color/exact.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "imgproc/color/convert.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/color.h"
 #include "tovalin/parallel.h"
+#include "tovalin/toolkit/color.h"
 
 namespace {
 

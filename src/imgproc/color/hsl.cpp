@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "imgproc/color/layouts.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace {
 

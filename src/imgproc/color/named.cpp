@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "imgproc/color/convert.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace {
 

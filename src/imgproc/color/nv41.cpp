@@ -3,7 +3,7 @@
 
 #include "base/buf.h"
 #include "imgproc/color/layouts.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace {
 

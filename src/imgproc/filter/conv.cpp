@@ -1,7 +1,7 @@
 // Convolution of small square planes with 5 x 5 integer kernels.
 #include <cstdint>
 
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "base/plane.h"
 #include "imgproc/filter/neighbourhood.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/plane.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 #include "base/buf.h"
 #include "imgproc/filter/window_sums.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/order.h"
 #include "imgproc/filter/neighbourhood.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

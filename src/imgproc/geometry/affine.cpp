@@ -4,7 +4,7 @@
 
 #include "base/numeric.h"
 #include "base/plane.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/numeric.h"
 #include "base/plane.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

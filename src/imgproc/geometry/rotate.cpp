@@ -2,7 +2,7 @@
 
 #include "imgproc/geometry/rotate_pixels.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

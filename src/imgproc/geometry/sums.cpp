@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "base/plane.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

@@ -8,7 +8,7 @@
 #include "base/numeric.h"
 #include "imgproc/resize/arguments.h"
 #include "imgproc/resize/row_cache.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include "imgproc/resize/arguments.h"
 #include "imgproc/resize/bicubic.h"
 #include "imgproc/resize/chroma.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 #include "imgproc/resize/arguments.h"
 #include "imgproc/resize/bilinear.h"
 #include "imgproc/resize/chroma.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

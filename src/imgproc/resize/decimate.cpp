@@ -1,6 +1,6 @@
 // Exact reductions that leave out pixels instead of weighting them.
 #include "imgproc/resize/arguments.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "imgproc/parallel/bands.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 struct QcvResizeThreadRecord {
     QcvParallelPool* pool;

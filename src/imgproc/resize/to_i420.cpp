@@ -1,7 +1,7 @@
 // Resizes that also convert into I420. Luma maps pixel centres; chroma has a mapping of its own.
 #include "imgproc/resize/arguments.h"
 #include "imgproc/resize/chroma.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

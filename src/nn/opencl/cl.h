@@ -1,7 +1,7 @@
 // Numbers and records of the OpenCL interface.
 #pragma once
 
-#include "tovalin/opencl.h"
+#include "tovalin/toolkit/opencl.h"
 
 struct _cl_image_format {
     cl_uint order, type;

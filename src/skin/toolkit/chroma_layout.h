@@ -1,7 +1,7 @@
 // Where the chroma of each camera format lies.
 #pragma once
 
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 namespace tov::skin {
 

@@ -1,9 +1,9 @@
 #include <cstdlib>
 
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tovalin/skin_colour.h"
+#include "tovalin/toolkit/skin_colour.h"
 
 #include "base/numeric.h"
 #include "base/plane.h"

@@ -1,8 +1,8 @@
 // What a mask shows decides which colours belong to it.
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "skin/toolkit/chroma_layout.h"
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_colour.h"
-#include "tovalin/skin_images.h"
+#include "tovalin/toolkit/skin_colour.h"
+#include "tovalin/toolkit/skin_images.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <cmath>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_math.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_math.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "base/max_flow.h"
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 namespace {
 

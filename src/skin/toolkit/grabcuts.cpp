@@ -1,8 +1,8 @@
 // Every pixel hangs on skin and on the rest as strongly as its colour resembles theirs, and on its neighbours
 // as strongly as it resembles them. The cheapest cut goes where colours change.
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 namespace {
 

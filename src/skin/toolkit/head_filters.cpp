@@ -2,9 +2,9 @@
 #include <cstdlib>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_shapes.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_shapes.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <bit>
 
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_images.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_images.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "skin/toolkit/components.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

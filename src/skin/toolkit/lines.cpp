@@ -1,6 +1,6 @@
 // Short runs of 255: strands of hair, rims of ears, collars.
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_regions.h"
+#include "tovalin/toolkit/skin_regions.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "skin/toolkit/members.h"
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "skin/toolkit/components.h"
 #include "skin/toolkit/members.h"
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 namespace {
 

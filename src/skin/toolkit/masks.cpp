@@ -1,5 +1,5 @@
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Tables are computed when the library is loaded. What is printed with six digits in their rules is rounded
 // so here, because callers compare results with thresholds that were tuned on such tables.
-#include "tovalin/skin_math.h"
+#include "tovalin/toolkit/skin_math.h"
 
 #include <array>
 #include <bit>

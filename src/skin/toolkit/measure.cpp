@@ -1,5 +1,5 @@
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_geometry.h"
+#include "tovalin/toolkit/skin_geometry.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 namespace tov::skin {
 

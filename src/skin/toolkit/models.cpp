@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "skin/toolkit/colours.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 namespace {
 

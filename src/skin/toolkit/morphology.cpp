@@ -2,7 +2,7 @@
 
 #include "skin/toolkit/distance.h"
 #include "skin/toolkit/windows.h"
-#include "tovalin/skin_regions.h"
+#include "tovalin/toolkit/skin_regions.h"
 
 namespace {
 

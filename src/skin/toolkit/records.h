@@ -7,8 +7,8 @@
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/plane.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 namespace tov::skin {
 

@@ -3,8 +3,8 @@
 #include <cstdlib>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_regions.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_regions.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

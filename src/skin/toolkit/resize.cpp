@@ -1,5 +1,5 @@
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_images.h"
+#include "tovalin/toolkit/skin_images.h"
 
 namespace {
 

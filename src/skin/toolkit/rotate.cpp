@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_math.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_math.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <cstdlib>
 
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_math.h"
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_math.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 namespace {
 

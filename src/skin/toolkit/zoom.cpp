@@ -4,7 +4,7 @@
 
 #include "skin/toolkit/chroma_layout.h"
 #include "skin/toolkit/records.h"
-#include "tovalin/skin_images.h"
+#include "tovalin/toolkit/skin_images.h"
 
 namespace {
 

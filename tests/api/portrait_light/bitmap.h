@@ -2,7 +2,7 @@
 #pragma once
 
 #include "support/guarded_plane.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov::test {
 

@@ -2,7 +2,7 @@
 
 #include "api/portrait_light/bitmap.h"
 #include "support/pools.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

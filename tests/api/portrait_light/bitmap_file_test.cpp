@@ -7,7 +7,7 @@
 
 #include "api/portrait_light/bitmap.h"
 #include "support/temp_folder.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

@@ -8,7 +8,7 @@
 #include "support/fail.h"
 #include "support/gapless_image.h"
 #include "support/temp_folder.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

@@ -6,7 +6,7 @@
 #include "support/fail.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

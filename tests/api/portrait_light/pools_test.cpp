@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "support/guarded_plane.h"
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tovalin/bitmap.h"
+#include "tovalin/toolkit/bitmap.h"
 
 namespace tov {
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "tovalin/hdr_alignment.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

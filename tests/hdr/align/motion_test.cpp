@@ -7,7 +7,7 @@
 #include "hdr/align/fit_motion.h"
 #include "hdr/align/warp.h"
 #include "support/pools.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 namespace {

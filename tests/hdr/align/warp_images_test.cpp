@@ -7,7 +7,7 @@
 #include "hdr/align/perspective.h"
 #include "hdr/images/image_record.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/hdr_alignment.h"
+#include "tovalin/toolkit/hdr_alignment.h"
 
 namespace tov {
 namespace {

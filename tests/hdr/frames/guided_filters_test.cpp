@@ -7,7 +7,7 @@
 
 #include "support/fail.h"
 #include "support/guarded_plane.h"
-#include "tovalin/hdr_filters.h"
+#include "tovalin/toolkit/hdr_filters.h"
 
 namespace tov {
 namespace {

@@ -8,7 +8,7 @@
 #include "hdr/fusion/adaptive_tone.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
 

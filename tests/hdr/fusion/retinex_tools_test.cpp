@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
 

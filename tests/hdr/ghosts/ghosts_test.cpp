@@ -6,8 +6,8 @@
 #include "hdr/ghosts/differences.h"
 #include "support/fail.h"
 #include "support/hdr/sunlit_room.h"
-#include "tovalin/hdr_ghosts.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_ghosts.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

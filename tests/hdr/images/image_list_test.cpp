@@ -1,4 +1,4 @@
-#include "tovalin/hdr_image_list.h"
+#include "tovalin/toolkit/hdr_image_list.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include "imgproc/resize/bicubic_2x.h"
 #include "support/fail.h"
 #include "support/guarded_plane.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

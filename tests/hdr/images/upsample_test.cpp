@@ -6,7 +6,7 @@
 
 #include "support/fail.h"
 #include "support/guarded_plane.h"
-#include "tovalin/hdr_images.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 #include "hdr/many/level_curves.h"
 #include "support/fail.h"
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "hdr/many/context.h"
 #include "support/fail.h"
-#include "tovalin/hdr_skin.h"
+#include "tovalin/toolkit/hdr_skin.h"
 
 namespace tov {
 namespace {

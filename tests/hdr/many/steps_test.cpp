@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include "hdr/many/tone_gain.h"
 #include "hdr/many/tone_tables.h"
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

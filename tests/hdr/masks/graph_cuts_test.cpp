@@ -6,7 +6,7 @@
 
 #include "support/fail.h"
 #include "support/guarded_plane.h"
-#include "tovalin/hdr_ghosts.h"
+#include "tovalin/toolkit/hdr_ghosts.h"
 
 namespace tov {
 namespace {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "support/fail.h"
-#include "tovalin/hdr_regions.h"
+#include "tovalin/toolkit/hdr_regions.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 #include <numeric>
 #include <vector>
 
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 namespace tov {
 namespace {

@@ -6,7 +6,7 @@
 #include "support/fail.h"
 #include "support/hdr/mosaic.h"
 #include "support/hdr/shifted_frames.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

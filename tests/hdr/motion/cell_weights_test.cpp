@@ -6,7 +6,7 @@
 
 #include "hdr/motion/cell_maps.h"
 #include "support/hdr/cell_grid.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 #include "hdr/masks/mask_regions.h"
 #include "support/fail.h"
 #include "support/hdr/cell_grid.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "support/fail.h"
 #include "support/hdr/shifted_frames.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 #include "hdr/motion/frame_maps.h"
 #include "support/fail.h"
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

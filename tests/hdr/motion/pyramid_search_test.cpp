@@ -5,7 +5,7 @@
 #include "support/fail.h"
 #include "support/hdr/many_frames.h"
 #include "support/hdr/shifted_texture.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

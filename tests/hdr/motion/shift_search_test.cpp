@@ -5,7 +5,7 @@
 #include <random>
 
 #include "support/fail.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_motion.h"
+#include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
 namespace {

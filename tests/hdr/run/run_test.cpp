@@ -7,8 +7,8 @@
 #include "support/fail.h"
 #include "support/hdr/mosaic.h"
 #include "support/hdr/sunlit_room.h"
-#include "tovalin/hdr_images.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_images.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "support/hdr/many_frames.h"
-#include "tovalin/hdr_merge.h"
-#include "tovalin/hdr_motion.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_motion.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "support/pools.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

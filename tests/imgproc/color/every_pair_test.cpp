@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

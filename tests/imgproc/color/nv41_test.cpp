@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "support/fail.h"
-#include "tovalin/color.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {

@@ -1,5 +1,5 @@
 #include "support/refuses_null.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace {
 

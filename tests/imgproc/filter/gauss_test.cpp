@@ -4,7 +4,7 @@
 #include <random>
 
 #include "support/guarded_plane.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

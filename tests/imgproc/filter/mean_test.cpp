@@ -4,7 +4,7 @@
 #include "support/fail.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "support/guarded_plane.h"
-#include "tovalin/filter.h"
+#include "tovalin/toolkit/filter.h"
 
 namespace tov {
 namespace {

@@ -1,7 +1,7 @@
 #include <functional>
 
 #include "support/guarded_nv21.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

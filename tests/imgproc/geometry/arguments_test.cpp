@@ -1,5 +1,5 @@
 #include "support/refuses_null.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "support/guarded_plane.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

@@ -1,7 +1,7 @@
 #include "imgproc/geometry/rotate_pixels.h"
 #include "support/guarded_nv21.h"
 #include "support/pools.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

@@ -1,5 +1,5 @@
 #include "support/guarded_plane.h"
-#include "tovalin/geometry.h"
+#include "tovalin/toolkit/geometry.h"
 
 namespace tov {
 namespace {

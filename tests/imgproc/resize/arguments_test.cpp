@@ -1,5 +1,5 @@
 #include "support/refuses_null.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "support/fail.h"
 #include "support/guarded_nv21.h"
 #include "support/pools.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "support/guarded_nv21.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

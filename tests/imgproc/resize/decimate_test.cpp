@@ -1,7 +1,7 @@
 #include <numeric>
 
 #include "support/guarded_nv21.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -2,7 +2,7 @@
 #include "support/gapless_image.h"
 #include "support/guarded_nv21.h"
 #include "support/pools.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -1,7 +1,7 @@
 #include <functional>
 
 #include "support/guarded_plane.h"
-#include "tovalin/resize.h"
+#include "tovalin/toolkit/resize.h"
 
 namespace tov {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "pictures.h"
 #include "support/fail.h"
-#include "tovalin/skin_matting.h"
+#include "tovalin/toolkit/skin_matting.h"
 
 namespace tov::test {
 namespace {

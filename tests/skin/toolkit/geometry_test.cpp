@@ -1,4 +1,4 @@
-#include "tovalin/skin_geometry.h"
+#include "tovalin/toolkit/skin_geometry.h"
 
 #include <gtest/gtest.h>
 

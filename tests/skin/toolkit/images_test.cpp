@@ -1,4 +1,4 @@
-#include "tovalin/skin_images.h"
+#include "tovalin/toolkit/skin_images.h"
 
 #include <gtest/gtest.h>
 

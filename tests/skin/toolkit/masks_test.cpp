@@ -1,4 +1,4 @@
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "tovalin/skin_math.h"
+#include "tovalin/toolkit/skin_math.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "tovalin/skin_regions.h"
+#include "tovalin/toolkit/skin_regions.h"
 
 #include <gtest/gtest.h>
 

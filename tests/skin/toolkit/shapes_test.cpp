@@ -1,4 +1,4 @@
-#include "tovalin/skin_shapes.h"
+#include "tovalin/toolkit/skin_shapes.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "pictures.h"
-#include "tovalin/skin_masks.h"
+#include "tovalin/toolkit/skin_masks.h"
 
 namespace tov::test {
 namespace {

@@ -1,4 +1,4 @@
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 #include <gtest/gtest.h>
 

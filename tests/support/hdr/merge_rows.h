@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "hdr/merge/rows.h"
-#include "tovalin/hdr_merge.h"
+#include "tovalin/toolkit/hdr_merge.h"
 
 namespace tov::test {
 

@@ -8,7 +8,7 @@
 #include "imgproc/image/layout.h"
 #include "support/hdr/many_frames.h"
 #include "support/hdr/merge_rows.h"
-#include "tovalin/hdr_steps.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov::test {
 

@@ -8,7 +8,7 @@
 #ifndef TOVALIN_SKIN_SHAPES_H
 #define TOVALIN_SKIN_SHAPES_H
 
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 TOV_C_BEGIN
 

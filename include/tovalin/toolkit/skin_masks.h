@@ -7,7 +7,7 @@
 #ifndef TOVALIN_SKIN_MASKS_H
 #define TOVALIN_SKIN_MASKS_H
 
-#include "tovalin/skin_objects.h"
+#include "tovalin/toolkit/skin_objects.h"
 
 TOV_C_BEGIN
 

@@ -8,9 +8,9 @@
 #ifndef TOVALIN_SKIN_MATTING_H
 #define TOVALIN_SKIN_MATTING_H
 
-#include "tovalin/skin_geometry.h"
-#include "tovalin/skin_masks.h"
-#include "tovalin/skin_statistics.h"
+#include "tovalin/toolkit/skin_geometry.h"
+#include "tovalin/toolkit/skin_masks.h"
+#include "tovalin/toolkit/skin_statistics.h"
 
 TOV_C_BEGIN
 
@@ -49,7 +49,7 @@ TOV_API int32_t kfvideomskd__BandWidth2(PlatMemHandle memory, const MskdMyImg* m
 TOV_API int32_t kfvideomskd__BandWidth3(PlatMemHandle memory, const MskdMyImg* mask);
 
 TOV_API int32_t kfvideomskd_NeckCircle_16pts(const __tag_point* points, __tag_point* centre, int64_t* radius);
-/* As three points (tovalin/skin_shapes.h), enlarged across and towards the chin. */
+/* As three points (tovalin/toolkit/skin_shapes.h), enlarged across and towards the chin. */
 TOV_API int32_t kfvideomskd_FaceEllipse_16pts(const __tag_point* points, __tag_point* ellipse, float across,
                                               float along);
 

@@ -7,7 +7,7 @@
 #ifndef TOVALIN_SKIN_REGIONS_H
 #define TOVALIN_SKIN_REGIONS_H
 
-#include "tovalin/skin_geometry.h"
+#include "tovalin/toolkit/skin_geometry.h"
 
 TOV_C_BEGIN
 

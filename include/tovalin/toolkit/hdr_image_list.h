@@ -13,7 +13,7 @@
 #ifndef TOVALIN_HDR_IMAGE_LIST_H
 #define TOVALIN_HDR_IMAGE_LIST_H
 
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 TOV_C_BEGIN
 

@@ -10,7 +10,7 @@
 #define TOVALIN_HDR_MOTION_H
 
 #include "tovalin/hdr_frames.h"
-#include "tovalin/hdr_tools.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 TOV_C_BEGIN
 

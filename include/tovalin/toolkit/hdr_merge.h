@@ -6,7 +6,7 @@
 #ifndef TOVALIN_HDR_MERGE_H
 #define TOVALIN_HDR_MERGE_H
 
-#include "tovalin/hdr_merge_kernels.h"
+#include "tovalin/toolkit/hdr_merge_kernels.h"
 
 TOV_C_BEGIN
 

@@ -1,7 +1,7 @@
 /*
  * The single steps of a rectification, for hosts that combine them in a way of their own: the cameras' new
- * rotations and projections, and maps from these. tovalin/rectification.h has the functions that do all at
- * once, from the same 38-value record.
+ * rotations and projections, and maps from these. tovalin/toolkit/rectification.h has the functions that do
+ * all at once, from the same 38-value record.
  *
  *     innerRectify(record, in1, in2, out, out, out, out, 1, &r1, &r2, lens1, lens2, p1, p2, &found);
  *     findMapMultiThread(camera2, lens2, &r2, p2, &mapx, &mapy);
@@ -22,8 +22,8 @@
 #include <stdint.h>
 
 #include "tovalin/export.h"
-#include "tovalin/rectification.h"
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/rectification.h"
+#include "tovalin/toolkit/smallmat.h"
 
 TOV_C_BEGIN
 

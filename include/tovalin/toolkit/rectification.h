@@ -16,7 +16,7 @@
 #include <stdint.h>
 
 #include "tovalin/export.h"
-#include "tovalin/smallmat.h"
+#include "tovalin/toolkit/smallmat.h"
 #include "tovalin/types.h"
 
 TOV_C_BEGIN
