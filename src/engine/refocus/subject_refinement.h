@@ -1,5 +1,5 @@
-// The steps behind refineBlurMapGF. It puts them together as most pictures need it; the forms below variants/
-// put them together in other ways.
+// The steps behind refineBlurMapGF. It puts them together as most pictures need it; the forms in
+// engine/variants/ put them together in other ways.
 #pragma once
 
 #include "engine/refocus/layer_passes.h"

@@ -27,7 +27,7 @@ constexpr int largeStep(const CostScale& scale, int guideStep) {
 class SgmPaths {
   public:
     /// All views outlive the object. `costs` and `sums` have one layout. The largest cost and P2 add up to
-    /// 255 at most; beyond that, see plain_paths.h.
+    /// 255 at most; beyond that, see engine/variants/plain_paths.h.
     SgmPaths(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> guide, const Region& region,
              const CostScale& scale);
 
