@@ -1,4 +1,4 @@
-// What the search for motion and for moved things keeps in a run; hdr/motion fills it.
+// What the search for motion and for moved things keeps in a run; hdr/motion and hdr/light fill it.
 #pragma once
 
 #include <array>

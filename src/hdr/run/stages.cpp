@@ -1,13 +1,9 @@
-// What the parts of a run agree on before rows are merged, and the two ways around them: the engine for two
-// frames, and the tone of a picture that was merged as a whole.
+// What the parts of a run agree on before rows are merged, and the way around them: the engine for two
+// frames.
 #include <algorithm>
-#include <cstdlib>
 
 #include "hdr/hdr_engine.h"
-#include "hdr/many/tone_stages.h"
-#include "hdr/many/tone_tables.h"
-#include "imgproc/image/layout.h"
-#include "imgproc/parallel/stage_task.h"
+#include "hdr/many/context.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -52,22 +48,6 @@ void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
     c.cropBox = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
                  std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
-
-/// What follows from the strength of the tone.
-struct ToneChoice {
-    int contrast, saturation, black, gain;
-
-    ToneChoice(const KmeExpContext& c, int tone) {
-        const bool strong = tone >= 50;
-        const bool alike = std::abs(c.matchOffsets[0]) + std::abs(c.matchOffsets[1]) < 16;
-        contrast = strong ? 2 * tone - 100 : tone > 25 ? 2 * tone - 50 : 10;
-        saturation = !alike ? std::max(tone - 50, 0) : strong ? 2 * tone - 50 + c.sceneValueA : 0;
-        black = strong ? 2 * (tone - 50) : 0;
-        gain = tone + (strong ? 30 : 10);
-    }
-};
-
-bool isPairs(uint32_t format) { return format >= TOV_NV12 && format <= TOV_LPI422H; }
 
 }  // namespace
 }  // namespace tov
@@ -138,61 +118,4 @@ int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* c
         if (&from != &out) (void)KME_CopyImage_AOD(&out, &from);
     }
     return status;
-}
-
-int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpContext* context,
-                                                const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
-                                                __tag_PXFR_OFFSCREEN* out, int32_t toneLevel,
-                                                int32_t brightness, KmeProgressCallback, void*) {
-    if (!context || !frames || !out) return TOV_INVALID;
-    KmeExpContext& c = *context;
-    const ToneChoice choice(c, toneLevel);
-    c.toneParams.toneLevel = toneLevel;
-    c.toneParams.brightnessLevel = brightness;
-    if (toneOption == 2) {
-        out->width = c.mergeRect.width;
-        out->height = c.mergeRect.height;
-    } else {
-        c.mergedLumaPitch = frames[0].width;
-    }
-    c.mergedChromaPitch1 = isPairs(out->format) ? c.mergedLumaPitch : c.mergedLumaPitch / 2;
-    c.mergedChromaPitch2 = c.mergedLumaPitch / 2;
-    setContrast(c.tone, choice.contrast);
-    if (toneLevel >= 50) {
-        KME_InitSaturationTableVyr(context, 0, choice.saturation);
-    } else {
-        KME_InitSaturationTable(context, 0, choice.saturation, 0);
-    }
-    KME_SetTonemapDetail(memory, context, 0, brightness, choice.black);
-    return layoutOf(out->format) ? prepareTone(memory, context, *out, choice.gain) : TOV_OK;
-}
-
-int32_t KME_TonemapHighDynamicRangeImage2_1(PlatMemHandle, KmeExpContext* context,
-                                            const __tag_PXFR_OFFSCREEN*, int32_t,
-                                            const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
-                                            KmeProgressCallback callback, void* userData) {
-    return out ? toneHalf(context, *out, ToneHalf::upper, callback, userData) : TOV_INVALID;
-}
-int32_t KME_TonemapHighDynamicRangeImage2_2(PlatMemHandle, KmeExpContext* context,
-                                            const __tag_PXFR_OFFSCREEN*, int32_t,
-                                            const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
-                                            KmeProgressCallback callback, void* userData) {
-    return out ? toneHalf(context, *out, ToneHalf::lower, callback, userData) : TOV_INVALID;
-}
-
-int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
-                                         const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
-                                         __tag_PXFR_OFFSCREEN* out, int32_t toneLevel, int32_t brightness,
-                                         KmeProgressCallback callback, void* userData) {
-    int32_t status = KME_TonemapHighDynamicRangeImage_stage1(memory, context, frames, toneOption, out,
-                                                             toneLevel, brightness, callback, userData);
-    if (status != TOV_OK) return status;
-    StageTask upper(context->pool, [&] {
-        return static_cast<Status>(toneHalf(context, *out, ToneHalf::upper, nullptr, nullptr));
-    });
-    status = toneHalf(context, *out, ToneHalf::lower, callback, userData);
-    const int32_t above = code(upper.join());
-    if (status != TOV_OK || above != TOV_OK) return status != TOV_OK ? status : above;
-    context->progress = 100;
-    return callback && callback(100, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
 }

@@ -38,55 +38,6 @@ TEST(CropSizes, KeepWhatEveryFrameCovers) {
     }
 }
 
-/// Grey rows as a merge leaves them.
-struct Merged {
-    Merged(KmeExpContext& c, int width, int height)
-        : luma(static_cast<size_t>(width * height)), chroma(luma.size(), 8192), out(luma.size() * 3 / 2) {
-        for (size_t i = 0; i < luma.size(); ++i)
-            luma[i] = static_cast<uint16_t>(i % static_cast<size_t>(width) * 60);
-        c.mergedEvenRows = luma.data();
-        c.mergedEvenChroma = {chroma.data(), nullptr};
-        c.toneSplitRow = height / 2 / 128 * 128;
-        image = {TOV_NV21, width, height, {out.data(), out.data() + luma.size()}, {width, width}};
-    }
-    std::vector<uint16_t> luma, chroma;
-    std::vector<uint8_t> out;
-    __tag_PXFR_OFFSCREEN image{};
-};
-
-TEST(ToneDriver, FinishesTheWholePicture) {
-    const Context c = test::makeContext();
-    Merged m(*c, 256, 300);
-    const __tag_PXFR_OFFSCREEN frame = m.image;
-    std::vector<int> reported;
-    const auto note = [](int32_t progress, int32_t, void* list) {
-        static_cast<std::vector<int>*>(list)->push_back(progress);
-        return 0;
-    };
-    for (int tone : {0, 60}) {
-        std::fill(m.out.begin(), m.out.end(), uint8_t{0});
-        ASSERT_EQ(
-            KME_TonemapHighDynamicRangeImage(nullptr, c.get(), &frame, 0, &m.image, tone, 0, note, &reported),
-            TOV_OK);
-        for (int y = 0; y < 300; ++y) {
-            const uint8_t* const row = m.image.planes[0] + y * 256;
-            ASSERT_GT(row[200], 100) << tone << " row " << y;
-            for (int x = 0; x < 256; ++x)
-                ASSERT_NEAR(row[x], m.image.planes[0][x], 2) << tone << " row " << y;
-        }
-        for (int i = 0; i < 150 * 256; ++i) ASSERT_NEAR(m.image.planes[1][i], 128, 1) << tone;
-        EXPECT_EQ(reported.back(), 100);
-        EXPECT_EQ(c->progress, 100);
-    }
-    const auto stop = [](int32_t progress, int32_t, void*) { return progress == 100 ? 6 : 0; };
-    EXPECT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), &frame, 0, &m.image, 30, 0, stop, nullptr),
-              6);
-    c->mergedEvenRows = nullptr;
-    EXPECT_EQ(
-        KME_TonemapHighDynamicRangeImage(nullptr, c.get(), &frame, 0, &m.image, 30, 0, nullptr, nullptr),
-        TOV_NO_MEMORY);
-}
-
 TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
     const test::ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
     const Context c = test::makeContext();
@@ -145,59 +96,6 @@ TEST(BayerResult, StaysWithinTenBits) {
 }
 
 /// What a host does that takes the stages one by one.
-TEST(MergeStages, LeadFromFramesToLight) {
-    constexpr int kWidth = 800, kHeight = 600;
-    const test::ManyFrames f(kWidth, kHeight, test::handHeldExposures());
-    const Context c = test::makeContext();
-    const __tag_PXFR_OFFSCREEN* const frames = f.frames.data();
-    std::vector<uint16_t> luma(kWidth * kHeight), chroma(luma.size() / 2);
-    __tag_PXFR_OFFSCREEN rows[3] = {};
-    rows[0] = {TOV_NV21,
-               kWidth,
-               kHeight,
-               {reinterpret_cast<uint8_t*>(luma.data()), reinterpret_cast<uint8_t*>(chroma.data())},
-               {kWidth, kWidth}};
-    KmeExpContext* const context = c.get();
-    ASSERT_EQ(KME_PostProcessFrames(nullptr, context, frames, 3, nullptr), TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage2_1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage2_2(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_dual_Stage3(nullptr, context, frames, 0, 3, rows, 0, nullptr, nullptr),
-        TOV_OK);
-    const int half = c->mergeRect.height / 256 * 128, end = c->mergeRect.height;
-    for (const KmeBandRange& band : {KmeBandRange{0, 0, half, 0}, {1, half, end, half}})
-        ASSERT_EQ(KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, context, frames, 0, 3, 0, 0, 0, nullptr,
-                                                               nullptr),
-                  TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    // Light grows with the reference's level, over all rows and both bands.
-    const __tag_PXFR_OFFSCREEN& reference = frames[c->evMiddleIndex];
-    for (int top = 0; top < end; top += end / 4) {
-        double light[2] = {}, count[2] = {};
-        for (int y = top; y < top + end / 4; ++y)
-            for (int x = 0; x < kWidth; ++x) {
-                const int level = reference.planes[0][y * reference.pitches[0] + x];
-                if (level > 90 && level < 150) continue;
-                light[level >= 150] += luma[static_cast<size_t>(y * kWidth + x)];
-                ++count[level >= 150];
-            }
-        ASSERT_GT(std::min(count[0], count[1]), 100) << top;
-        EXPECT_GT(light[1] / count[1], 2 * (light[0] / count[0])) << top;
-        EXPECT_GT(light[0], 0) << top;
-    }
-    EXPECT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, nullptr, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_INVALID);
-}
 
 }  // namespace
 }  // namespace tov

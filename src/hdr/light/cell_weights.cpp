@@ -1,9 +1,9 @@
-#include "hdr/motion/cell_weights.h"
+#include "hdr/light/cell_weights.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-#include "hdr/motion/cell_maps.h"
+#include "hdr/light/cell_maps.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {

@@ -1,4 +1,4 @@
-#include "hdr/motion/local_weights.h"
+#include "hdr/light/local_weights.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "hdr/motion/cell_weights.h"
+#include "hdr/light/cell_weights.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
 
-#include "hdr/motion/cell_maps.h"
+#include "hdr/light/cell_maps.h"
 #include "support/hdr/cell_grid.h"
 #include "tovalin/toolkit/hdr_motion.h"
 

@@ -1,8 +1,8 @@
 // Decides about regions of marked cells: has something moved there, and which frame shows it best?
 #pragma once
 
+#include "hdr/light/cell_maps.h"
 #include "hdr/many/context.h"
-#include "hdr/motion/cell_maps.h"
 
 namespace tov {
 

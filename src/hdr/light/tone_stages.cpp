@@ -2,10 +2,10 @@
 // the upper half and the lower one side by side.
 #include <algorithm>
 
+#include "hdr/light/tone_lines.h"
+#include "hdr/light/tone_stages.h"
 #include "hdr/many/merged_rows.h"
 #include "hdr/many/tone_gain.h"
-#include "hdr/many/tone_lines.h"
-#include "hdr/many/tone_stages.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {

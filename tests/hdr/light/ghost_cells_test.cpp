@@ -1,4 +1,4 @@
-#include "hdr/motion/ghost_cells.h"
+#include "hdr/light/ghost_cells.h"
 
 #include <gtest/gtest.h>
 

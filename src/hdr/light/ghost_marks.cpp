@@ -1,4 +1,4 @@
-#include "hdr/motion/ghost_marks.h"
+#include "hdr/light/ghost_marks.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "hdr/many/tone_lines.h"
+#include "hdr/light/tone_lines.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 // they have moved, and which frame each cell comes from.
 #include <algorithm>
 
+#include "hdr/light/local_weights.h"
 #include "hdr/motion/frame_light.h"
-#include "hdr/motion/local_weights.h"
 #include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"

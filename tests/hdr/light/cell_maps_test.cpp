@@ -1,4 +1,4 @@
-#include "hdr/motion/cell_maps.h"
+#include "hdr/light/cell_maps.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
-#include "hdr/motion/local_weights.h"
+#include "hdr/light/local_weights.h"
 
 #include <algorithm>
 
-#include "hdr/motion/cell_weights.h"
-#include "hdr/motion/ghost_cells.h"
+#include "hdr/light/cell_weights.h"
+#include "hdr/light/ghost_cells.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {

@@ -1,7 +1,7 @@
 // The marks of cells where something has moved, before they become regions: shaped, and gaps in them closed.
 #pragma once
 
-#include "hdr/motion/cell_maps.h"
+#include "hdr/light/cell_maps.h"
 
 namespace tov {
 

@@ -1,8 +1,8 @@
-#include "hdr/motion/ghost_cells.h"
+#include "hdr/light/ghost_cells.h"
 
 #include <algorithm>
 
-#include "hdr/motion/ghost_marks.h"
+#include "hdr/light/ghost_marks.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
