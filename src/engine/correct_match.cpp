@@ -46,19 +46,18 @@ Status Corrections::thinNearThings() {
     const SubjectScene scene{people_.faces,     people_.bodies, masks_.refined,
                              matched_.nextNumD, degree_,        c_.nlxMode};
     RegionFlags& found = out_.found;
-    TOV_TRY(subjectMaskFromDisparity(c_.bandPool, nullptr, depth_.map, scene, found));
+    TOV_TRY(subjectMaskFromDisparity(c_.bandPool, depth_.map, scene, found));
     if (!found.largeRegionFlag && !found.faceRegionFlag) return Status::ok;
     const SubjectPictures pictures{c_.mainLumaPlane.plane(), c_.mainColorImage.plane<Bgr>(),
                                    std::as_const(matched_.texture).plane()};
-    TOV_TRY(subjectMaskWithSegmentation(c_.bandPool, nullptr, pictures, scene, depth_,
-                                        out_.subjectLabels.plane()));
+    TOV_TRY(subjectMaskWithSegmentation(c_.bandPool, pictures, scene, depth_, out_.subjectLabels.plane()));
     if (!c_.depthCam.depthPriorUsable) return Status::ok;
 
     // A depth camera tells where the background shows through near things.
     ImageMat measured;
     TOV_TRY(depthCameraLevels(c_.bandPool, c_.depthCam, degree_, {depth_.map.width, depth_.map.height},
                               matched_.nextMinD, matched_.nextNumD, measured));
-    return subjectMaskDepthGate(c_.bandPool, nullptr, people_.faces, std::as_const(measured).plane(),
+    return subjectMaskDepthGate(c_.bandPool, people_.faces, std::as_const(measured).plane(),
                                 c_.mainLumaPlane.plane(), std::as_const(matched_.texture).plane(), depth_.map,
                                 depth_.weights);
 }
@@ -66,8 +65,7 @@ Status Corrections::thinNearThings() {
 Status Corrections::lights() {
     constexpr int kBlownOut = 250;
     if (!c_.hdrInputFlag) return Status::ok;
-    return highlightRegionMask(c_.bandPool, nullptr, c_.mainLumaPlane.plane(), depth_.map, depth_.weights,
-                               kBlownOut);
+    return highlightRegionMask(c_.bandPool, c_.mainLumaPlane.plane(), depth_.map, depth_.weights, kBlownOut);
 }
 
 Status Corrections::faces(bool highAngle, bool followPerson) {
@@ -84,7 +82,7 @@ Status Corrections::faces(bool highAngle, bool followPerson) {
         matched_.nextNumD,
         highAngle,
         followPerson};
-    return faceRegionMaskCorrection(c_.bandPool, nullptr, evidence, depth_);
+    return faceRegionMaskCorrection(c_.bandPool, evidence, depth_);
 }
 
 Status Corrections::skin() {

@@ -94,7 +94,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     in.subjectLabels = corrections.subjectLabels;
     in.largeRegionFlag = depth.largeRegionFlag = corrections.found.largeRegionFlag;
     in.faceRegionFlag = depth.faceRegionFlag = corrections.found.faceRegionFlag;
-    TOV_TRY(runDisparityBilateralRefine(c.bandPool, nullptr, in, matched.disparity));
+    TOV_TRY(runDisparityBilateralRefine(c.bandPool, in, matched.disparity));
     logStage(c, "DBF end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
 

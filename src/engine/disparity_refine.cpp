@@ -124,8 +124,7 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
     return Status::ok;
 }
 
-Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
-                                   const DisparityRefineInput& in, ImageMat& map) {
+Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map) {
     ImageMat before, solved, smooth;
     TOV_TRY(matCopyTo(map, before));
     // A map whose edges couldn't be refined is still a good map.
@@ -134,7 +133,7 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
         const SubjectScene scene{in.faces, in.bodies, in.segMask, in.numDisparities, in.degree};
-        TOV_TRY(subjectMaskDbf(pool, memory, scene, in.subjectLabels.plane(), map.plane()));
+        TOV_TRY(subjectMaskDbf(pool, scene, in.subjectLabels.plane(), map.plane()));
         (void)removeFarSpeckles(pool, map);
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
@@ -142,7 +141,7 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
     TOV_TRY(regionThinDetailRestore(pool, in.extras, std::as_const(map).plane(), smooth.plane()));
     TOV_TRY(matCopyTo(smooth, map));
     if (!in.largeRegionFlag) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
-    return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);
+    return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 
 }  // namespace tov

@@ -24,8 +24,7 @@ struct DisparityRefineInput {
     bool faceRegionFlag = false;
 };
 
-Status runDisparityBilateralRefine(QcvParallelPool* pool, PlatMemHandle memory,
-                                   const DisparityRefineInput& in, ImageMat& map);
+Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map);
 
 /// Removes islands of at most 64 pixels whose level is on the other side of the map's lower third than what
 /// surrounds them: far specks on near surfaces.

@@ -67,7 +67,7 @@ Status runMatchingStage(TovZvkContext& c, int imageDegree, const SelfCalibration
     in.minDisparityHint = calibration.minDisparity;
     in.maxDisparityHint = calibration.maxDisparity;
     if (method == 4) in.prior = &depth.prior;
-    return stereoMatcherRun(c.bandPool, nullptr, in, params, result);
+    return stereoMatcherRun(c.bandPool, in, params, result);
 }
 
 /// Takes the correction of the main frame back.

@@ -122,7 +122,7 @@ Status PersonStages::zvkDisparityStageStep(QcvParallelPool* pool) {
     const TovZvkContext& c = c_;
     skinWeightSegMask(c.mainLumaPlane.plane(), c.mainChromaPlane.plane<ChromaPair>(), faces_, extras_,
                       mask.plane());
-    TOV_TRY(refineSegMaskGuided(pool, nullptr, c.mainColorImage.plane<Bgr>(), mask.plane()));
+    TOV_TRY(refineSegMaskGuided(pool, c.mainColorImage.plane<Bgr>(), mask.plane()));
     masks_.refined = std::move(mask);
     return Status::ok;
 }

@@ -34,7 +34,7 @@ struct FloodStats {
 /// Fills run by run. The queue of runs is made once for an image and serves any number of fills.
 class FloodFill {
   public:
-    explicit FloodFill(Plane<uint8_t> labels, PlatMemHandle memory = nullptr);
+    explicit FloodFill(Plane<uint8_t> labels);
 
     /// False without memory. A rare, finely branched region outgrows the queue; when there is no more memory
     /// for it, the region is filled in part and the object false from then on.
@@ -142,7 +142,6 @@ class FloodFill {
     bool grow();
 
     Plane<uint8_t> labels_;
-    PlatMemHandle memory_;
     Buf<FloodSegment> queue_;  // a ring: `pending_` segments from `read_` on
     int64_t read_ = 0, pending_ = 0;
     bool complete_;
@@ -153,8 +152,8 @@ class FloodFill {
 /// Calls body(fill, seed) for each region of `value` in reading order. The body gives it another label, with
 /// any of the fills here.
 template <class Body>
-Status forRegions(Plane<uint8_t> labels, uint8_t value, Body body, PlatMemHandle memory = nullptr) {
-    FloodFill fill(labels, memory);
+Status forRegions(Plane<uint8_t> labels, uint8_t value, Body body) {
+    FloodFill fill(labels);
     if (!fill) return Status::noMemory;
     for (int y = 0; y < labels.height; ++y) {
         uint8_t* const row = labels.row(y);
@@ -175,15 +174,11 @@ struct JudgedLabels {
 };
 /// Gives every region of `labels.value` the label that judge(stats) returns.
 template <class Judge>
-Status judgeRegions(Plane<uint8_t> mask, JudgedLabels labels, int connectivity, Judge judge,
-                    PlatMemHandle memory = nullptr) {
-    return forRegions(
-        mask, labels.value,
-        [&](FloodFill& fill, __tag_point seed) {
-            const FloodStats region = fill(seed, labels.seen, connectivity);
-            if (fill) fill(seed, static_cast<uint8_t>(judge(region)), connectivity);
-        },
-        memory);
+Status judgeRegions(Plane<uint8_t> mask, JudgedLabels labels, int connectivity, Judge judge) {
+    return forRegions(mask, labels.value, [&](FloodFill& fill, __tag_point seed) {
+        const FloodStats region = fill(seed, labels.seen, connectivity);
+        if (fill) fill(seed, static_cast<uint8_t>(judge(region)), connectivity);
+    });
 }
 
 /// The fill alone, beside those that also look at other images or paint them.

@@ -118,14 +118,15 @@ int32_t Remove_Noportrait_Area(PlatMemHandle memory, __tag_PXFR_OFFSCREEN* mask,
     }
     const int32_t w = mask->width, h = mask->height;
     const Plane<uint8_t> values{mask->planes[0], w, h, mask->pitches[0] ? mask->pitches[0] : w};
-    const auto block = Buf<uint8_t>::alloc(int64_t{w} * h, memory);
+    const tov::WorkMemory callers(memory);
+    const auto block = Buf<uint8_t>::alloc(int64_t{w} * h);
     if (!block) return 4;
     constexpr uint8_t kPeople = 255, kKept = 1;
     const Plane<uint8_t> regions = block.plane(w, h);
     for (int y = 0; y < h; ++y)
         for (int x = 0; x < w; ++x) regions.at(x, y) = values.at(x, y) >= threshold ? kPeople : 0;
 
-    tov::FloodFill fill(regions, memory);
+    tov::FloodFill fill(regions);
     for (int32_t i = 0; i < faces->count; ++i) {
         const __tag_rect& f = faces->rects[i];
         const __tag_point middle{(std::max(f.left, 0) + std::min(f.right, w - 1)) / 2,

@@ -62,7 +62,7 @@ class DepthCameraSteps : public test::Room {
         MatchingStageOutput result;
         EXPECT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 128);
-        EXPECT_EQ(stereoMatcherRun(context_->bandPool, nullptr, in, params, result), Status::ok);
+        EXPECT_EQ(stereoMatcherRun(context_->bandPool, in, params, result), Status::ok);
         return result;
     }
     static float disparity(const MatchingStageOutput& r, int x, int y) {

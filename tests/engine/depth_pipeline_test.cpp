@@ -57,7 +57,7 @@ class DepthPipeline : public test::Room {
         in.placement = {0, 0, in.mainLuma.width, in.mainLuma.height};
         MatcherParams params;
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(c.bandPool, nullptr, in, params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(c.bandPool, in, params, result), Status::ok);
         c.depth.disparityMap8 = result.disparity;
         c.depth.disparityOffset = -result.nextMinD;
         c.depth.disparityRange = result.nextNumD;

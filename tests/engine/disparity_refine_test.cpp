@@ -51,9 +51,9 @@ TEST(DisparityRefine, KeepsTheHairOfTheOnlyFaceOnItsLevel) {
     ImageMat withFace, without;
     EXPECT_EQ(matCopyTo(map, withFace), Status::ok);
     EXPECT_EQ(matCopyTo(map, without), Status::ok);
-    ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, withFace), Status::ok);
+    ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, withFace), Status::ok);
     in.faces = {};
-    ASSERT_EQ(runDisparityBilateralRefine(nullptr, nullptr, in, without), Status::ok);
+    ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, without), Status::ok);
     EXPECT_GT(without.row(35)[99], 180);
     EXPECT_LT(withFace.row(35)[99], 80);
     EXPECT_EQ(withFace.row(100)[100], 60);

@@ -23,8 +23,7 @@ static void domainTransform(benchmark::State& state) {
     matWrapData(g, guide.plane().data, kWorkWidth, kWorkHeight, 0, kU8);
     matWrapData(target, image.plane().data, kWorkWidth, kWorkHeight, 0, kU8);
     for (auto _ : state) {
-        if (domainTransformSmoothEx(pool(), nullptr, g, target, 1, 12, 6) != Status::ok)
-            state.SkipWithError("");
+        if (domainTransformSmoothEx(pool(), g, target, 1, 12, 6) != Status::ok) state.SkipWithError("");
     }
 }
 BENCHMARK(domainTransform)->Arg(0)->Arg(2)->Arg(15)->UseRealTime()->Unit(benchmark::kMicrosecond);

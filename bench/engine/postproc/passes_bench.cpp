@@ -72,19 +72,18 @@ class Chain {
     void convert() {
         convertNv21ToBgrQ14(pool(), smooth_, chroma_.plane().as<const ChromaPair>(), bgr_.plane().as<Bgr>());
     }
-    void arms() { check(edgeAwarePassMT(pool(), nullptr, bgr_, cross(), kFrame)); }
-    void texture() { check(dispPrepassDriver(pool(), nullptr, smooth_, cross(), texture_, kFrame)); }
-    void aggregate() { check(crossAggregateVH(pool(), nullptr, costs(), costs(), cross(), kFrame)); }
+    void arms() { check(edgeAwarePassMT(pool(), bgr_, cross(), kFrame)); }
+    void texture() { check(dispPrepassDriver(pool(), smooth_, cross(), texture_, kFrame)); }
+    void aggregate() { check(crossAggregateVH(pool(), costs(), costs(), cross(), kFrame)); }
     void percentiles() {
-        check(
-            disparityPercentileDriver(pool(), nullptr, map_, cross(), kFrame, kMinDisp, kDisparities, 0.3f));
+        check(disparityPercentileDriver(pool(), map_, cross(), kFrame, kMinDisp, kDisparities, 0.3f));
     }
-    void speckleBorder() { check(speckleFilter(nullptr, map_, kFrame, {kMinDisp}, {23, 23, 135, 38})); }
-    void speckle() { check(speckleFilterMT2(pool(), nullptr, map_, kFrame, {kMinDisp}, {texture_.plane()})); }
+    void speckleBorder() { check(speckleFilter(map_, kFrame, {kMinDisp}, {23, 23, 135, 38})); }
+    void speckle() { check(speckleFilterMT2(pool(), map_, kFrame, {kMinDisp}, {texture_.plane()})); }
     void postProcess() {
         const Guide guide{smooth_.plane(), nullptr, columns_, columns_};
-        check(disparityPostProcess(pool(), nullptr, map_, kFrame, guide, points_, kPoints, kMinDisp,
-                                   kDisparities, {0, 60}));
+        check(disparityPostProcess(pool(), map_, kFrame, guide, points_, kPoints, kMinDisp, kDisparities,
+                                   {0, 60}));
     }
     void range() {
         int min = 0, max = 0;
@@ -101,8 +100,8 @@ class Chain {
         });
     }
     void winners() {
-        check(wtaSubpixelMT(pool(), nullptr, costs(), costs(), cross(), {map_, copy_, right_, mark_}, kFrame,
-                            kMinDisp, map()));
+        check(wtaSubpixelMT(pool(), costs(), costs(), cross(), {map_, copy_, right_, mark_}, kFrame, kMinDisp,
+                            map()));
     }
 
     void all() {

@@ -57,7 +57,7 @@ void match(benchmark::State& state) {
     setDisparityRange(params, 0, 128);
     test::Pool workers(static_cast<uint32_t>(state.range(1)));
     MatchingStageOutput result;
-    for (auto _ : state) benchmark::DoNotOptimize(stereoMatcherRun(workers, nullptr, in, params, result));
+    for (auto _ : state) benchmark::DoNotOptimize(stereoMatcherRun(workers, in, params, result));
 }
 BENCHMARK(match)->ArgsProduct({{1, 2, 3, 4, 5}, {4, 8}})->UseRealTime()->Unit(benchmark::kMillisecond);
 

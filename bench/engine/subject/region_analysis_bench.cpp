@@ -16,7 +16,7 @@ void BM_RegionAnalysis(benchmark::State& state) {
         for (int x = 0; x < map.cols; ++x) map.row(y)[x] = x % 80 < 12 ? 40 : 200;
     for (auto _ : state) {
         RegionFlags flags;
-        benchmark::DoNotOptimize(subjectMaskFromDisparity(workers, nullptr, map.plane(), {}, flags));
+        benchmark::DoNotOptimize(subjectMaskFromDisparity(workers, map.plane(), {}, flags));
     }
 }
 BENCHMARK(BM_RegionAnalysis)->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();

@@ -132,9 +132,9 @@ struct Pass {
         Buf<Position> positions;
         Buf<Sample> rows;
 
-        Scratch(PlatMemHandle mem, int longest)
-            : positions(Buf<Position>::alloc(int64_t{8} * longest, mem)),
-              rows(Buf<Sample>::alloc(int64_t{8} * kTurned * longest, mem)) {}
+        Scratch(int longest)
+            : positions(Buf<Position>::alloc(int64_t{8} * longest)),
+              rows(Buf<Sample>::alloc(int64_t{8} * kTurned * longest)) {}
         explicit operator bool() const { return positions && rows; }
     };
 
@@ -175,13 +175,13 @@ void transpose(QcvParallelPool* pool, Plane<const T> in, Plane<T> out) {
 }
 
 template <class Guide, class Sample>
-Status smoothPlane(QcvParallelPool* pool, PlatMemHandle mem, Plane<const Guide> guide, Plane<Sample> image,
-                   int iterations, float sigmaS, float ratio) {
+Status smoothPlane(QcvParallelPool* pool, Plane<const Guide> guide, Plane<Sample> image, int iterations,
+                   float sigmaS, float ratio) {
     using P = Pass<Guide, Sample>;
     const int width = image.width, height = image.height, longer = std::max(width, height);
-    const auto guideTurned = Buf<Guide>::alloc(int64_t{width} * height, mem);
-    const auto imageTurned = Buf<Sample>::alloc(int64_t{width} * height, mem);
-    const typename P::Scratch scratch(mem, longer);
+    const auto guideTurned = Buf<Guide>::alloc(int64_t{width} * height);
+    const auto imageTurned = Buf<Sample>::alloc(int64_t{width} * height);
+    const typename P::Scratch scratch(longer);
     if (!guideTurned || !imageTurned || !scratch) return Status::noMemory;
 
     const Plane<Guide> turnedGuide = guideTurned.plane(height, width);
@@ -205,36 +205,36 @@ bool isWhole(float x) { return x == static_cast<float>(truncSat<int32_t>(x)); }
 
 }  // namespace
 
-Status domainTransformSmooth(QcvParallelPool* pool, PlatMemHandle mem, Plane<uint8_t> image, int iterations,
-                             float sigmaS, float sigmaR) {
+Status domainTransformSmooth(QcvParallelPool* pool, Plane<uint8_t> image, int iterations, float sigmaS,
+                             float sigmaR) {
     const float ratio = sigmaS / sigmaR;
     if (!isWhole(ratio) || ratio < 0) return Status::invalid;
-    const auto copy = Buf<uint8_t>::alloc(int64_t{image.width} * image.height, mem);
+    const auto copy = Buf<uint8_t>::alloc(int64_t{image.width} * image.height);
     if (!copy) return Status::noMemory;
     const Plane<uint8_t> guide = copy.plane(image.width, image.height);
     for (int y = 0; y < image.height; ++y) std::copy_n(image.row(y), image.width, guide.row(y));
-    return smoothPlane<uint8_t, uint8_t>(pool, mem, guide, image, iterations, sigmaS, ratio);
+    return smoothPlane<uint8_t, uint8_t>(pool, guide, image, iterations, sigmaS, ratio);
 }
 
-Status domainTransformSmoothEx(QcvParallelPool* pool, PlatMemHandle mem, const ImageMat& guide,
-                               ImageMat& target, int iterations, float sigmaS, float sigmaR) {
+Status domainTransformSmoothEx(QcvParallelPool* pool, const ImageMat& guide, ImageMat& target, int iterations,
+                               float sigmaS, float sigmaR) {
     const float ratio = sigmaS / sigmaR;
     if (!(ratio >= 0)) return Status::invalid;
     if (isWhole(ratio) && matSameType(guide.type, kU8)) {
         const Plane<const uint8_t> g = guide.plane();
         if (matSameType(target.type, kU8)) {
-            return smoothPlane<uint8_t, uint8_t>(pool, mem, g, target.plane(), iterations, sigmaS, ratio);
+            return smoothPlane<uint8_t, uint8_t>(pool, g, target.plane(), iterations, sigmaS, ratio);
         }
         if (matSameType(target.type, kU16)) {
-            return smoothPlane<uint8_t, uint16_t>(pool, mem, g, target.plane<uint16_t>(), iterations, sigmaS,
+            return smoothPlane<uint8_t, uint16_t>(pool, g, target.plane<uint16_t>(), iterations, sigmaS,
                                                   ratio);
         }
     }
     ImageMat g, image;
     TOV_TRY(matConvertTo(guide, g, kF32));
     TOV_TRY(matConvertTo(target, image, kF32));
-    TOV_TRY((smoothPlane<float, float>(pool, mem, g.plane<float>(), image.plane<float>(), iterations, sigmaS,
-                                       ratio)));
+    TOV_TRY(
+        (smoothPlane<float, float>(pool, g.plane<float>(), image.plane<float>(), iterations, sigmaS, ratio)));
     return matConvertTo(image, target, target.type);
 }
 

@@ -11,21 +11,20 @@
 #include "base/plane.h"
 #include "base/status.h"
 #include "mat/image_mat.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
 
 /// Smooths `image` in place, guided by itself as it comes in. Invalid, with the image untouched: sigmaS isn't
 /// a whole multiple of sigmaR.
-Status domainTransformSmooth(QcvParallelPool* pool, PlatMemHandle mem, Plane<uint8_t> image, int iterations,
-                             float sigmaS, float sigmaR);
+Status domainTransformSmooth(QcvParallelPool* pool, Plane<uint8_t> image, int iterations, float sigmaS,
+                             float sigmaR);
 
 /// Smooths `target` in place, guided by `guide`. Both have one channel and one size. With an 8-bit guide, a
 /// target of 8 or 16 unsigned bits and a whole sigmaS / sigmaR every pass rounds to the target's type;
 /// otherwise all run in single precision, and the result is truncated. Invalid: a negative sigmaS / sigmaR. A
 /// failure leaves the target untouched.
-Status domainTransformSmoothEx(QcvParallelPool* pool, PlatMemHandle mem, const ImageMat& guide,
-                               ImageMat& target, int iterations, float sigmaS, float sigmaR);
+Status domainTransformSmoothEx(QcvParallelPool* pool, const ImageMat& guide, ImageMat& target, int iterations,
+                               float sigmaS, float sigmaR);
 
 }  // namespace tov

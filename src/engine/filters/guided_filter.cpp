@@ -65,18 +65,17 @@ Status guidedFilterPrepareStandard(GuidedFilterHandle& filter, QcvParallelPool* 
         }
         guidedFilterInvertCovariance(covariance, shape.width);
     };
-    return forWindowMeans<channels + elements, uint32_t>(pool, filter.memory, shape, values, use);
+    return forWindowMeans<channels + elements, uint32_t>(pool, shape, values, use);
 }
 
 /// The same at the reduced size.
 template <int channels>
 Status guidedFilterPrepareFast(GuidedFilterHandle& filter, QcvParallelPool* pool) {
     const WindowShape shape = workingShape(filter);
-    filter.reducedGuide = Buf<uint8_t>::alloc(int64_t{channels} * shape.width * shape.height, filter.memory);
+    filter.reducedGuide = Buf<uint8_t>::alloc(int64_t{channels} * shape.width * shape.height);
     if (!filter.reducedGuide) return Status::noMemory;
     for (int c = 0; c < channels; ++c)
-        TOV_TRY(guidedFilterResizeU8(pool, filter.memory,
-                                     planeOf(filter.guide, c, filter.width, filter.height),
+        TOV_TRY(guidedFilterResizeU8(pool, planeOf(filter.guide, c, filter.width, filter.height),
                                      planeOf(filter.reducedGuide, c, shape.width, shape.height)));
     return guidedFilterPrepareStandard<channels>(filter, pool);
 }
@@ -127,7 +126,7 @@ Status fit(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<const 
             b[x] = guidedFilterCoeffB(means[0][x], own, guideMean, x);
         }
     };
-    return forWindowMeans<1 + channels, uint32_t>(pool, filter.memory, shape, values, use);
+    return forWindowMeans<1 + channels, uint32_t>(pool, shape, values, use);
 }
 
 /// Writes the row a I + b. coefficient(k, x) gives the means of a for each guide channel, then of b.
@@ -148,14 +147,14 @@ Status smoothCoefficients(const GuidedFilterHandle& filter, QcvParallelPool* poo
     const auto values = [&](auto k, int y) {
         return [row = planeOf(coefficients, k, shape.width, shape.height).row(y)](int x) { return row[x]; };
     };
-    return forWindowMeans<channels + 1, float>(pool, filter.memory, shape, values, use);
+    return forWindowMeans<channels + 1, float>(pool, shape, values, use);
 }
 
 /// Filters one channel in place, at full size.
 template <int channels>
 Status guidedFilterStandard(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<uint8_t> plane) {
     const int64_t pixels = int64_t{plane.width} * plane.height;
-    const auto coefficients = Buf<float>::alloc((channels + 1) * pixels, filter.memory);
+    const auto coefficients = Buf<float>::alloc((channels + 1) * pixels);
     if (!coefficients) return Status::noMemory;
     TOV_TRY(fit<channels>(filter, pool, plane, coefficients));
     return smoothCoefficients<channels>(filter, pool, coefficients, [&](int y, const float* const* means) {
@@ -167,22 +166,21 @@ Status guidedFilterStandard(const GuidedFilterHandle& filter, QcvParallelPool* p
 template <int channels>
 Status guidedFilterFast(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<uint8_t> plane) {
     constexpr int count = channels + 1;
-    const PlatMemHandle mem = filter.memory;
     const WindowShape shape = workingShape(filter);
     const int64_t pixels = int64_t{shape.width} * shape.height;
-    const auto coefficients = Buf<float>::alloc(count * pixels, mem);
-    const auto smooth = Buf<float>::alloc(count * pixels, mem);
-    const auto reduced = Buf<uint8_t>::alloc(pixels, mem);
+    const auto coefficients = Buf<float>::alloc(count * pixels);
+    const auto smooth = Buf<float>::alloc(count * pixels);
+    const auto reduced = Buf<uint8_t>::alloc(pixels);
     if (!coefficients || !smooth || !reduced) return Status::noMemory;
     const Plane<uint8_t> small = reduced.plane(shape.width, shape.height);
-    TOV_TRY(guidedFilterResizeU8(pool, mem, plane, small));
+    TOV_TRY(guidedFilterResizeU8(pool, plane, small));
     TOV_TRY(fit<channels>(filter, pool, small, coefficients));
     TOV_TRY(smoothCoefficients<channels>(filter, pool, coefficients, [&](int y, const float* const* means) {
         for (int k = 0; k < count; ++k)
             std::copy_n(means[k], shape.width, planeOf(smooth, k, shape.width, shape.height).row(y));
     }));
     return guidedFilterResizeF32<count>(
-        pool, mem, smooth, shape.width, shape.height, plane.width, plane.height,
+        pool, smooth, shape.width, shape.height, plane.width, plane.height,
         [&](int y, auto coefficient) { writeRow<channels>(filter, y, plane.row(y), coefficient); });
 }
 
@@ -250,15 +248,15 @@ Status guidedFilterInit(GuidedFilterHandle& filter, QcvParallelPool* pool, const
     if (channels == 0) return Status::unsupported;
     if (!hasPixels(guide) || by > std::min(guide.width, guide.height)) return Status::invalid;
 
-    GuidedFilterHandle next(filter.memory);
+    GuidedFilterHandle next;
     next.params = params;
     next.width = guide.width;
     next.height = guide.height;
     next.channels = channels;
     const WindowShape shape = workingShape(next);
     const int64_t working = int64_t{shape.width} * shape.height;
-    next.guide = Buf<uint8_t>::alloc(int64_t{channels} * guide.width * guide.height, next.memory);
-    next.statistics = Buf<float>::alloc((channels + triangleSize(channels)) * working, next.memory);
+    next.guide = Buf<uint8_t>::alloc(int64_t{channels} * guide.width * guide.height);
+    next.statistics = Buf<float>::alloc((channels + triangleSize(channels)) * working);
     if (!next.guide || !next.statistics) return Status::noMemory;
     guidedFilterSplitChannels(pool, guide, next.guide);
     TOV_TRY(channels == 1 ? prepare<1>(next, pool) : prepare<3>(next, pool));
@@ -277,7 +275,7 @@ Status guidedFilterProcess(const GuidedFilterHandle& filter, QcvParallelPool* po
         }
     }
     const int64_t pixels = int64_t{filter.width} * filter.height;
-    const auto planes = Buf<uint8_t>::alloc(channels * pixels, filter.memory);
+    const auto planes = Buf<uint8_t>::alloc(channels * pixels);
     if (!planes) return Status::noMemory;
     guidedFilterSplitChannels(pool, input, planes);
     for (int c = 0; c < channels; ++c) {

@@ -5,7 +5,7 @@
 //
 // with means and covariances over (2 radius + 1)^2 pixels, edge pixels repeated outside.
 //
-//     GuidedFilterHandle filter(mem);
+//     GuidedFilterHandle filter;
 //     TOV_TRY(guidedFilterInit(filter, pool, photo, {.radius = 2, .eps = 6.5025f}));
 //     TOV_TRY(guidedFilterProcess(filter, pool, mask, mask));
 //
@@ -17,7 +17,6 @@
 
 #include "base/buf.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 #include "tovalin/types.h"
 
@@ -30,12 +29,9 @@ struct GuidedFilterParams {
     int32_t subsample = 4;  ///< reduction in mode 2; from 1 to the guide's shorter side
 };
 
-/// The statistics of one guide, for any number of inputs. Everything lives in memory taken from `memory`
-/// and goes with the handle. One thread at a time.
+/// The statistics of one guide, for any number of inputs. Everything goes with the handle. One thread at a
+/// time.
 struct GuidedFilterHandle {
-    explicit GuidedFilterHandle(PlatMemHandle from = nullptr) : memory(from) {}
-
-    PlatMemHandle memory;
     GuidedFilterParams params;
     int width = 0, height = 0;  ///< of the guide; 0 until guidedFilterInit succeeds
     int channels = 0;           ///< of the guide

@@ -11,15 +11,14 @@ ResampleTap resampleTapAt(int position, int sourceLength, int length) {
     return {index, index + 1, at - static_cast<float>(index)};
 }
 
-Buf<ResampleTap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length) {
-    Buf<ResampleTap> taps = Buf<ResampleTap>::alloc(length, mem);
+Buf<ResampleTap> guidedFilterResampleTables(int sourceLength, int length) {
+    Buf<ResampleTap> taps = Buf<ResampleTap>::alloc(length);
     for (int i = 0; i < taps.size(); ++i) taps[i] = resampleTapAt(i, sourceLength, length);
     return taps;
 }
 
-Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
-                            Plane<uint8_t> dst) {
-    const Buf<ResampleTap> columns = guidedFilterResampleTables(mem, src.width, dst.width);
+Status guidedFilterResizeU8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst) {
+    const Buf<ResampleTap> columns = guidedFilterResampleTables(src.width, dst.width);
     if (!columns) return Status::noMemory;
     const auto q7 = [](float weight) { return static_cast<int>(weight * 128 + 0.5f); };
     forBands(pool, dst.height, bands(8), [&](int first, int end, int) {

@@ -23,11 +23,10 @@ struct ResampleTap {
 };
 ResampleTap resampleTapAt(int position, int sourceLength, int length);
 /// Of all positions along one side. Empty without memory.
-Buf<ResampleTap> guidedFilterResampleTables(PlatMemHandle mem, int sourceLength, int length);
+Buf<ResampleTap> guidedFilterResampleTables(int sourceLength, int length);
 
 /// Makes an image smaller, with weights in steps of 1/128.
-Status guidedFilterResizeU8(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
-                            Plane<uint8_t> dst);
+Status guidedFilterResizeU8(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst);
 
 /// The rows of `count` small planes, stretched to the full width. The last two stay, as neighbouring rows of
 /// the large image share them.
@@ -72,12 +71,12 @@ class EnlargedRows {
 /// Makes `count` planes of width x height larger, row by row, as somebody needs them: calls use(y, value) for
 /// each of the `rows` rows of `columns` pixels, where value(k, x) is that of plane k at column x.
 template <int count, class Use>
-Status guidedFilterResizeF32(QcvParallelPool* pool, PlatMemHandle mem, const Buf<float>& planes, int width,
-                             int height, int columns, int rows, Use use) {
+Status guidedFilterResizeF32(QcvParallelPool* pool, const Buf<float>& planes, int width, int height,
+                             int columns, int rows, Use use) {
     const BandRule rule = bands(8);
     const int64_t perBand = EnlargedRows::scratchSize(count, columns);
-    const Buf<ResampleTap> taps = guidedFilterResampleTables(mem, width, columns);
-    const auto scratch = Buf<float>::alloc(rule.count * perBand, mem);
+    const Buf<ResampleTap> taps = guidedFilterResampleTables(width, columns);
+    const auto scratch = Buf<float>::alloc(rule.count * perBand);
     if (!taps || !scratch) return Status::noMemory;
     forBands(pool, rows, rule, [&](int first, int end, int band) {
         EnlargedRows stretched(planes, count, width, height, taps, scratch.data() + band * perBand);

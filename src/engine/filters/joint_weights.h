@@ -24,9 +24,9 @@ inline float gauss(float sigma, int squaredDistance) {
 }
 
 /// Every `stride`-th row and column up to `reach` away; without memory, nothing.
-inline Buf<JointSample> sampleWindow(PlatMemHandle mem, int reach, int stride, float sigma) {
+inline Buf<JointSample> sampleWindow(int reach, int stride, float sigma) {
     const int64_t side = 2 * int64_t{reach} / stride + 1;
-    Buf<JointSample> samples = Buf<JointSample>::alloc(side * side, mem);
+    Buf<JointSample> samples = Buf<JointSample>::alloc(side * side);
     if (!samples) return samples;
     JointSample* next = samples.data();
     for (int dy = -reach; dy <= reach; dy += stride) {
@@ -68,8 +68,8 @@ struct JointWeights {
     float chroma[511];  ///< by the sum of both differences
     Buf<JointSample> samples;
 
-    Status fill(PlatMemHandle mem, int reach, int stride, const JointBilateralSigmas& sigmas) {
-        samples = sampleWindow(mem, reach, stride, sigmas.spatial);
+    Status fill(int reach, int stride, const JointBilateralSigmas& sigmas) {
+        samples = sampleWindow(reach, stride, sigmas.spatial);
         if (!samples) return Status::noMemory;
         for (int i = 0; i < 256; ++i) luma[i] = gauss(sigmas.luma, i * i);
         for (int i = 0; i < 511; ++i) chroma[i] = gauss(sigmas.chroma, i * i);

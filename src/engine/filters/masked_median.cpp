@@ -33,13 +33,12 @@ void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
     });
 }
 
-Status maskedJointBilateral(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
-                            Plane<const uint8_t> luma, Plane<const uint8_t> chroma, Plane<const uint8_t> mask,
-                            Plane<uint8_t> dst, int window, int threshold,
-                            const JointBilateralSigmas& sigmas) {
+Status maskedJointBilateral(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<const uint8_t> luma,
+                            Plane<const uint8_t> chroma, Plane<const uint8_t> mask, Plane<uint8_t> dst,
+                            int window, int threshold, const JointBilateralSigmas& sigmas) {
     const int reach = window / 2;
     JointWeights weights;
-    TOV_TRY(weights.fill(mem, reach, 2, sigmas));
+    TOV_TRY(weights.fill(reach, 2, sigmas));
 
     const Plane<const ChromaPair> pairs = chroma.as<const ChromaPair>();
     const auto pairAt = [=](int x, int y) { return pairs.at(x, y); };

@@ -6,7 +6,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -40,9 +39,8 @@ struct JointBilateralSigmas {
 /// If all weights vanish, dst = 0. A pixel whose window doesn't lie wholly inside keeps its value. `luma` and
 /// `mask` have the size of `src`; `chroma` holds as many pairs of bytes. Fails without memory only, before
 /// anything is written.
-Status maskedJointBilateral(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
-                            Plane<const uint8_t> luma, Plane<const uint8_t> chroma, Plane<const uint8_t> mask,
-                            Plane<uint8_t> dst, int window, int threshold,
-                            const JointBilateralSigmas& sigmas);
+Status maskedJointBilateral(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<const uint8_t> luma,
+                            Plane<const uint8_t> chroma, Plane<const uint8_t> mask, Plane<uint8_t> dst,
+                            int window, int threshold, const JointBilateralSigmas& sigmas);
 
 }  // namespace tov

@@ -61,14 +61,14 @@ struct WindowShape {
 /// gives value k, a constant, at the column x of row y. T is float, or uint32_t, in which sums of whole
 /// numbers up to 65025 are exact up to a radius of 90.
 template <int count, class T, class Values, class Use>
-Status forWindowMeans(QcvParallelPool* pool, PlatMemHandle mem, WindowShape shape, Values values, Use use) {
+Status forWindowMeans(QcvParallelPool* pool, WindowShape shape, Values values, Use use) {
     const auto [width, height, radius] = shape;
     const int side = 2 * radius + 1;
     const int64_t padded = int64_t{width} + side;
     const BandRule rule = bands(8);
     const int64_t perBand = (count + 2) * padded + width;
-    const auto scratch = Buf<T>::alloc(rule.count * perBand, mem);
-    const auto results = Buf<float>::alloc(int64_t{rule.count} * count * width, mem);
+    const auto scratch = Buf<T>::alloc(rule.count * perBand);
+    const auto results = Buf<float>::alloc(int64_t{rule.count} * count * width);
     if (!scratch || !results) return Status::noMemory;
 
     forBands(pool, height, rule, [&, w = width, h = height, r = radius](int first, int end, int band) {

@@ -12,10 +12,10 @@ void writeRow(const Sums& sums, int y, Range span, const CostVolume<uint8_t>& ou
 }
 
 template <class Sums>
-Status aggregate(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
-                 const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
+Status aggregate(QcvParallelPool* pool, const CostVolume<const uint8_t>& in, const CostVolume<uint8_t>& out,
+                 const CrossArms& arms, const Region& region) {
     return forRegionSums<Sums>(
-        pool, mem, in, in.data == out.data, arms, region, kSumBlock,
+        pool, in, in.data == out.data, arms, region, kSumBlock,
         [&](const Sums& sums, int y, int index, int count) {
             withCount(count, [&](auto n) { writeRow(sums, y, region.span(y), out, index, n); });
         });
@@ -23,14 +23,14 @@ Status aggregate(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<cons
 
 }  // namespace
 
-Status crossAggregateVH(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status crossAggregateVH(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
-    return aggregate<VerticalFirst>(pool, mem, in, out, arms, region);
+    return aggregate<VerticalFirst>(pool, in, out, arms, region);
 }
 
-Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status crossAggregateHV(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
-    return aggregate<HorizontalFirst>(pool, mem, in, out, arms, region);
+    return aggregate<HorizontalFirst>(pool, in, out, arms, region);
 }
 
 }  // namespace tov

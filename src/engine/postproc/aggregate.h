@@ -4,18 +4,17 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
 
 /// The region of a pixel is the union of the vertical arms of the pixels on its horizontal arms. `in` and
 /// `out` have one layout and may be the same volume. Costs outside `region` stay.
-Status crossAggregateVH(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status crossAggregateVH(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
 /// The other way round: the union of the horizontal arms of the pixels on its vertical arms.
-Status crossAggregateHV(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status crossAggregateHV(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
 /// By region: spans, or the whole frame before the semi-global sums.
@@ -36,7 +35,7 @@ struct Winners {
 /// disparities get the code Invalid::outsideRegion and uniqueness 0. Without memory the winners stay.
 /// `columns` serves the right view, which is searched on the full rectangle only. Invalid: more than 256
 /// disparities.
-Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns);
 inline constexpr auto& wtaSubpixelSpansMT = wtaSubpixelMT;  ///< of a region with spans

@@ -19,11 +19,11 @@ constexpr uint8_t kWall = 0xff;  ///< a step that no arm crosses
 /// need no other test for it. Room around the planes takes what a group reads past its dead pixels.
 class Steps {
   public:
-    Steps(int width, int height, int reach, PlatMemHandle mem)
+    Steps(int width, int height, int reach)
         : margin_(reach + kGroup),
           pitch_(int64_t{width} + 2 * margin_),
           plane_((int64_t{height} + 2) * pitch_),
-          block_(Buf<uint8_t>::alloc(5 * plane_, mem)) {}
+          block_(Buf<uint8_t>::alloc(5 * plane_)) {}
 
     explicit operator bool() const { return bool(block_); }
     ptrdiff_t pitch() const { return pitch_; }
@@ -135,9 +135,9 @@ void raiseRow(const uint8_t* from, int begin, int end, uint8_t least, uint8_t* t
 
 }  // namespace
 
-Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> bgr,
-                       const CrossArms& arms, const Region& region, const ArmRule& rule) {
-    const Steps steps(region.width, region.height, rule.len2, mem);
+Status edgeAwarePassMT(QcvParallelPool* pool, Plane<const uint8_t> bgr, const CrossArms& arms,
+                       const Region& region, const ArmRule& rule) {
+    const Steps steps(region.width, region.height, rule.len2);
     if (!steps) return Status::noMemory;
     forBands(pool, region.height, bands(8),
              [&](int first, int end, int) { colourGradientMaps(bgr, region, first, end, steps); });

@@ -4,7 +4,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -20,8 +19,8 @@ struct ArmRule {
 
 /// Grows the arms of every pixel of `region`, inside it; other pixels keep theirs. `bgr` has three elements
 /// per pixel and covers the whole rectangle.
-Status edgeAwarePassMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> bgr,
-                       const CrossArms& arms, const Region& region, const ArmRule& rule = {});
+Status edgeAwarePassMT(QcvParallelPool* pool, Plane<const uint8_t> bgr, const CrossArms& arms,
+                       const Region& region, const ArmRule& rule = {});
 inline constexpr auto& edgeAwarePassMT2 = edgeAwarePassMT;  ///< of a region with spans
 
 /// Shortens the arms of the pixels of `region`, down to 0; other pixels keep theirs in `out`.

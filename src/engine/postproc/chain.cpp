@@ -46,9 +46,9 @@ struct Window {
 /// give small costs, and matches there can't be trusted.
 class Distinctiveness {
   public:
-    Status prepare(QcvParallelPool* pool, PlatMemHandle mem, const Guide& guide, int costKind) {
+    Status prepare(QcvParallelPool* pool, const Guide& guide, int costKind) {
         const Plane<const uint8_t> image = guide.image;
-        means_ = Buf<uint8_t>::alloc(int64_t{image.width} * image.height, mem);
+        means_ = Buf<uint8_t>::alloc(int64_t{image.width} * image.height);
         if (!means_) return Status::noMemory;
         mean_ = means_.plane(image.width, image.height);
         TOV_TRY(boxMean3x3MT(pool, image, mean_));
@@ -58,7 +58,7 @@ class Distinctiveness {
         ImageMat inner, bordered;
         matWrapData(inner, mean_.data, image.width, image.height, 0, kU8);
         TOV_TRY(matCopyMakeBorder(inner, bordered, 2, 2, 2, 2, kBorderReflect101));
-        codes_ = Buf<uint32_t>::zeroed(int64_t{image.width} * image.height, mem);
+        codes_ = Buf<uint32_t>::zeroed(int64_t{image.width} * image.height);
         if (!codes_) return Status::noMemory;
         code_ = codes_.plane(image.width, image.height);
         censusTransformMT(pool, bordered.plane().window(2, 2, image.width, image.height), code_,
@@ -107,11 +107,11 @@ class Distinctiveness {
 };
 
 /// Moves the distinctive points to the front and counts them.
-Status keepDistinctive(QcvParallelPool* pool, PlatMemHandle mem, const Guide& guide, const Window& window,
-                       int costKind, PointMatch* points, int count, int* kept) {
+Status keepDistinctive(QcvParallelPool* pool, const Guide& guide, const Window& window, int costKind,
+                       PointMatch* points, int count, int* kept) {
     Distinctiveness test;
-    TOV_TRY(test.prepare(pool, mem, guide, costKind));
-    const Buf<uint8_t> keep = Buf<uint8_t>::alloc(count, mem);
+    TOV_TRY(test.prepare(pool, guide, costKind));
+    const Buf<uint8_t> keep = Buf<uint8_t>::alloc(count);
     if (!keep) return Status::noMemory;
     forBands(pool, count, bands(8), [&](int first, int end, int) {
         for (int i = first; i < end; ++i) {
@@ -159,9 +159,9 @@ Interval expectedInterval(const PostProcessRule& rule) {
 
 }  // namespace
 
-Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                            const Region& region, const Guide& guide, PointMatch* points, int pointCount,
-                            int minDisp, int dispCount, const PostProcessRule& rule) {
+Status disparityPostProcess(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                            const Guide& guide, PointMatch* points, int pointCount, int minDisp,
+                            int dispCount, const PostProcessRule& rule) {
     Interval range = expectedInterval(rule);
     if (!rule.full) {
         disparityHistogramFilter(pool, disparity, region, minDisp, range.low, range.high, rule.fraction);
@@ -170,15 +170,15 @@ Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, DisparityM
     }
     {
         // Points are held against a map without speckles; the caller's keeps them for now.
-        const Buf<int16_t> copy = Buf<int16_t>::alloc(int64_t{region.width} * region.height, mem);
+        const Buf<int16_t> copy = Buf<int16_t>::alloc(int64_t{region.width} * region.height);
         if (!copy) return Status::noMemory;
         const Plane<int16_t> clean = copy.plane(region.width, region.height);
         for (int y = 0; y < region.height; ++y) std::copy_n(disparity.row(y), region.width, clean.row(y));
-        TOV_TRY(speckleFilterMT(pool, mem, clean, region, {minDisp}));
+        TOV_TRY(speckleFilterMT(pool, clean, region, {minDisp}));
 
         const Window window(region, guide.image, minDisp, dispCount);
         int kept = 0;
-        TOV_TRY(keepDistinctive(pool, mem, guide, window, region.rowSpans ? 2 : rule.pointCostKind, points,
+        TOV_TRY(keepDistinctive(pool, guide, window, region.rowSpans ? 2 : rule.pointCostKind, points,
                                 pointCount, &kept));
         rangeOfPoints(clean, guide, points, kept, minDisp, rule, &range);
     }

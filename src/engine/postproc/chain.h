@@ -5,7 +5,6 @@
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
 #include "engine/postproc/point_match.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -32,9 +31,9 @@ struct PostProcessRule {
 /// stays. Those that agree with the map give the range, if they are 32 or more and at most half of them lie
 /// on invalid pixels. On a region with spans the census cost is always used. unsupported: another
 /// pointCostKind or finalPass.
-Status disparityPostProcess(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                            const Region& region, const Guide& guide, PointMatch* points, int pointCount,
-                            int minDisp, int dispCount, const PostProcessRule& rule);
+Status disparityPostProcess(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                            const Guide& guide, PointMatch* points, int pointCount, int minDisp,
+                            int dispCount, const PostProcessRule& rule);
 inline constexpr auto& disparityPostProcess2 = disparityPostProcess;  ///< of a region with spans
 
 }  // namespace tov

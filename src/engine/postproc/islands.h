@@ -1,6 +1,6 @@
 // Islands of a map: 4-connected sets of values above a floor whose neighbours differ by little.
 //
-//     Islands islands(map, 0, 3, memory);
+//     Islands islands(map, 0, 3);
 //     if (!islands) return Status::noMemory;
 //     islands.find(pool);
 //     islands.forSmall(y, 64, [&](int begin, int end) { ... });
@@ -19,12 +19,12 @@ namespace tov {
 template <class T>
 class Islands {
   public:
-    Islands(Plane<T> map, int floor, int maxDiff, PlatMemHandle mem)
+    Islands(Plane<T> map, int floor, int maxDiff)
         : map_(map),
           floor_(floor),
           maxDiff_(maxDiff),
-          runMemory_(Buf<Run>::alloc(int64_t{map.width} * map.height, mem)),
-          rowMemory_(Buf<RowRuns>::alloc(map.height, mem)),
+          runMemory_(Buf<Run>::alloc(int64_t{map.width} * map.height)),
+          rowMemory_(Buf<RowRuns>::alloc(map.height)),
           runs_(runMemory_.data()),
           rows_(rowMemory_.data()) {}
 

@@ -144,12 +144,12 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
 }
 
 template <class T>
-Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
-                        DisparityMap16 right, const Region& region, int minDisp, const ColumnMap& map) {
+Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 right,
+                        const Region& region, int minDisp, const ColumnMap& map) {
     const int width = region.width, dispCount = costs.dispCount;
     const int64_t rowSize = region.rowSpans ? int64_t{width} * dispCount : 0;
     const WorkBands rows = splitRowsByWork(region);
-    const Buf<T> unpacked = Buf<T>::alloc(rows.count * rowSize, mem);
+    const Buf<T> unpacked = Buf<T>::alloc(rows.count * rowSize);
     if (!unpacked) return Status::noMemory;
     forBands(pool, region.height, rows, [&](int first, int end, int band) {
         T* const row = unpacked.data() + band * rowSize;
@@ -173,8 +173,8 @@ Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolu
 #define INSTANTIATE(T)                                                                                    \
     template void rightDisparityWta<T>(const T*, int16_t*, int, int, int, const ColumnMap&);              \
     template void rightDisparityWtaSpan<T>(const T*, int16_t*, int, RowSpan, int, int, const ColumnMap&); \
-    template Status rightDisparityMT<T>(QcvParallelPool*, PlatMemHandle, const CostVolume<const T>&,      \
-                                        Plane<int16_t>, const Region&, int, const ColumnMap&);
+    template Status rightDisparityMT<T>(QcvParallelPool*, const CostVolume<const T>&, Plane<int16_t>,     \
+                                        const Region&, int, const ColumnMap&);
 INSTANTIATE(uint8_t)
 INSTANTIATE(int16_t)
 INSTANTIATE(uint32_t)

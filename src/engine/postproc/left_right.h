@@ -4,7 +4,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -39,10 +38,10 @@ template <class T>
 void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan span, int minDisp,
                            int dispCount, const ColumnMap& map);
 
-/// The right view's winners of all rows, span-packed costs or not. `mem` gives the room to unpack them.
+/// The right view's winners of all rows, span-packed costs or not.
 template <class T>
-Status rightDisparityMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const T>& costs,
-                        DisparityMap16 right, const Region& region, int minDisp, const ColumnMap& map);
+Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 right,
+                        const Region& region, int minDisp, const ColumnMap& map);
 
 /// By the type of the costs.
 inline constexpr auto& rightDisparityWtaU8 = rightDisparityWta<uint8_t>;

@@ -20,10 +20,10 @@ void forRows(QcvParallelPool* pool, const Region& region, Body&& body) {
 }
 
 /// Marks with 255 what is up to 8 pixels away from a step of more than one level.
-Status markSteps(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> levels, Buf<uint8_t>& marks) {
+Status markSteps(QcvParallelPool* pool, Plane<const uint8_t> levels, Buf<uint8_t>& marks) {
     const int width = levels.width, height = levels.height;
-    marks = Buf<uint8_t>::alloc(int64_t{width} * height, mem);
-    const Buf<uint8_t> wider = Buf<uint8_t>::alloc(int64_t{width} * height, mem);
+    marks = Buf<uint8_t>::alloc(int64_t{width} * height);
+    const Buf<uint8_t> wider = Buf<uint8_t>::alloc(int64_t{width} * height);
     if (!marks || !wider) return Status::noMemory;
     const Plane<uint8_t> steps = marks.plane(width, height), once = wider.plane(width, height);
     forEachRow(pool, height, [=](int y) {
@@ -40,13 +40,11 @@ Status markSteps(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> 
 }
 
 /// keepSteps: leaves alone what is close to a step.
-Status removeNearOutliers(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                          const CrossArms& arms, const Region& region, int minDisp, int dispCount,
-                          float fraction, bool keepSteps) {
+Status removeNearOutliers(QcvParallelPool* pool, DisparityMap16 disparity, const CrossArms& arms,
+                          const Region& region, int minDisp, int dispCount, float fraction, bool keepSteps) {
     const int64_t pixels = int64_t{region.width} * region.height;
     // Steps are looked for in the whole frame, and there is nothing outside the region.
-    const Buf<uint8_t> scratch =
-        keepSteps ? Buf<uint8_t>::zeroed(pixels, mem) : Buf<uint8_t>::alloc(pixels, mem);
+    const Buf<uint8_t> scratch = keepSteps ? Buf<uint8_t>::zeroed(pixels) : Buf<uint8_t>::alloc(pixels);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> levels = scratch.plane(region.width, region.height);
     disparityToU8MT(pool, disparity, levels, region, minDisp, dispCount);
@@ -54,12 +52,12 @@ Status removeNearOutliers(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap
     nonzeroPercentilesU8(levels, region, 10, &low, &high);
     const int middle = low + (high - low) / 2;
     Buf<uint8_t> steps;
-    if (keepSteps) TOV_TRY(markSteps(pool, mem, levels, steps));
+    if (keepSteps) TOV_TRY(markSteps(pool, levels, steps));
 
     const Plane<uint8_t> isFar = levels;  // codes count as far, too
     levelMaskU8MT(pool, levels, isFar, region, middle);
     RegionTotals far;
-    TOV_TRY(far.prepare(pool, mem, isFar, arms, region));
+    TOV_TRY(far.prepare(pool, isFar, arms, region));
     const int16_t outlier = invalidCode(minDisp, Invalid::nearOutlier);
     forRows(pool, region, [&](int y, Range span) {
         for (int x = span.begin; x < span.end; ++x) {
@@ -101,16 +99,14 @@ void levelMaskU8MT(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uin
     });
 }
 
-Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                                 const CrossArms& arms, const Region& region, int minDisp, int dispCount,
-                                 float fraction) {
-    return removeNearOutliers(pool, mem, disparity, arms, region, minDisp, dispCount, fraction, false);
+Status disparityPercentileDriver(QcvParallelPool* pool, DisparityMap16 disparity, const CrossArms& arms,
+                                 const Region& region, int minDisp, int dispCount, float fraction) {
+    return removeNearOutliers(pool, disparity, arms, region, minDisp, dispCount, fraction, false);
 }
 
-Status disparityPercentileMaskedDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                                       const CrossArms& arms, const Region& region, int minDisp,
-                                       int dispCount, float fraction) {
-    return removeNearOutliers(pool, mem, disparity, arms, region, minDisp, dispCount, fraction, true);
+Status disparityPercentileMaskedDriver(QcvParallelPool* pool, DisparityMap16 disparity, const CrossArms& arms,
+                                       const Region& region, int minDisp, int dispCount, float fraction) {
+    return removeNearOutliers(pool, disparity, arms, region, minDisp, dispCount, fraction, true);
 }
 
 }  // namespace tov

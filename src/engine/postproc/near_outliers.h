@@ -3,7 +3,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -21,15 +20,13 @@ void levelMaskU8MT(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uin
 /// Removes near pixels that stand alone before a far background. Near are the disparities above the middle
 /// between the 1st and the 99th percentile; one whose region is far or invalid by more than `fraction` gets
 /// the code Invalid::nearOutlier. dispCount is at most 128.
-Status disparityPercentileDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                                 const CrossArms& arms, const Region& region, int minDisp, int dispCount,
-                                 float fraction);
+Status disparityPercentileDriver(QcvParallelPool* pool, DisparityMap16 disparity, const CrossArms& arms,
+                                 const Region& region, int minDisp, int dispCount, float fraction);
 inline constexpr auto& disparityPercentileSpansDriver = disparityPercentileDriver;  ///< with spans
 
 /// The same, but nothing is removed within 8 pixels of a step of more than 1/255 of the searched range: for
 /// maps whose objects are thinner than their support regions. No stage calls it.
-Status disparityPercentileMaskedDriver(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                                       const CrossArms& arms, const Region& region, int minDisp,
-                                       int dispCount, float fraction);
+Status disparityPercentileMaskedDriver(QcvParallelPool* pool, DisparityMap16 disparity, const CrossArms& arms,
+                                       const Region& region, int minDisp, int dispCount, float fraction);
 
 }  // namespace tov

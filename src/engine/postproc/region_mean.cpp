@@ -10,10 +10,10 @@
 
 namespace tov {
 
-Status crossRegionMeanMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                         const CrossArms& arms, Plane<uint8_t> means, const Region& region) {
+Status crossRegionMeanMT(QcvParallelPool* pool, Plane<const uint8_t> values, const CrossArms& arms,
+                         Plane<uint8_t> means, const Region& region) {
     RegionTotals totals;
-    TOV_TRY(totals.prepare(pool, mem, values, arms, region));
+    TOV_TRY(totals.prepare(pool, values, arms, region));
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             uint8_t* const out = means.row(y);
@@ -29,10 +29,10 @@ Status crossRegionMeanMT(QcvParallelPool* pool, PlatMemHandle mem, Plane<const u
     return Status::ok;
 }
 
-Status dispPrepassDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> gray,
-                         const CrossArms& arms, Plane<uint8_t> texture, const Region& region) {
+Status dispPrepassDriver(QcvParallelPool* pool, Plane<const uint8_t> gray, const CrossArms& arms,
+                         Plane<uint8_t> texture, const Region& region) {
     const int64_t size = int64_t{region.width} * region.height;
-    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(5 * size, mem);
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(5 * size);
     if (!scratch) return Status::noMemory;
     const auto plane = [&](int i) {
         return Plane<uint8_t>{scratch.data() + i * size, region.width, region.height, region.width};
@@ -44,7 +44,7 @@ Status dispPrepassDriver(QcvParallelPool* pool, PlatMemHandle mem, Plane<const u
     // The outline of an object is no texture: keep off it.
     const CrossArms shorter{plane(0), plane(1), plane(2), plane(3)};
     fourPlaneSubSatMT(pool, arms, shorter, region, 2);
-    return crossRegionMeanMT(pool, mem, gradient, shorter, texture, region);
+    return crossRegionMeanMT(pool, gradient, shorter, texture, region);
 }
 
 }  // namespace tov

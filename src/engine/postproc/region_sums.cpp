@@ -19,15 +19,14 @@ Reach longestArms(const CrossArms& arms, const Region& region) {
     return longest;
 }
 
-Status OriginalCosts::prepare(QcvParallelPool* pool, PlatMemHandle mem,
-                              const CostVolume<const uint8_t>& volume, const Region& region,
-                              const WorkBands& bands, Reach reach, bool overwritten) {
+Status OriginalCosts::prepare(QcvParallelPool* pool, const CostVolume<const uint8_t>& volume,
+                              const Region& region, const WorkBands& bands, Reach reach, bool overwritten) {
     volume_ = volume;
     bands_ = bands;
     reach_ = reach;
     width_ = region.width;
     if (!overwritten) return Status::ok;
-    copies_ = Buf<uint8_t>::alloc(scratchSize(width_, volume.dispCount, bands.count, reach), mem);
+    copies_ = Buf<uint8_t>::alloc(scratchSize(width_, volume.dispCount, bands.count, reach));
     if (!copies_) return Status::noMemory;
     const int cuts = bands.count - 1;
     forBands(pool, cuts, {cuts}, [&](int first, int, int) {

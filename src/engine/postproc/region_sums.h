@@ -67,8 +67,8 @@ class Carver {
 class OriginalCosts {
   public:
     /// `overwritten`: whether the results go back into `volume`.
-    Status prepare(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& volume,
-                   const Region& region, const WorkBands& bands, Reach reach, bool overwritten);
+    Status prepare(QcvParallelPool* pool, const CostVolume<const uint8_t>& volume, const Region& region,
+                   const WorkBands& bands, Reach reach, bool overwritten);
 
     /// The costs of pixel (x, y) for a band.
     const uint8_t* at(int x, int y, int band) const {
@@ -202,10 +202,10 @@ class HorizontalFirst {
 /// Scratch memory for as many threads as can work at a time.
 class ScratchSlots {
   public:
-    ScratchSlots(QcvParallelPool* pool, int jobs, int64_t size, PlatMemHandle mem)
+    ScratchSlots(QcvParallelPool* pool, int jobs, int64_t size)
         : size_(size),
           count_(pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1),
-          block_(Buf<uint8_t>::alloc(count_ * size, mem)) {}
+          block_(Buf<uint8_t>::alloc(count_ * size)) {}
 
     explicit operator bool() const { return bool(block_); }
 
@@ -239,16 +239,15 @@ struct SumJobs {
 /// Calls body(sums, y, index, count) for every row of `region` and every block of at most `blockSize`
 /// disparity indices, with Sums at that row. `overwritten`: body writes the results back into `costs`.
 template <class Sums, class Body>
-Status forRegionSums(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& costs,
-                     bool overwritten, const CrossArms& arms, const Region& region, int blockSize,
-                     Body&& body) {
+Status forRegionSums(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs, bool overwritten,
+                     const CrossArms& arms, const Region& region, int blockSize, Body&& body) {
     const Reach reach = longestArms(arms, region);
     const SumJobs jobs(costs.dispCount, blockSize);
     const WorkBands bands = splitRowsByWork(region, jobs.rowBands);
     OriginalCosts originals;
-    TOV_TRY(originals.prepare(pool, mem, costs, region, bands, reach, overwritten));
+    TOV_TRY(originals.prepare(pool, costs, region, bands, reach, overwritten));
     const int most = std::min(blockSize, costs.dispCount);
-    ScratchSlots scratch(pool, jobs.count(), Sums::scratchSize(region.width, most, reach), mem);
+    ScratchSlots scratch(pool, jobs.count(), Sums::scratchSize(region.width, most, reach));
     if (!scratch) return Status::noMemory;
 
     forBands(pool, jobs.count(), {jobs.count()}, [&](int job, int, int) {

@@ -26,14 +26,14 @@ void RegionTotals::sumRow(const uint8_t* values, int y, Range span, uint32_t* al
     }
 }
 
-Status RegionTotals::prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                             const CrossArms& arms, const Region& region) {
+Status RegionTotals::prepare(QcvParallelPool* pool, Plane<const uint8_t> values, const CrossArms& arms,
+                             const Region& region) {
     arms_ = arms;
     width_ = region.width;
     const WorkBands rows = splitRowsByWork(region);
     const int64_t perBand = int64_t{width_} + 1;
-    totals_ = Buf<Total>::alloc((int64_t{region.height} + 1) * width_, mem);
-    const Buf<uint32_t> along = Buf<uint32_t>::alloc(rows.count * perBand, mem);
+    totals_ = Buf<Total>::alloc((int64_t{region.height} + 1) * width_);
+    const Buf<uint32_t> along = Buf<uint32_t>::alloc(rows.count * perBand);
     if (!totals_ || !along) return Status::noMemory;
 
     std::fill_n(row(-1), width_, Total{});

@@ -2,7 +2,7 @@
 // passes are made of.
 //
 //     RegionTotals totals;
-//     TOV_TRY(totals.prepare(pool, mem, values, arms, region));
+//     TOV_TRY(totals.prepare(pool, values, arms, region));
 //     const Total total = totals.at(x, y);
 #pragma once
 
@@ -23,8 +23,8 @@ struct Total {
 class RegionTotals {
   public:
     /// Only values and arms inside `region` are read.
-    Status prepare(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                   const CrossArms& arms, const Region& region);
+    Status prepare(QcvParallelPool* pool, Plane<const uint8_t> values, const CrossArms& arms,
+                   const Region& region);
 
     Total at(int x, int y) const {
         const Total& high = row(y + arms_.down.at(x, y))[x];

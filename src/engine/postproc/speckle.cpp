@@ -6,9 +6,9 @@
 
 namespace tov {
 
-Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate) {
-    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
+Status speckleFilterMT2(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                        const SpeckleRule& rule, const SpeckleGate& gate) {
+    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff);
     if (!islands) return Status::noMemory;
     islands.find(pool);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
@@ -27,9 +27,9 @@ Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16
     return Status::ok;
 }
 
-Status speckleFilter(PlatMemHandle mem, DisparityMap16 disparity, const Region& region,
-                     const SpeckleRule& rule, const Margins& margins) {
-    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff, mem);
+Status speckleFilter(DisparityMap16 disparity, const Region& region, const SpeckleRule& rule,
+                     const Margins& margins) {
+    Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff);
     if (!islands) return Status::noMemory;
     islands.find(nullptr);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);

@@ -4,7 +4,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -23,12 +22,12 @@ struct SpeckleGate {
 
 /// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
 /// inside is removed.
-Status speckleFilterMT2(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                        const Region& region, const SpeckleRule& rule, const SpeckleGate& gate);
+Status speckleFilterMT2(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                        const SpeckleRule& rule, const SpeckleGate& gate);
 /// The same without a gate.
-inline Status speckleFilterMT(QcvParallelPool* pool, PlatMemHandle mem, DisparityMap16 disparity,
-                              const Region& region, const SpeckleRule& rule) {
-    return speckleFilterMT2(pool, mem, disparity, region, rule, {});
+inline Status speckleFilterMT(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                              const SpeckleRule& rule) {
+    return speckleFilterMT2(pool, disparity, region, rule, {});
 }
 
 /// Widths of the strips along the borders.
@@ -38,8 +37,8 @@ struct Margins {
 
 /// Removes what islands have within the margins. On a region with spans the left and right margins run along
 /// each row's span, and those at the top and bottom don't count.
-Status speckleFilter(PlatMemHandle mem, DisparityMap16 disparity, const Region& region,
-                     const SpeckleRule& rule, const Margins& margins);
+Status speckleFilter(DisparityMap16 disparity, const Region& region, const SpeckleRule& rule,
+                     const Margins& margins);
 
 /// Of regions with spans.
 inline constexpr auto& speckleFilter3 = speckleFilter;

@@ -30,12 +30,12 @@ struct WinnerRow {
 
 }  // namespace
 
-Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& in,
+Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
     if (dispCount > kMostCosts) return Status::invalid;
-    TOV_TRY(crossAggregateHV(pool, mem, in, out, arms, region));
+    TOV_TRY(crossAggregateHV(pool, in, out, arms, region));
 
     const int outside = invalidCode(minDisp, Invalid::outsideRegion);
     const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
@@ -58,7 +58,7 @@ Status wtaSubpixelMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<
                                        dispCount, columns);
         }
     };
-    return forRegionSums<VerticalFirst>(pool, mem, out, true, arms, region, dispCount, decide);
+    return forRegionSums<VerticalFirst>(pool, out, true, arms, region, dispCount, decide);
 }
 
 }  // namespace tov

@@ -189,7 +189,7 @@ Status refineLevelMapOutputSize(QcvParallelPool* pool, const LevelRefineInput& i
 
     TOV_TRY(scaleMap(pool, levels, refined));
     const int sharpBelow = truncSat<int>(static_cast<float>(range.min) * 1.2f);
-    return maskedJointBilateral(pool, nullptr, levels, in.luma, in.chroma, edgeMask, refined, 19, sharpBelow,
+    return maskedJointBilateral(pool, levels, in.luma, in.chroma, edgeMask, refined, 19, sharpBelow,
                                 {24, 16, 8});
 }
 

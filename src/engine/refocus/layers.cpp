@@ -163,7 +163,7 @@ Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<u
         downscale2xAverage(r.pool, images.sharpLuma, halfLuma);
         const auto chroma = images.sharpChroma.as<const uint8_t>();
         // The sharpWeight is good without this, too.
-        (void)maskedJointBilateral(r.pool, nullptr, halfWeight, halfLuma, chroma, halfJumps, cleaned, 19, -1,
+        (void)maskedJointBilateral(r.pool, halfWeight, halfLuma, chroma, halfJumps, cleaned, 19, -1,
                                    {24, 16, 8});
         copyPlane<uint8_t>(r.pool, cleaned, halfWeight);
     }

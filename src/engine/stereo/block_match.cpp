@@ -177,8 +177,7 @@ Status blockMatchDisparityMT(MatchRun& run) {
             window.removeRow(y - kHalf);
         }
     });
-    return speckleFilterMT(run.pool, run.memory, run.disparityChecked.plane<int16_t>(), run.region,
-                           {run.params.minD});
+    return speckleFilterMT(run.pool, run.disparityChecked.plane<int16_t>(), run.region, {run.params.minD});
 }
 
 }  // namespace tov

@@ -45,8 +45,8 @@ Status edgeAwareSgmDriver(const MatchRun& run, const ImageMat& colour, const Ima
                           const CrossArms& arms, const CostVolume<uint8_t>& costs,
                           const CostVolume<int16_t>& sums) {
     const Region region{guide.cols, guide.rows};
-    TOV_TRY(edgeAwarePassMT(run.pool, run.memory, colour.plane(), arms, region));
-    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, region));
+    TOV_TRY(edgeAwarePassMT(run.pool, colour.plane(), arms, region));
+    TOV_TRY(crossAggregateVH(run.pool, costs, costs, arms, region));
     const SgmPaths paths(costs, guide.plane(), region, costScale(static_cast<CostKind>(run.params.costKind)));
     return sgmAggregateCostsVariantMT2(run.pool, paths, guide.rows, sums, [](int) {});
 }

@@ -25,15 +25,13 @@ Status matchLocally(MatchRun& run) {
     const auto raw = run.disparityRaw.plane<int16_t>(), checked = run.disparityChecked.plane<int16_t>();
     const auto right = run.disparityRight.plane<int16_t>();
     const Winners winners{raw, checked, right, run.uniquenessQ14.plane<uint16_t>()};
-    TOV_TRY(
-        wtaSubpixelMT(run.pool, run.memory, costs, costs, raised, winners, run.region, minD, run.columns()));
+    TOV_TRY(wtaSubpixelMT(run.pool, costs, costs, raised, winners, run.region, minD, run.columns()));
     if (run.region.rowSpans)
-        TOV_TRY(
-            rightDisparityMT<uint8_t>(run.pool, run.memory, costs, right, run.region, minD, run.columns()));
+        TOV_TRY(rightDisparityMT<uint8_t>(run.pool, costs, right, run.region, minD, run.columns()));
     invalidMarkMT(run.pool, raw, right, checked, run.region, minD, numD, run.tolerance(), run.columns());
 
-    TOV_TRY(disparityPercentileDriver(run.pool, run.memory, checked, arms, run.region, minD, numD, 0.3f));
-    return speckleFilterMT(run.pool, run.memory, checked, run.region, {.minDisp = minD, .maxSize = 48});
+    TOV_TRY(disparityPercentileDriver(run.pool, checked, arms, run.region, minD, numD, 0.3f));
+    return speckleFilterMT(run.pool, checked, run.region, {.minDisp = minD, .maxSize = 48});
 }
 
 }  // namespace tov

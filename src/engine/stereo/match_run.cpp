@@ -119,8 +119,8 @@ Status MatchRun::makeArms(Buf<uint8_t>& data, CrossArms& arms) const {
 
 Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
     TOV_TRY(makeArms(data, arms));
-    TOV_TRY(edgeAwarePassMT(pool, memory, colour.plane(), arms, region));
-    return dispPrepassDriver(pool, memory, gray.plane(), arms, texture.plane(), region);
+    TOV_TRY(edgeAwarePassMT(pool, colour.plane(), arms, region));
+    return dispPrepassDriver(pool, gray.plane(), arms, texture.plane(), region);
 }
 
 Status MatchRun::finish(MatchingStageOutput& result) {
@@ -135,7 +135,7 @@ Status MatchRun::finish(MatchingStageOutput& result) {
         rule.priorMax = in.maxDisparityHint;
         const bool byBrightness = params.method == 1 || (params.method == 2 && !region.rowSpans);
         rule.pointCostKind = byBrightness ? 1 : 2;
-        cleaned = disparityPostProcess(pool, memory, disparity, region,
+        cleaned = disparityPostProcess(pool, disparity, region,
                                        {mainSmooth.plane(), region.rowSpans ? in.rowSpans : nullptr,
                                         tables.workRow.data(), tables.workColumn.data()},
                                        points.data(), in.pointCount, params.minD, params.numD, rule);

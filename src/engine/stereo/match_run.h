@@ -11,7 +11,6 @@ namespace tov {
 
 struct MatchRun {
     QcvParallelPool* pool;
-    PlatMemHandle memory;
     const MatchingStageInput& in;
     const MatcherParams& params;
 

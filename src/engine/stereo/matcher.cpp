@@ -64,8 +64,8 @@ void setDisparityRange(MatcherParams& params, int smallest, int largest) {
     params.numD = range < 24 ? 32 : std::min((range + 8) / 16 * 16 + 16, kMostDisparities);
 }
 
-Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& given,
-                        const MatcherParams& params, MatchingStageOutput& result) {
+Status stereoMatcherRun(QcvParallelPool* pool, const MatchingStageInput& given, const MatcherParams& params,
+                        MatchingStageOutput& result) {
     const MatchingStageInput input = placed(given);
     if (!fits(input) || !valid(params) || (input.prior && !usable(*input.prior))) return Status::invalid;
     // Blocks need every pixel.
@@ -77,7 +77,6 @@ Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const Match
     };
     const MatSize frame{input.mainLuma.width, input.mainLuma.height};
     MatchRun run{.pool = pool,
-                 .memory = memory,
                  .in = input,
                  .params = used,
                  .frame = frame,

@@ -11,7 +11,7 @@
 //     MatcherParams params;
 //     stereoMatchParamsInit(params, 3);
 //     MatchingStageOutput result;
-//     TOV_TRY(stereoMatcherRun(pool, memory, input, params, result));
+//     TOV_TRY(stereoMatcherRun(pool, input, params, result));
 #pragma once
 
 #include "base/status.h"
@@ -19,7 +19,6 @@
 #include "engine/postproc/disparity.h"
 #include "engine/stereo/depth_prior.h"
 #include "mat/image_mat.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -76,8 +75,8 @@ constexpr bool stereoMatcherRangeBelow(const MatchingStageOutput& result, int li
 }
 
 /// Invalid: sizes that don't fit together, or parameters out of range.
-Status stereoMatcherRun(QcvParallelPool* pool, PlatMemHandle memory, const MatchingStageInput& input,
-                        const MatcherParams& params, MatchingStageOutput& result);
+Status stereoMatcherRun(QcvParallelPool* pool, const MatchingStageInput& input, const MatcherParams& params,
+                        MatchingStageOutput& result);
 
 /// Chooses the range to search from the disparities that feature matches suggest, in whole pixels.
 void setDisparityRange(MatcherParams& params, int smallest, int largest);

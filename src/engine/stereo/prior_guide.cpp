@@ -60,7 +60,7 @@ Status PriorGuide::build(const MatchRun& run) {
     ImageMat guide;
     matWrapData(guide, const_cast<uint8_t*>(luma.data), luma.width, luma.height, static_cast<int>(luma.pitch),
                 kU8);
-    TOV_TRY(priorSmoothnessWeight(run.pool, run.memory, depth.plane(), guide, weight_));
+    TOV_TRY(priorSmoothnessWeight(run.pool, depth.plane(), guide, weight_));
     if (prior->secondPlane) {
         ImageMat secondWork, confidenceWork;
         TOV_TRY(secondPlaneResize(run, *prior, secondWork));

@@ -54,8 +54,8 @@ Status priorEdgeMask(QcvParallelPool* pool, Plane<const uint8_t> depth, int thre
     return Status::ok;
 }
 
-Status priorSmoothnessWeight(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> depth,
-                             const ImageMat& guide, ImageMat& weight) {
+Status priorSmoothnessWeight(QcvParallelPool* pool, Plane<const uint8_t> depth, const ImageMat& guide,
+                             ImageMat& weight) {
     // The variance is a small difference of large numbers: means of whole levels would drown it.
     ImageMat mean, square;
     if (!createLike(mean, depth, kF32) || !createLike(square, depth, kF32) || !createLike(weight, depth))
@@ -63,8 +63,8 @@ Status priorSmoothnessWeight(QcvParallelPool* pool, PlatMemHandle memory, Plane<
     const auto means = mean.plane<float>(), squares = square.plane<float>();
     mapPixels(pool, means, depth, [](uint8_t d) { return d; });
     mapPixels(pool, squares, depth, [](uint8_t d) { return d * d; });
-    TOV_TRY(domainTransformSmoothEx(pool, memory, guide, mean, 1, 12, 6));
-    TOV_TRY(domainTransformSmoothEx(pool, memory, guide, square, 1, 12, 6));
+    TOV_TRY(domainTransformSmoothEx(pool, guide, mean, 1, 12, 6));
+    TOV_TRY(domainTransformSmoothEx(pool, guide, square, 1, 12, 6));
     mapPixels(pool, weight.plane(), means, squares, [](float m, float s) {
         return static_cast<int>(std::min(std::exp((m * m - s) / 100) * 256 + 0.5f, 255.0f));
     });

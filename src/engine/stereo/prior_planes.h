@@ -3,7 +3,6 @@
 
 #include "base/status.h"
 #include "mat/image_mat.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -14,8 +13,8 @@ Status priorEdgeMask(QcvParallelPool* pool, Plane<const uint8_t> depth, int thre
 
 /// 256 exp(-variance / 100), at most 255, of the depth around each pixel; the neighbourhood ends where the
 /// guide has an edge. 0 without depth. `weight` is created.
-Status priorSmoothnessWeight(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> depth,
-                             const ImageMat& guide, ImageMat& weight);
+Status priorSmoothnessWeight(QcvParallelPool* pool, Plane<const uint8_t> depth, const ImageMat& guide,
+                             ImageMat& weight);
 
 /// 127 where a surface dazzles the depth camera: its infrared light comes back at full strength and with
 /// little confidence somewhere on the surface. 255 elsewhere. `usable` is created.

@@ -90,7 +90,7 @@ Status priorHoleRegionMask(const MatchRun& run, Plane<const uint8_t> depth, Imag
 
     const double enough = 0.03 * width * height;
     const auto judge = [enough](const FloodStats& s) { return s.area <= enough ? 0 : 128; };
-    TOV_TRY(judgeRegions(quarter, {255, 128}, 4, judge, run.memory));
+    TOV_TRY(judgeRegions(quarter, {255, 128}, 4, judge));
     widen();
     resizeNearest8(run.pool, quarter, holes.plane());
     return Status::ok;

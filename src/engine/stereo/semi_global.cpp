@@ -31,7 +31,7 @@ Status sgmAggregateCostsMT(MatchRun& run, const CostVolume<uint8_t>& costs, cons
     const auto right = run.disparityRight.plane<int16_t>();
     TOV_TRY(sgmAggregateCostsVariantMT2(run.pool, pathsOf(run, costs), run.work.height, sums,
                                         [&](int y) { pickRow(run, sums, y); }));
-    TOV_TRY(rightDisparityMT<Sum>(run.pool, run.memory, sums, right, run.region, minD, run.columns()));
+    TOV_TRY(rightDisparityMT<Sum>(run.pool, sums, right, run.region, minD, run.columns()));
     invalidMarkMT(run.pool, run.disparityRaw.plane<int16_t>(), right, run.disparityChecked.plane<int16_t>(),
                   run.region, minD, run.params.numD, run.tolerance(), run.columns());
     return Status::ok;
@@ -65,7 +65,7 @@ Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const Coar
 /// Smooths the costs over the support regions and matches them.
 Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CrossArms& arms,
                         const CoarseLevels& coarse) {
-    TOV_TRY(crossAggregateVH(run.pool, run.memory, costs, costs, arms, run.region));
+    TOV_TRY(crossAggregateVH(run.pool, costs, costs, arms, run.region));
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
     const bool sumIn8Bit = 4 * (scale.maxCost + scale.p2) < 256;
     return (sumIn8Bit ? aggregateInto<uint8_t> : aggregateInto<int16_t>)(run, costs, coarse);
@@ -78,13 +78,12 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
     const bool whole = !run.region.rowSpans;
     const float fraction = whole && run.in.lowLightMode && run.params.method == 3 ? 0.5f : 0.3f;
     for (int pass = 0; pass < 2; ++pass)
-        TOV_TRY(
-            disparityPercentileDriver(run.pool, run.memory, checked, arms, run.region, minD, numD, fraction));
+        TOV_TRY(disparityPercentileDriver(run.pool, checked, arms, run.region, minD, numD, fraction));
 
     const int border = std::max(run.work.height >> 5, 15);
     const Margins margins{border, border, border + std::max(minD + numD - 1, 0), border + std::max(-minD, 0)};
-    TOV_TRY(speckleFilter(run.memory, checked, run.region, {minD}, margins));
-    return speckleFilterMT2(run.pool, run.memory, checked, run.region, {minD}, {run.texture.plane()});
+    TOV_TRY(speckleFilter(checked, run.region, {minD}, margins));
+    return speckleFilterMT2(run.pool, checked, run.region, {minD}, {run.texture.plane()});
 }
 
 }  // namespace

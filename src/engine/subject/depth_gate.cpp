@@ -15,18 +15,15 @@ namespace {
 enum : uint8_t { kRejected = 1, kAccepted = 2, kHole = 255 };
 
 /// Leaves the holes whose rim is near, as a mask. `far` is set within two pixels of what isn't near.
-Status keepEnclosed(PlatMemHandle memory, Plane<uint8_t> holes, Plane<const uint8_t> far) {
+Status keepEnclosed(Plane<uint8_t> holes, Plane<const uint8_t> far) {
     const int right = holes.width - 1, bottom = holes.height - 1;
-    TOV_TRY(forRegions(
-        holes, kHole,
-        [&](FloodFill& fill, __tag_point seed) {
-            bool open = false;
-            fill(seed, kRejected, 8, [&](int x, int y) {
-                open |= x == 0 || y == 0 || x == right || y == bottom || far.at(x, y) != 0;
-            });
-            if (!open) fill(seed, kAccepted, 8);
-        },
-        memory));
+    TOV_TRY(forRegions(holes, kHole, [&](FloodFill& fill, __tag_point seed) {
+        bool open = false;
+        fill(seed, kRejected, 8, [&](int x, int y) {
+            open |= x == 0 || y == 0 || x == right || y == bottom || far.at(x, y) != 0;
+        });
+        if (!open) fill(seed, kAccepted, 8);
+    }));
     for (int y = 0; y <= bottom; ++y)
         for (int x = 0; x <= right; ++x) holes.at(x, y) = holes.at(x, y) == kAccepted ? 255 : 0;
     return Status::ok;
@@ -56,9 +53,9 @@ Status depthCameraLevels(QcvParallelPool* pool, const DepthCamera& camera, int d
     return Status::ok;
 }
 
-Status subjectMaskDepthGate(QcvParallelPool* pool, PlatMemHandle memory, Faces faces,
-                            Plane<const uint8_t> measured, Plane<const uint8_t> luma,
-                            Plane<const uint8_t> texture, Plane<uint8_t> map, Plane<uint32_t> weights) {
+Status subjectMaskDepthGate(QcvParallelPool* pool, Faces faces, Plane<const uint8_t> measured,
+                            Plane<const uint8_t> luma, Plane<const uint8_t> texture, Plane<uint8_t> map,
+                            Plane<uint32_t> weights) {
     constexpr int kDark = 31;
     if (faces.size() > 1) return Status::ok;
     ImageMat holes, scratch, far;
@@ -70,7 +67,7 @@ Status subjectMaskDepthGate(QcvParallelPool* pool, PlatMemHandle memory, Faces f
     maskBelowThreshold(pool, measured, holes.plane(), 1);
     erode7x7(pool, holes.plane(), scratch.plane());
     dilate7x7(pool, scratch.plane(), holes.plane());
-    TOV_TRY(keepEnclosed(memory, holes.plane(), far.plane()));
+    TOV_TRY(keepEnclosed(holes.plane(), far.plane()));
 
     const MatRect subject = faceWindowRect({map.width, map.height}, faces);
     for (int y = 0; y < map.height; ++y)

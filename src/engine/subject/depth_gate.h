@@ -14,8 +14,8 @@ Status depthCameraLevels(QcvParallelPool* pool, const DepthCamera& camera, int d
 /// Puts what the map shows in the nearer half of its range onto its far end where `measured` has a hole with
 /// a near rim. Holes at the picture's edge, what is dark and the surroundings of the only face or the
 /// picture's middle stay. The less structure (`texture`) there was to match, the surer it is by `weights`.
-Status subjectMaskDepthGate(QcvParallelPool* pool, PlatMemHandle memory, Faces faces,
-                            Plane<const uint8_t> measured, Plane<const uint8_t> luma,
-                            Plane<const uint8_t> texture, Plane<uint8_t> map, Plane<uint32_t> weights);
+Status subjectMaskDepthGate(QcvParallelPool* pool, Faces faces, Plane<const uint8_t> measured,
+                            Plane<const uint8_t> luma, Plane<const uint8_t> texture, Plane<uint8_t> map,
+                            Plane<uint32_t> weights);
 
 }  // namespace tov

@@ -48,8 +48,8 @@ Status halfResDilateErode7(QcvParallelPool* pool, Plane<uint8_t> largest, Plane<
     return Status::ok;
 }
 
-Status checkFaceRectLabels(PlatMemHandle memory, Plane<const uint8_t> labels, const __tag_rect& area,
-                           float mostLabelled, bool& good) {
+Status checkFaceRectLabels(Plane<const uint8_t> labels, const __tag_rect& area, float mostLabelled,
+                           bool& good) {
     int connected = 0;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; ++x) connected += labels.at(x, y) >= kFaceThin;
@@ -62,7 +62,7 @@ Status checkFaceRectLabels(PlatMemHandle memory, Plane<const uint8_t> labels, co
     const auto large = static_cast<uint32_t>(scale * 800), medium = static_cast<uint32_t>(scale * 150);
     Layer copy;
     TOV_TRY(copy.makeFrom(labels));
-    FloodFill fill(copy.plane(), memory);
+    FloodFill fill(copy.plane());
     int largeOnes = 0, mediumOnes = 0;
     for (int y = area.top; y < area.bottom; ++y) {
         for (int x = area.left; x < area.right; ++x) {
@@ -150,8 +150,8 @@ Status correctFaceLevels(QcvParallelPool* pool, const FaceEvidence& evidence, co
     return Status::ok;
 }
 
-Status correctFaceRectDisparity(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
-                                const __tag_rect& area, const MatchedDepth& depth) {
+Status correctFaceRectDisparity(QcvParallelPool* pool, const FaceEvidence& evidence, const __tag_rect& area,
+                                const MatchedDepth& depth) {
     const int w = area.right - area.left, h = area.bottom - area.top;
     if (w < 2 || h < 2) return Status::ok;
     const Plane<uint8_t> map = depth.map.window(area.left, area.top, w, h);
@@ -159,7 +159,7 @@ Status correctFaceRectDisparity(QcvParallelPool* pool, PlatMemHandle memory, con
         mapPercentileRangeMasked(map, evidence.person.window(area.left, area.top, w, h), 300, 196).low;
     const int far = mapPercentileRange(map, 20).high;
     bool good = false;
-    TOV_TRY(checkFaceRectLabels(memory, evidence.labels, area, 0.1f, good));
+    TOV_TRY(checkFaceRectLabels(evidence.labels, area, 0.1f, good));
     // Without a sure person in the area there is nothing to correct by.
     if (!good || near > far) return Status::ok;
     return correctFaceLevels(pool, evidence, area, {near, far}, depth);

@@ -43,8 +43,8 @@ struct FaceEvidence {
 /// Brings pixels in `area` that stand out from their surroundings back into them: outside the person from too
 /// near, inside from too far. Fills holes. Does nothing where much around the face is as near as it is: then
 /// the mask may be wrong.
-Status correctFaceRectDisparity(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
-                                const __tag_rect& area, const MatchedDepth& depth);
+Status correctFaceRectDisparity(QcvParallelPool* pool, const FaceEvidence& evidence, const __tag_rect& area,
+                                const MatchedDepth& depth);
 
 /// Its corrections alone. They bring nothing out of `levels`, those of the face's surroundings.
 Status correctFaceLevels(QcvParallelPool* pool, const FaceEvidence& evidence, const __tag_rect& area,
@@ -57,8 +57,8 @@ void correctFacePixels(const FaceEvidence& evidence, const __tag_rect& area, Per
                        const MatchedDepth& depth);
 
 /// Whether little enough in `area` has a label for corrections there.
-Status checkFaceRectLabels(PlatMemHandle memory, Plane<const uint8_t> labels, const __tag_rect& area,
-                           float mostLabelled, bool& good);
+Status checkFaceRectLabels(Plane<const uint8_t> labels, const __tag_rect& area, float mostLabelled,
+                           bool& good);
 
 /// The largest, and the smallest, levels within some 24 pixels, found at half the size. In place.
 Status halfResDilateErode7(QcvParallelPool* pool, Plane<uint8_t> largest, Plane<uint8_t> smallest);

@@ -55,7 +55,7 @@ void keepExtras(const RectListView& extras, Plane<uint8_t> kept) {
     }
 }
 
-Status correctAroundFaces(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e, int reference,
+Status correctAroundFaces(QcvParallelPool* pool, const PeopleEvidence& e, int reference,
                           const MatchedDepth& depth) {
     const Plane<uint8_t> map = depth.map;
     const Plane<const uint8_t> person = e.pictures.person;
@@ -69,7 +69,7 @@ Status correctAroundFaces(QcvParallelPool* pool, PlatMemHandle memory, const Peo
     keepExtras(e.extras, kept);
     const Percentiles range = mapPercentileRange(map, 10);
     const int subject = subjectLevel(map, person, range, e.disparityRange, reference);
-    TOV_TRY(labelCandidates(pool, memory, map, person, subject, face, labels));
+    TOV_TRY(labelCandidates(pool, map, person, subject, face, labels));
     TOV_TRY(findSoftEdge(pool, e, edge));
     doubtCandidates(e, labels, edge, depth.weights);
 
@@ -77,7 +77,7 @@ Status correctAroundFaces(QcvParallelPool* pool, PlatMemHandle memory, const Peo
     expandFaceRect(face, {0.6f, 0.6f, 0.6f, 0.6f}, 31, {map.width, map.height}, inner, area);
     const FaceEvidence evidence{
         e.pictures.luma, e.pictures.chroma, person, e.refined, e.texture, labels, edge};
-    TOV_TRY(correctFaceRectDisparity(pool, memory, evidence, area, depth));
+    TOV_TRY(correctFaceRectDisparity(pool, evidence, area, depth));
     if (e.portraits.count < 1) TOV_TRY(fillMaskGaps(pool, e, kept, edge, subject, range.high, depth));
 
     Layer before;
@@ -115,8 +115,8 @@ void personByDepth(const SolverInputs& in, int disparityRange, Plane<uint8_t> st
 
 }  // namespace
 
-Status inconsistentFaceSolverPass(QcvParallelPool* pool, PlatMemHandle, const SolverPictures& pictures,
-                                  int disparityRange, const MatchedDepth& depth) {
+Status inconsistentFaceSolverPass(QcvParallelPool* pool, const SolverPictures& pictures, int disparityRange,
+                                  const MatchedDepth& depth) {
     const Percentiles band = mapPercentileRangeMasked(depth.map, pictures.person, 50, 128);
     for (int y = 0; y < depth.map.height; ++y) {
         for (int x = 0; x < depth.map.width; ++x) {
@@ -144,13 +144,13 @@ Status inconsistentFaceSolverPass(QcvParallelPool* pool, PlatMemHandle, const So
                              {band.low, band.high}, depth.map);
 }
 
-Status faceRegionMaskCorrection(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& evidence,
+Status faceRegionMaskCorrection(QcvParallelPool* pool, const PeopleEvidence& evidence,
                                 const MatchedDepth& depth) {
     const FaceDepth people = depthOfPeople(depth.map, evidence);
     if (!people.consistent)
-        return inconsistentFaceSolverPass(pool, memory, evidence.pictures, evidence.disparityRange, depth);
-    return evidence.faces.empty() ? correctWithoutFaces(pool, memory, evidence, people.level, depth)
-                                  : correctAroundFaces(pool, memory, evidence, people.level, depth);
+        return inconsistentFaceSolverPass(pool, evidence.pictures, evidence.disparityRange, depth);
+    return evidence.faces.empty() ? correctWithoutFaces(pool, evidence, people.level, depth)
+                                  : correctAroundFaces(pool, evidence, people.level, depth);
 }
 
 }  // namespace tov

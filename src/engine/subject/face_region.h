@@ -24,11 +24,11 @@ struct PeopleEvidence {
 /// Lowers the weights of doubtful pixels around people, corrects the depth at the first face, closes gaps
 /// that the mask leaves inside people, and smooths people's depth along their outline. Needs a face or a
 /// portrait region.
-Status faceRegionMaskCorrection(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& evidence,
+Status faceRegionMaskCorrection(QcvParallelPool* pool, const PeopleEvidence& evidence,
                                 const MatchedDepth& depth);
 
 /// The part of it for people at different distances: each keeps its depth.
-Status inconsistentFaceSolverPass(QcvParallelPool* pool, PlatMemHandle memory, const SolverPictures& pictures,
-                                  int disparityRange, const MatchedDepth& depth);
+Status inconsistentFaceSolverPass(QcvParallelPool* pool, const SolverPictures& pictures, int disparityRange,
+                                  const MatchedDepth& depth);
 
 }  // namespace tov

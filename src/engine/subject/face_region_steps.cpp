@@ -28,9 +28,8 @@ int subjectLevel(Plane<const uint8_t> map, Plane<const uint8_t> person, Percenti
     return std::max(own, static_cast<int>(margin) + reference);
 }
 
-Status labelCandidates(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                       Plane<const uint8_t> person, int subjectLevel, const Face& face, Plane<uint8_t> labels,
-                       const CandidateRule& rule) {
+Status labelCandidates(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<const uint8_t> person,
+                       int subjectLevel, const Face& face, Plane<uint8_t> labels, const CandidateRule& rule) {
     constexpr uint8_t kCandidate = 255, kPerson = 254, kReached = 128;
     Layer near, solid, reach;
     TOV_TRY(near.make(map.width, map.height));
@@ -50,7 +49,7 @@ Status labelCandidates(QcvParallelPool* pool, PlatMemHandle memory, Plane<const 
     solid.apply(pool, dilate5x5);
     solid.apply(pool, dilate3x3);
 
-    FloodFill fill(reach.plane(), memory);
+    FloodFill fill(reach.plane());
     const __tag_rect& r = face.rect;
     fill({r.left + (r.right - r.left) / 2, r.top + (r.bottom - r.top) / 2}, kReached, 8);
     if (!fill) return Status::noMemory;

@@ -18,8 +18,8 @@ struct CandidateRule {
     bool personIsSolid = true;  ///< what touches the person isn't thin
 };
 /// Labels what is as near as the subject, but outside its mask.
-Status labelCandidates(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                       Plane<const uint8_t> person, int subjectLevel, const Face& face, Plane<uint8_t> labels,
+Status labelCandidates(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<const uint8_t> person,
+                       int subjectLevel, const Face& face, Plane<uint8_t> labels,
                        const CandidateRule& rule = {});
 
 /// Lowers the weights of candidates without structure to match by, except where `edge` isn't 0.
@@ -46,7 +46,7 @@ void fadeSide(Plane<const uint8_t> person, Plane<const uint8_t> before, Head hea
               int disparityRange, Plane<uint8_t> map);
 
 /// The way without a face: seeds are the portrait regions.
-Status correctWithoutFaces(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& evidence,
-                           int reference, const MatchedDepth& depth);
+Status correctWithoutFaces(QcvParallelPool* pool, const PeopleEvidence& evidence, int reference,
+                           const MatchedDepth& depth);
 
 }  // namespace tov

@@ -29,10 +29,10 @@ int nearerPart(Percentiles range) { return range.low + ((range.high - range.low)
 
 }  // namespace
 
-Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> luma,
-                           Plane<uint8_t> map, Plane<uint32_t> weights, int threshold) {
+Status highlightRegionMask(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> map,
+                           Plane<uint32_t> weights, int threshold) {
     const int width = map.width, height = map.height;
-    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{3} * width * height, memory);
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{3} * width * height);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> all = scratch.plane(width, 3 * height);
     const Plane<uint8_t> lights = all.rows(0, height), around = all.rows(height, 2 * height),
@@ -56,24 +56,21 @@ Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<co
             weight = farthest < cut ? 0 : 1024;
         }
     };
-    return forRegions(
-        lights, kLight,
-        [&](FloodFill& fill, __tag_point seed) {
-            LightLevels light;
-            fill(seed, kMeasured, 4, [&](int x, int y) {
-                const int level = map.at(x, y);
-                ++(level == 0 ? light.none : level < cut ? light.near : light.far);
-                light.farthestAround = std::max<int>(light.farthestAround, around.at(x, y));
-            });
-            if (light.suspect())
-                fill(seed, kCorrected, 4, [&](int x, int y) { correct(x, y, light.farthestAround); });
-        },
-        memory);
+    return forRegions(lights, kLight, [&](FloodFill& fill, __tag_point seed) {
+        LightLevels light;
+        fill(seed, kMeasured, 4, [&](int x, int y) {
+            const int level = map.at(x, y);
+            ++(level == 0 ? light.none : level < cut ? light.near : light.far);
+            light.farthestAround = std::max<int>(light.farthestAround, around.at(x, y));
+        });
+        if (light.suspect())
+            fill(seed, kCorrected, 4, [&](int x, int y) { correct(x, y, light.farthestAround); });
+    });
 }
 
-Status highlightRegionMaskSimple(PlatMemHandle memory, Plane<const uint8_t> luma, Plane<uint8_t> map,
-                                 Plane<uint32_t> weights, int threshold) {
-    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height, memory);
+Status highlightRegionMaskSimple(Plane<const uint8_t> luma, Plane<uint8_t> map, Plane<uint32_t> weights,
+                                 int threshold) {
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> rest = scratch.plane(map.width, map.height);
     for (int y = 0; y < map.height; ++y)

@@ -4,7 +4,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -13,12 +12,12 @@ namespace tov {
 /// sides of three eighths of the map's range, or hardly any levels, is corrected: what is near takes the
 /// farthest level around the light and a quarter of full weight, or no level and no weight when all around is
 /// near too; what is far keeps its level and a quarter of its weight. Planes have one size.
-Status highlightRegionMask(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> luma,
-                           Plane<uint8_t> map, Plane<uint32_t> weights, int threshold);
+Status highlightRegionMask(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<uint8_t> map,
+                           Plane<uint32_t> weights, int threshold);
 
 /// Doesn't ask which light a pixel belongs to: every bright one that is near or has no level goes to the far
 /// end of the rest's range, and hardly counts.
-Status highlightRegionMaskSimple(PlatMemHandle memory, Plane<const uint8_t> luma, Plane<uint8_t> map,
-                                 Plane<uint32_t> weights, int threshold);
+Status highlightRegionMaskSimple(Plane<const uint8_t> luma, Plane<uint8_t> map, Plane<uint32_t> weights,
+                                 int threshold);
 
 }  // namespace tov

@@ -25,21 +25,18 @@ void replaceLevel(Plane<uint8_t> map, uint8_t from, uint8_t to) {
     for (int y = 0; y < map.height; ++y) std::replace(map.row(y), map.row(y) + map.width, from, to);
 }
 
-Status fillFromRims(PlatMemHandle memory, Plane<uint8_t> map) {
+Status fillFromRims(Plane<uint8_t> map) {
     constexpr uint8_t kMeasured = 255;  // no level of the map by now
-    const Status filled = forRegions(
-        map, 0,
-        [&](FloodFill& fill, __tag_point seed) {
-            uint8_t farthest = 0;
-            fill(seed, kMeasured, 4, [&](int px, int py) {
-                forSides(map, px, py, [&](int nx, int ny) {
-                    const uint8_t level = map.at(nx, ny);
-                    if (level != kMeasured) farthest = std::max(farthest, level);
-                });
+    const Status filled = forRegions(map, 0, [&](FloodFill& fill, __tag_point seed) {
+        uint8_t farthest = 0;
+        fill(seed, kMeasured, 4, [&](int px, int py) {
+            forSides(map, px, py, [&](int nx, int ny) {
+                const uint8_t level = map.at(nx, ny);
+                if (level != kMeasured) farthest = std::max(farthest, level);
             });
-            if (farthest != 0) fill(seed, farthest, 4);
-        },
-        memory);
+        });
+        if (farthest != 0) fill(seed, farthest, 4);
+    });
     replaceLevel(map, kMeasured, 0);  // all of a map without levels
     return filled;
 }
@@ -56,9 +53,9 @@ void fillAlongRows(Plane<uint8_t> map) {
     }
 }
 
-Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff) {
+Status removeMapSpeckles(QcvParallelPool* pool, Plane<uint8_t> map, int maxDiff) {
     constexpr int kLargest = 64;
-    Islands islands(map, 0, maxDiff, memory);
+    Islands islands(map, 0, maxDiff);
     if (!islands) return Status::noMemory;
     islands.find(pool);
     for (int y = 0; y < map.height; ++y) {
@@ -68,13 +65,12 @@ Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint
     return Status::ok;
 }
 
-Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int disparityRange,
-                    HoleFill how) {
-    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height, memory);
+Status fillMapHoles(QcvParallelPool* pool, Plane<uint8_t> map, int disparityRange, HoleFill how) {
+    const Buf<uint8_t> scratch = Buf<uint8_t>::alloc(int64_t{map.width} * map.height);
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> other = scratch.plane(map.width, map.height);
-    TOV_TRY(removeMapSpeckles(pool, memory, map,
-                              static_cast<int>(510.0f / static_cast<float>(disparityRange) + 0.5f)));
+    TOV_TRY(
+        removeMapSpeckles(pool, map, static_cast<int>(510.0f / static_cast<float>(disparityRange) + 0.5f)));
 
     // Narrow holes close at once when they are the highest levels of all.
     replaceLevel(map, 0, 255);
@@ -84,7 +80,7 @@ Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> 
     dilate7x7(pool, other, map);
     replaceLevel(map, 255, 0);
 
-    if (how == HoleFill::farthest) return fillFromRims(memory, map);
+    if (how == HoleFill::farthest) return fillFromRims(map);
     fillAlongRows(map);
     return Status::ok;
 }

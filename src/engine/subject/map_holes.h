@@ -3,7 +3,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -15,14 +14,13 @@ enum class HoleFill { farthest, alongRows };
 /// Fills all holes, after islands of at most 64 pixels within two of `disparityRange` matching levels have
 /// become holes. Other peaks narrower than 13 pixels are lowered too, and level 255 counts as a hole. A map
 /// without any level stays as it is.
-Status fillMapHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int disparityRange,
-                    HoleFill how);
+Status fillMapHoles(QcvParallelPool* pool, Plane<uint8_t> map, int disparityRange, HoleFill how);
 
 /// The second way alone.
 void fillAlongRows(Plane<uint8_t> map);
 
 /// Makes holes of islands of at most 64 pixels: sets connected by their sides whose neighbours differ by at
 /// most maxDiff levels.
-Status removeMapSpeckles(QcvParallelPool* pool, PlatMemHandle memory, Plane<uint8_t> map, int maxDiff);
+Status removeMapSpeckles(QcvParallelPool* pool, Plane<uint8_t> map, int maxDiff);
 
 }  // namespace tov

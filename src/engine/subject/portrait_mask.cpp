@@ -109,13 +109,12 @@ Status segMaskToDisparityFrame(QcvParallelPool* pool, const ImageMat& netMask, H
     return resizeBilinear(pool, std::as_const(turned).plane(), mask.window(rect.left, rect.top, w, h));
 }
 
-Status refineSegMaskGuided(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                           Plane<uint8_t> mask) {
-    return refineSegMaskGuidedRegions(pool, memory, colour, {}, mask);
+Status refineSegMaskGuided(QcvParallelPool* pool, Plane<const Bgr> colour, Plane<uint8_t> mask) {
+    return refineSegMaskGuidedRegions(pool, colour, {}, mask);
 }
 
-Status refineSegMaskGuidedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                                  const RectListView& regions, Plane<uint8_t> mask) {
+Status refineSegMaskGuidedRegions(QcvParallelPool* pool, Plane<const Bgr> colour, const RectListView& regions,
+                                  Plane<uint8_t> mask) {
     Layer dilated, refined, median;
     TOV_TRY(dilated.makeFrom(mask));
     TOV_TRY(refined.make(mask.width, mask.height));
@@ -124,7 +123,7 @@ Status refineSegMaskGuidedRegions(QcvParallelPool* pool, PlatMemHandle memory, P
     for (int i = 0; i < regions.count; ++i)
         TOV_TRY(keepOutline(pool, regions.rects[i], mask, dilated.plane()));
 
-    GuidedFilterHandle filter(memory);
+    GuidedFilterHandle filter;
     TOV_TRY(guidedFilterInit(filter, pool, colourImage(colour),
                              {.radius = 2, .eps = 6.5025f, .mode = 2, .subsample = 2}));
     TOV_TRY(

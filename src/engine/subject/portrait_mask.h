@@ -11,11 +11,10 @@ Status segMaskToDisparityFrame(QcvParallelPool* pool, const ImageMat& netMask, H
                                const __tag_rect& rect, Plane<uint8_t> mask, ImageMat& turned);
 
 /// Sharpens the mask by the picture. Where the network was sure it stays so.
-Status refineSegMaskGuided(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                           Plane<uint8_t> mask);
+Status refineSegMaskGuided(QcvParallelPool* pool, Plane<const Bgr> colour, Plane<uint8_t> mask);
 /// The same with the regions' own outlines kept, and their gaps closed.
-Status refineSegMaskGuidedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                                  const RectListView& regions, Plane<uint8_t> mask);
+Status refineSegMaskGuidedRegions(QcvParallelPool* pool, Plane<const Bgr> colour, const RectListView& regions,
+                                  Plane<uint8_t> mask);
 
 /// Undoes a clockwise turn of the mask and of its rectangle in an image of size `turned`.
 Status rotateResultBack(QcvParallelPool* pool, int degree, MatSize turned, ImageMat& mask, __tag_rect& rect);

@@ -29,11 +29,11 @@ struct Levels {
 
 /// A part of the map without holes, what a closing makes of it, and labels.
 struct Window {
-    Status prepare(QcvParallelPool* pool, PlatMemHandle memory, int disparityRange, int split) {
+    Status prepare(QcvParallelPool* pool, int disparityRange, int split) {
         if (!matTryCreate(closed, map.rows, map.cols, kU8) ||
             !matTryCreate(scratch, map.rows, map.cols, kU8) || !matTryCreate(label, map.rows, map.cols, kU8))
             return Status::noMemory;
-        TOV_TRY(fillMapHoles(pool, memory, map.plane(), disparityRange, HoleFill::farthest));
+        TOV_TRY(fillMapHoles(pool, map.plane(), disparityRange, HoleFill::farthest));
         maskBelowThreshold(pool, map.plane(), label.plane(), split);
         return matCopyTo(map, closed);
     }
@@ -51,13 +51,13 @@ struct Window {
     ImageMat map, closed, scratch, label;
 };
 
-Status countThinParts(PlatMemHandle memory, Plane<uint8_t> label, uint32_t minArea, int& count) {
+Status countThinParts(Plane<uint8_t> label, uint32_t minArea, int& count) {
     count = 0;
     const auto judge = [&](const FloodStats& s) {
         count += s.area > minArea;
         return kCounted;
     };
-    return judgeRegions(label, {kThin, kCounted}, 8, judge, memory);
+    return judgeRegions(label, {kThin, kCounted}, 8, judge);
 }
 
 /// Areas are given for a map of 1008 x 756 pixels.
@@ -72,25 +72,25 @@ Status copyWindow(Plane<const uint8_t> map, MatRect r, ImageMat& copy) {
     return Status::ok;
 }
 
-Status countAroundSubject(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                          const SubjectScene& scene, const Levels& levels, int& count) {
+Status countAroundSubject(QcvParallelPool* pool, Plane<const uint8_t> map, const SubjectScene& scene,
+                          const Levels& levels, int& count) {
     count = 0;
     const MatRect r = subjectWindowRect({map.width, map.height}, scene.faces);
     if (r.width < 1) return Status::ok;
     Window w;
     TOV_TRY(copyWindow(map, r, w.map));
-    TOV_TRY(w.prepare(pool, memory, scene.disparityRange, levels.split));
+    TOV_TRY(w.prepare(pool, scene.disparityRange, levels.split));
     w.apply(pool, dilateDisc9x9, 6);
     w.apply(pool, erodeDisc9x9, 6);
-    FloodFill fill(w.label.plane(), memory);
+    FloodFill fill(w.label.plane());
     fill({r.width / 2, r.height / 2}, kCentre, 8);
     if (!fill) return Status::noMemory;
     w.markThinParts(kCentre, static_cast<int>(levels.spread * 0.67f));
-    return countThinParts(memory, w.label.plane(), areaIn(map, 800), count);
+    return countThinParts(w.label.plane(), areaIn(map, 800), count);
 }
 
-Status countAlongTop(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                     const SubjectScene& scene, const Levels& levels, int& count) {
+Status countAlongTop(QcvParallelPool* pool, Plane<const uint8_t> map, const SubjectScene& scene,
+                     const Levels& levels, int& count) {
     count = 0;
     const auto [outer, inner] = topBandRects({map.width, map.height}, scene.degree);
     if (inner.width < 1 || inner.height < 1) return Status::ok;
@@ -101,7 +101,7 @@ Status countAlongTop(QcvParallelPool* pool, PlatMemHandle memory, Plane<const ui
             for (int x = 0; x < outer.width; ++x)
                 if (scene.segMask.row(outer.y + y)[outer.x + x])
                     w.map.row(y)[x] = static_cast<uint8_t>(levels.high);
-    TOV_TRY(w.prepare(pool, memory, scene.disparityRange, levels.split));
+    TOV_TRY(w.prepare(pool, scene.disparityRange, levels.split));
     w.apply(pool, dilateDisc9x9, 3);
     w.apply(pool, dilateDisc7x7, 1);
     w.apply(pool, erodeDisc7x7, 1);
@@ -109,22 +109,22 @@ Status countAlongTop(QcvParallelPool* pool, PlatMemHandle memory, Plane<const ui
     w.markThinParts(kNear, static_cast<int>(levels.spread * 0.6f));
     const auto label =
         w.label.plane().window(inner.x - outer.x, inner.y - outer.y, inner.width, inner.height);
-    return countThinParts(memory, label, areaIn(map, scene.lowLight ? 350 : 550), count);
+    return countThinParts(label, areaIn(map, scene.lowLight ? 350 : 550), count);
 }
 
 }  // namespace
 
-Status subjectMaskFromDisparity(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                                const SubjectScene& scene, RegionFlags& flags) {
+Status subjectMaskFromDisparity(QcvParallelPool* pool, Plane<const uint8_t> map, const SubjectScene& scene,
+                                RegionFlags& flags) {
     flags = {};
     if (scene.faces.size() > 1 || scene.bodies.count > 1) return Status::ok;
     const Levels levels(map);
     int count = 0;
     if (scene.bodies.count == 0) {
-        TOV_TRY(countAroundSubject(pool, memory, map, scene, levels, count));
+        TOV_TRY(countAroundSubject(pool, map, scene, levels, count));
         flags.largeRegionFlag = count >= 6 && count <= 10;
     }
-    TOV_TRY(countAlongTop(pool, memory, map, scene, levels, count));
+    TOV_TRY(countAlongTop(pool, map, scene, levels, count));
     flags.faceRegionFlag = count >= 4 && count <= 6;
     return Status::ok;
 }

@@ -21,7 +21,7 @@ struct RegionFlags {
 };
 
 /// Both flags are false with several people in the picture.
-Status subjectMaskFromDisparity(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                                const SubjectScene& scene, RegionFlags& flags);
+Status subjectMaskFromDisparity(QcvParallelPool* pool, Plane<const uint8_t> map, const SubjectScene& scene,
+                                RegionFlags& flags);
 
 }  // namespace tov

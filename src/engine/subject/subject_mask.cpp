@@ -49,10 +49,9 @@ void everywhere(Plane<T> plane, Pixel pixel) {
 
 class SubjectMask {
   public:
-    SubjectMask(QcvParallelPool* pool, PlatMemHandle memory, const SubjectPictures& pictures,
-                const SubjectScene& scene, const MatchedDepth& depth, Plane<uint8_t> labels)
+    SubjectMask(QcvParallelPool* pool, const SubjectPictures& pictures, const SubjectScene& scene,
+                const MatchedDepth& depth, Plane<uint8_t> labels)
         : pool_(pool),
-          memory_(memory),
           pictures_(pictures),
           scene_(scene),
           depth_(depth),
@@ -80,7 +79,6 @@ class SubjectMask {
     void applyGapPlane(Plane<const uint8_t> gaps, const MatRect& window);
 
     QcvParallelPool* pool_;
-    PlatMemHandle memory_;
     const SubjectPictures& pictures_;
     const SubjectScene& scene_;
     MatchedDepth depth_;
@@ -104,15 +102,14 @@ Status SubjectMask::findUprightEdge(Layer& edges, MatRect& box) {
         const bool person = !scene_.segMask.empty() && scene_.segMask.row(y)[x] >= kPerson;
         return strong.at(x, y) >= kStrong && weak.at(x, y) < kWeak && !person ? kLarge : 0;
     });
-    TOV_TRY(judgeRegions(
-        edges.plane(), {kLarge, 2}, 8,
-        [](const FloodStats& s) -> uint8_t { return s.area >= 5 ? kSet : kSeen; }, memory_));
+    TOV_TRY(judgeRegions(edges.plane(), {kLarge, 2}, 8,
+                         [](const FloodStats& s) -> uint8_t { return s.area >= 5 ? kSet : kSeen; }));
     edges.apply(pool_, dilate3x3);
     edges.apply(pool_, erode5x5);
     edges.apply(pool_, dilate5x5, 2);
 
     const MatRect search = faceSearchRect({width, height}, scene_.faces);
-    FloodFill fill(edges.plane(), memory_);
+    FloodFill fill(edges.plane());
     FloodStats largest;
     __tag_point seed{};
     for (int y = search.y; y < search.y + search.height; ++y) {
@@ -184,14 +181,14 @@ Status SubjectMask::pullRedRegions(const MatRect& window) {
     if (window.width < 1) return Status::ok;
     const MatchedDepth depth = part(depth_, window);
     return tov::pullRedRegions(
-        pool_, memory_, part(pictures_.colour, window),
+        pool_, part(pictures_.colour, window),
         {subjectHsvLimits[scene_.lowLight], levels_.middle, depth.second, !scene_.faces.empty(), kRedRegion},
         depth, part(labels_, window));
 }
 
 Status SubjectMask::withoutHoles(const MatRect& window, Layer& map) {
     TOV_TRY(map.makeFrom(part(depth_.second, window)));
-    return fillMapHoles(pool_, memory_, map.plane(), scene_.disparityRange, HoleFill::alongRows);
+    return fillMapHoles(pool_, map.plane(), scene_.disparityRange, HoleFill::alongRows);
 }
 
 Status SubjectMask::keepThinPartsAroundSubject(const MatRect& window) {
@@ -205,7 +202,7 @@ Status SubjectMask::keepThinPartsAroundSubject(const MatRect& window) {
         const bool decided = label.at(x, y) == kRedRegion || label.at(x, y) == kUprightEdge;
         return !decided && map.at(x, y) != 0 && map.at(x, y) < levels_.third ? kSet : 0;
     });
-    FloodFill subject(near.plane(), memory_);
+    FloodFill subject(near.plane());
     if (near.at(w / 2, h / 2) == kSet) subject({w / 2, h / 2}, kKept, 8);
     if (!subject) return Status::noMemory;
 
@@ -214,7 +211,7 @@ Status SubjectMask::keepThinPartsAroundSubject(const MatRect& window) {
     solid.apply(pool_, dilateDisc9x9, 4);
     TOV_TRY(thin.make(w, h));
     thin.each([&](int x, int y) { return near.at(x, y) == kKept && solid.at(x, y) == 0 ? kSet : 0; });
-    FloodFill fill(thin.plane(), memory_);
+    FloodFill fill(thin.plane());
     for (int y = h / 5; y < h - h / 5; ++y)
         for (int x = w / 5; x < w - w / 5; ++x)
             if (thin.at(x, y) == kSet && fill({x, y}, kKept, 8).area < 450) fill({x, y}, kLarge, 8);
@@ -243,14 +240,10 @@ Status SubjectMask::keepThinPartsAlongTop(const MatRect& window) {
 }
 
 Status SubjectMask::keepGaps(Plane<uint8_t> candidates, const MatRect& window) {
-    TOV_TRY(judgeRegions(
-        candidates, {kSet, kSeen}, 8,
-        [](const FloodStats& s) -> uint8_t {
-            const float fill =
-                static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
-            return s.area >= 150 && s.area <= 1050 && fill >= 0.2f && fill <= 0.8f ? kThinPart : 0;
-        },
-        memory_));
+    TOV_TRY(judgeRegions(candidates, {kSet, kSeen}, 8, [](const FloodStats& s) -> uint8_t {
+        const float fill = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
+        return s.area >= 150 && s.area <= 1050 && fill >= 0.2f && fill <= 0.8f ? kThinPart : 0;
+    }));
     applyGapPlane(candidates, window);
     return Status::ok;
 }
@@ -268,16 +261,16 @@ void SubjectMask::applyGapPlane(Plane<const uint8_t> gaps, const MatRect& window
 
 }  // namespace
 
-Status subjectMaskWithSegmentation(QcvParallelPool* pool, PlatMemHandle memory,
-                                   const SubjectPictures& pictures, const SubjectScene& scene,
-                                   const MatchedDepth& depth, Plane<uint8_t> labels) {
+Status subjectMaskWithSegmentation(QcvParallelPool* pool, const SubjectPictures& pictures,
+                                   const SubjectScene& scene, const MatchedDepth& depth,
+                                   Plane<uint8_t> labels) {
     everywhere(labels, [&](int x, int y) { labels.at(x, y) = kUndecided; });
     removeSparseLevels(depth.map, depth.second, depth.weights, scene.disparityRange);
-    return SubjectMask(pool, memory, pictures, scene, depth, labels).run();
+    return SubjectMask(pool, pictures, scene, depth, labels).run();
 }
 
-Status pullRedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                      const RedSearch& how, const MatchedDepth& depth, Plane<uint8_t> labels) {
+Status pullRedRegions(QcvParallelPool* pool, Plane<const Bgr> colour, const RedSearch& how,
+                      const MatchedDepth& depth, Plane<uint8_t> labels) {
     constexpr uint8_t kPart = 1;
     const int width = colour.width, height = colour.height;
     ImageMat hsv;
@@ -298,7 +291,7 @@ Status pullRedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const B
     });
     near.apply(pool, erode7x7, 2);
     near.apply(pool, dilate7x7, 2);
-    FloodFill fill(red.plane(), memory);
+    FloodFill fill(red.plane());
     everywhere(red.plane(), [&](int x, int y) {
         if (red.at(x, y) != kSet || near.at(x, y) != 0) return;
         if (!looksLikeRedPart(fill({x, y}, kPart, 8))) fill({x, y}, 0, 8);

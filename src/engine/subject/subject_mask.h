@@ -49,8 +49,8 @@ struct RedSearch {
     uint8_t label;
 };
 /// Labels them, and takes the nearest level around them that the second estimate has. Planes of one size.
-Status pullRedRegions(QcvParallelPool* pool, PlatMemHandle memory, Plane<const Bgr> colour,
-                      const RedSearch& how, const MatchedDepth& depth, Plane<uint8_t> labels);
+Status pullRedRegions(QcvParallelPool* pool, Plane<const Bgr> colour, const RedSearch& how,
+                      const MatchedDepth& depth, Plane<uint8_t> labels);
 
 /// Makes a pixel of a near thing sure of its near level, or of the second estimate's when it has none; a far
 /// one hardly counts from then on.
@@ -58,8 +58,8 @@ void keepNearLevel(const MatchedDepth& depth, int x, int y, int middle);
 
 /// Writes a label for each pixel and corrects levels and weights by it. For scenes in which
 /// subjectMaskFromDisparity has found thin near things; in others it does harm.
-Status subjectMaskWithSegmentation(QcvParallelPool* pool, PlatMemHandle memory,
-                                   const SubjectPictures& pictures, const SubjectScene& scene,
-                                   const MatchedDepth& depth, Plane<uint8_t> labels);
+Status subjectMaskWithSegmentation(QcvParallelPool* pool, const SubjectPictures& pictures,
+                                   const SubjectScene& scene, const MatchedDepth& depth,
+                                   Plane<uint8_t> labels);
 
 }  // namespace tov

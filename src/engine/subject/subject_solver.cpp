@@ -108,7 +108,7 @@ Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, GuideBy gui
     replaceZeroLabels(inputs.weights.plane<uint32_t>());
     TOV_TRY(bilateralRefineImage(pool, solver.get(), in.weights.plane<uint32_t>(), inputs.disparity.plane()));
     if (guide != GuideBy::luma) return Status::ok;
-    return domainTransformSmooth(pool, nullptr, inputs.disparity.plane(), 1, 16.0f, 8.0f);
+    return domainTransformSmooth(pool, inputs.disparity.plane(), 1, 16.0f, 8.0f);
 }
 
 Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Plane<const uint8_t> person,

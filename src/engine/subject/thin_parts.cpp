@@ -32,13 +32,13 @@ struct SizeRange {
 
 class ThinParts {
   public:
-    ThinParts(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
-              Plane<const uint8_t> known, Plane<uint8_t> map)
-        : pool_(pool), memory_(memory), scene_(scene), known_(known), map_(map) {}
+    ThinParts(QcvParallelPool* pool, const SubjectScene& scene, Plane<const uint8_t> known,
+              Plane<uint8_t> map)
+        : pool_(pool), scene_(scene), known_(known), map_(map) {}
 
     Status run() {
         const int64_t mostParts = int64_t{map_.width} * map_.height / kSmallestPart + 1;
-        parts_ = Buf<MatRect>::alloc(2 * mostParts, memory_);
+        parts_ = Buf<MatRect>::alloc(2 * mostParts);
         ImageMat scratch;
         if (!parts_ || !matTryCreate(near_, map_.height, map_.width, kU8) || !sameSize(near_, scratch) ||
             !sameSize(near_, label_))
@@ -71,7 +71,6 @@ class ThinParts {
     Status paint(const MatRect& part, const Line (&edges)[2], const MatRect& area);
 
     QcvParallelPool* pool_;
-    PlatMemHandle memory_;
     const SubjectScene& scene_;
     Plane<const uint8_t> known_;  ///< SubjectLabel
     Plane<uint8_t> map_;
@@ -94,7 +93,7 @@ Status ThinParts::smoothRedRegions() {
 }
 
 Status ThinParts::keepParts(Plane<uint8_t> found, __tag_point origin, MatRect search, const SizeRange& size) {
-    FloodFill fill(found, memory_);
+    FloodFill fill(found);
     for (int y = search.y; y < search.y + search.height; ++y)
         for (int x = search.x; x < search.x + search.width; ++x) {
             if (found.at(x, y) != kNear) continue;
@@ -129,7 +128,7 @@ Status ThinParts::findAlongTop() {
         count += s.area > large;
         return s.area > large ? kBody : kSmall;
     };
-    TOV_TRY(judgeRegions(bodies.plane(), {kNear, kSmall}, 8, judge, memory_));
+    TOV_TRY(judgeRegions(bodies.plane(), {kNear, kSmall}, 8, judge));
     if (count != 1) return Status::ok;
 
     TOV_TRY(matCopyTo(bodies, opened));
@@ -159,7 +158,7 @@ Status ThinParts::findAroundSubject() {
         }
     if (body.row(r.height / 2)[r.width / 2] != kNear) return Status::ok;
     if (!sameSize(body, scratch)) return Status::noMemory;
-    FloodFill fill(body.plane(), memory_);
+    FloodFill fill(body.plane());
     fill({r.width / 2, r.height / 2}, kBody, 8);
     if (!fill) return Status::noMemory;
     TOV_TRY(matCopyTo(body, opened));
@@ -214,8 +213,8 @@ Status ThinParts::fitEdges(const MatRect& part, Line (&edges)[2], bool& found) {
     const int w = part.width, h = part.height;
     const Plane<const uint8_t> near = near_.plane().window(part.x, part.y, w, h);
     const Plane<const uint8_t> thin = label_.plane().window(part.x, part.y, w, h);
-    const Buf<uint8_t> grown = Buf<uint8_t>::alloc(int64_t{2} * w * h, memory_);
-    const Buf<LinePoint> points = Buf<LinePoint>::alloc(int64_t{2} * w * h, memory_);
+    const Buf<uint8_t> grown = Buf<uint8_t>::alloc(int64_t{2} * w * h);
+    const Buf<LinePoint> points = Buf<LinePoint>::alloc(int64_t{2} * w * h);
     if (!grown || !points) return Status::noMemory;
     const Plane<uint8_t> nearGrown = grown.plane(w, 2 * h).rows(0, h),
                          thinGrown = grown.plane(w, 2 * h).rows(h, 2 * h);
@@ -321,9 +320,9 @@ Status ThinParts::paint(const MatRect& part, const Line (&edges)[2], const MatRe
 
 }  // namespace
 
-Status subjectMaskDbf(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
-                      Plane<const uint8_t> labels, Plane<uint8_t> map) {
-    return ThinParts(pool, memory, scene, labels, map).run();
+Status subjectMaskDbf(QcvParallelPool* pool, const SubjectScene& scene, Plane<const uint8_t> labels,
+                      Plane<uint8_t> map) {
+    return ThinParts(pool, scene, labels, map).run();
 }
 
 }  // namespace tov

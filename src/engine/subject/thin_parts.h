@@ -9,7 +9,7 @@ namespace tov {
 /// only face or the middle. The edges of such a part, carried on beyond it, enclose a wedge; what is missing
 /// of the part in there takes its level. `labels` is what
 /// subjectMaskWithSegmentation found, or empty.
-Status subjectMaskDbf(QcvParallelPool* pool, PlatMemHandle memory, const SubjectScene& scene,
-                      Plane<const uint8_t> labels, Plane<uint8_t> map);
+Status subjectMaskDbf(QcvParallelPool* pool, const SubjectScene& scene, Plane<const uint8_t> labels,
+                      Plane<uint8_t> map);
 
 }  // namespace tov

@@ -10,8 +10,8 @@ namespace {
 
 constexpr uint8_t kReached = 191;
 
-Status reachFromPortraits(PlatMemHandle memory, const RectListView& portraits, Plane<uint8_t> plane) {
-    FloodFill fill(plane, memory);
+Status reachFromPortraits(const RectListView& portraits, Plane<uint8_t> plane) {
+    FloodFill fill(plane);
     for (int i = 0; i < portraits.count; ++i) {
         const __tag_rect& r = portraits.rects[i];
         fill({r.left + (r.right - r.left) / 2, r.top + (r.bottom - r.top) / 2}, kReached, 8);
@@ -19,8 +19,8 @@ Status reachFromPortraits(PlatMemHandle memory, const RectListView& portraits, P
     return fill ? Status::ok : Status::noMemory;
 }
 
-Status label(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e, Plane<const uint8_t> map,
-             int subject, Plane<uint8_t> labels) {
+Status label(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t> map, int subject,
+             Plane<uint8_t> labels) {
     const Plane<const uint8_t> person = e.pictures.person;
     constexpr uint8_t kCandidate = 255, kPerson = 254;
     Layer near, solid, throughThin, reach;
@@ -38,8 +38,8 @@ Status label(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& 
     solid.apply(pool, dilate5x5);
     throughThin.each(
         [&](int x, int y) { return near.at(x, y) == kCandidate && solid.at(x, y) == 0 ? 255 : maybe(x, y); });
-    TOV_TRY(reachFromPortraits(memory, e.portraits, throughThin.plane()));
-    TOV_TRY(reachFromPortraits(memory, e.portraits, reach.plane()));
+    TOV_TRY(reachFromPortraits(e.portraits, throughThin.plane()));
+    TOV_TRY(reachFromPortraits(e.portraits, reach.plane()));
     for (int y = 0; y < map.height; ++y) {
         for (int x = 0; x < map.width; ++x) {
             if (near.at(x, y) != kCandidate) continue;
@@ -56,8 +56,8 @@ bool wasGuessed(uint32_t area, int texture) {
            (area > 8000 && area <= 30000 && texture <= 2);
 }
 
-Status doubtBlobs(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e,
-                  Plane<const uint8_t> labels, Plane<uint32_t> weights) {
+Status doubtBlobs(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t> labels,
+                  Plane<uint32_t> weights) {
     constexpr uint8_t kBlob = 255, kSeen = 64, kGuessed = 127;
     const auto solid = [&](int x, int y) {
         return labels.at(x, y) == kFaceSolid || labels.at(x, y) == kFarSolid;
@@ -67,7 +67,7 @@ Status doubtBlobs(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvide
     TOV_TRY(blobs.make(labels.width, labels.height));
     eroded.apply(pool, erode3x3);
     blobs.each([&](int x, int y) { return solid(x, y) && e.texture.at(x, y) < 10 ? kBlob : 0; });
-    FloodFill fill(blobs.plane(), memory);
+    FloodFill fill(blobs.plane());
     for (int y = 0; y < labels.height; ++y) {
         for (int x = 0; x < labels.width; ++x) {
             const bool outline = solid(x, y) && eroded.at(x, y) != kFaceSolid && eroded.at(x, y) != kFarSolid;
@@ -106,15 +106,15 @@ bool looksLikeOnePerson(Plane<const uint8_t> map, const PeopleEvidence& e, Perce
 
 }  // namespace
 
-Status correctWithoutFaces(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e,
-                           int reference, const MatchedDepth& depth) {
+Status correctWithoutFaces(QcvParallelPool* pool, const PeopleEvidence& e, int reference,
+                           const MatchedDepth& depth) {
     ImageMat labels;
     if (!matTryCreate(labels, depth.map.height, depth.map.width, kU8)) return Status::noMemory;
     matSetTo(labels, {});
     const Percentiles all = mapPercentileRange(depth.map, 10);
     const int subject = subjectLevel(depth.map, e.pictures.person, all, e.disparityRange, reference);
-    TOV_TRY(label(pool, memory, e, depth.map, subject, labels.plane()));
-    TOV_TRY(doubtBlobs(pool, memory, e, labels.plane(), depth.weights));
+    TOV_TRY(label(pool, e, depth.map, subject, labels.plane()));
+    TOV_TRY(doubtBlobs(pool, e, labels.plane(), depth.weights));
     if (!looksLikeOnePerson(depth.map, e, all, reference)) return Status::ok;
     const Percentiles own = mapPercentileRangeMasked(depth.map, e.pictures.person, 50, 128);
     return subjectSolverRefine(pool, e.pictures, depth.weights,

@@ -20,8 +20,8 @@ struct RowSums {
     int64_t perBand;
     int count;
 
-    RowSums(PlatMemHandle mem, int bands, int width, int dispCount)
-        : memory(Buf<T>::alloc(bands * (int64_t{width} + 1) * dispCount, mem)),
+    RowSums(int bands, int width, int dispCount)
+        : memory(Buf<T>::alloc(bands * (int64_t{width} + 1) * dispCount)),
           perBand((int64_t{width} + 1) * dispCount),
           count(dispCount) {}
     T* at(int band, int x) const { return memory.data() + band * perBand + int64_t{x} * count; }
@@ -46,13 +46,12 @@ void columnCostPrefixMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& 
     });
 }
 
-Status crossMeanRows(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint16_t>& sums,
+Status crossMeanRows(QcvParallelPool* pool, const CostVolume<const uint16_t>& sums,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
     const WorkBands rows = splitRowsByWork(region);
     const int count = sums.dispCount;
-    const RowSums<uint32_t> along(mem, rows.count, region.width, count),
-        pixels(mem, rows.count, region.width, 1);
-    const Buf<uint16_t> zeros = Buf<uint16_t>::zeroed(count, mem);
+    const RowSums<uint32_t> along(rows.count, region.width, count), pixels(rows.count, region.width, 1);
+    const Buf<uint16_t> zeros = Buf<uint16_t>::zeroed(count);
     if (!along.memory || !pixels.memory || !zeros) return Status::noMemory;
     forBands(pool, region.height, rows, [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) {
@@ -80,11 +79,11 @@ Status crossMeanRows(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<
     return Status::ok;
 }
 
-Status rowWindowSumsMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& costs,
+Status rowWindowSumsMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
                        const CostVolume<uint32_t>& sums, const CrossArms& arms, const Region& region) {
     const WorkBands rows = splitRowsByWork(region);
     const int count = costs.dispCount;
-    const RowSums<uint32_t> along(mem, rows.count, region.width, count);
+    const RowSums<uint32_t> along(rows.count, region.width, count);
     if (!along.memory) return Status::noMemory;
     forBands(pool, region.height, rows, [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) {
@@ -107,12 +106,12 @@ Status rowWindowSumsMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolum
     return Status::ok;
 }
 
-Status columnWindowMeanMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<uint32_t>& sums,
+Status columnWindowMeanMT(QcvParallelPool* pool, const CostVolume<uint32_t>& sums,
                           const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
     const int count = sums.dispCount;
     // Of each column, the pixels on the horizontal arms down to a row.
-    const Buf<uint32_t> memory = Buf<uint32_t>::alloc(int64_t{region.width} * region.height, mem);
-    const Buf<uint32_t> zeros = Buf<uint32_t>::zeroed(count, mem);
+    const Buf<uint32_t> memory = Buf<uint32_t>::alloc(int64_t{region.width} * region.height);
+    const Buf<uint32_t> zeros = Buf<uint32_t>::zeroed(count);
     if (!memory || !zeros) return Status::noMemory;
     const Plane<uint32_t> pixels = memory.plane(region.width, region.height);
     const auto inside = [&](int x, int y) { return y >= 0 && region.span(y).contains(x); };

@@ -8,7 +8,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -17,14 +16,14 @@ namespace tov {
 void columnCostPrefixMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
                         const CostVolume<uint16_t>& sums, const Region& region);
 /// From them, what crossAggregateVH gives.
-Status crossMeanRows(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint16_t>& sums,
+Status crossMeanRows(QcvParallelPool* pool, const CostVolume<const uint16_t>& sums,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
 /// sums = the costs on the horizontal arms of each pixel.
-Status rowWindowSumsMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<const uint8_t>& costs,
+Status rowWindowSumsMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs,
                        const CostVolume<uint32_t>& sums, const CrossArms& arms, const Region& region);
 /// From them, what crossAggregateHV gives. Uses up the sums.
-Status columnWindowMeanMT(QcvParallelPool* pool, PlatMemHandle mem, const CostVolume<uint32_t>& sums,
+Status columnWindowMeanMT(QcvParallelPool* pool, const CostVolume<uint32_t>& sums,
                           const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region);
 
 /// Of regions with spans.

@@ -124,16 +124,15 @@ Status medianAndSmooth(QcvParallelPool* pool, ImageMat& map) {
 
 }  // namespace
 
-Status runDisparityBilateralRefineLite(QcvParallelPool* pool, PlatMemHandle memory,
-                                       const BilateralSolver* solver, Plane<const uint32_t> weights,
-                                       ImageMat& map) {
+Status runDisparityBilateralRefineLite(QcvParallelPool* pool, const BilateralSolver* solver,
+                                       Plane<const uint32_t> weights, ImageMat& map) {
     TOV_TRY(bilateralRefineImageGridFill(pool, solver, weights, map.plane()));
     TOV_TRY(medianAndSmooth(pool, map));
-    return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);
+    return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 
-Status runDisparityBilateralRefineInline(QcvParallelPool* pool, PlatMemHandle memory,
-                                         const DisparityRefineInput& in, ImageMat& map) {
+Status runDisparityBilateralRefineInline(QcvParallelPool* pool, const DisparityRefineInput& in,
+                                         ImageMat& map) {
     ImageMat before, solved;
     TOV_TRY(matCopyTo(map, before));
     // A map whose edges couldn't be refined is still a good map.
@@ -143,7 +142,7 @@ Status runDisparityBilateralRefineInline(QcvParallelPool* pool, PlatMemHandle me
     TOV_TRY(removeFarSpeckles(pool, map));
     TOV_TRY(medianAndSmooth(pool, map));
     singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
-    return domainTransformSmooth(pool, memory, map.plane(), 1, 12.0f, 6.0f);
+    return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 
 }  // namespace tov

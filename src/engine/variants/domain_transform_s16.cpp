@@ -36,17 +36,16 @@ void place(Plane<const int16_t> image, float ratio, Plane<int16_t> across, Plane
 
 }  // namespace
 
-Status domainTransformSmoothS16(PlatMemHandle mem, ImageMat& image, int iterations, float sigmaS,
-                                float sigmaR) {
+Status domainTransformSmoothS16(ImageMat& image, int iterations, float sigmaS, float sigmaR) {
     const float ratio = sigmaS / sigmaR;
     if (!(ratio >= 0)) return Status::invalid;
     ImageMat whole;
     TOV_TRY(matConvertTo(image, whole, kS16));
     const Plane<int16_t> values = whole.plane<int16_t>();
     const int width = values.width, height = values.height;
-    const auto acrossMemory = Buf<int16_t>::alloc(int64_t{width} * height, mem);
-    const auto downMemory = Buf<int16_t>::alloc(int64_t{width} * height, mem);
-    const auto turnedMemory = Buf<int16_t>::alloc(int64_t{width} * height, mem);
+    const auto acrossMemory = Buf<int16_t>::alloc(int64_t{width} * height);
+    const auto downMemory = Buf<int16_t>::alloc(int64_t{width} * height);
+    const auto turnedMemory = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!acrossMemory || !downMemory || !turnedMemory) return Status::noMemory;
 
     const Plane<int16_t> across = acrossMemory.plane(width, height), down = downMemory.plane(height, width),

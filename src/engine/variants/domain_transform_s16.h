@@ -4,14 +4,12 @@
 
 #include "base/status.h"
 #include "mat/image_mat.h"
-#include "tovalin/memory.h"
 
 namespace tov {
 
 /// domainTransformSmooth for one channel of any type that 16 signed bits hold, and for any sigmaS / sigmaR
 /// from 0 on, whose steps are rounded down. Means of up to 100 samples are rounded down. A failure leaves the
 /// image untouched.
-Status domainTransformSmoothS16(PlatMemHandle mem, ImageMat& image, int iterations, float sigmaS,
-                                float sigmaR);
+Status domainTransformSmoothS16(ImageMat& image, int iterations, float sigmaS, float sigmaR);
 
 }  // namespace tov

@@ -109,9 +109,7 @@ Status blendAround(QcvParallelPool* pool, const FaceBlend& p, bool& changed) {
 Status faceRegionBlendOld(QcvParallelPool* pool, Faces faces, bool perFaceSmoothing,
                           const FaceBlend& planes) {
     const MatSize image{planes.map.width, planes.map.height};
-    const auto smooth = [pool](Plane<uint8_t> p) {
-        return domainTransformSmooth(pool, nullptr, p, 1, 12, 6);
-    };
+    const auto smooth = [pool](Plane<uint8_t> p) { return domainTransformSmooth(pool, p, 1, 12, 6); };
     bool any = false;
     for (const Face& face : faces) {
         const MatRect r = surroundings(face, image);

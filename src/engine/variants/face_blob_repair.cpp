@@ -40,9 +40,8 @@ struct FaceBand {
 
 class BlobRepair {
   public:
-    BlobRepair(PlatMemHandle memory, Plane<const uint8_t> texture, int margin, Plane<uint8_t> map,
-               Plane<uint32_t> weights)
-        : memory_(memory), texture_(texture), margin_(margin), map_(map), weights_(weights) {}
+    BlobRepair(Plane<const uint8_t> texture, int margin, Plane<uint8_t> map, Plane<uint32_t> weights)
+        : texture_(texture), margin_(margin), map_(map), weights_(weights) {}
 
     Status run(Plane<const uint8_t> person, const FaceBand& band, uint32_t largest) {
         TOV_TRY(marks_.make(map_.width, map_.height));
@@ -51,7 +50,7 @@ class BlobRepair {
             return person.at(x, y) > 64 ? 0 : level == 0 ? kHole : band.holds(level) ? kFaceLevel : 0;
         });
         const auto judge = [&](const FloodStats& s) { return s.area > largest ? kLeftAlone : kDoubtful; };
-        TOV_TRY(judgeRegions(marks_.plane(), {kFaceLevel, kMeasured}, 4, judge, memory_));
+        TOV_TRY(judgeRegions(marks_.plane(), {kFaceLevel, kMeasured}, 4, judge));
         TOV_TRY(findGuesses());
         TOV_TRY(pushAway());
         lowerWeights();
@@ -63,7 +62,6 @@ class BlobRepair {
     Status pushAway();
     void lowerWeights();
 
-    PlatMemHandle memory_;
     Plane<const uint8_t> texture_;
     int margin_;
     Plane<uint8_t> map_;
@@ -85,15 +83,12 @@ Status BlobRepair::findGuesses() {
     TOV_TRY(flat.make(map_.width, map_.height));
     flat.each(
         [&](int x, int y) { return marks_.at(x, y) == kDoubtful && texture_.at(x, y) <= 8 ? kFlat : 0; });
-    return forRegions(
-        flat.plane(), kFlat,
-        [&](FloodFill& fill, __tag_point seed) {
-            int64_t sum = 0;
-            const FloodStats s = fill(seed, kSeen, 4, [&](int x, int y) { sum += texture_.at(x, y); });
-            if (wasGuessed(s, static_cast<float>(sum) / static_cast<float>(s.area)))
-                fill(seed, kDone, 4, [&](int x, int y) { marks_.at(x, y) = kGuessed; });
-        },
-        memory_);
+    return forRegions(flat.plane(), kFlat, [&](FloodFill& fill, __tag_point seed) {
+        int64_t sum = 0;
+        const FloodStats s = fill(seed, kSeen, 4, [&](int x, int y) { sum += texture_.at(x, y); });
+        if (wasGuessed(s, static_cast<float>(sum) / static_cast<float>(s.area)))
+            fill(seed, kDone, 4, [&](int x, int y) { marks_.at(x, y) = kGuessed; });
+    });
 }
 
 /// Gives guessed blobs and holes, one level at a time, the farthest level beside them.
@@ -106,7 +101,7 @@ Status BlobRepair::pushAway() {
         const bool marked = marks_.at(x, y) == kGuessed || marks_.at(x, y) == kHole;
         return marked ? std::min(map_.at(x, y), kOther) : kOther;
     });
-    FloodFill fill(levels.plane(), memory_);
+    FloodFill fill(levels.plane());
     for (int y = 0; y < h && fill; ++y) {
         for (int x = 0; x < w && fill; ++x) {
             const int level = levels.at(x, y);
@@ -151,20 +146,20 @@ void BlobRepair::lowerWeights() {
 
 }  // namespace
 
-Status faceRectBlobRepair(PlatMemHandle memory, const FaceEvidence& evidence, const __tag_rect& area,
-                          int disparityRange, const MatchedDepth& depth) {
+Status faceRectBlobRepair(const FaceEvidence& evidence, const __tag_rect& area, int disparityRange,
+                          const MatchedDepth& depth) {
     const int w = area.right - area.left, h = area.bottom - area.top;
     if (w < 1 || h < 1) return Status::ok;
     const auto part = [&](auto plane) { return plane.window(area.left, area.top, w, h); };
     const FaceBand band(part(depth.map), part(evidence.person), disparityRange);
     if (band.low > band.high) return Status::ok;
     bool good = false;
-    TOV_TRY(checkFaceRectLabels(memory, evidence.labels, area, 0.25f, good));
+    TOV_TRY(checkFaceRectLabels(evidence.labels, area, 0.25f, good));
     if (!good) return Status::ok;
 
     const int cols = depth.map.width;
     const auto largest = static_cast<uint32_t>(int64_t{18000} * cols * depth.map.height / 750000);
-    return BlobRepair(memory, part(evidence.texture), cols < 800 ? cols / 50 : 15, part(depth.map),
+    return BlobRepair(part(evidence.texture), cols < 800 ? cols / 50 : 15, part(depth.map),
                       part(depth.weights))
         .run(part(evidence.person), band, largest);
 }

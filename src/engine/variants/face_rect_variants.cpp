@@ -37,8 +37,8 @@ bool findFace(Layer& near, int width, int height, __tag_point& found) {
 
 /// Whether the face stands alone: it hardly reaches out of the person's mask, and nothing else around it is
 /// as near.
-Status standsAlone(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> map,
-                   Plane<const uint8_t> person, Percentiles levels, bool& alone) {
+Status standsAlone(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<const uint8_t> person,
+                   Percentiles levels, bool& alone) {
     constexpr uint32_t kLarge = 801, kMedium = 151;
     const int w = map.width, h = map.height, cut = levels.low + 2 * (levels.high - levels.low) / 5;
     alone = false;
@@ -51,7 +51,7 @@ Status standsAlone(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint
     if (!findFace(near, w, h, seed)) return Status::ok;
 
     int64_t outside = 0;
-    FloodFill face(near.plane(), memory);
+    FloodFill face(near.plane());
     face(seed, kFace, 8, [&](int x, int y) { outside += person.at(x, y) < 192; });
     if (!face) return Status::noMemory;
     if (static_cast<float>(outside) / static_cast<float>(int64_t{w} * h) >= 0.1f) return Status::ok;
@@ -62,35 +62,35 @@ Status standsAlone(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint
         medium += s.area >= kMedium && s.area < kLarge;
         return kFace;
     };
-    TOV_TRY(judgeRegions(near.plane(), {kNear, kFace}, 8, count, memory));
+    TOV_TRY(judgeRegions(near.plane(), {kNear, kFace}, 8, count));
     alone = large == 0 && medium < 4;
     return Status::ok;
 }
 
 }  // namespace
 
-Status correctFaceRectDisparityMid(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityMid(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth) {
-    return correctFaceRectDisparity(pool, memory, withoutEdge(evidence), area, depth);
+    return correctFaceRectDisparity(pool, withoutEdge(evidence), area, depth);
 }
 
-Status correctFaceRectDisparityAlt(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityAlt(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth) {
     if (tooSmall(area)) return Status::ok;
     const Percentiles levels = mapPercentileRange(part(depth.map, area), 20);
     bool good = false;
-    TOV_TRY(checkFaceRectLabels(memory, evidence.labels, area, 0.1f, good));
+    TOV_TRY(checkFaceRectLabels(evidence.labels, area, 0.1f, good));
     if (!good || levels.low > levels.high) return Status::ok;
     return correctFaceLevels(pool, withoutEdge(evidence), area, levels, depth);
 }
 
-Status correctFaceRectDisparityOld(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityOld(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth) {
     if (tooSmall(area)) return Status::ok;
     const Plane<uint8_t> map = part(depth.map, area);
     const Percentiles levels = mapPercentileRange(map, 20);
     bool alone = false;
-    TOV_TRY(standsAlone(pool, memory, map, part(evidence.person, area), levels, alone));
+    TOV_TRY(standsAlone(pool, map, part(evidence.person, area), levels, alone));
     if (!alone) return Status::ok;
     return correctFaceLevels(pool, withoutEdge(evidence), area, levels, depth);
 }

@@ -6,15 +6,15 @@
 namespace tov {
 
 /// correctFaceRectDisparity without regard to the mask's soft edge; chroma may have half the luma's size.
-Status correctFaceRectDisparityMid(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityMid(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth);
 
 /// The same, and the area's whole range of levels counts, not only that of the person.
-Status correctFaceRectDisparityAlt(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityAlt(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth);
 
 /// The same without labels: whether other things are as near as the face is seen from the map alone.
-Status correctFaceRectDisparityOld(QcvParallelPool* pool, PlatMemHandle memory, const FaceEvidence& evidence,
+Status correctFaceRectDisparityOld(QcvParallelPool* pool, const FaceEvidence& evidence,
                                    const __tag_rect& area, const MatchedDepth& depth);
 
 /// The decision about each pixel as all three make it, with chroma of the luma's size and of half of it. See

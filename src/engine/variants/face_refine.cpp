@@ -31,9 +31,9 @@ MatRect inside(MatSize image, int left, int top, int right, int bottom) {
 
 class FaceRefiner {
   public:
-    FaceRefiner(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                Plane<const uint8_t> mask, Plane<const uint8_t> holes, Plane<uint8_t> map)
-        : pool_(pool), memory_(memory), scene_(scene), mask_(mask), holes_(holes), map_(map) {}
+    FaceRefiner(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                Plane<const uint8_t> holes, Plane<uint8_t> map)
+        : pool_(pool), scene_(scene), mask_(mask), holes_(holes), map_(map) {}
 
     /// Clears `goOn` when the map differs too much from its closing for any face.
     Status refine(const Face& face, bool& goOn) {
@@ -54,7 +54,7 @@ class FaceRefiner {
             return Status::noMemory;
         for (int y = 0; y < map.height; ++y) std::copy_n(map.row(y), map.width, kept.row(y));
         quantizeMapLevels(pool_, map, scene_.nearest, scene_.farthest, 9, bands.plane());
-        TOV_TRY(eraseRegionsByArea(memory_, bands.plane(), 9, {16, static_cast<uint32_t>(areaScale * 200)}, 8,
+        TOV_TRY(eraseRegionsByArea(bands.plane(), 9, {16, static_cast<uint32_t>(areaScale * 200)}, 8,
                                    kept.plane()));
 
         TOV_TRY(differences.make(map.width, map.height));
@@ -67,7 +67,7 @@ class FaceRefiner {
         skinGuidedCopy(pool_, picture, faceSkinMedians(scene_.picture, face.rect),
                        {part(closed.plane(), own), part(kept.plane(), own), part(differences.plane(), own),
                         part(map_, box)});
-        return domainTransformSmooth(pool_, memory_, map, 1, 12, 6);
+        return domainTransformSmooth(pool_, map, 1, 12, 6);
     }
 
   private:
@@ -77,7 +77,6 @@ class FaceRefiner {
     Status classify(Plane<uint8_t> differences, const MatRect& padded, float areaScale);
 
     QcvParallelPool* pool_;
-    PlatMemHandle memory_;
     const RefineScene& scene_;
     Plane<const uint8_t> mask_, holes_;
     Plane<uint8_t> map_;
@@ -112,28 +111,25 @@ Status FaceRefiner::classify(Plane<uint8_t> differences, const MatRect& padded, 
     const uint32_t large = std::max(2 * small, 200u);
     const Plane<const uint8_t> mask = part(mask_, padded);
     const Plane<const uint8_t> holes = holes_ ? part(holes_, padded) : mask;
-    return forRegions(
-        differences, kDifferent,
-        [&](FloodFill& fill, __tag_point seed) {
-            const uint32_t area = fill(seed, kSeen, 8).area;
-            if (area >= 5 && area <= (holes_ ? large : small)) {
+    return forRegions(differences, kDifferent, [&](FloodFill& fill, __tag_point seed) {
+        const uint32_t area = fill(seed, kSeen, 8).area;
+        if (area >= 5 && area <= (holes_ ? large : small)) {
+            fill(seed, kSmallPart, 8);
+        } else if (area > large) {
+            uint32_t inMask = 0, inHoles = 0;
+            floodFillCount2(fill, seed, kMeasured, 8, mask, holes, inMask, inHoles);
+            if (holes_ && 2 * inHoles > area) {
                 fill(seed, kSmallPart, 8);
-            } else if (area > large) {
-                uint32_t inMask = 0, inHoles = 0;
-                floodFillCount2(fill, seed, kMeasured, 8, mask, holes, inMask, inHoles);
-                if (holes_ && 2 * inHoles > area) {
-                    fill(seed, kSmallPart, 8);
-                } else if (2 * inMask > area) {
-                    fill(seed, kInsideMask, 8);
-                }
+            } else if (2 * inMask > area) {
+                fill(seed, kInsideMask, 8);
             }
-        },
-        memory_);
+        }
+    });
 }
 
-Status refineFaces(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                   Plane<const uint8_t> mask, Plane<const uint8_t> holes, Plane<uint8_t> map) {
-    FaceRefiner refiner(pool, memory, scene, mask, holes, map);
+Status refineFaces(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                   Plane<const uint8_t> holes, Plane<uint8_t> map) {
+    FaceRefiner refiner(pool, scene, mask, holes, map);
     bool goOn = true;
     for (const Face& face : scene.faces)
         if (goOn) TOV_TRY(refiner.refine(face, goOn));
@@ -181,14 +177,14 @@ Status countLargeComponents(Plane<uint8_t> mask, uint32_t area, int& count) {
     });
 }
 
-Status faceRegionRefineOld(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                           Plane<const uint8_t> mask, Plane<uint8_t> map) {
-    return refineFaces(pool, memory, scene, mask, {}, map);
+Status faceRegionRefineOld(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                           Plane<uint8_t> map) {
+    return refineFaces(pool, scene, mask, {}, map);
 }
 
-Status faceRegionRefineOld2(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                            Plane<const uint8_t> mask, Plane<const uint8_t> holes, Plane<uint8_t> map) {
-    return refineFaces(pool, memory, scene, mask, holes, map);
+Status faceRegionRefineOld2(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                            Plane<const uint8_t> holes, Plane<uint8_t> map) {
+    return refineFaces(pool, scene, mask, holes, map);
 }
 
 }  // namespace tov

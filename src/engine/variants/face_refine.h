@@ -13,11 +13,11 @@ struct RefineScene {
 };
 
 /// `mask` tells people: a large part of a difference that lies inside stays as it is.
-Status faceRegionRefineOld(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                           Plane<const uint8_t> mask, Plane<uint8_t> map);
+Status faceRegionRefineOld(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                           Plane<uint8_t> map);
 /// With another mask, in which a large part is treated like a small one.
-Status faceRegionRefineOld2(QcvParallelPool* pool, PlatMemHandle memory, const RefineScene& scene,
-                            Plane<const uint8_t> mask, Plane<const uint8_t> holes, Plane<uint8_t> map);
+Status faceRegionRefineOld2(QcvParallelPool* pool, const RefineScene& scene, Plane<const uint8_t> mask,
+                            Plane<const uint8_t> holes, Plane<uint8_t> map);
 
 /// The head and shoulders of a face, and the same with up to 20 pixels around it, inside the image.
 struct FaceRegion {

@@ -25,55 +25,52 @@ struct Candidates {
     Layer labels;
     int subject = 0, farthest = 0;
 
-    Status find(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e,
-                Plane<const uint8_t> map, int reference) {
+    Status find(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t> map, int reference) {
         TOV_TRY(labels.make(map.width, map.height));
         labels.each([](int, int) { return 0; });
         const Percentiles range = mapPercentileRange(map, 10);
         farthest = range.high;
         subject = subjectLevel(map, e.pictures.person, range, e.disparityRange, reference);
-        return labelCandidates(pool, memory, map, e.pictures.person, subject, e.faces[0], labels.plane(),
+        return labelCandidates(pool, map, e.pictures.person, subject, e.faces[0], labels.plane(),
                                {.outside = 200, .connects = 201, .personIsSolid = false});
     }
 };
 
 /// Near things beside the face that both maps show.
-Status findAgreed(PlatMemHandle memory, Candidates& a, Candidates& b, Layer& agreed) {
+Status findAgreed(Candidates& a, Candidates& b, Layer& agreed) {
     constexpr uint8_t kCandidate = 1, kMeasured = 2, kAgreed = 255;
     agreed.each([&](int x, int y) {
         return a.labels.at(x, y) == kFaceSolid && b.labels.at(x, y) == kFaceSolid ? kCandidate : 0;
     });
-    return judgeRegions(
-        agreed.plane(), {kCandidate, kMeasured}, 4,
-        [](const FloodStats& s) -> uint8_t { return s.area > 200 ? kAgreed : 0; }, memory);
+    return judgeRegions(agreed.plane(), {kCandidate, kMeasured}, 4,
+                        [](const FloodStats& s) -> uint8_t { return s.area > 200 ? kAgreed : 0; });
 }
 
 }  // namespace
 
-Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, PlatMemHandle memory, const PeopleEvidence& e,
+Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, const PeopleEvidence& e,
                                    const MatchingLevels& matched, const MatchedDepth& depth) {
     const Plane<uint8_t> map = depth.map;
     const Plane<const uint8_t> person = e.pictures.person;
     const FaceDepth faces = faceDepthConsistency(map, e.faces, e.disparityRange);
-    if (!faces.consistent)
-        return inconsistentFaceSolverPass(pool, memory, e.pictures, e.disparityRange, depth);
+    if (!faces.consistent) return inconsistentFaceSolverPass(pool, e.pictures, e.disparityRange, depth);
 
     Candidates own, other;
     Layer scaled, agreed, kept;
     for (Layer* l : {&scaled, &agreed, &kept}) TOV_TRY(l->make(map.width, map.height));
     kept.each([](int, int) { return 0; });
     scaleLevels(pool, matched, e.disparityRange, scaled);
-    TOV_TRY(own.find(pool, memory, e, map, faces.level));
-    TOV_TRY(other.find(pool, memory, e, scaled.plane(),
+    TOV_TRY(own.find(pool, e, map, faces.level));
+    TOV_TRY(other.find(pool, e, scaled.plane(),
                        faceDepthConsistency(scaled.plane(), e.faces, e.disparityRange).level));
-    TOV_TRY(findAgreed(memory, own, other, agreed));
+    TOV_TRY(findAgreed(own, other, agreed));
     doubtCandidates(e, own.labels.plane(), agreed.plane(), depth.weights);
 
     __tag_rect inner, area;
     expandFaceRect(e.faces[0], {0.6f, 0.6f, 0.6f, 0.6f}, 31, {map.width, map.height}, inner, area);
     const FaceEvidence evidence{e.pictures.luma, e.pictures.chroma,  person, {},
                                 e.texture,       own.labels.plane(), {}};
-    TOV_TRY(correctFaceRectDisparityAlt(pool, memory, evidence, area, depth));
+    TOV_TRY(correctFaceRectDisparityAlt(pool, evidence, area, depth));
     TOV_TRY(fillMaskGaps(pool, e, kept.plane(), agreed.plane(), own.subject, own.farthest, depth,
                          GapArea::wholeImage));
 

@@ -13,8 +13,7 @@ struct MatchingLevels {
 };
 
 /// Reads pictures, texture, faces and range of `evidence`. Needs a face.
-Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, PlatMemHandle memory,
-                                   const PeopleEvidence& evidence, const MatchingLevels& matched,
-                                   const MatchedDepth& depth);
+Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, const PeopleEvidence& evidence,
+                                   const MatchingLevels& matched, const MatchedDepth& depth);
 
 }  // namespace tov

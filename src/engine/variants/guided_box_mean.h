@@ -4,7 +4,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -12,8 +11,7 @@ namespace tov {
 /// The mean of the (2 radius + 1)^2 window around every pixel, edge pixels repeated outside. `means` isn't
 /// `src`. T is uint8_t, uint16_t or float; the radius is at most 90.
 template <class T>
-Status guidedFilterBoxMean(QcvParallelPool* pool, PlatMemHandle mem, Plane<const T> src, Plane<float> means,
-                           int radius);
+Status guidedFilterBoxMean(QcvParallelPool* pool, Plane<const T> src, Plane<float> means, int radius);
 
 inline constexpr auto& guidedFilterBoxMeanU8 = guidedFilterBoxMean<uint8_t>;
 inline constexpr auto& guidedFilterBoxMeanU16 = guidedFilterBoxMean<uint16_t>;

@@ -10,8 +10,8 @@ namespace tov {
 namespace {
 
 /// The places from `reach` before the first to `reach` behind the last one, mirrored into the image.
-Buf<int32_t> mirroredPlaces(PlatMemHandle mem, int count, int reach) {
-    Buf<int32_t> places = Buf<int32_t>::alloc(int64_t{count} + 2 * int64_t{reach}, mem);
+Buf<int32_t> mirroredPlaces(int count, int reach) {
+    Buf<int32_t> places = Buf<int32_t>::alloc(int64_t{count} + 2 * int64_t{reach});
     for (int i = 0; i < places.size(); ++i)
         places[i] = borderInterpolate(i - reach, count, kBorderReflect101);
     return places;
@@ -21,14 +21,14 @@ int difference(Bgr a, Bgr b) { return std::abs(a.b - b.b) + std::abs(a.g - b.g) 
 
 }  // namespace
 
-Status maskedJointBilateralHalfChroma(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> src,
+Status maskedJointBilateralHalfChroma(QcvParallelPool* pool, Plane<const uint8_t> src,
                                       Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
                                       Plane<const uint8_t> mask, Plane<uint8_t> dst, int window, int stride,
                                       const JointBilateralSigmas& sigmas) {
     if (stride < 1) return Status::invalid;
     const int reach = window / 2;
     JointWeights weights;
-    TOV_TRY(weights.fill(mem, reach, stride, sigmas));
+    TOV_TRY(weights.fill(reach, stride, sigmas));
     const auto pairAt = [=](int x, int y) {
         return chroma.at(std::min(x / 2, chroma.width - 1), std::min(y / 2, chroma.height - 1));
     };
@@ -39,13 +39,12 @@ Status maskedJointBilateralHalfChroma(QcvParallelPool* pool, PlatMemHandle mem, 
     return Status::ok;
 }
 
-Status maskedJointBilateralRgb(PlatMemHandle mem, Plane<const uint8_t> src, Plane<const Bgr> guide,
-                               Plane<const uint8_t> labels, int label, Plane<uint8_t> dst, int window,
-                               float sigma) {
+Status maskedJointBilateralRgb(Plane<const uint8_t> src, Plane<const Bgr> guide, Plane<const uint8_t> labels,
+                               int label, Plane<uint8_t> dst, int window, float sigma) {
     const int reach = window / 2;
-    const Buf<JointSample> samples = sampleWindow(mem, reach, 2, sigma);
-    const Buf<int32_t> columns = mirroredPlaces(mem, src.width, reach);
-    const Buf<int32_t> rows = mirroredPlaces(mem, src.height, reach);
+    const Buf<JointSample> samples = sampleWindow(reach, 2, sigma);
+    const Buf<int32_t> columns = mirroredPlaces(src.width, reach);
+    const Buf<int32_t> rows = mirroredPlaces(src.height, reach);
     if (!samples || !columns || !rows) return Status::noMemory;
     float range[3 * 255 + 1];
     for (int i = 0; i <= 3 * 255; ++i) range[i] = gauss(sigma, i * i);

@@ -26,10 +26,9 @@ void quantizeMapLevels(QcvParallelPool* pool, Plane<const uint8_t> map, int low,
 namespace {
 
 /// Sets the labels of regions whose size lies in the range to 0.
-Status eraseLabels(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
-                   int connectivity) {
+Status eraseLabels(Plane<uint8_t> labels, int highest, AreaRange area, int connectivity) {
     const auto kept = static_cast<uint8_t>(highest + 1), measured = static_cast<uint8_t>(highest + 2);
-    FloodFill fill(labels, memory);
+    FloodFill fill(labels);
     for (int y = 0; y < labels.height && fill; ++y) {
         for (int x = 0; x < labels.width && fill; ++x) {
             if (labels.at(x, y) == 0 || labels.at(x, y) > highest) continue;
@@ -42,16 +41,15 @@ Status eraseLabels(PlatMemHandle memory, Plane<uint8_t> labels, int highest, Are
 
 }  // namespace
 
-Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
-                          int connectivity, Plane<uint8_t> map) {
-    return eraseRegionsByAreaPair(memory, labels, highest, {}, 0, area, connectivity, map);
+Status eraseRegionsByArea(Plane<uint8_t> labels, int highest, AreaRange area, int connectivity,
+                          Plane<uint8_t> map) {
+    return eraseRegionsByAreaPair(labels, highest, {}, 0, area, connectivity, map);
 }
 
-Status eraseRegionsByAreaPair(PlatMemHandle memory, Plane<uint8_t> labels1, int highest1,
-                              Plane<uint8_t> labels2, int highest2, AreaRange area, int connectivity,
-                              Plane<uint8_t> map) {
-    TOV_TRY(eraseLabels(memory, labels1, highest1, area, connectivity));
-    if (labels2) TOV_TRY(eraseLabels(memory, labels2, highest2, area, connectivity));
+Status eraseRegionsByAreaPair(Plane<uint8_t> labels1, int highest1, Plane<uint8_t> labels2, int highest2,
+                              AreaRange area, int connectivity, Plane<uint8_t> map) {
+    TOV_TRY(eraseLabels(labels1, highest1, area, connectivity));
+    if (labels2) TOV_TRY(eraseLabels(labels2, highest2, area, connectivity));
     for (int y = 0; y < map.height; ++y)
         for (int x = 0; x < map.width; ++x)
             if (labels1.at(x, y) == 0 && (!labels2 || labels2.at(x, y) == 0)) map.at(x, y) = 0;

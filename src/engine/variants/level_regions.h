@@ -2,12 +2,11 @@
 // bands, and erase the regions of one band that are neither specks nor surfaces.
 //
 //     quantizeMapLevels(pool, map, near, far, 9, bands);
-//     TOV_TRY(eraseRegionsByArea(memory, bands, 9, {16, 200}, 8, map));
+//     TOV_TRY(eraseRegionsByArea(bands, 9, {16, 200}, 8, map));
 #pragma once
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -22,13 +21,12 @@ struct AreaRange {
 };
 /// Sets the map to 0 in regions of one label from 1 to `highest` whose size lies in the range, and where the
 /// label was 0 before. Uses up the labels; the two above `highest` must be free.
-Status eraseRegionsByArea(PlatMemHandle memory, Plane<uint8_t> labels, int highest, AreaRange area,
-                          int connectivity, Plane<uint8_t> map);
+Status eraseRegionsByArea(Plane<uint8_t> labels, int highest, AreaRange area, int connectivity,
+                          Plane<uint8_t> map);
 
 /// The same with two sets of labels, each with its own highest one: the map is set to 0 where neither has a
 /// label any more.
-Status eraseRegionsByAreaPair(PlatMemHandle memory, Plane<uint8_t> labels1, int highest1,
-                              Plane<uint8_t> labels2, int highest2, AreaRange area, int connectivity,
-                              Plane<uint8_t> map);
+Status eraseRegionsByAreaPair(Plane<uint8_t> labels1, int highest1, Plane<uint8_t> labels2, int highest2,
+                              AreaRange area, int connectivity, Plane<uint8_t> map);
 
 }  // namespace tov

@@ -54,26 +54,22 @@ int holeValue(int brightness, const Sum& similar, const Sum& other) {
 
 }  // namespace
 
-Status fillWideRegionsFromSurround(PlatMemHandle memory, Plane<const uint8_t> mask, AreaRange area,
-                                   Plane<uint8_t> map) {
+Status fillWideRegionsFromSurround(Plane<const uint8_t> mask, AreaRange area, Plane<uint8_t> map) {
     constexpr uint8_t kRegion = 255, kSeen = 250;
-    const Buf<uint8_t> block = Buf<uint8_t>::alloc(int64_t{mask.width} * mask.height, memory);
+    const Buf<uint8_t> block = Buf<uint8_t>::alloc(int64_t{mask.width} * mask.height);
     if (!block) return Status::noMemory;
     const Plane<uint8_t> regions = block.plane(mask.width, mask.height);
     for (int y = 0; y < mask.height; ++y)
         for (int x = 0; x < mask.width; ++x) regions.at(x, y) = mask.at(x, y) > 252 ? kRegion : 0;
 
-    return forRegions(
-        regions, kRegion,
-        [&](FloodFill& fill, __tag_point seed) {
-            const FloodStats box = fill(seed, kSeen, 8);
-            if (box.area <= area.least || box.area > area.most || box.width() <= 3 * box.height()) return;
-            const int level = surroundingLevel(regions, box, map);
-            for (int y = box.minY; y <= box.maxY; ++y)
-                for (int x = box.minX; x <= box.maxX; ++x)
-                    if (regions.at(x, y) == kSeen) map.at(x, y) = static_cast<uint8_t>(level);
-        },
-        memory);
+    return forRegions(regions, kRegion, [&](FloodFill& fill, __tag_point seed) {
+        const FloodStats box = fill(seed, kSeen, 8);
+        if (box.area <= area.least || box.area > area.most || box.width() <= 3 * box.height()) return;
+        const int level = surroundingLevel(regions, box, map);
+        for (int y = box.minY; y <= box.maxY; ++y)
+            for (int x = box.minX; x <= box.maxX; ++x)
+                if (regions.at(x, y) == kSeen) map.at(x, y) = static_cast<uint8_t>(level);
+    });
 }
 
 Status fillHolesByColourDisc(QcvParallelPool* pool, const ImageMat& colour, int window, int threshold,

@@ -9,8 +9,7 @@ namespace tov {
 
 /// Levels wide flat regions, more than three times as wide as high, whose size is above area.least and at
 /// most area.most: the map takes a high level of what surrounds them. They are where `mask` is above 252.
-Status fillWideRegionsFromSurround(PlatMemHandle memory, Plane<const uint8_t> mask, AreaRange area,
-                                   Plane<uint8_t> map);
+Status fillWideRegionsFromSurround(Plane<const uint8_t> mask, AreaRange area, Plane<uint8_t> map);
 
 /// Fills holes, pixels of value 0, with the mean of those pixels in a disc `window` wide whose colour differs
 /// by less than `threshold` in each channel; in well-lit places without three of them, with the mean of the

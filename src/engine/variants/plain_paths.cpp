@@ -98,16 +98,16 @@ Status sgmBasicAggregateMT(QcvParallelPool* pool, const PathInput& in, const Cos
     return walk<0, -1, true>(pool, in, sums);
 }
 
-Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, PlatMemHandle mem, const PathInput& in,
-                                 const CostVolume<int16_t>& sums, const Winners& winners, int minDisp,
-                                 int tolerance, const ColumnMap& columns) {
+Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, const PathInput& in, const CostVolume<int16_t>& sums,
+                                 const Winners& winners, int minDisp, int tolerance,
+                                 const ColumnMap& columns) {
     TOV_TRY(sgmBasicAggregateMT(pool, in, sums));
     forEachRow(pool, in.region.height, [&](int y) {
         int16_t* const found = winners.disparity.row(y);
         sgmWinners(sums, in.region, minDisp, y, found, winners.uniquenessMap.row(y));
         std::copy_n(found, in.region.width, winners.disparityCopy.row(y));
     });
-    TOV_TRY(rightDisparityMT<int16_t>(pool, mem, sums, winners.rightDisparity, in.region, minDisp, columns));
+    TOV_TRY(rightDisparityMT<int16_t>(pool, sums, winners.rightDisparity, in.region, minDisp, columns));
     invalidMarkMT(pool, winners.disparity, winners.rightDisparity, winners.disparityCopy, in.region, minDisp,
                   in.costs.dispCount, tolerance, columns);
     return Status::ok;

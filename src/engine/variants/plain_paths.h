@@ -46,8 +46,8 @@ Status sgmBasicAggregateMT(QcvParallelPool* pool, const PathInput& in, const Cos
 
 /// The same, and the winners: `disparityCopy` is what the right view doesn't contradict by more than
 /// `tolerance` whole pixels.
-Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, PlatMemHandle mem, const PathInput& in,
-                                 const CostVolume<int16_t>& sums, const Winners& winners, int minDisp,
-                                 int tolerance, const ColumnMap& columns);
+Status sgmBasicAggregateWinnerMT(QcvParallelPool* pool, const PathInput& in, const CostVolume<int16_t>& sums,
+                                 const Winners& winners, int minDisp, int tolerance,
+                                 const ColumnMap& columns);
 
 }  // namespace tov

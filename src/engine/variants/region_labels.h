@@ -4,7 +4,6 @@
 
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -12,7 +11,7 @@ namespace tov {
 /// Smooths `values` by the mean over each pixel's support region. Direct neighbours whose means differ by
 /// less than 3 then belong to one area; `labels` receives its number, from 1 on in reading order, and `count`
 /// the last one. All planes have one size.
-Status crossRegionLabels(QcvParallelPool* pool, PlatMemHandle mem, Plane<const uint8_t> values,
-                         const CrossArms& arms, Plane<uint32_t> labels, uint32_t& count);
+Status crossRegionLabels(QcvParallelPool* pool, Plane<const uint8_t> values, const CrossArms& arms,
+                         Plane<uint32_t> labels, uint32_t& count);
 
 }  // namespace tov

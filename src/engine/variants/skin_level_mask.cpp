@@ -52,10 +52,9 @@ Status colourOf(QcvParallelPool* pool, const SkinLevelScene& scene, ImageMat& co
 /// The surroundings of the face, layer by layer.
 class FaceLevel {
   public:
-    FaceLevel(QcvParallelPool* pool, PlatMemHandle memory, const SkinLevelScene& scene,
-              const MatchedDepth& depth, Plane<uint8_t> labels, const MatRect& window, int middle)
+    FaceLevel(QcvParallelPool* pool, const SkinLevelScene& scene, const MatchedDepth& depth,
+              Plane<uint8_t> labels, const MatRect& window, int middle)
         : pool_(pool),
-          memory_(memory),
           degree_(scene.degree),
           luma_(part(scene.luma, window)),
           texture_(part(scene.texture, window)),
@@ -86,7 +85,6 @@ class FaceLevel {
     Status keepThin();
 
     QcvParallelPool* pool_;
-    PlatMemHandle memory_;
     int degree_;
     Plane<const uint8_t> luma_, texture_;
     MatchedDepth depth_;
@@ -106,7 +104,7 @@ Status FaceLevel::classify(Plane<const uint8_t> second, __tag_point face, int to
         return l < far ? kSet : l < middle_ ? kNearOther : 0;
     });
     if (levels_.at(face.x, face.y) != kSet) return Status::ok;  // a face in the background has no parts
-    FloodFill fill(levels_.plane(), memory_);
+    FloodFill fill(levels_.plane());
     fill(face, kFace, 8);
     return fill ? Status::ok : Status::noMemory;
 }
@@ -168,7 +166,7 @@ Status FaceLevel::pushFlatBrightAway() {
 }
 
 Status FaceLevel::dropSmall() {
-    FloodFill fill(parts_.plane(), memory_);
+    FloodFill fill(parts_.plane());
     for (int y = height_ / 10; y < height_ - height_ / 10; ++y)
         for (int x = width_ / 10; x < width_ - width_ / 10; ++x)
             if (parts_.at(x, y) == kSet && fill({x, y}, kFace, 8).area < 450) fill({x, y}, kSmall, 8);
@@ -187,7 +185,7 @@ Status FaceLevel::keepThin() {
         return found || labels_.at(x, y) != 0 ? kSet : 0;
     });
     // What touches a skin part has been decided with it.
-    FloodFill fill(thin.plane(), memory_);
+    FloodFill fill(thin.plane());
     for (int y = 0; y < height_; ++y)
         for (int x = 0; x < width_; ++x)
             if (labels_.at(x, y) != 0 && thin.at(x, y) == kSet) fill({x, y}, 0, 8);
@@ -196,7 +194,7 @@ Status FaceLevel::keepThin() {
         const float full = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
         return s.area >= 150 && s.area <= 1050 && full >= 0.24f && full <= 0.8f ? kFace : 0;
     };
-    TOV_TRY(judgeRegions(thin.plane(), {kSet, kMeasured}, 8, judge, memory_));
+    TOV_TRY(judgeRegions(thin.plane(), {kSet, kMeasured}, 8, judge));
     for (int y = 0; y < height_; ++y)
         for (int x = 0; x < width_; ++x)
             if (thin.at(x, y) == kFace) labels_.at(x, y) = kThinFacePart;
@@ -208,10 +206,9 @@ Status FaceLevel::keepThin() {
 }
 
 /// The second estimate without specks and holes.
-Status withoutHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uint8_t> second, int tolerance,
-                    Layer& map) {
+Status withoutHoles(QcvParallelPool* pool, Plane<const uint8_t> second, int tolerance, Layer& map) {
     TOV_TRY(map.makeFrom(second));
-    TOV_TRY(removeMapSpeckles(pool, memory, map.plane(), tolerance));
+    TOV_TRY(removeMapSpeckles(pool, map.plane(), tolerance));
     map.each([&](int x, int y) { return map.at(x, y) == 0 ? 255 : map.at(x, y); });
     map.apply(pool, erode7x7);
     map.apply(pool, dilate7x7);
@@ -222,8 +219,8 @@ Status withoutHoles(QcvParallelPool* pool, PlatMemHandle memory, Plane<const uin
 
 }  // namespace
 
-Status subjectMaskSkinLevel(QcvParallelPool* pool, PlatMemHandle memory, const SkinLevelScene& scene,
-                            const MatchedDepth& depth, Plane<uint8_t> labels) {
+Status subjectMaskSkinLevel(QcvParallelPool* pool, const SkinLevelScene& scene, const MatchedDepth& depth,
+                            Plane<uint8_t> labels) {
     if (scene.faces.size() > 1) return Status::ok;
     const MatSize image{depth.map.width, depth.map.height};
     const Percentiles range = mapPercentileRange(depth.map, 20);
@@ -232,7 +229,7 @@ Status subjectMaskSkinLevel(QcvParallelPool* pool, PlatMemHandle memory, const S
     TOV_TRY(colourOf(pool, scene, colour));
     if (const MatRect r = faceWindowRect(image, scene.faces); r.width > 0) {
         const MatchedDepth near = part(depth, r);
-        TOV_TRY(pullRedRegions(pool, memory, part(std::as_const(colour).plane<Bgr>(), r),
+        TOV_TRY(pullRedRegions(pool, part(std::as_const(colour).plane<Bgr>(), r),
                                {scene.skin, middle, near.map, !scene.faces.empty(), kSkinPart}, near,
                                part(labels, r)));
     }
@@ -242,9 +239,8 @@ Status subjectMaskSkinLevel(QcvParallelPool* pool, PlatMemHandle memory, const S
     if (face.x < 0 || face.y < 0 || face.x >= r.width || face.y >= r.height) return Status::ok;
     const int tolerance = static_cast<int>(510.0f / static_cast<float>(scene.disparityRange) + 0.5f);
     Layer second;
-    TOV_TRY(withoutHoles(pool, memory, depth.second, tolerance, second));
-    return FaceLevel(pool, memory, scene, depth, labels, r, middle)
-        .run(part(second.plane(), r), face, tolerance);
+    TOV_TRY(withoutHoles(pool, depth.second, tolerance, second));
+    return FaceLevel(pool, scene, depth, labels, r, middle).run(part(second.plane(), r), face, tolerance);
 }
 
 }  // namespace tov

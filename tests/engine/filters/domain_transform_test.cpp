@@ -93,9 +93,8 @@ TEST(DomainTransform, EqualsTheDefinitionAtEverySize) {
             GuardedPlane<uint16_t> u16(s.width, s.height, 3), u16Plain(s.width, s.height, 3);
             const ImageMat g = matOver(guide.plane(), kU8);
             ImageMat target8 = matOver(u8.plane(), kU8), target16 = matOver(u16.plane(), kU16);
-            ASSERT_EQ(domainTransformSmoothEx(pool, nullptr, g, target8, iterations, c.sigmaS, c.sigmaR),
-                      Status::ok);
-            ASSERT_EQ(domainTransformSmoothEx(nullptr, nullptr, g, target16, iterations, c.sigmaS, c.sigmaR),
+            ASSERT_EQ(domainTransformSmoothEx(pool, g, target8, iterations, c.sigmaS, c.sigmaR), Status::ok);
+            ASSERT_EQ(domainTransformSmoothEx(nullptr, g, target16, iterations, c.sigmaS, c.sigmaR),
                       Status::ok);
             plainFilter(guide.view(), u8Plain.plane(), c.ratio, c.radii);
             plainFilter(guide.view(), u16Plain.plane(), c.ratio, c.radii);
@@ -105,7 +104,7 @@ TEST(DomainTransform, EqualsTheDefinitionAtEverySize) {
             // Guided by itself.
             GuardedPlane<uint8_t> self(s.width, s.height, 1);
             soften(self);
-            ASSERT_EQ(domainTransformSmooth(pool, nullptr, self, iterations, c.sigmaS, c.sigmaR), Status::ok);
+            ASSERT_EQ(domainTransformSmooth(pool, self, iterations, c.sigmaS, c.sigmaR), Status::ok);
             GuardedPlane<uint8_t> selfPlain(s.width, s.height, 1);
             soften(selfPlain);
             plainFilter(guide.view(), selfPlain.plane(), c.ratio, c.radii);
@@ -117,7 +116,7 @@ TEST(DomainTransform, EqualsTheDefinitionAtEverySize) {
 // Its positions add up to more than 16 bits hold.
 TEST(DomainTransform, FollowsALongNoisyRowToItsEnd) {
     GuardedPlane<uint8_t> row(1000, 1, 7), plain(1000, 1, 7), guide(1000, 1, 7);
-    ASSERT_EQ(domainTransformSmooth(nullptr, nullptr, row, 1, 12, 6), Status::ok);
+    ASSERT_EQ(domainTransformSmooth(nullptr, row, 1, 12, 6), Status::ok);
     plainFilter(guide.view(), plain.plane(), 2, {21});
     EXPECT_EQ(row.pixels(), plain.pixels());
 }
@@ -128,14 +127,14 @@ TEST(DomainTransform, KeepsAStepSharpAndFlattensBothSides) {
         for (int x = 0; x < 80; ++x) image.plane().at(x, y) = x < 40 ? 100 : 111;
     }
     const auto before = image.pixels();
-    ASSERT_EQ(domainTransformSmooth(nullptr, nullptr, image, 1, 12, 6), Status::ok);
+    ASSERT_EQ(domainTransformSmooth(nullptr, image, 1, 12, 6), Status::ok);
     EXPECT_EQ(image.pixels(), before);
 
     // One level less, and the first pixel behind the step sees the last one before it.
     for (int y = 0; y < 60; ++y) {
         for (int x = 0; x < 80; ++x) image.plane().at(x, y) = x < 40 ? 0 : 10;
     }
-    ASSERT_EQ(domainTransformSmooth(nullptr, nullptr, image, 1, 12, 6), Status::ok);
+    ASSERT_EQ(domainTransformSmooth(nullptr, image, 1, 12, 6), Status::ok);
     EXPECT_EQ(image.plane().at(39, 30), 0);
     EXPECT_EQ(image.plane().at(41, 30), 10);
 }
@@ -172,8 +171,8 @@ TEST(DomainTransform, SmoothsAnyTypeAtFractionalRatios) {
     }
     ImageMat target8 = matOver(u8.plane(), kU8), target32 = matOver(f32.plane(), kF32);
     const ImageMat guideMat = matOver(guide.plane(), kU8);
-    ASSERT_EQ(domainTransformSmoothEx(nullptr, nullptr, guideMat, target8, 1, 10.3f, 7.1f), Status::ok);
-    ASSERT_EQ(domainTransformSmoothEx(nullptr, nullptr, guideMat, target32, 1, 10.3f, 7.1f), Status::ok);
+    ASSERT_EQ(domainTransformSmoothEx(nullptr, guideMat, target8, 1, 10.3f, 7.1f), Status::ok);
+    ASSERT_EQ(domainTransformSmoothEx(nullptr, guideMat, target32, 1, 10.3f, 7.1f), Status::ok);
     const std::vector<double> expected = realLine(g, line, 10.3 / 7.1, 10.3 * std::sqrt(3));
     for (int x = 0; x < 70; ++x) {
         EXPECT_NEAR(f32.plane().at(x, 0), expected[static_cast<size_t>(x)], 1e-3) << x;
@@ -184,14 +183,14 @@ TEST(DomainTransform, SmoothsAnyTypeAtFractionalRatios) {
 TEST(DomainTransform, LeavesTheImageAloneWhenItFails) {
     GuardedPlane<uint8_t> image(20, 20, 1), guide(20, 20, 2);
     const auto before = image.pixels();
-    EXPECT_EQ(domainTransformSmooth(nullptr, nullptr, image, 1, 12, 7), Status::invalid);
-    EXPECT_EQ(domainTransformSmooth(nullptr, nullptr, image, 1, 12, 0), Status::invalid);
-    EXPECT_EQ(domainTransformSmooth(nullptr, nullptr, image, 1, 12, -6), Status::invalid);
+    EXPECT_EQ(domainTransformSmooth(nullptr, image, 1, 12, 7), Status::invalid);
+    EXPECT_EQ(domainTransformSmooth(nullptr, image, 1, 12, 0), Status::invalid);
+    EXPECT_EQ(domainTransformSmooth(nullptr, image, 1, 12, -6), Status::invalid);
     const ImageMat g = matOver(guide.plane(), kU8);
     ImageMat target = matOver(image.plane(), kU8);
     for (const float sigmaR : {6.0f, 7.0f}) {
         test::failEachAllocation([&] {
-            const Status status = domainTransformSmoothEx(nullptr, nullptr, g, target, 0, 12, sigmaR);
+            const Status status = domainTransformSmoothEx(nullptr, g, target, 0, 12, sigmaR);
             if (status != Status::ok) {
                 EXPECT_EQ(image.pixels(), before);
             }

@@ -17,7 +17,7 @@ TEST(GuidedResize, TakesWhatLiesAroundTheMiddleOfEachBlock) {
     const auto at = [&](int x, int y) { return int{src.plane().at(x, y)}; };
     for (const int by : {1, 2, 3, 4}) {
         GuardedPlane<uint8_t> dst(24 / by, 12 / by, 2);
-        ASSERT_EQ(guidedFilterResizeU8(pool, nullptr, src, dst), Status::ok);
+        ASSERT_EQ(guidedFilterResizeU8(pool, src, dst), Status::ok);
         for (int y = 0; y < 12 / by; ++y) {
             for (int x = 0; x < 24 / by; ++x) {
                 // An even block has four pixels in its middle, an odd one a single one.
@@ -39,8 +39,8 @@ TEST(GuidedResize, KeepsSlopesAndRepeatsTheEdges) {
     test::Pool pool;
     GuardedPlane<float> across(kBy * kWidth, kBy * kHeight, 1), down(kBy * kWidth, kBy * kHeight, 2);
     const auto enlarge = [&] {
-        return guidedFilterResizeF32<kPlanes>(pool, nullptr, planes, kWidth, kHeight, kBy * kWidth,
-                                              kBy * kHeight, [&](int y, auto value) {
+        return guidedFilterResizeF32<kPlanes>(pool, planes, kWidth, kHeight, kBy * kWidth, kBy * kHeight,
+                                              [&](int y, auto value) {
                                                   for (int x = 0; x < kBy * kWidth; ++x) {
                                                       across.plane().at(x, y) = value(0, x);
                                                       down.plane().at(x, y) = value(1, x);

@@ -110,7 +110,7 @@ struct JointScene {
         }
     }
     Status run(QcvParallelPool* pool, int threshold = -1) {
-        return maskedJointBilateral(pool, nullptr, map, luma, chroma, mask, out, 19, threshold, {});
+        return maskedJointBilateral(pool, map, luma, chroma, mask, out, 19, threshold, {});
     }
 };
 
@@ -151,8 +151,7 @@ TEST(MaskedJointBilateral, WeighsEverySecondPixelByDistanceLumaAndChroma) {
         }
     }
     const JointBilateralSigmas sigmas{3, 16, 8};
-    ASSERT_EQ(maskedJointBilateral(nullptr, nullptr, map, luma, chroma, mask, out, 11, -1, sigmas),
-              Status::ok);
+    ASSERT_EQ(maskedJointBilateral(nullptr, map, luma, chroma, mask, out, 11, -1, sigmas), Status::ok);
     for (int y = 5; y < 23 - 5; ++y) {
         for (int x = 5; x < 31 - 5; ++x) {
             double weights[256] = {}, total = 0, below = 0;

@@ -59,11 +59,11 @@ void expectPlainMeans(const Region& region, int dispCount, int longestArm) {
                                                : (vertical ? sgmPrepareMT2 : crossAggregateHV);
         const Volume in(region, dispCount, 1);
         Volume out(region, dispCount, 2), alone(region, dispCount, 1);
-        ASSERT_EQ(aggregate(pool, nullptr, in.view, out.view, arms, region), Status::ok);
-        ASSERT_EQ(aggregate(nullptr, nullptr, alone.view, alone.view, arms, region), Status::ok);
+        ASSERT_EQ(aggregate(pool, in.view, out.view, arms, region), Status::ok);
+        ASSERT_EQ(aggregate(nullptr, alone.view, alone.view, arms, region), Status::ok);
         EXPECT_TRUE(alone.costs == out.costs) << "in place, without a pool";
         Volume inPlace(region, dispCount, 1);
-        ASSERT_EQ(aggregate(pool, nullptr, inPlace.view, inPlace.view, arms, region), Status::ok);
+        ASSERT_EQ(aggregate(pool, inPlace.view, inPlace.view, arms, region), Status::ok);
         EXPECT_TRUE(inPlace.costs == out.costs) << "in place";
         for (int y = 0; y < region.height; ++y) {
             for (int x = region.span(y).begin; x < region.span(y).end; ++x) {
@@ -99,7 +99,7 @@ TEST(CrossAggregate, KeepsConstantCostsOnWideAndTallImages) {
         for (const auto aggregate : {crossAggregateVH, crossAggregateHV}) {
             Volume volume(region, 2, 1);
             std::fill(volume.costs.begin(), volume.costs.end(), uint8_t{255});
-            ASSERT_EQ(aggregate(nullptr, nullptr, volume.view, volume.view, arms, region), Status::ok);
+            ASSERT_EQ(aggregate(nullptr, volume.view, volume.view, arms, region), Status::ok);
             EXPECT_TRUE(
                 std::all_of(volume.costs.begin(), volume.costs.end(), [](int c) { return c == 255; }));
         }
@@ -114,7 +114,7 @@ TEST(CrossAggregate, ChangesNothingWithoutMemory) {
         Volume volume(region, 4, 1);
         const std::vector<uint8_t> before = volume.costs;
         fromHere();
-        const Status status = crossAggregateVH(pool, nullptr, volume.view, volume.view, arms, region);
+        const Status status = crossAggregateVH(pool, volume.view, volume.view, arms, region);
         EXPECT_EQ(volume.costs == before, status != Status::ok);
         return status;
     });
@@ -126,8 +126,8 @@ TEST(CrossAggregate, FinishesOnABusyPool) {
     ArmPlanes arms(region, 9);
     Volume volume(region, 130, 1), alone(region, 130, 1);
     test::BusyPool busy;
-    ASSERT_EQ(crossAggregateVH(busy, nullptr, volume.view, volume.view, arms, region), Status::ok);
-    ASSERT_EQ(crossAggregateVH(nullptr, nullptr, alone.view, alone.view, arms, region), Status::ok);
+    ASSERT_EQ(crossAggregateVH(busy, volume.view, volume.view, arms, region), Status::ok);
+    ASSERT_EQ(crossAggregateVH(nullptr, alone.view, alone.view, arms, region), Status::ok);
     EXPECT_TRUE(volume.costs == alone.costs);
 }
 
@@ -173,7 +173,7 @@ TEST(Wta, FindsTheDisparityBetweenTwoWholeOnes) {
         std::copy(c.costs.begin(), c.costs.end(), volume.costs.begin() + static_cast<ptrdiff_t>(c.first));
         WinnerPlanes winners(region);
         const std::vector<int16_t> same = counting(1);
-        ASSERT_EQ(wtaSubpixelMT(nullptr, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
+        ASSERT_EQ(wtaSubpixelMT(nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
                                 {same.data(), same.data(), 1}),
                   Status::ok);
         const std::string name = testing::PrintToString(c.costs);
@@ -189,13 +189,13 @@ TEST(Wta, DecidesByCostsSmoothedInBothOrders) {
         constexpr int kMinDisp = 2, kCount = 24;
         ArmPlanes arms(region, 7);
         Volume smoothed(region, kCount, 1), volume(region, kCount, 1);
-        ASSERT_EQ(crossAggregateHV(nullptr, nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
-        ASSERT_EQ(crossAggregateVH(nullptr, nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
+        ASSERT_EQ(crossAggregateHV(nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
+        ASSERT_EQ(crossAggregateVH(nullptr, smoothed.view, smoothed.view, arms, region), Status::ok);
         WinnerPlanes winners(region);
         const std::vector<int16_t> same = counting(region.width);
         test::Pool pool;
         const auto decide = region.rowSpans ? wtaSubpixelSpansMT : wtaSubpixelMT;
-        ASSERT_EQ(decide(pool, nullptr, volume.view, volume.view, arms, winners, region, kMinDisp,
+        ASSERT_EQ(decide(pool, volume.view, volume.view, arms, winners, region, kMinDisp,
                          {same.data(), same.data(), region.width}),
                   Status::ok);
         EXPECT_TRUE(volume.costs == smoothed.costs);

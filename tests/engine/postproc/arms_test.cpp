@@ -36,7 +36,7 @@ void expectPlainArms(const Region& region, const ArmRule& rule) {
             up(region.width, region.height, 4), down(region.width, region.height, 5);
         const auto before = up.pixels();
         const auto grow = region.rowSpans ? edgeAwarePassMT2 : edgeAwarePassMT;
-        ASSERT_EQ(grow(p, nullptr, bgr, {left, right, up, down}, region, rule), Status::ok);
+        ASSERT_EQ(grow(p, bgr, {left, right, up, down}, region, rule), Status::ok);
         for (int y = 0; y < region.height; ++y) {
             for (int x = 0; x < region.width; ++x) {
                 if (!region.span(y).contains(x)) {
@@ -115,7 +115,7 @@ TEST(EdgeAwarePass, LeavesTheArmsWithoutMemory) {
     GuardedPlane<uint8_t> bgr(30, 10), arm(10, 10, 2);
     const auto before = arm.pixels();
     const test::FailAllocation fail(1);
-    EXPECT_EQ(edgeAwarePassMT(nullptr, nullptr, bgr, {arm, arm, arm, arm}, {10, 10}), Status::noMemory);
+    EXPECT_EQ(edgeAwarePassMT(nullptr, bgr, {arm, arm, arm, arm}, {10, 10}), Status::noMemory);
     EXPECT_EQ(arm.pixels(), before);
 }
 

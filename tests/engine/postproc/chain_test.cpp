@@ -30,7 +30,7 @@ class Wall {
     Status process(QcvParallelPool* pool, const PostProcessRule& rule,
                    const Region& region = {kWidth, kHeight}) {
         const auto process = region.rowSpans ? disparityPostProcess2 : disparityPostProcess;
-        return process(pool, nullptr, map, region, guide(), points.data(), static_cast<int>(points.size()), 0,
+        return process(pool, map, region, guide(), points.data(), static_cast<int>(points.size()), 0,
                        kDispCount, rule);
     }
     /// What became of the wall and of the patch.

@@ -185,10 +185,9 @@ TYPED_TEST(RightDisparity, IsTheSameFromAPackedVolume) {
     const Columns columns(50, 1);
     GuardedPlane<int16_t> inSpans(50, 30, 1), everywhere(50, 30, 2);
     test::Pool pool;
-    ASSERT_EQ(Search<T>::all(pool, nullptr, volume, inSpans, oval.region, -3, columns), Status::ok);
-    ASSERT_EQ(
-        Search<T>::all(pool, nullptr, {full.data(), kCount, 50 * kCount}, everywhere, {50, 30}, -3, columns),
-        Status::ok);
+    ASSERT_EQ(Search<T>::all(pool, volume, inSpans, oval.region, -3, columns), Status::ok);
+    ASSERT_EQ(Search<T>::all(pool, {full.data(), kCount, 50 * kCount}, everywhere, {50, 30}, -3, columns),
+              Status::ok);
     for (int y = 0; y < 30; ++y) {
         for (int x = 0; x < 50; ++x) {
             // Where nothing is seen, the one says that it didn't look and the other that it found nothing.

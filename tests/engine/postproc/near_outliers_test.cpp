@@ -32,8 +32,8 @@ TEST(Percentiles, InvalidateNearPixelsBeforeAFarBackground) {
         }
         const std::vector<int16_t> before = map.pixels();
         const auto driver = region.rowSpans ? disparityPercentileSpansDriver : disparityPercentileDriver;
-        ASSERT_EQ(driver(pool, nullptr, map, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
-        ASSERT_EQ(driver(nullptr, nullptr, alone, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
+        ASSERT_EQ(driver(pool, map, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
+        ASSERT_EQ(driver(nullptr, alone, arms, region, kMinDisp, kDispCount, 0.3f), Status::ok);
         EXPECT_EQ(map.pixels(), alone.pixels());
         const auto value = [&](int x, int y) { return before[static_cast<size_t>(y * region.width + x)]; };
         int gone = 0;
@@ -79,7 +79,7 @@ TEST(Percentiles, LeaveMapsWithoutDisparitiesAndStrayValuesAlone) {
     for (const int16_t value : {int16_t{-32}, int16_t{0}, int16_t{32767}}) {
         GuardedPlane<int16_t> map(10, 10);
         map.fill(value);
-        ASSERT_EQ(disparityPercentileDriver(nullptr, nullptr, map, arms, region, 0, 64, 0.3f), Status::ok);
+        ASSERT_EQ(disparityPercentileDriver(nullptr, map, arms, region, 0, 64, 0.3f), Status::ok);
         EXPECT_EQ(map.pixels(), std::vector<int16_t>(100, value));
     }
 }
@@ -113,8 +113,8 @@ TEST(Percentiles, KeepWhatIsCloseToAStepWhenAskedTo) {
         const auto before = map.pixels();
         dilateDisc9x9(nullptr, steps, wider);
         dilateDisc9x9(nullptr, wider, steps);
-        ASSERT_EQ(disparityPercentileDriver(pool, nullptr, all, arms, region, 0, 64, 0.3f), Status::ok);
-        ASSERT_EQ(disparityPercentileMaskedDriver(pool, nullptr, map, arms, region, 0, 64, 0.3f), Status::ok);
+        ASSERT_EQ(disparityPercentileDriver(pool, all, arms, region, 0, 64, 0.3f), Status::ok);
+        ASSERT_EQ(disparityPercentileMaskedDriver(pool, map, arms, region, 0, 64, 0.3f), Status::ok);
         int kept = 0, gone = 0;
         for (int y = 0; y < kHeight; ++y) {
             for (int x = 0; x < kWidth; ++x) {
@@ -136,7 +136,7 @@ TEST(Percentiles, LeaveTheMapWithoutMemory) {
     const auto before = map.pixels();
     for (const auto driver : {disparityPercentileDriver, disparityPercentileMaskedDriver}) {
         test::failEachAllocation([&] {
-            const Status status = driver(nullptr, nullptr, map, arms, region, 0, 64, 2.0f);
+            const Status status = driver(nullptr, map, arms, region, 0, 64, 2.0f);
             EXPECT_EQ(map.pixels(), before);
             return status;
         });

@@ -24,7 +24,7 @@ TEST(Texture, IsTheMeanGradientOfTheShortenedRegion) {
             for (int x = 0; x < region.width; ++x) gray.plane().at(x, y) %= 12;
         }
         const auto driver = region.rowSpans ? integralBoxDriver : dispPrepassDriver;
-        ASSERT_EQ(driver(pool, nullptr, gray, arms, texture, region), Status::ok);
+        ASSERT_EQ(driver(pool, gray, arms, texture, region), Status::ok);
         const auto gradient = [&](int x, int y) {
             if (x == 0 || x == region.width - 1) return 31;
             int sum = 0;
@@ -55,7 +55,7 @@ TEST(RegionMean, IsRoundedAndZeroOutsideTheRegion) {
     for (const Region& region : {Region{1, 1}, Region{45, 33}, oval.region}) {
         ArmPlanes arms(region, 9);
         GuardedPlane<uint8_t> values(region.width, region.height, 6), means(region.width, region.height, 7);
-        ASSERT_EQ(crossRegionMeanMT(pool, nullptr, values, arms, means, region), Status::ok);
+        ASSERT_EQ(crossRegionMeanMT(pool, values, arms, means, region), Status::ok);
         for (int y = 0; y < region.height; ++y) {
             for (int x = 0; x < region.width; ++x) {
                 int sum = 0, count = 0;
@@ -77,7 +77,7 @@ TEST(RegionMean, LeavesTheMapWithoutMemory) {
     GuardedPlane<uint8_t> gray(10, 10), texture(10, 10);
     const auto before = texture.pixels();
     test::failEachAllocation([&] {
-        const Status status = dispPrepassDriver(nullptr, nullptr, gray, arms, texture, region);
+        const Status status = dispPrepassDriver(nullptr, gray, arms, texture, region);
         if (status != Status::ok) {
             EXPECT_EQ(texture.pixels(), before);
         }

@@ -64,8 +64,8 @@ TEST(Speckle, RemovesSmallIslandsWhereTheRegionAndTheGateLetIt) {
                 const SpeckleGate closed{gate.view(), 128};
                 const auto filter = region.rowSpans ? speckleFilterMT3 : speckleFilterMT;
                 const auto gatedFilter = region.rowSpans ? speckleFilterMT4 : speckleFilterMT2;
-                ASSERT_EQ(gated ? gatedFilter(nullptr, nullptr, map, region, {0, 20, 32}, closed)
-                                : filter(nullptr, nullptr, map, region, {0, 20, 32}),
+                ASSERT_EQ(gated ? gatedFilter(nullptr, map, region, {0, 20, 32}, closed)
+                                : filter(nullptr, map, region, {0, 20, 32}),
                           Status::ok);
                 for (int y = 0; y < 48; ++y) {
                     for (int x = 0; x < 70; ++x) {
@@ -91,7 +91,7 @@ TEST(Speckle, RemovesIslandsOnlyWithinTheMargins) {
         const auto before = map.pixels();
         const auto sizes = islandSizes(map, 32);
         const auto filter = region.rowSpans ? speckleFilter3 : speckleFilter;
-        ASSERT_EQ(filter(nullptr, map, region, {0, 20, 32}, margins), Status::ok);
+        ASSERT_EQ(filter(map, region, {0, 20, 32}, margins), Status::ok);
         for (int y = 0; y < 48; ++y) {
             const Range span = region.span(y);
             for (int x = 0; x < 70; ++x) {
@@ -118,7 +118,7 @@ TEST(Speckle, KeepsIslandsAboveTheLimitAlsoAcrossBands) {
         square(0, 0, 8, 8);     // 64 pixels
         square(20, 0, 13, 5);   // 65 pixels
         square(20, 16, 10, 8);  // 80 pixels, half of them in the next band
-        ASSERT_EQ(speckleFilterMT(p, nullptr, map, {40, 40}, {0}), Status::ok);
+        ASSERT_EQ(speckleFilterMT(p, map, {40, 40}, {0}), Status::ok);
         EXPECT_EQ((std::vector{kept(0, 0), kept(20, 0), kept(20, 16), kept(29, 23)}),
                   (std::vector{false, true, true, true}));
     }
@@ -129,7 +129,7 @@ TEST(Speckle, LeavesTheMapWithoutMemory) {
     fillRagged(map, 1);
     const auto before = map.pixels();
     const test::FailAllocation fail(2);
-    EXPECT_EQ(speckleFilterMT(nullptr, nullptr, map, {20, 20}, {0}), Status::noMemory);
+    EXPECT_EQ(speckleFilterMT(nullptr, map, {20, 20}, {0}), Status::noMemory);
     EXPECT_EQ(map.pixels(), before);
 }
 

@@ -66,7 +66,7 @@ struct BlankBeam {
         setDisparityRange(params, 0, 60);
         test::Pool workers;
         MatchingStageOutput result;
-        EXPECT_EQ(stereoMatcherRun(workers, nullptr, in, params, result), Status::ok);
+        EXPECT_EQ(stereoMatcherRun(workers, in, params, result), Status::ok);
         int right = 0;
         for (int y = kAt.top; y < kAt.bottom; ++y)
             for (int x = kBeam; x < kWidth; ++x) {
@@ -117,10 +117,10 @@ TEST(MatcherPriorRecord, RefusesPlanesThatDoNotFit) {
     MatcherParams params;
     MatchingStageOutput result;
     prior.depthPlane.width = 0;
-    EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::invalid);
+    EXPECT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::invalid);
     prior = scene.prior();
     prior.secondPlane = scene.main.plane();
-    EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::invalid);
+    EXPECT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::invalid);
 }
 
 TEST(MatcherPriorRecord, MarksDepthEdges) {
@@ -148,8 +148,7 @@ TEST(MatcherPriorRecord, TrustsSmoothDepthOnly) {
     for (int y = 0; y < 100; ++y)
         for (int x = 100; x < 200; ++x) depth.row(y)[x] = random() % 2 ? 50 : 70;  // variance 100
     depth.row(50)[30] = 0;
-    ASSERT_EQ(priorSmoothnessWeight(nullptr, nullptr, depth.plane(), plane(200, 100, 128), weight),
-              Status::ok);
+    ASSERT_EQ(priorSmoothnessWeight(nullptr, depth.plane(), plane(200, 100, 128), weight), Status::ok);
     EXPECT_EQ(weight.row(20)[60], 255);
     EXPECT_NEAR(weight.row(50)[160], 94, 8);
     EXPECT_EQ(weight.row(50)[30], 0);
@@ -169,7 +168,6 @@ struct Refined {
         : depth(plane(width, height, 60)),
           edges(plane(width, height)),
           run{.pool = nullptr,
-              .memory = nullptr,
               .in = in,
               .params = params,
               .frame = {width, height},

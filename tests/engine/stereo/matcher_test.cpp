@@ -81,9 +81,9 @@ TEST(Matcher, KnowsHowFarDisparitiesSpread) {
     MatcherParams params;
     MatchingStageOutput placed, unplaced;
     MatchingStageInput in = pair.input();
-    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, placed), Status::ok);
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, placed), Status::ok);
     in.placement = {};  // both frames have one size
-    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, unplaced), Status::ok);
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, unplaced), Status::ok);
     EXPECT_TRUE(
         std::equal(placed.disparity.data, placed.disparity.data + kWidth * kHeight, unplaced.disparity.data));
     const int spread = placed.dispMax - placed.dispMin;
@@ -105,8 +105,8 @@ TEST(Matcher, FindsTwoPlanes) {
         params.costKind = c.costKind;
         setDisparityRange(params, 0, 60);
         MatchingStageOutput alone, shared;
-        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, pair.input(), params, alone), Status::ok);
-        ASSERT_EQ(stereoMatcherRun(workers, nullptr, pair.input(), params, shared), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(nullptr, pair.input(), params, alone), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(workers, pair.input(), params, shared), Status::ok);
         EXPECT_GT(rightPixels(alone), 0.95);
         EXPECT_GT(rightPixels(shared), 0.95);
     }
@@ -120,7 +120,7 @@ TEST(Matcher, WorksAtHalfTheSize) {
         params.scaleRows = params.scaleCols = 0.5f;
         setDisparityRange(params, 0, 60);
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, pair.input(), params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(nullptr, pair.input(), params, result), Status::ok);
         EXPECT_GT(rightPixels(result), 0.9) << "method " << method;
     }
 }
@@ -169,7 +169,7 @@ TEST(Matcher, FindsNegativeDisparities) {
         setDisparityRange(params, -45, 0);
         ASSERT_EQ(params.minD, -60);
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
         EXPECT_GT(rightPixels(result, kShift), 0.95) << "method " << method;
     }
 }
@@ -210,7 +210,7 @@ TEST(Matcher, KeepsMoreInLowLight) {
     for (const bool low : {false, true}) {
         in.lowLightMode = low;
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; ++x) {
                 const int level = result.disparity.row(y)[x];
@@ -234,7 +234,7 @@ TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
         ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 60);
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
         EXPECT_GT(rightPixels(result), 0.95) << "method " << method;
     }
 }
@@ -258,7 +258,7 @@ TEST(Matcher, ReportsMissingMemory) {
             test::failEachAllocation([&](auto fromHere) {
                 MatchingStageOutput result;
                 fromHere();
-                return stereoMatcherRun(nullptr, nullptr, in, params, result);
+                return stereoMatcherRun(nullptr, in, params, result);
             });
         }
 }
@@ -271,7 +271,7 @@ TEST(Matcher, RefusesCostsThatNoDeviceHasRoomFor) {
     in.mainLuma.height = in.auxLuma.height = in.placement.bottom = 4200;
     in.mainChroma.width = in.mainChroma.height = 2100;
     MatchingStageOutput result;
-    EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, {}, result), Status::noMemory);
+    EXPECT_EQ(stereoMatcherRun(nullptr, in, {}, result), Status::noMemory);
 }
 
 TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
@@ -288,7 +288,7 @@ TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
             ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
             params.minD = -15;
             MatchingStageOutput result;
-            EXPECT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result), Status::ok);
+            EXPECT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
         }
 }
 
@@ -300,15 +300,15 @@ TEST(Matcher, SpansOfWholeRowsChangeNothing) {
     std::vector<ColumnSpan> columns(kWidth, {0, kHeight});
     MatchingStageInput in = pair.input();
     MatchingStageOutput whole, spans;
-    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, whole), Status::ok);
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, whole), Status::ok);
     in.rowSpans = rows.data();
     in.columnSpans = columns.data();
-    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, spans), Status::ok);
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, spans), Status::ok);
     EXPECT_GT(rightPixels(spans), 0.95);
 
     rows[50] = {};
     rows[51] = {100, 200};
-    ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, spans), Status::ok);
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, spans), Status::ok);
     EXPECT_EQ(spans.disparity.row(50)[150], 0);
     EXPECT_EQ(spans.disparity.row(51)[99], 0);
     EXPECT_NE(spans.disparity.row(51)[150], 0);
@@ -331,7 +331,7 @@ TEST(Matcher, ReadsNothingThatNobodyWrote) {
         MatchingStageOutput result[2];
         for (int i = 0; i < 2; ++i) {
             mallopt(M_PERTURB, i == 0 ? 0x5A : 0xC3);
-            ASSERT_EQ(stereoMatcherRun(nullptr, nullptr, in, params, result[i]), Status::ok);
+            ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result[i]), Status::ok);
         }
         mallopt(M_PERTURB, 0);
         for (int y = 0; y < kHeight; ++y)
@@ -349,7 +349,7 @@ TEST(Matcher, RefusesWhatDoesNotFit) {
         MatchingStageInput in = pair.input();
         MatcherParams params;
         change(in, params);
-        return stereoMatcherRun(nullptr, nullptr, in, params, result);
+        return stereoMatcherRun(nullptr, in, params, result);
     };
     EXPECT_EQ(run([](auto& in, auto&) { in.placement.right += 1; }), Status::invalid);
     EXPECT_EQ(run([](auto& in, auto&) { in.mainChroma.width -= 1; }), Status::invalid);
@@ -380,7 +380,7 @@ TEST(Matcher, MeasuresARoom) {
         ASSERT_EQ(stereoMatchParamsInit(params, method), Status::ok);
         setDisparityRange(params, 0, 128);
         MatchingStageOutput result;
-        ASSERT_EQ(stereoMatcherRun(workers, nullptr, in, params, result), Status::ok);
+        ASSERT_EQ(stereoMatcherRun(workers, in, params, result), Status::ok);
         int right = 0, seen = 0, guessed = 0, hidden = 0;
         for (int y = 0; y < main.height; ++y)
             for (int x = 0; x < main.width; ++x) {

@@ -52,7 +52,7 @@ void expectRightWinners(const Row1& one, const All& all) {
     std::vector<int16_t> right(3), rows(3);
     one(r.costs.data(), right.data(), 3, 0, 4, map);
     EXPECT_EQ(right, (std::vector<int16_t>{32, 16, 0}));
-    ASSERT_EQ(all(nullptr, nullptr, r.volume, {rows.data(), 3, 1, 6}, {3, 1}, 0, map), Status::ok);
+    ASSERT_EQ(all(nullptr, r.volume, {rows.data(), 3, 1, 6}, {3, 1}, 0, map), Status::ok);
     EXPECT_EQ(rows, right);
 }
 

@@ -31,7 +31,7 @@ struct Fence {
         paint(measured, kGap, 0);
     }
     Status open(Faces faces = {}) {
-        return subjectMaskDepthGate(nullptr, nullptr, faces, measured.plane(), luma.plane(), texture.plane(),
+        return subjectMaskDepthGate(nullptr, faces, measured.plane(), luma.plane(), texture.plane(),
                                     map.plane(), weights.plane<uint32_t>());
     }
     int gap() const { return map.row(35)[50]; }

@@ -49,7 +49,7 @@ TEST(FaceCandidates, DoubtAreasWithManyLabels) {
         labels.fill(0);
         paint(labels, c.labelled, c.label);
         bool good;
-        ASSERT_EQ(checkFaceRectLabels(nullptr, labels, area, 0.1f, good), Status::ok);
+        ASSERT_EQ(checkFaceRectLabels(labels, area, 0.1f, good), Status::ok);
         EXPECT_EQ(good, c.good) << "case " << &c - cases;
     }
 }

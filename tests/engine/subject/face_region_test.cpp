@@ -14,7 +14,7 @@ using test::kWallLevel;
 class FaceRegion : public testing::Test {
   protected:
     Status correct(DrawnPerson& p, Faces faces) {
-        return faceRegionMaskCorrection(pool_, nullptr, p.evidence(faces), p.depth());
+        return faceRegionMaskCorrection(pool_, p.evidence(faces), p.depth());
     }
     test::Pool pool_;
 };
@@ -45,7 +45,7 @@ TEST_F(FaceRegion, ShowsTheWallBetweenArmAndBody) {
     __tag_rect named = {135, 205, 160, 265};
     PeopleEvidence evidence = kept.evidence({&kept.face, 1});
     evidence.extras = {&named, nullptr, 1};
-    ASSERT_EQ(faceRegionMaskCorrection(pool_, nullptr, evidence, kept.depth()), Status::ok);
+    ASSERT_EQ(faceRegionMaskCorrection(pool_, evidence, kept.depth()), Status::ok);
     EXPECT_GT(kept.share(middle, 0, kPersonLevel + 10), 0.9);
 }
 
@@ -70,7 +70,7 @@ TEST_F(FaceRegion, FollowsANamedPersonWhoseFaceIsHidden) {
     __tag_rect place = {110, 60, 290, 300};
     PeopleEvidence evidence = p.evidence({});
     evidence.portraits = {&place, nullptr, 1};
-    ASSERT_EQ(faceRegionMaskCorrection(pool_, nullptr, evidence, p.depth()), Status::ok);
+    ASSERT_EQ(faceRegionMaskCorrection(pool_, evidence, p.depth()), Status::ok);
     EXPECT_EQ(p.weights.row<uint32_t>(220)[297], 0u);
     EXPECT_GT(p.share(hole, 55, 65), 0.95);
     EXPECT_EQ(p.weights.row<uint32_t>(280)[200], 4096u);
@@ -80,7 +80,7 @@ TEST_F(FaceRegion, ReportsMissingMemory) {
     test::failEachAllocation([](auto fromHere) {
         DrawnPerson p;
         fromHere();
-        return faceRegionMaskCorrection(nullptr, nullptr, p.evidence({&p.face, 1}), p.depth());
+        return faceRegionMaskCorrection(nullptr, p.evidence({&p.face, 1}), p.depth());
     });
 }
 

@@ -29,7 +29,7 @@ struct Room {
         matSetTo(part, {{static_cast<double>(value)}});
     }
     Status correct(QcvParallelPool* pool = nullptr) {
-        return highlightRegionMask(pool, nullptr, luma.plane(), map.plane(), weights.plane<uint32_t>(), 250);
+        return highlightRegionMask(pool, luma.plane(), map.plane(), weights.plane<uint32_t>(), 250);
     }
     void expect(int x, int level, uint32_t weight) const {
         EXPECT_EQ(map.row(60)[x], level) << x;
@@ -76,8 +76,8 @@ TEST(HighlightDepth, TheSimpleFormPushesEveryNearLightAway) {
     Room::paint(room.map, 125, 50, 2, 0);
     Room::paint(room.luma, 20, 50, 10, 251);
     const auto correct = [&] {
-        return highlightRegionMaskSimple(nullptr, room.luma.plane(), room.map.plane(),
-                                         room.weights.plane<uint32_t>(), 250);
+        return highlightRegionMaskSimple(room.luma.plane(), room.map.plane(), room.weights.plane<uint32_t>(),
+                                         250);
     };
     ASSERT_EQ(correct(), Status::ok);
     room.expect(115, 200, 1);

@@ -30,7 +30,7 @@ TEST(MapHoles, IslandsOfUpTo64PixelsBecomeHoles) {
     paint(m, {5, 20, 8, 8}, 104);   // within the difference
     paint(m, {40, 5, 8, 8}, 200);   // two islands side by side
     paint(m, {40, 13, 8, 8}, 180);
-    ASSERT_EQ(removeMapSpeckles(nullptr, nullptr, m.plane(), 4), Status::ok);
+    ASSERT_EQ(removeMapSpeckles(nullptr, m.plane(), 4), Status::ok);
     EXPECT_EQ(m.row(6)[6], 0);
     EXPECT_EQ(m.row(12)[12], 0);
     EXPECT_EQ(m.row(6)[22], 200);
@@ -47,8 +47,8 @@ TEST(MapHoles, TakeTheLevelsAroundThem) {
     paint(m, {0, 20, 15, 20}, 0);
     ImageMat rows;
     EXPECT_EQ(matCopyTo(m, rows), Status::ok);
-    ASSERT_EQ(fillMapHoles(nullptr, nullptr, m.plane(), 64, HoleFill::farthest), Status::ok);
-    ASSERT_EQ(fillMapHoles(nullptr, nullptr, rows.plane(), 64, HoleFill::alongRows), Status::ok);
+    ASSERT_EQ(fillMapHoles(nullptr, m.plane(), 64, HoleFill::farthest), Status::ok);
+    ASSERT_EQ(fillMapHoles(nullptr, rows.plane(), 64, HoleFill::alongRows), Status::ok);
     for (const int x : {5, 32, 68}) {
         EXPECT_EQ(m.row(30)[x], 200) << x;
         EXPECT_EQ(rows.row(30)[x], 200) << x;
@@ -58,11 +58,11 @@ TEST(MapHoles, TakeTheLevelsAroundThem) {
     // All rims are near.
     ImageMat near = flat(60, 100, 40);
     paint(near, {30, 20, 40, 20}, 0);
-    ASSERT_EQ(fillMapHoles(nullptr, nullptr, near.plane(), 64, HoleFill::farthest), Status::ok);
+    ASSERT_EQ(fillMapHoles(nullptr, near.plane(), 64, HoleFill::farthest), Status::ok);
     EXPECT_EQ(std::count(near.data, near.data + near.total(), 40), near.total());
 
     ImageMat empty = flat(30, 30, 0);
-    ASSERT_EQ(fillMapHoles(nullptr, nullptr, empty.plane(), 64, HoleFill::farthest), Status::ok);
+    ASSERT_EQ(fillMapHoles(nullptr, empty.plane(), 64, HoleFill::farthest), Status::ok);
     EXPECT_EQ(std::count(empty.data, empty.data + empty.total(), 0), empty.total());
 }
 
@@ -71,7 +71,7 @@ TEST(MapHoles, ReportMissingMemory) {
         ImageMat m = flat(40, 40, 100);
         paint(m, {10, 10, 20, 20}, 0);
         fromHere();
-        return fillMapHoles(nullptr, nullptr, m.plane(), 64, HoleFill::farthest);
+        return fillMapHoles(nullptr, m.plane(), 64, HoleFill::farthest);
     });
 }
 

@@ -111,8 +111,7 @@ TEST(PortraitMask, FollowsThePicturesEdges) {
         return sum;
     };
     error[0] = errorOf();
-    ASSERT_EQ(refineSegMaskGuided(nullptr, nullptr, std::as_const(colour).plane<Bgr>(), mask.plane()),
-              Status::ok);
+    ASSERT_EQ(refineSegMaskGuided(nullptr, std::as_const(colour).plane<Bgr>(), mask.plane()), Status::ok);
     error[1] = errorOf();
     EXPECT_LT(error[1], error[0] / 2);
     EXPECT_GT(mask.row(250)[200], 250);

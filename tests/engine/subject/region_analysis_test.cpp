@@ -32,7 +32,7 @@ ImageMat rods(int standing, int hanging, int hangingLength = 110, int standingLe
 
 RegionFlags analyse(const ImageMat& map, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr) {
     RegionFlags flags;
-    EXPECT_EQ(subjectMaskFromDisparity(pool, nullptr, map.plane(), scene, flags), Status::ok);
+    EXPECT_EQ(subjectMaskFromDisparity(pool, map.plane(), scene, flags), Status::ok);
     return flags;
 }
 
@@ -98,7 +98,7 @@ TEST(RegionAnalysis, ReportsMissingMemory) {
     test::failEachAllocation([&](auto fromHere) {
         RegionFlags flags;
         fromHere();
-        return subjectMaskFromDisparity(nullptr, nullptr, map.plane(), {}, flags);
+        return subjectMaskFromDisparity(nullptr, map.plane(), {}, flags);
     });
 }
 

@@ -22,7 +22,7 @@ struct Scene {
         const SubjectPictures pictures{std::as_const(p.luma).plane(), std::as_const(colour).plane<Bgr>(),
                                        std::as_const(p.texture).plane()};
         const SubjectScene scene{{&p.face, 1}, bodies, {}, 64, 0, false};
-        return subjectMaskWithSegmentation(nullptr, nullptr, pictures, scene, p.depth(), labels.plane());
+        return subjectMaskWithSegmentation(nullptr, pictures, scene, p.depth(), labels.plane());
     }
     DrawnPerson p;
     ImageMat colour, labels;

@@ -34,7 +34,7 @@ struct Thorn {
 };
 
 Status mend(Thorn& thorn, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr) {
-    return subjectMaskDbf(pool, nullptr, scene, {}, thorn.map.plane());
+    return subjectMaskDbf(pool, scene, {}, thorn.map.plane());
 }
 
 TEST(ThinParts, GetTheirTipsBack) {

@@ -35,17 +35,17 @@ TEST(AggregateSteps, GiveWhatTheWholeOperationGives) {
             Like<uint16_t> down(costs, region);
             Like<uint32_t> along(costs, region);
 
-            ASSERT_EQ(crossAggregateVH(p, nullptr, costs, whole.view, arms, region), Status::ok);
+            ASSERT_EQ(crossAggregateVH(p, costs, whole.view, arms, region), Status::ok);
             (spans ? columnCostPrefixSpansMT : columnCostPrefixMT)(p, costs, down.view, region);
             const auto mean = spans ? crossMeanRowsSpans : crossMeanRows;
-            ASSERT_EQ(mean(p, nullptr, down.view, steps.view, arms, region), Status::ok);
+            ASSERT_EQ(mean(p, down.view, steps.view, arms, region), Status::ok);
             EXPECT_TRUE(steps.data == whole.data) << "vertical first, " << region.width;
 
-            ASSERT_EQ(crossAggregateHV(p, nullptr, costs, whole.view, arms, region), Status::ok);
+            ASSERT_EQ(crossAggregateHV(p, costs, whole.view, arms, region), Status::ok);
             const auto sum = spans ? rowWindowSumsSpansMT : rowWindowSumsMT;
-            ASSERT_EQ(sum(p, nullptr, costs, along.view, arms, region), Status::ok);
+            ASSERT_EQ(sum(p, costs, along.view, arms, region), Status::ok);
             const auto columnMean = spans ? columnWindowMeanSpansMT : columnWindowMeanMT;
-            ASSERT_EQ(columnMean(p, nullptr, along.view, steps.view, arms, region), Status::ok);
+            ASSERT_EQ(columnMean(p, along.view, steps.view, arms, region), Status::ok);
             EXPECT_TRUE(steps.data == whole.data) << "horizontal first, " << region.width;
         }
     }
@@ -59,12 +59,9 @@ TEST(AggregateSteps, ReportMissingMemory) {
     Like<uint16_t> down(random, region);
     Like<uint32_t> along(random, region);
     columnCostPrefixMT(nullptr, random, down.view, region);
-    test::failEachAllocation(
-        [&] { return crossMeanRows(nullptr, nullptr, down.view, out.view, arms, region); });
-    test::failEachAllocation(
-        [&] { return rowWindowSumsMT(nullptr, nullptr, random, along.view, arms, region); });
-    test::failEachAllocation(
-        [&] { return columnWindowMeanMT(nullptr, nullptr, along.view, out.view, arms, region); });
+    test::failEachAllocation([&] { return crossMeanRows(nullptr, down.view, out.view, arms, region); });
+    test::failEachAllocation([&] { return rowWindowSumsMT(nullptr, random, along.view, arms, region); });
+    test::failEachAllocation([&] { return columnWindowMeanMT(nullptr, along.view, out.view, arms, region); });
 }
 
 }  // namespace

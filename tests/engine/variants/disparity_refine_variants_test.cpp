@@ -35,19 +35,18 @@ TEST(DisparityRefineVariants, LayHolesAndEdgesOntoThePicture) {
                               {24, 6, 4}, 0.01f),
         destroyBilateralSolver);
     ASSERT_TRUE(solver);
-    ASSERT_EQ(runDisparityBilateralRefineLite(nullptr, nullptr, solver.get(), weights.plane<uint32_t>(), map),
+    ASSERT_EQ(runDisparityBilateralRefineLite(nullptr, solver.get(), weights.plane<uint32_t>(), map),
               Status::ok);
     for (const int y : {20, 70}) {
         EXPECT_LT(map.row(y)[97], 60) << y;
         EXPECT_GT(map.row(y)[103], 150) << y;
         EXPECT_GT(map.row(y)[115], 150) << y;
     }
-    EXPECT_EQ(runDisparityBilateralRefineLite(nullptr, nullptr, nullptr, weights.plane<uint32_t>(), map),
+    EXPECT_EQ(runDisparityBilateralRefineLite(nullptr, nullptr, weights.plane<uint32_t>(), map),
               Status::invalid);
     test::failEachAllocation([&] {
         ImageMat own = map;
-        return runDisparityBilateralRefineLite(nullptr, nullptr, solver.get(), weights.plane<uint32_t>(),
-                                               own);
+        return runDisparityBilateralRefineLite(nullptr, solver.get(), weights.plane<uint32_t>(), own);
     });
 }
 
@@ -65,7 +64,7 @@ TEST(DisparityRefineVariants, StraightenTheOutlineInTheMiddle) {
         EXPECT_EQ(matCopyTo(map, out), Status::ok);
         in.largeRegionFlag = subject;
         test::Pool pool;
-        EXPECT_EQ(runDisparityBilateralRefineInline(pool, nullptr, in, out), Status::ok);
+        EXPECT_EQ(runDisparityBilateralRefineInline(pool, in, out), Status::ok);
         return out;
     };
     const ImageMat plain = refined(false), straight = refined(true);

@@ -112,7 +112,7 @@ TEST(DomainBox, TakesTheStepsOfTheTransformOneByOne) {
         }
         domainBoxPassU8MT(pool, image, turned, across, 21);
         domainBoxPassU8MT(pool, turned, image, rows, 21);
-        ASSERT_EQ(domainTransformSmooth(pool, nullptr, whole, 1, 12, 6), Status::ok);
+        ASSERT_EQ(domainTransformSmooth(pool, whole, 1, 12, 6), Status::ok);
         EXPECT_EQ(image.pixels(), whole.pixels()) << s.width << " x " << s.height;
     }
 }

@@ -64,7 +64,7 @@ void expectPlainResult(uint32_t type, int contrast, test::Size s) {
     const auto expected = plainFilter<T>(image.view(), 12.0f / 7, 21);
     ImageMat mat;
     matWrapData(mat, image.plane().data, s.width, s.height, static_cast<int32_t>(image.plane().pitch), type);
-    ASSERT_EQ(domainTransformSmoothS16(nullptr, mat, 1, 12, 7), Status::ok);
+    ASSERT_EQ(domainTransformSmoothS16(mat, 1, 12, 7), Status::ok);
     EXPECT_EQ(image.pixels(), expected) << s.width << " x " << s.height;
 }
 
@@ -81,9 +81,9 @@ TEST(DomainTransformS16, LeavesTheImageAloneWhenItFails) {
     const auto before = image.pixels();
     ImageMat mat;
     matWrapData(mat, image.plane().data, 9, 7, static_cast<int32_t>(image.plane().pitch), kS16);
-    EXPECT_EQ(domainTransformSmoothS16(nullptr, mat, 1, 12, -6), Status::invalid);
+    EXPECT_EQ(domainTransformSmoothS16(mat, 1, 12, -6), Status::invalid);
     test::failEachAllocation([&] {
-        const Status status = domainTransformSmoothS16(nullptr, mat, 0, 12, 6);
+        const Status status = domainTransformSmoothS16(mat, 0, 12, 6);
         EXPECT_EQ(image.pixels(), before);
         return status;
     });

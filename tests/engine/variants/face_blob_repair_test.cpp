@@ -11,7 +11,7 @@ namespace {
 using test::FacePlanes;
 using test::paint;
 
-Status repair(FacePlanes& p) { return faceRectBlobRepair(nullptr, p.evidence(), p.area, 64, p.depth()); }
+Status repair(FacePlanes& p) { return faceRectBlobRepair(p.evidence(), p.area, 64, p.depth()); }
 
 TEST(FaceBlobRepair, JudgesBlobsByTheirTexture) {
     const struct {

@@ -10,8 +10,7 @@ namespace {
 
 using test::FacePlanes;
 using test::paint;
-using Correct = Status (*)(QcvParallelPool*, PlatMemHandle, const FaceEvidence&, const __tag_rect&,
-                           const MatchedDepth&);
+using Correct = Status (*)(QcvParallelPool*, const FaceEvidence&, const __tag_rect&, const MatchedDepth&);
 
 /// A far spot in the face and a near one beside it, where there was little to match.
 struct Spotted : FacePlanes {
@@ -22,7 +21,7 @@ struct Spotted : FacePlanes {
     }
     /// Which of the two spots have gone.
     std::pair<bool, bool> corrected(Correct correct) {
-        EXPECT_EQ(correct(nullptr, nullptr, evidence(), area, depth()), Status::ok);
+        EXPECT_EQ(correct(nullptr, evidence(), area, depth()), Status::ok);
         return {level(320, 152) == kNear, level(232, 102) == kFar};
     }
 };
@@ -107,7 +106,7 @@ TEST(FaceRectVariants, ReportMissingMemory) {
         EXPECT_GT(test::failEachAllocation([&](auto fromHere) {
                       Spotted s;
                       fromHere();
-                      return v.correct(nullptr, nullptr, s.evidence(), s.area, s.depth());
+                      return v.correct(nullptr, s.evidence(), s.area, s.depth());
                   }),
                   0);
     }

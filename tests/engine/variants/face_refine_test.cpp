@@ -28,14 +28,14 @@ struct Person : FacePlanes {
         matSetTo(person, {});
     }
     Status refine(QcvParallelPool* pool = nullptr) {
-        return faceRegionRefineOld(pool, nullptr, scene(), person.plane(), map.plane());
+        return faceRegionRefineOld(pool, scene(), person.plane(), map.plane());
     }
     Status refine2(const MatRect& hole) {
         ImageMat holes;
         matCreate(holes, 480, 640, kU8);
         matSetTo(holes, {});
         if (hole.width) paint(holes, hole, 255);
-        return faceRegionRefineOld2(nullptr, nullptr, scene(), person.plane(), holes.plane(), map.plane());
+        return faceRegionRefineOld2(nullptr, scene(), person.plane(), holes.plane(), map.plane());
     }
     bool isNear(const MatRect& r) const { return level(r.x + r.width / 2, r.y + r.height / 2) < 120; }
 

@@ -36,7 +36,7 @@ struct Hip : FacePlanes {
                                .extras = {},
                                .portraits = {},
                                .disparityRange = 64};
-        return faceRegionMaskCorrectionAlt(pool, nullptr, e, {levels.plane(), offset}, depth());
+        return faceRegionMaskCorrectionAlt(pool, e, {levels.plane(), offset}, depth());
     }
     ImageMat levels;
     int offset = 3;

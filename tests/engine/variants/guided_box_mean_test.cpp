@@ -22,8 +22,8 @@ void expectMeans(decltype(guidedFilterBoxMean<T>)& mean) {
                 for (int x = 0; x < s.width; ++x)
                     src.plane().at(x, y) = static_cast<T>((x * 37 + y * 91) % 251);
             }
-            ASSERT_EQ(mean(pool, nullptr, src, means, radius), Status::ok);
-            ASSERT_EQ(mean(nullptr, nullptr, src, alone, radius), Status::ok);
+            ASSERT_EQ(mean(pool, src, means, radius), Status::ok);
+            ASSERT_EQ(mean(nullptr, src, alone, radius), Status::ok);
             EXPECT_EQ(means.pixels(), alone.pixels());
             for (int y = 0; y < s.height; ++y) {
                 for (int x = 0; x < s.width; ++x) {
@@ -52,14 +52,14 @@ TEST(GuidedBoxMean, SumsTheLargestProductsOfBytesExactly) {
     GuardedPlane<uint16_t> src(5, 3);
     GuardedPlane<float> means(5, 3);
     src.fill(255 * 255);
-    ASSERT_EQ(guidedFilterBoxMeanU16(nullptr, nullptr, src, means, 90), Status::ok);
+    ASSERT_EQ(guidedFilterBoxMeanU16(nullptr, src, means, 90), Status::ok);
     for (const float mean : means.pixels()) EXPECT_FLOAT_EQ(mean, 255 * 255);
 }
 
 TEST(GuidedBoxMean, ReportsMissingMemory) {
     GuardedPlane<uint8_t> src(5, 3);
     GuardedPlane<float> means(5, 3);
-    test::failEachAllocation([&] { return guidedFilterBoxMeanU8(nullptr, nullptr, src, means, 1); });
+    test::failEachAllocation([&] { return guidedFilterBoxMeanU8(nullptr, src, means, 1); });
 }
 
 }  // namespace

@@ -53,9 +53,9 @@ TEST(JointBilateralHalfChroma, WeighsByTheChromaOfEachBlock) {
             soften(luma);
             soften(chroma.plane().as<uint8_t>());
             for (int i = 0; i < s.width; i += 3) mask.plane().at(i, s.height / 2) = 0;
-            ASSERT_EQ(maskedJointBilateralHalfChroma(pool, nullptr, src, luma, chroma, mask, dst, window,
-                                                     stride, kSigmas),
-                      Status::ok);
+            ASSERT_EQ(
+                maskedJointBilateralHalfChroma(pool, src, luma, chroma, mask, dst, window, stride, kSigmas),
+                Status::ok);
             const auto pair = [&](int x, int y) {
                 return chroma.plane().at(std::min(x / 2, s.width / 2 - 1), std::min(y / 2, s.height / 2 - 1));
             };
@@ -90,8 +90,7 @@ TEST(JointBilateralHalfChroma, RefusesToStandStill) {
     GuardedPlane<uint8_t> plane(8, 8);
     GuardedPlane<ChromaPair> chroma(4, 4);
     for (const int stride : {0, -1}) {
-        EXPECT_EQ(maskedJointBilateralHalfChroma(nullptr, nullptr, plane, plane, chroma, plane, plane, 5,
-                                                 stride, {}),
+        EXPECT_EQ(maskedJointBilateralHalfChroma(nullptr, plane, plane, chroma, plane, plane, 5, stride, {}),
                   Status::invalid);
     }
 }
@@ -111,8 +110,7 @@ TEST(JointBilateralRgb, WorksUpToTheEdges) {
         for (int y = 0; y < s.height; ++y) {
             for (int x = 0; x < s.width; ++x) labels.plane().at(x, y) = static_cast<uint8_t>((x + y) % 3 + 1);
         }
-        ASSERT_EQ(maskedJointBilateralRgb(nullptr, src, guide, labels, kLabel, dst, kWindow, kSigma),
-                  Status::ok);
+        ASSERT_EQ(maskedJointBilateralRgb(src, guide, labels, kLabel, dst, kWindow, kSigma), Status::ok);
         for (int y = 0; y < s.height; ++y) {
             for (int x = 0; x < s.width; ++x) {
                 int expected = before.plane().at(x, y);
@@ -153,10 +151,10 @@ TEST(JointBilateral, LeavesTheMapWithoutMemory) {
         });
     };
     rehearse([&](Plane<uint8_t> dst) {
-        return maskedJointBilateralHalfChroma(nullptr, nullptr, src, src, chroma, src, dst, 5, 2, {});
+        return maskedJointBilateralHalfChroma(nullptr, src, src, chroma, src, dst, 5, 2, {});
     });
     rehearse([&](Plane<uint8_t> dst) {
-        return maskedJointBilateralRgb(nullptr, src, guide, src, src.plane().at(0, 0), dst, 5, 9);
+        return maskedJointBilateralRgb(src, guide, src, src.plane().at(0, 0), dst, 5, 9);
     });
 }
 

@@ -40,7 +40,7 @@ struct Surface {
         }
     }
     Status erase(int connectivity) {
-        return eraseRegionsByArea(nullptr, labels.plane(), 2, {16, 25}, connectivity, map.plane());
+        return eraseRegionsByArea(labels.plane(), 2, {16, 25}, connectivity, map.plane());
     }
     ImageMat map, labels;
 };
@@ -63,14 +63,12 @@ TEST(LevelRegions, ErasePatchesOfACertainSize) {
 TEST(LevelRegions, EraseWhereNeitherSetHasALabel) {
     Surface a, b;
     b.labels.row(3)[11] = 1;  // inside the patch of 16 pixels, which has 15 there
-    ASSERT_EQ(
-        eraseRegionsByAreaPair(nullptr, a.labels.plane(), 2, b.labels.plane(), 1, {16, 25}, 4, a.map.plane()),
-        Status::ok);
+    ASSERT_EQ(eraseRegionsByAreaPair(a.labels.plane(), 2, b.labels.plane(), 1, {16, 25}, 4, a.map.plane()),
+              Status::ok);
     EXPECT_EQ(a.map.row(3)[22], 200) << "above the second set's highest label, so it keeps it";
     b = Surface();
-    ASSERT_EQ(
-        eraseRegionsByAreaPair(nullptr, a.labels.plane(), 2, b.labels.plane(), 2, {16, 25}, 4, a.map.plane()),
-        Status::ok);
+    ASSERT_EQ(eraseRegionsByAreaPair(a.labels.plane(), 2, b.labels.plane(), 2, {16, 25}, 4, a.map.plane()),
+              Status::ok);
     EXPECT_EQ(a.map.row(3)[22], 0);
     EXPECT_EQ(a.map.row(3)[3], 200);
 }

@@ -28,15 +28,14 @@ TEST(MapRepairs, LevelWideRegionsWithTheirSurroundings) {
     fillRect(mask, {10, 25, 15, 5}, 255);  // not wide enough
     fillRect(mask, {40, 10, 16, 2}, 255);  // not above the least area
     fillRect(map, {10, 10, 40, 20}, 7);
-    ASSERT_EQ(fillWideRegionsFromSurround(nullptr, std::as_const(mask).plane(), {32, 80}, map.plane()),
-              Status::ok);
+    ASSERT_EQ(fillWideRegionsFromSurround(std::as_const(mask).plane(), {32, 80}, map.plane()), Status::ok);
     EXPECT_EQ(map.row(10)[10], 100);
     EXPECT_EQ(map.row(14)[25], 100);
     EXPECT_EQ(map.row(14)[26], 7) << "beside the region";
     EXPECT_EQ(map.row(27)[12], 7);
     EXPECT_EQ(map.row(10)[42], 7);
     test::failEachAllocation([&] {
-        return fillWideRegionsFromSurround(nullptr, std::as_const(mask).plane(), {32, 80}, map.plane());
+        return fillWideRegionsFromSurround(std::as_const(mask).plane(), {32, 80}, map.plane());
     });
 }
 

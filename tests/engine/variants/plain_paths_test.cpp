@@ -79,8 +79,8 @@ TEST(PlainPaths, HoldAnyCost) {
             return Plane<std::remove_reference_t<decltype(v[0])>>{v.data(), kWidth, kHeight, 2 * kWidth};
         };
         ASSERT_EQ(sgmBasicAggregateWinnerMT(
-                      workers, nullptr, {c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale},
-                      sums, {plane(maps[0]), plane(maps[1]), plane(maps[2]), plane(uniqueness)}, 0, 1,
+                      workers, {c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale}, sums,
+                      {plane(maps[0]), plane(maps[1]), plane(maps[2]), plane(uniqueness)}, 0, 1,
                       {same.data(), same.data(), kWidth}),
                   Status::ok);
         int confirmed = 0;

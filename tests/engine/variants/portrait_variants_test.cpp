@@ -55,8 +55,8 @@ TEST(PortraitVariants, KeepGapsInNamedRegions) {
     matSetTo(colour, {{90, 90, 90}});
     __tag_rect hand{20, 20, 60, 60};
     const auto refine = [&](ImageMat& m) {
-        return refineSegMaskGuidedRegions(nullptr, nullptr, std::as_const(colour).plane<Bgr>(),
-                                          {&hand, nullptr, 1}, m.plane());
+        return refineSegMaskGuidedRegions(nullptr, std::as_const(colour).plane<Bgr>(), {&hand, nullptr, 1},
+                                          m.plane());
     };
     const auto hands = [] {
         ImageMat m = mask({160, 80});

@@ -55,7 +55,7 @@ TEST(RegionLabels, JoinNeighboursOfSimilarMeans) {
         }
         GuardedPlane<uint32_t> labels(s.width, s.height);
         uint32_t count = 0;
-        ASSERT_EQ(crossRegionLabels(pool, nullptr, values, arms, labels, count), Status::ok);
+        ASSERT_EQ(crossRegionLabels(pool, values, arms, labels, count), Status::ok);
         EXPECT_EQ(count, static_cast<uint32_t>(last));
         EXPECT_EQ(labels.pixels(), std::vector<uint32_t>(expected.begin(), expected.end())) << s.width;
     }
@@ -66,8 +66,7 @@ TEST(RegionLabels, NeedMemory) {
     GuardedPlane<uint8_t> values(9, 9);
     GuardedPlane<uint32_t> labels(9, 9);
     uint32_t count = 0;
-    test::failEachAllocation(
-        [&] { return crossRegionLabels(nullptr, nullptr, values, arms, labels, count); });
+    test::failEachAllocation([&] { return crossRegionLabels(nullptr, values, arms, labels, count); });
 }
 
 }  // namespace

@@ -35,8 +35,8 @@ struct Room : FacePlanes {
         const __tag_PXFR_OFFSCREEN image{
             colourFormat, 2 * w, 2 * h, {unused.data, small.data}, {2 * w, 2 * w}};
         return subjectMaskSkinLevel(
-            pool, nullptr, {luma.plane(), texture.plane(), image, degree, 64, faces, subjectHsvLimits[0]},
-            depth(), labels.plane());
+            pool, {luma.plane(), texture.plane(), image, degree, 64, faces, subjectHsvLimits[0]}, depth(),
+            labels.plane());
     }
     int label(int x, int y) const { return labels.row(y)[x]; }
 
@@ -139,7 +139,7 @@ TEST(SkinLevelMask, ReportsWhatIsMissing) {
         const __tag_PXFR_OFFSCREEN image{TOV_NV21, 640, 480, {luma.data, chroma.data}, {640, 640}};
         fromHere();
         return subjectMaskSkinLevel(
-            nullptr, nullptr,
+            nullptr,
             {rod.luma.plane(), rod.texture.plane(), image, 0, 64, Faces(&rod.face, 1), subjectHsvLimits[0]},
             rod.depth(), rod.labels.plane());
     });
