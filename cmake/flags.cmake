@@ -7,6 +7,8 @@ add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:-Wall;-Wextra;-Wshadow>")
 # Vectors wider than the registers are passed within one build only; -Wrestrict of GCC 12 warns of the
 # standard library's own strings.
 add_compile_options("$<$<CXX_COMPILER_ID:GNU>:-Wno-psabi;-Wno-restrict>")
+# Clang says so where a loop that it was told about became something better than vector code, or nothing.
+add_compile_options("$<$<CXX_COMPILER_ID:Clang>:-Wno-psabi;-Wno-pass-failed;-Wno-bitwise-conditional-parentheses>")
 
 # Between a sanitizer's checks, GCC sees errors in its own headers.
 if(TOV_WERROR AND NOT TOV_SANITIZE)
@@ -14,6 +16,9 @@ if(TOV_WERROR AND NOT TOV_SANITIZE)
 endif()
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
   add_compile_options(-march=${TOV_X86_LEVEL})
+endif()
+if(ANDROID)
+  add_link_options(-Wl,-z,max-page-size=16384) # devices with pages of 16 KB load nothing else
 endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 set(CMAKE_C_FLAGS_RELEASE "-O3 -DNDEBUG")
@@ -30,8 +35,6 @@ if(TOV_SANITIZE)
 endif()
 
 if(TOV_FUZZ)
-  # Hints to GCC's vectoriser, and masks written for it.
-  add_compile_options(-Wno-unknown-pragmas -Wno-bitwise-conditional-parentheses -Wno-psabi)
   # Without traced comparisons, which make pixel loops four times as slow.
   add_compile_options(-fsanitize-coverage=inline-8bit-counters,pc-table)
 endif()

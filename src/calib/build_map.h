@@ -2,6 +2,7 @@
 // sees it.
 #pragma once
 
+#include "base/independent.h"
 #include "calib/maps.h"
 #include "imgproc/parallel/bands.h"
 
@@ -29,7 +30,7 @@ void mapRow(const MapView& view, int y, Distort distort, int width, float* mx, f
     const auto start = [&](int i) { return static_cast<float>(m(i, 1) * y + m(i, 2)); };
     const auto step = [&](int i) { return static_cast<float>(m(i, 0)); };
     const float x0 = start(0), y0 = start(1), z0 = start(2), dx = step(0), dy = step(1), dz = step(2);
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = 0; x < width; ++x) {
         const float at = static_cast<float>(x), w = 1 / (z0 + dz * at);
         const ImagePlace seen = distort((x0 + dx * at) * w, (y0 + dy * at) * w);

@@ -1,7 +1,6 @@
 #include "mat/image_mat.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <limits>
 #include <new>
@@ -15,8 +14,9 @@ namespace {
 
 constexpr int64_t kMaxBlock = std::numeric_limits<int32_t>::max() - 3;
 
+// Counted by builtins: libc++ has std::atomic_ref only since version 19.
 void addReference(const ImageMat& m) {
-    if (m.refCount) std::atomic_ref(*m.refCount).fetch_add(1, std::memory_order_relaxed);
+    if (m.refCount) __atomic_fetch_add(m.refCount, 1, __ATOMIC_RELAXED);
 }
 
 /// What lies behind the pixels of a block.
@@ -26,7 +26,7 @@ struct BlockEnd {
 };
 
 void dropReference(const ImageMat& m) {
-    if (m.refCount && std::atomic_ref(*m.refCount).fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    if (m.refCount && __atomic_fetch_sub(m.refCount, 1, __ATOMIC_ACQ_REL) == 1) {
         PlatMemFree(reinterpret_cast<const BlockEnd*>(m.refCount)->memory, m.dataStart);
     }
 }

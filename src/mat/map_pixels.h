@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/independent.h"
 #include "base/plane.h"
 #include "imgproc/parallel/bands.h"
 
@@ -15,7 +16,7 @@ namespace detail {
 template <class T, class F, class... S>
 void mapRow(T* out, int width, F f, const S*... in) {
     // The output may be one of the inputs, but only at the same pixel, which is read before it is written.
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = 0; x < width; ++x) out[x] = static_cast<T>(f(in[x]...));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "mat/map_pixels.h"
 
@@ -31,7 +32,7 @@ void blendChroma(QcvParallelPool* pool, Plane<const ChromaPair> a, Plane<const C
             const ChromaPair* const q = b.row(y);
             ChromaPair* const out = dst.row(y);
             const uint8_t* const w = weight.row(2 * y);
-#pragma GCC ivdep
+            TOV_INDEPENDENT
             for (int x = 0; x < dst.width; ++x) {
                 out[x] = {blend(p[x].v, q[x].v, w[2 * x]), blend(p[x].u, q[x].u, w[2 * x])};
             }

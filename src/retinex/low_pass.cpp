@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "imgproc/parallel/bands.h"
 
 namespace tov {
@@ -28,7 +29,7 @@ void downSample2x2(Plane<const int16_t> src, Plane<int16_t> dst, int first, int 
         const auto mean = [=](int x) {
             return static_cast<int16_t>((upper[x] + upper[x + 1] + lower[x] + lower[x + 1] + 2) >> 2);
         };
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < pairs; ++x) out[x] = mean(2 * x);
         if (pairs < dst.width) out[pairs] = mean(2 * pairs - 1);
     }
@@ -54,13 +55,13 @@ class SmoothRows {
         int16_t* const out = rows_.data() + 2 * band * stride_;
         int16_t* const column = out + stride_ + 1;
         const int width = src_.width;
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) {
             column[x] = static_cast<int16_t>((above[x] + 2 * middle[x] + below[x] + 2) >> 2);
         }
         column[-1] = column[0];
         column[width] = column[width - 1];
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) {
             out[x] = static_cast<int16_t>((column[x - 1] + 2 * column[x] + column[x + 1] + 2) >> 2);
         }
@@ -74,7 +75,7 @@ class SmoothRows {
 };
 
 void kdlBlend(const int16_t* coarse, int16_t* fine, int width, int share) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int i = 0; i < width / 2; ++i) {
         fine[2 * i] = mix(coarse[i], fine[2 * i], share);
         fine[2 * i + 1] = mix(coarse[i], fine[2 * i + 1], share);
@@ -83,7 +84,7 @@ void kdlBlend(const int16_t* coarse, int16_t* fine, int width, int share) {
 }
 
 void kdlBlendYuv(const int16_t* smooth, int16_t* mean, int16_t* deviation, int width, int share) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = 0; x < width; ++x) {
         const int16_t own = mean[x];
         mean[x] = mix(smooth[x], own, share);

@@ -216,7 +216,8 @@ int32_t RGB_rotate(int32_t angle, const uint8_t* source, uint8_t* destination, i
     switch (angle) {
         case 0:
         case 360:
-            break;
+            std::memcpy(destination, source, size_t{1} * pixelBytes * width * height);
+            return 0;
         case 90:
             start = height - 1, right = height, down = -1;
             break;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/independent.h"
 #include "engine/filters/guided_pixels.h"
 #include "engine/filters/guided_resize.h"
 #include "engine/filters/window_means.h"
@@ -115,7 +116,7 @@ Status fit(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<const 
         }
         for (int k = 0; k < triangleSize(channels); ++k) inverse[k] = row(filter.statistics, channels + k);
         float* const b = row(coefficients, channels);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < shape.width; ++x) {
             float covariance[channels], own[channels];
             unroll<channels>([&](auto c) {
@@ -203,7 +204,7 @@ bool hasPixels(const __tag_PXFR_OFFSCREEN& image) {
 
 template <int channels, class Copy>
 void copyRow(uint8_t* pixels, uint8_t* const (&planes)[channels], int width, Copy copy) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = 0; x < width; ++x) {
         unroll<channels>([&](auto c) { copy(pixels[channels * x + c], planes[c][x]); });
     }

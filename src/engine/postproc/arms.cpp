@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/vec.h"
 #include "engine/postproc/spans.h"
 
@@ -123,13 +124,13 @@ void crossArmsRows(const Steps& steps, const Region& region, int first, int end,
 }
 
 void shortenRow(const uint8_t* from, Range span, int by, uint8_t* to) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = span.begin; x < span.end; ++x) to[x] = static_cast<uint8_t>(std::max(from[x] - by, 0));
 }
 
 /// `to` may be `from`.
 void raiseRow(const uint8_t* from, int begin, int end, uint8_t least, uint8_t* to) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = begin; x < end; ++x) to[x] = from[x] < least ? least : from[x];
 }
 

@@ -22,6 +22,13 @@ void clipRow(const SobelRows rows, int begin, int end, int cap, uint8_t* __restr
     for (int x = begin; x < end; ++x) out[x] = static_cast<uint8_t>(std::clamp(rows.at(x), -cap, cap) + cap);
 }
 
+void strengthRow(const SobelRows rows, int begin, int end, int deadZone, int cap, uint8_t* __restrict out) {
+    for (int x = begin; x < end; ++x) {
+        const int strength = std::min(std::abs(rows.at(x)), cap);
+        out[x] = static_cast<uint8_t>(strength < deadZone ? 0 : strength);
+    }
+}
+
 }  // namespace
 
 void sobelClipPrefilterMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
@@ -45,12 +52,8 @@ void sobelAbsClipMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
                     int cap) {
     forBands(pool, src.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
-            const SobelRows rows(src, y);
             uint8_t* const out = dst.row(y);
-            for (int x = 1; x < src.width - 1; ++x) {
-                const int strength = std::min(std::abs(rows.at(x)), cap);
-                out[x] = static_cast<uint8_t>(strength < deadZone ? 0 : strength);
-            }
+            strengthRow({src, y}, 1, src.width - 1, deadZone, cap, out);
             out[0] = out[src.width - 1] = static_cast<uint8_t>(cap);
         }
     });

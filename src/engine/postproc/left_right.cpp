@@ -6,6 +6,8 @@
 #include <type_traits>
 
 #include "base/buf.h"
+#include "base/independent.h"
+#include "base/vec.h"
 #include "engine/postproc/spans.h"
 
 namespace tov {
@@ -47,14 +49,16 @@ void searchShifted(const T* costs, int16_t* right, int first, int end, int width
 
     const int begin = std::max(first + minDisp, 0), stop = std::min(end - 1 + minDisp + dispCount, width);
     for (int c = begin; c < stop; ++c) {
-        const T* __restrict cost = costs + int64_t{c} * dispCount;
+        const T* const cost = costs + int64_t{c} * dispCount;
         const int at = c - minDisp - dispCount + 1 - first + kMostDisparities;
-        T* __restrict bestAt = best + at;
-        Index* __restrict winnerAt = winner + at;
+        T* const bestAt = best + at;
+        Index* const winnerAt = winner + at;
+        TOV_INDEPENDENT
         for (int i = 0; i < dispCount; ++i) {
             const bool wins = cost[i] <= bestAt[i];
-            bestAt[i] = wins ? cost[i] : bestAt[i];
-            winnerAt[i] = wins ? shifts[i] : winnerAt[i];
+            // By value: of two elements, clang would choose one's address before it loads.
+            bestAt[i] = select(wins, cost[i], bestAt[i]);
+            winnerAt[i] = select(wins, shifts[i], winnerAt[i]);
         }
     }
     for (int x = first; x < end; ++x) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
 #include "engine/postproc/histogram.h"
@@ -94,7 +95,7 @@ void levelMaskU8MT(QcvParallelPool* pool, Plane<const uint8_t> levels, Plane<uin
     forRows(pool, region, [&](int y, Range span) {
         const uint8_t* const from = levels.row(y);
         uint8_t* const to = mask.row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = span.begin; x < span.end; ++x) to[x] = from[x] <= level;
     });
 }

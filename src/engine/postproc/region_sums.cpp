@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "base/independent.h"
+
 namespace tov {
 
 Reach longestArms(const CrossArms& arms, const Region& region) {
@@ -65,10 +67,8 @@ void VerticalFirst::addRow(int y, Count count) {
     above += int64_t{span.begin} * count;
     sums += int64_t{span.begin} * count;
     for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount, above += count, sums += count) {
-        const uint16_t* __restrict from = above;
-        const uint8_t* __restrict add = costs;
-        uint16_t* __restrict to = sums;
-        for (int i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(from[i] + add[i]);
+        TOV_INDEPENDENT
+        for (int i = 0, n = count; i < n; ++i) sums[i] = static_cast<uint16_t>(above[i] + costs[i]);
     }
 }
 
@@ -88,11 +88,12 @@ void VerticalFirst::sumAlong(int y, Count count) {
     pixels_[span.begin] = 0;
     const uint8_t *const up = block_.arms.up.row(y), *const down = block_.arms.down.row(y);
     for (int x = span.begin; x < span.end; ++x) {
-        const uint16_t* __restrict high = down_[y + down[x]] + int64_t{x} * count;
-        const uint16_t* __restrict low = down_[y - up[x] - 1] + int64_t{x} * count;
-        const uint32_t* __restrict before = along_ + int64_t{x} * count;
-        uint32_t* __restrict sums = along_ + int64_t{x + 1} * count;
-        for (int i = 0; i < count; ++i) sums[i] = before[i] + static_cast<uint16_t>(high[i] - low[i]);
+        const uint16_t* const high = down_[y + down[x]] + int64_t{x} * count;
+        const uint16_t* const low = down_[y - up[x] - 1] + int64_t{x} * count;
+        const uint32_t* const before = along_ + int64_t{x} * count;
+        uint32_t* const sums = along_ + int64_t{x + 1} * count;
+        TOV_INDEPENDENT
+        for (int i = 0, n = count; i < n; ++i) sums[i] = before[i] + static_cast<uint16_t>(high[i] - low[i]);
         pixels_[x + 1] = pixels_[x] + up[x] + down[x] + 1u;
     }
 }
@@ -128,18 +129,20 @@ void HorizontalFirst::addRow(int y, Count count) {
     const uint8_t* costs = block_.costs.at(span.begin, y, block_.band) + block_.index;
     std::fill_n(along_ + int64_t{span.begin} * count, count, uint16_t{0});
     for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount) {
-        const uint16_t* __restrict before = along_ + int64_t{x} * count;
-        const uint8_t* __restrict add = costs;
-        uint16_t* __restrict to = along_ + int64_t{x + 1} * count;
-        for (int i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(before[i] + add[i]);
+        const uint16_t* const before = along_ + int64_t{x} * count;
+        const uint8_t* const add = costs;
+        uint16_t* const to = along_ + int64_t{x + 1} * count;
+        TOV_INDEPENDENT
+        for (int i = 0, n = count; i < n; ++i) to[i] = static_cast<uint16_t>(before[i] + add[i]);
     }
     const uint8_t *const left = block_.arms.left.row(y), *const right = block_.arms.right.row(y);
     for (int x = span.begin; x < span.end; ++x) {
-        const uint16_t* __restrict high = along_ + int64_t{x + right[x] + 1} * count;
-        const uint16_t* __restrict low = along_ + int64_t{x - left[x]} * count;
-        const uint32_t* __restrict from = above + int64_t{x} * count;
-        uint32_t* __restrict to = sums + int64_t{x} * count;
-        for (int i = 0; i < count; ++i) to[i] = from[i] + static_cast<uint16_t>(high[i] - low[i]);
+        const uint16_t* const high = along_ + int64_t{x + right[x] + 1} * count;
+        const uint16_t* const low = along_ + int64_t{x - left[x]} * count;
+        const uint32_t* const from = above + int64_t{x} * count;
+        uint32_t* const to = sums + int64_t{x} * count;
+        TOV_INDEPENDENT
+        for (int i = 0, n = count; i < n; ++i) to[i] = from[i] + static_cast<uint16_t>(high[i] - low[i]);
         pixels_[y][x] = pixels_[y - 1][x] + left[x] + right[x] + 1u;
     }
 }

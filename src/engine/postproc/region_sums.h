@@ -12,6 +12,7 @@
 #include <type_traits>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
@@ -120,9 +121,8 @@ struct RegionSum {
 
 /// out[i] = (sum[i] + pixels / 2) / pixels, rounded down.
 template <class Count>
-inline void writeMeans(const RegionSum& sum, Count count, uint8_t* __restrict out) {
-    const uint32_t* __restrict high = sum.high;
-    const uint32_t* __restrict low = sum.low;
+inline void writeMeans(const RegionSum& sum, Count count, uint8_t* out) {
+    const uint32_t *const high = sum.high, *const low = sum.low;
     // Multiplying half a unit above the whole number by a float reciprocal truncates to the exact quotient
     // for every divisor up to 67 x 67. Larger regions need other arms than the usual ones.
     constexpr uint32_t kExact = 67 * 67;
@@ -134,7 +134,8 @@ inline void writeMeans(const RegionSum& sum, Count count, uint8_t* __restrict ou
     }
     const float reciprocal = 1.0f / static_cast<float>(sum.pixels);
     const float half = static_cast<float>(sum.pixels / 2) + 0.5f;
-    for (int i = 0; i < count; ++i) {
+    TOV_INDEPENDENT
+    for (int i = 0, n = count; i < n; ++i) {
         const auto total = static_cast<float>(static_cast<int32_t>(high[i] - low[i]));
         out[i] = static_cast<uint8_t>(static_cast<int32_t>((total + half) * reciprocal));
     }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
@@ -199,7 +200,7 @@ void gatherWeightMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<int16
         const int cap = weightCap(area);
         int16_t* const w = weights.row(y);
         uint8_t* const h = highlights.row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const int weight = std::min(p.blur * p.gain, cap);
@@ -215,7 +216,7 @@ void gatherWeightGainMapMT(QcvParallelPool* pool, const GatherInput& in, Plane<i
         const int cap = weightCap(area);
         int16_t* const w = weights.row(y);
         uint8_t* const g = gains.row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const bool highlight = p.blur * p.gain > 255;
@@ -233,7 +234,7 @@ void gatherWeightCappedMapMT(QcvParallelPool* pool, const GatherInput& in, Plane
         const uint8_t* const k = keep.row(y);
         int16_t* const w = weights.row(y);
         uint8_t *const g = gains.row(y), *const h = highlights.row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) {
             const GatherPixel p = pixel(x);
             const int product = p.blur * p.gain;

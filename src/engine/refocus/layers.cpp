@@ -1,5 +1,6 @@
 #include "engine/refocus/layers.h"
 
+#include "base/independent.h"
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
@@ -92,13 +93,14 @@ Status composite(const RefocusObject& r, Plane<const uint8_t> weight, Plane<uint
                  const LayerImages& images) {
     TOV_TRY(blur5Tap(r.pool, weight, scratch));
     mapPixels(r.pool, images.luma, Plane<const uint8_t>(images.luma), images.sharpLuma,
-              Plane<const uint8_t>(scratch), blendExactly);
+              Plane<const uint8_t>(scratch), [](int a, int b, int w) { return blendExactly(a, b, w); });
     forBands(r.pool, images.chroma.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             ChromaPair* const out = images.chroma.row(y);
             const ChromaPair* const sharp = images.sharpChroma.row(y);
             const uint8_t* const w = scratch.row(2 * y);
-            for (int x = 0; x < images.chroma.width; ++x)
+            TOV_INDEPENDENT
+            for (int x = 0, width = images.chroma.width; x < width; ++x)
                 out[x] = {blendExactly(out[x].v, sharp[x].v, w[2 * x]),
                           blendExactly(out[x].u, sharp[x].u, w[2 * x])};
         }

@@ -1,6 +1,7 @@
 #include "engine/stereo/cost.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "base/buf.h"
 #include "engine/postproc/census.h"
@@ -89,6 +90,15 @@ Status describePair(QcvParallelPool* pool, const View (&views)[2], CostKind kind
 }
 
 /// The number of set bits of every byte.
+#ifdef __aarch64__
+template <class V>
+V bitCounts(V x) {
+    uint8_t bytes[sizeof x];
+    store(bytes, x);
+    for (uint8_t& b : bytes) b = static_cast<uint8_t>(std::popcount(b));  // one instruction for all
+    return load<V>(bytes);
+}
+#else
 template <class V>
 V bitCounts(V x) {
     // Bytes can't be shifted; what crosses over from the neighbour is masked away.
@@ -96,13 +106,15 @@ V bitCounts(V x) {
         if constexpr (sizeof(V) == 1) {
             return v >> by;
         } else {
-            return reinterpret_cast<V>(reinterpret_cast<Vec<uint16_t, sizeof(V) / 2>>(v) >> by);
+            using Wide = Vec<uint16_t, sizeof(V) / 2>;
+            return reinterpret_cast<V>(reinterpret_cast<Wide>(v) >> by);
         }
     };
     x -= right(x, 1) & 0x55;
     x = (x & 0x33) + (right(x, 2) & 0x33);
     return (x + right(x, 4)) & 0x0F;
 }
+#endif
 
 /// One row of the auxiliary view, its codes split into planes of bytes and its columns continued as far as
 /// disparities reach.

@@ -7,7 +7,7 @@ namespace tov {
 
 /// Calls step(V{}, i) for i from 0 up to `count`, where V is a vector of as many bytes as fit.
 template <class Step>
-inline void forLanes(int count, Step&& step) {
+[[gnu::always_inline]] inline void forLanes(int count, Step&& step) {
     int i = 0;
     for (; i + 32 <= count; i += 32) step(Vec<uint8_t, 32>{}, i);
     for (; i + 16 <= count; i += 16) step(Vec<uint8_t, 16>{}, i);

@@ -7,6 +7,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "base/order.h"
 #include "engine/stereo/lanes.h"
 
 namespace tov {
@@ -21,6 +22,14 @@ void writeSum(V costs, Sum* sum) {
     Wide wide = __builtin_convertvector(costs, Wide);
     if constexpr (Add) wide += load<Wide>(sum);
     store(sum, wide);
+}
+
+template <class V>
+uint8_t lowestLane(V v) {
+    uint8_t lanes[sizeof v], lowest = kMost;
+    store(lanes, v);
+    for (const uint8_t lane : lanes) lowest = lower(lowest, lane);
+    return lowest;
 }
 
 }  // namespace
@@ -60,14 +69,10 @@ inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least, int g
         if constexpr (sizeof(V) == 32) {
             lowest = vmin(lowest, path);
         } else {
-            for (size_t k = 0; k < sizeof(V); ++k) lowestOfRest = std::min<uint8_t>(lowestOfRest, path[k]);
+            lowestOfRest = std::min(lowestOfRest, lowestLane(path));
         }
     });
-    uint8_t halves[32];
-    store(halves, lowest);
-    for (int width = 16; width > 0; width /= 2)
-        for (int k = 0; k < width; ++k) halves[k] = std::min(halves[k], halves[k + width]);
-    return std::min(halves[0], lowestOfRest);
+    return std::min(lowestLane(lowest), lowestOfRest);
 }
 
 template <class Sum>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/independent.h"
 #include "base/order.h"
 #include "base/vec.h"
 #include "mat/box_sums.h"
@@ -74,8 +75,9 @@ void measureSteps(Plane<uint8_t> plane, bool goal, int n) {
         for (int by = 1; by <= n; by *= 2) reachAside(row, width, by);
     }
     const auto reachRow = [=](int y, int from) {
-        uint8_t* __restrict const row = plane.row(y);
+        uint8_t* const row = plane.row(y);
         const uint8_t* const beside = plane.row(from);
+        TOV_INDEPENDENT
         for (int x = 0; x < width; ++x) row[x] = lower(row[x], further(beside[x], 1));
     };
     const auto reachOutside = [=](int y) {

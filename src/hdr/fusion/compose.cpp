@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "base/vec.h"
 #include "hdr/fusion/fusion.h"
@@ -96,7 +97,7 @@ void Composer::lumaSegment(int y, const Nodes& nodes, Segment s) const {
     const uint8_t* const bright = brightLuma_.row(y) + s.x;
     uint8_t* const out = luma_.row(y) + s.x;
     if (!s.blended) {
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < s.width; ++x) out[x] = clampU8(bright[x] + g[x + s.skip] - 128);
         return;
     }
@@ -104,7 +105,7 @@ void Composer::lumaSegment(int y, const Nodes& nodes, Segment s) const {
     fillBetween(nodes.slope + s.node, slope);
     fillBetween(nodes.offset + s.node, offset);
     const uint8_t* const dark = warped_.luma.row(y) + s.x;
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int x = 0; x < s.width; ++x) {
         const int i = x + s.skip;
         const int line = (slope[i] * dark[x] + offset[i] * 128 + 512) >> 10;

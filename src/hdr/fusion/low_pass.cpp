@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/numeric.h"
 
 namespace tov {
@@ -149,7 +150,7 @@ Status blendDoubled(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Pl
         }
         const int16_t* const in = fineIn.row(y);
         int16_t* const out = fineOut.row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < doubled; ++x) {
             const int16_t* const v = mixed + 2 + x / 2;
             const int between =

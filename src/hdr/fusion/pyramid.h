@@ -15,6 +15,7 @@
 #include <cstdint>
 
 #include "base/buf.h"
+#include "base/independent.h"
 #include "base/plane.h"
 #include "base/status.h"
 #include "imgproc/parallel/bands.h"
@@ -125,7 +126,7 @@ void FusionPyramid<Rules>::join(int l) {
             weight[i] = level.weight[i].row(y);
         }
         int16_t* const out = level.image[0].row(y);
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int x = 0; x < level.width; ++x) {
             int sum = 0, weights = 0, last = 0;
             for (size_t i = 0; i < kPictures; ++i) {

@@ -2,6 +2,7 @@
 // their mean is the picture. Or, for layouts that merge in light, from the light of the corrected levels.
 #pragma once
 
+#include "base/independent.h"
 #include "hdr/merge/kernels.h"
 
 namespace tov {
@@ -93,7 +94,7 @@ void correctLevels(const LevelStretch& s, const SampleRow<const uint8_t>& refere
                    const SampleRow<uint8_t>& to) {
     // Bytes that are written could be anything, also the pointers in these records.
     const auto correct = [](const uint8_t* own, uint8_t* out, const int16_t* luma, int columns) {
-#pragma GCC ivdep
+        TOV_INDEPENDENT
         for (int i = 0; i < columns; ++i)
             out[i * Steps::kLuma] = clampU8(own[i * Steps::kLuma] + luma[i] - 256);
     };

@@ -1,5 +1,7 @@
 #include "nn/vector/relu.h"
 
+#include "base/independent.h"
+
 namespace tov::nn::vector {
 namespace {
 
@@ -7,6 +9,7 @@ enum Type : int32_t { kPlain = 0, kSloped = 1, kSlopedToo = 2, kUpTo6 = 3 };
 
 template <class F>
 void map(const float* in, float* out, int32_t count, F f) {
+    TOV_INDEPENDENT
     for (int32_t i = 0; i < count; ++i) out[i] = f(in[i]);
 }
 

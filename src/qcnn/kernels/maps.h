@@ -1,6 +1,7 @@
 // What the kernels share: records as planes, and twins.
 #pragma once
 
+#include "base/independent.h"
 #include "qcnn/kernels/records.h"
 #include "tensor/maps.h"
 
@@ -34,7 +35,7 @@ inline bool sameShape(const QCNNIMG& a, const QCNNIMG& b) {
 /// out[i] = f(in[i], i). Input and output may be the same.
 template <class F>
 void mapValues(int n, const float* in, float* out, F f) {
-#pragma GCC ivdep
+    TOV_INDEPENDENT
     for (int i = 0; i < n; ++i) out[i] = f(in[i], i);
 }
 
