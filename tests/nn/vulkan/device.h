@@ -1,6 +1,7 @@
 // Nets on the Vulkan device of this machine. Tests that need one begin with NEED_DEVICE.
 #pragma once
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -63,7 +64,12 @@ inline std::optional<Device>& keptDevice() {
 }
 /// Closes the device before the driver cleans up after itself. It leaves its file in a folder that goes, too.
 struct CloseAtTheEnd : testing::Environment {
-    void SetUp() override { std::filesystem::current_path(folder.path()); }
+    void SetUp() override {
+        std::filesystem::current_path(folder.path());
+        // Mesa's driver for processors loses a few bytes whenever the last instance unloads it. Where it
+        // stays, leak checkers still see them.
+        (void)dlopen("libvulkan_lvp.so", RTLD_NOW | RTLD_NODELETE);
+    }
     void TearDown() override {
         keptDevice().reset();
         std::filesystem::current_path("/");
