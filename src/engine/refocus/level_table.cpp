@@ -16,7 +16,8 @@ struct Position {
 /// Levels per kernel, turned over; a step of 0 means that everything is sharp.
 float perStep(float step) { return step > 0 ? 1.0f / step : 0.0f; }
 
-int16_t kernelAt(int whole, int count) { return static_cast<int16_t>(std::min(whole, count) - 1); }
+/// In a nearly flat scene a sharp level may lie tens of thousands of kernels below the first one.
+int16_t kernelAt(int whole, int count) { return static_cast<int16_t>(std::clamp(whole, -1, count) - 1); }
 
 }  // namespace
 

@@ -9,7 +9,7 @@ namespace tov {
 
 /// For each level of an 8-bit map.
 struct LevelTable {
-    /// Index into the kernels; -1 between sharp and the first kernel, below that sharp.
+    /// Index into the kernels; -1 between sharp and the first kernel, -2 for sharp.
     std::array<int16_t, 256> kernel;
     /// How far the level is on the way to the next kernel, in 1/16384.
     std::array<uint16_t, 256> fraction;

@@ -46,6 +46,21 @@ TEST(LevelTable, TwoBlursAddUp) {
     }
 }
 
+TEST(LevelTable, NearlyFlatScenesHaveKernelsMuchFinerThanLevels) {
+    constexpr int kFlatOffset = 200, kMany = 210;
+    constexpr float kStep = 1.0f / 256;
+    const TwoPassTables twice = resampleTableQ14c(kFlatOffset, kMany, kStep, kStep);
+    for (const LevelTable& table : {resampleTableQ14(kFlatOffset, kMany, kStep), twice.first, twice.second}) {
+        for (int level = 0; level < 256; ++level) {
+            const int kernel = table.kernel[level];
+            if (level < kFlatOffset)
+                ASSERT_LT(kernel, -1) << level;
+            else
+                ASSERT_EQ(kernel, level == kFlatOffset ? -1 : kMany - 1) << level;
+        }
+    }
+}
+
 TEST(LevelTable, PaintsTheStrongestBlurWithTheLargestPicture) {
     const auto picture = resampleTableQ14b(kOffset, kKernels - 1, 4);
     const struct { int level, index; } cases[] = {{0, 0}, {13, 0}, {14, 1}, {85, 18}, {86, 19}, {255, 19}};
