@@ -1,8 +1,5 @@
 # What "cmake --install" puts in place: both libraries, the public headers, the notices of the data inside, and
-# a package for hosts:
-#
-#     find_package(tovalin REQUIRED)
-#     target_link_libraries(host PRIVATE tovalin::zorvane_image)
+# what hosts find them by: a CMake package and tovalin.pc.
 set_target_properties(tovcore PROPERTIES EXPORT_NAME core)
 # The loader looks for libtovcore.so where it found this one.
 set_target_properties(tovalin_zorvane_image PROPERTIES EXPORT_NAME zorvane_image INSTALL_RPATH $ORIGIN)
@@ -16,7 +13,24 @@ endforeach()
 
 include(CMakePackageConfigHelpers)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/tovalin)
-install(EXPORT tovalin NAMESPACE tovalin:: FILE tovalin-config.cmake DESTINATION ${package})
+install(EXPORT tovalin NAMESPACE tovalin:: FILE tovalin-targets.cmake DESTINATION ${package})
+# Apart from the targets, whose file includes every tovalin-targets-*.cmake beside it.
+file(WRITE ${PROJECT_BINARY_DIR}/tovalin-config.cmake
+     "include(\${CMAKE_CURRENT_LIST_DIR}/tovalin-targets.cmake)\n")
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/tovalin-config-version.cmake
                                  COMPATIBILITY SameMajorVersion)
-install(FILES ${PROJECT_BINARY_DIR}/tovalin-config-version.cmake DESTINATION ${package})
+install(FILES ${PROJECT_BINARY_DIR}/tovalin-config.cmake ${PROJECT_BINARY_DIR}/tovalin-config-version.cmake
+        DESTINATION ${package})
+
+# Relative to the file itself, so that an installed folder can be moved.
+file(RELATIVE_PATH up /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
+string(REGEX REPLACE "/$" "" up "${up}")
+file(CONFIGURE OUTPUT tovalin.pc @ONLY CONTENT [[
+prefix=${pcfiledir}/@up@
+Name: tovalin
+Description: Depth, refocused portraits and HDR pictures from phone cameras
+Version: @PROJECT_VERSION@
+Libs: -L${prefix}/@CMAKE_INSTALL_LIBDIR@ -ltovalin_zorvane_image -ltovcore
+Cflags: -I${prefix}/@CMAKE_INSTALL_INCLUDEDIR@
+]])
+install(FILES ${PROJECT_BINARY_DIR}/tovalin.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
