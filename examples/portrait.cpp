@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,7 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 using tov::scene::Frame;
+using tov::scene::Rig;
 using tov::scene::Vec3;
 using tov::scene::World;
 
@@ -84,6 +86,19 @@ class Album {
         write(name, picture);
         pictures_.push_back(std::move(picture));
     }
+    void write(const std::string& name, const Rgb& picture) const {
+        png_image png{};
+        png.version = PNG_IMAGE_VERSION;
+        png.width = static_cast<png_uint_32>(picture.width);
+        png.height = static_cast<png_uint_32>(picture.height);
+        png.format = PNG_FORMAT_RGB;
+        png.flags = PNG_IMAGE_FLAG_FAST;
+        const std::filesystem::path path = folder_ / (name + ".png");
+        if (!png_image_write_to_file(&png, path.c_str(), 0, picture.pixels.data(), 0, nullptr)) {
+            std::fprintf(stderr, "%s: %s\n", path.c_str(), png.message);
+            std::exit(1);
+        }
+    }
     /// Rows of `columns` pictures.
     void writeSheet(int columns) {
         const int tileHeight = tile_ * 3 / 4, gap = 4;
@@ -111,19 +126,6 @@ class Album {
             for (int v = y0; v < y1; ++v)
                 for (int u = x0; u < x1; ++u) sum += from.at(u, v)[c];
             out[c] = static_cast<uint8_t>(sum / ((x1 - x0) * (y1 - y0)));
-        }
-    }
-    void write(const std::string& name, const Rgb& picture) const {
-        png_image png{};
-        png.version = PNG_IMAGE_VERSION;
-        png.width = static_cast<png_uint_32>(picture.width);
-        png.height = static_cast<png_uint_32>(picture.height);
-        png.format = PNG_FORMAT_RGB;
-        png.flags = PNG_IMAGE_FLAG_FAST;
-        const std::filesystem::path path = folder_ / (name + ".png");
-        if (!png_image_write_to_file(&png, path.c_str(), 0, picture.pixels.data(), 0, nullptr)) {
-            std::fprintf(stderr, "%s: %s\n", path.c_str(), png.message);
-            std::exit(1);
         }
     }
 
@@ -181,6 +183,23 @@ World livingRoom(float light) {
     return w;
 }
 
+/// What examples/refocus takes: the numbers of a stereo calibration.
+void writeCameras(const std::filesystem::path& path, const std::vector<uint8_t>& container, const Rig& rig) {
+    CalibRecord32 r;
+    check(TOV_GEOMKIT_Decode(container.data(), static_cast<int32_t>(container.size()), r.v, 32),
+          "unpack calibration");
+    std::ofstream file(path);
+    const auto camera = [&](const char* name, const tov::scene::Camera& size, const double* v) {
+        file << name << ' ' << size.width << ' ' << size.height;
+        for (const int i : {0, 1, 2, 3, 5, 6, 7}) file << ' ' << v[i];
+        file << '\n';
+    };
+    camera("main", rig.main, r.v);
+    camera("auxiliary", rig.aux, r.v + 10);
+    file << "rotation " << r.v[20] << ' ' << r.v[21] << ' ' << r.v[22] << '\n';
+    file << "translation " << r.v[26] << ' ' << r.v[27] << ' ' << r.v[28] << '\n';
+}
+
 template <class Call>
 void timed(const char* what, Call call) {
     const auto start = std::chrono::steady_clock::now();
@@ -197,11 +216,13 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: portrait [width from 400 to 16000] [folder]\n");
         return 2;
     }
-    Album album(argc > 2 ? argv[2] : "out", 360);
+    const std::filesystem::path folder = argc > 2 ? argv[2] : "out";
+    Album album(folder, 360);
 
-    const tov::scene::Rig rig = tov::scene::phoneRig(width, height);
+    const Rig rig = tov::scene::phoneRig(width, height);
     tov::scene::Shot shot = photograph(livingRoom(1), rig);
     album.add("picture", toRgb(shot.main.image));
+    album.write("auxiliary", toRgb(shot.aux.image));
 
     // The camera module stores its calibration in a form of its own.
     const std::vector<uint8_t> module = moduleCalibration(rig);
@@ -209,6 +230,7 @@ int main(int argc, char** argv) {
     check(
         TOV_GEOMKIT_Encode4QZ(module.data(), static_cast<int32_t>(module.size()), 1, container.data(), 2048),
         "pack calibration");
+    writeCameras(folder / "cameras.txt", container, rig);
 
     _tag_TOV_ZVKP_Handle* handle;
     check(TOV_ZVKP_Init(&handle, 1), "start");
@@ -259,5 +281,5 @@ int main(int argc, char** argv) {
 
     TOV_ZVKP_Uninit(&handle);
     album.writeSheet(4);
-    std::printf("The pictures are in %s, all together in sheet.png.\n", argc > 2 ? argv[2] : "out");
+    std::printf("The pictures are in %s, all together in sheet.png.\n", folder.c_str());
 }
