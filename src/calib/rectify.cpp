@@ -85,6 +85,8 @@ Point centreOfCorners(const CameraPair& pair, const Rectification& r, const Rect
     return centre;
 }
 
+/// `image` is the one that `camera` refers to, not a larger one that it was cut from: the maps look a radius
+/// up by the principal point's distance from this image's corner.
 DistortionCurve lensCurve(const CameraModel& camera, const RectifyOptions& o, int which, ImageSize image) {
     const float* const table = o.tables[which];
     DistortionCurve curve{};
@@ -161,7 +163,7 @@ Rectification innerRectify(const CameraPair& pair, const RectifyOptions& o) {
 }
 
 DistortionCurve curveFor(const CameraPair& pair, const RectifyOptions& o, int i) {
-    return lensCurve(pair.camera[i], o, i, i == 0 ? wholeImage(pair, o) : o.in[1]);
+    return lensCurve(pair.camera[i], o, i, o.in[i]);
 }
 
 Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const RectifyOptions& o,
@@ -192,8 +194,8 @@ Status buildInverseMap(QcvParallelPool* pool, const _tagRecParameters& f, const 
     Mat3 rotation;
     std::copy_n(f.rotation, 9, rotation.m.begin());
     const Mat3 projection = projectionOf(p[0], p[1], {p[2], p[3]});
-    const ImageSize size{map.x.width, map.x.height};
-    buildMap(pool, {inverse(projection * rotation), camera, size}, o, lensCurve(camera, o, 0, size), map);
+    const ImageSize frame{f.width, f.height};  // at any angle, the map is larger
+    buildMap(pool, {inverse(projection * rotation), camera, frame}, o, lensCurve(camera, o, 0, frame), map);
     return Status::ok;
 }
 

@@ -222,15 +222,44 @@ TEST(Rectify, CorrectionByZeroChangesNothing) {
     }
 }
 
+/// Whatever describes the lens, for whole images and for those cut from them, and in a canvas for any angle.
 TEST(Rectify, InverseMapIsTheMainMapAtItsOwnScale) {
+    const float measured[] = {0, 0.1f, 0.2f, 0.4f, 0.6f, 0.9f, 1.3f, 1.8f, 2.3f, 2.9f, 3.6f};
     const _tagRecCalibParam record = pairRecord({-20, 0, 0});
-    Maps maps(kMap, kMap);
-    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap, record, maps), 0);
+    Maps maps(kCanvas, kCanvas);
+    const auto forward = [&](int height, RectifyOptions o) {
+        o.in[0] = {1600, height}, o.in[1] = {1280, height * 4 / 5}, o.out = {800, height / 2};
+        o.map[0] = o.map[1] = o.mode == RectifyOptions::Mode::anyAngle ? kCanvas : o.out;
+        const auto planes = [&](std::vector<float>& x, std::vector<float>& y) -> MapPlanes {
+            const auto [w, h] = o.map[0];
+            return {{x.data(), w, h, 4 * w}, {y.data(), w, h, 4 * w}, {}};
+        };
+        const MapPlanes both[] = {planes(maps.x1, maps.y1), planes(maps.x2, maps.y2)};
+        EXPECT_EQ(buildRectifyMaps(nullptr, record.v, o, both, maps.found), Status::ok);
+        return o.map[0];
+    };
     std::vector<float> x(maps.x1.size()), y(maps.x1.size());
-    ASSERT_EQ(KSSC_Gen_WTiRectTeleMap(800, 600, x.data(), y.data(), &maps.found), 0);
-    for (size_t i = 0; i < x.size(); i += 13) {
-        ASSERT_NEAR(x[i], maps.x1[i] / 2, 1e-3);
-        ASSERT_NEAR(y[i], maps.y1[i] / 2, 1e-3);
+    for (const auto mode : {RectifyOptions::Mode::mainStays, RectifyOptions::Mode::anyAngle}) {
+        for (const int height : {1200, 900}) {
+            for (int lens = 0; lens < 4; ++lens) {
+                SCOPED_TRACE(testing::Message() << static_cast<int>(mode) << ' ' << height << ' ' << lens);
+                RectifyOptions o{mode};
+                if (lens == 1 || lens == 2) o.useTables(lens == 1, measured, measured);
+                if (lens == 3) o.correctByTables(measured, measured);
+                const auto [w, h] = forward(height, o);
+                if (lens == 0) KSSC_Gen_WTiRectTeleMap(w, h, x.data(), y.data(), &maps.found);
+                if (lens == 1 || lens == 2)
+                    KSSC_Gen_WTiRectTeleMap_UsingTable(w, h, x.data(), y.data(), &maps.found, measured,
+                                                       lens == 1);
+                if (lens == 3)
+                    KSSC_Gen_WTiRectTeleMap_WTUsingTableUndistortFirst(w, h, x.data(), y.data(), measured,
+                                                                       &maps.found);
+                for (size_t i = 0; i < Maps::size({w, h}); i += 13) {
+                    ASSERT_NEAR(x[i], maps.x1[i] / 2, 2e-3) << i;
+                    ASSERT_NEAR(y[i], maps.y1[i] / 2, 2e-3) << i;
+                }
+            }
+        }
     }
 }
 

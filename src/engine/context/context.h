@@ -118,16 +118,16 @@ struct MapsInput {
     bool operator==(const MapsInput&) const = default;
 };
 
-/// For every rectified pixel the column and row in a camera's frame, rows without gaps. The inverse maps
-/// lead from the main frame's geometry back into the rectified frame.
+/// For every rectified pixel the column and row in a camera's frame, rows without gaps. The main maps also
+/// say where the results of a rectified pixel belong.
 struct RectifyMaps {
     Buf<float> mainMapX, mainMapY;
     Buf<float> auxMapX, auxMapY;
-    Buf<float> inverseMapX, inverseMapY;
     Buf<uint8_t> mainValidMask, auxValidMask;  ///< 255 inside the camera's frame; arbitrary angles only
     MatSize mainMapSize;
     MatSize auxCanvasSize;
-    MatSize resultSize;  ///< of the main frame at the maps' scale; at any angle, the maps are larger
+    MatSize resultSize;     ///< of the main frame at the maps' scale; at any angle, the maps are larger
+    float resultScale = 1;  ///< from the main frame to that size
     __tag_point auxCanvasOffset{};  ///< where the main frame lies in the auxiliary canvas
     bool mapsReady = false;
     MapsInput madeFrom;

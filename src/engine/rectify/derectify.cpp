@@ -20,10 +20,10 @@ struct Place {
 };
 constexpr Place kNowhere = {-2, -2};
 
-/// Where each pixel of the turned result goes. The inverse maps are turned, too, but not the positions in
-/// them.
+/// Where each pixel of the turned result goes. The maps are turned, too, but not the positions in them.
 struct Targets {
     Plane<const float> x, y;
+    float scale;                 ///< of the results
     Plane<const uint8_t> valid;  ///< of the maps; empty: all
     int degree;
     MatSize to;  ///< turned
@@ -32,7 +32,7 @@ struct Targets {
         if (valid && !valid.at(column, row)) return kNowhere;
         const float right = static_cast<float>(to.width - 1), bottom = static_cast<float>(to.height - 1);
         const auto point = [](float u, float v) { return Place{truncSat<int16_t>(u), truncSat<int16_t>(v)}; };
-        const float u = x.at(column, row), v = y.at(column, row);
+        const float u = x.at(column, row) * scale, v = y.at(column, row) * scale;
         switch (degree) {
             case 90:
                 return point(right - v, u);
@@ -109,9 +109,12 @@ bool isDegree(int degree) { return degree == 0 || degree == 90 || degree == 180 
 
 Status findBlocks(QcvParallelPool* pool, const RectifyMaps& stored, int degree, Blocks& blocks) {
     const MatSize size = stored.mainMapSize, from = turned(size, degree);
-    Targets targets{
-        stored.inverseMapX.plane(size.width, size.height), stored.inverseMapY.plane(size.width, size.height),
-        stored.mainValidMask.plane(size.width, size.height), degree, turned(stored.resultSize, degree)};
+    Targets targets{stored.mainMapX.plane(size.width, size.height),
+                    stored.mainMapY.plane(size.width, size.height),
+                    stored.resultScale,
+                    stored.mainValidMask.plane(size.width, size.height),
+                    degree,
+                    turned(stored.resultSize, degree)};
     if (degree == 0) return blocks.find(pool, targets);
 
     const int64_t pixels = int64_t{size.width} * size.height;
@@ -135,7 +138,7 @@ Status makeResult(const RectifyMaps& stored, int degree, const ImageMat& from, i
                   ImageMat& to) {
     const MatSize size = turned(stored.mainMapSize, degree), result = turned(stored.resultSize, degree);
     if (from.rows != size.height || from.cols != size.width || matElementSize(from.type) != elementSize ||
-        !stored.inverseMapX || !stored.inverseMapY)
+        !stored.mainMapX || !stored.mainMapY)
         return Status::invalid;
     if (!matTryCreate(to, result.height, result.width, from.type)) return Status::noMemory;
     matSetTo(to, {});

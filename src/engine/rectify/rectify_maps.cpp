@@ -50,13 +50,12 @@ Status allocate(RectifyMaps& m, bool masks) {
         m.auxCanvasSize.height < 1) {
         return Status::invalid;
     }
-    for (Buf<float>* b : {&m.mainMapX, &m.mainMapY, &m.inverseMapX, &m.inverseMapY})
-        *b = Buf<float>::alloc(main);
+    for (Buf<float>* b : {&m.mainMapX, &m.mainMapY}) *b = Buf<float>::alloc(main);
     for (Buf<float>* b : {&m.auxMapX, &m.auxMapY}) *b = Buf<float>::alloc(aux);
     m.mainValidMask = masks ? Buf<uint8_t>::alloc(main) : Buf<uint8_t>{};
     m.auxValidMask = masks ? Buf<uint8_t>::alloc(aux) : Buf<uint8_t>{};
-    const bool all = m.mainMapX && m.mainMapY && m.auxMapX && m.auxMapY && m.inverseMapX && m.inverseMapY &&
-                     (!masks || (m.mainValidMask && m.auxValidMask));
+    const bool all =
+        m.mainMapX && m.mainMapY && m.auxMapX && m.auxMapY && (!masks || (m.mainValidMask && m.auxValidMask));
     return all ? Status::ok : Status::noMemory;
 }
 
@@ -71,6 +70,7 @@ ImageSize sizeOf(MatSize s) { return {s.width, s.height}; }
 Status build(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& m, _tagRecParameters& found) {
     const bool anyAngle = in.imageDegree.has_value();
     m.resultSize = in.work;
+    m.resultScale = static_cast<float>(in.work.width) / static_cast<float>(in.mainFrame.width);
     TOV_TRY(allocate(m, anyAngle));
     RectifyOptions options{anyAngle ? RectifyOptions::Mode::anyAngle : RectifyOptions::Mode::mainStays,
                            {sizeOf(in.mainFrame), sizeOf(in.auxFrame)},
@@ -87,7 +87,6 @@ Status build(QcvParallelPool* pool, const MapsInput& in, RectifyMaps& m, _tagRec
     const MapPlanes maps[] = {planesOf(m.mainMapX, m.mainMapY, m.mainMapSize, m.mainValidMask),
                               planesOf(m.auxMapX, m.auxMapY, m.auxCanvasSize, m.auxValidMask)};
     TOV_TRY(buildRectifyMaps(pool, in.cameras.data(), options, maps, found));
-    TOV_TRY(buildInverseMap(pool, found, options, planesOf(m.inverseMapX, m.inverseMapY, m.mainMapSize)));
     m.madeFrom = in;
     m.mapsReady = true;
     return Status::ok;

@@ -20,11 +20,11 @@ struct Results {
         context.bandPool = pool;
         RectifyMaps& m = context.maps;
         m.mainMapSize = m.resultSize = {kWidth, kHeight};
-        m.inverseMapX = Buf<float>::alloc(kWidth * kHeight);
-        m.inverseMapY = Buf<float>::alloc(kWidth * kHeight);
+        m.mainMapX = Buf<float>::alloc(kWidth * kHeight);
+        m.mainMapY = Buf<float>::alloc(kWidth * kHeight);
         for (int i = 0; i < kWidth * kHeight; ++i) {
-            m.inverseMapX[i] = static_cast<float>(i % kWidth);
-            m.inverseMapY[i] = static_cast<float>(i / kWidth);
+            m.mainMapX[i] = static_cast<float>(i % kWidth);
+            m.mainMapY[i] = static_cast<float>(i / kWidth);
         }
         for (int i = 0; i < 4; ++i) {
             matCreate(maps[i], degree % 180 ? kWidth : kHeight, degree % 180 ? kHeight : kWidth,
@@ -58,7 +58,7 @@ TEST(Derectify, CarriesASingleMapLikeAllFour) {
     for (const int degree : {0, 90, 180, 270}) {
         Results all(degree), one(degree);
         for (Results* r : {&all, &one}) {
-            for (int i = 0; i < kWidth * kHeight; ++i) r->context.maps.inverseMapX[i] += 2.7f;
+            for (int i = 0; i < kWidth * kHeight; ++i) r->context.maps.mainMapX[i] += 2.7f;
         }
         ASSERT_EQ(all.carryBack(degree), Status::ok);
         ASSERT_EQ(derectifyPlaneU8(nullptr, one.context.maps, one.maps[3], degree), Status::ok);
@@ -72,8 +72,7 @@ TEST(Derectify, DropsWhatWouldLieOutside) {
     for (const int degree : {0, 90, 180, 270}) {
         Results r(degree);
         RectifyMaps& m = r.context.maps;
-        for (int i = 0; i < kWidth * kHeight; ++i)
-            (i % 2 ? m.inverseMapX : m.inverseMapY)[i] = kWild[i / 2 % 8];
+        for (int i = 0; i < kWidth * kHeight; ++i) (i % 2 ? m.mainMapX : m.mainMapY)[i] = kWild[i / 2 % 8];
         ASSERT_EQ(r.carryBack(degree), Status::ok);
         const auto* const values = reinterpret_cast<const int32_t*>(r.maps[1].data);
         EXPECT_TRUE(std::all_of(values, values + kWidth * kHeight, [](int v) { return v == 0; })) << degree;
