@@ -93,13 +93,18 @@ Status buildMaskForNlx(TovZvkContext& c, const void* blob, int32_t blobSize,
     return Status::ok;
 }
 
+/// Whose blur levels the last rendering has left; null when it left none.
+const RefocusObject* rendered(const TovZvkContext& c) {
+    return c.refocusObject && c.refocusObject->hasLevels ? c.refocusObject : nullptr;
+}
+
 }  // namespace
 }  // namespace tov
 
 using Context = TovZvkContext;
 
 int32_t TOVZVK_GetDepthMaskAfterRefocus(Context* c, const __tag_PXFR_OFFSCREEN* mask) {
-    if (!c || !c->refocusObject || !tov::isMask(mask)) return TOV_INVALID;
+    if (!c || !tov::rendered(*c) || !tov::isMask(mask)) return TOV_INVALID;
     const tov::ImageMat& levels = c->refocusObject->blurLevelMap;
     if (mask->width != levels.cols || mask->height != levels.rows) return TOV_INVALID;
     const float spread = c->disparitySpread;
@@ -112,7 +117,7 @@ int32_t TOVZVK_GetDepthMaskAfterRefocus(Context* c, const __tag_PXFR_OFFSCREEN* 
 }
 
 int32_t TOVZVK_GetDepthMaskSizeAfterRefocus(Context* c, int32_t* width, int32_t* height) {
-    if (!c || !c->refocusObject || !width || !height) return TOV_INVALID;
+    if (!c || !tov::rendered(*c) || !width || !height) return TOV_INVALID;
     *width = c->refocusObject->blurLevelMap.cols;
     *height = c->refocusObject->blurLevelMap.rows;
     return TOV_OK;
@@ -120,7 +125,7 @@ int32_t TOVZVK_GetDepthMaskSizeAfterRefocus(Context* c, int32_t* width, int32_t*
 
 int32_t TOVZVK_GetDepthMaskThresholdAfterRefocus(Context* c) {
     if (!c) return -1;
-    return c->refocusObject ? tov::refocusDepthMaskThreshold(*c->refocusObject) : TOV_INVALID;
+    return tov::rendered(*c) ? tov::refocusDepthMaskThreshold(*c->refocusObject) : TOV_INVALID;
 }
 
 int32_t TOVZVK_GetDepthMask(Context* c, const void* blob, int32_t blobSize,

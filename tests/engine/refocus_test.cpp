@@ -388,9 +388,17 @@ TEST_F(Refocus, MasksTellWhatIsInFocus) {
     EXPECT_LE(at(kSubject), threshold);
     EXPECT_GT(at(kWall), threshold);
 
-    EXPECT_EQ(TOVZVK_GetDepthMaskThresholdAfterRefocus(context_), TOV_INVALID);
-    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), 0);
+    // A rendering that has failed leaves no levels.
     int32_t width, height;
+    TOVZVK_SetRefocusMethod(context_, 2);
+    TOVZVK_SetRefocusEffectMode(context_, 2);
+    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), TOV_UNSUPPORTED);
+    EXPECT_EQ(TOVZVK_GetDepthMaskAfterRefocus(context_, &mask), TOV_INVALID);
+    EXPECT_EQ(TOVZVK_GetDepthMaskSizeAfterRefocus(context_, &width, &height), TOV_INVALID);
+    EXPECT_EQ(TOVZVK_GetDepthMaskThresholdAfterRefocus(context_), TOV_INVALID);
+
+    TOVZVK_SetRefocusEffectMode(context_, 0);
+    ASSERT_EQ(refocus({kSubject.x, kSubject.y, 80}), 0);
     ASSERT_EQ(TOVZVK_GetDepthMaskSizeAfterRefocus(context_, &width, &height), 0);
     ASSERT_EQ(width, 600);
     ASSERT_EQ(height, 450);

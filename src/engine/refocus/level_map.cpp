@@ -135,6 +135,7 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
     const ScratchMaps<6> scratch(depth.width, depth.height);
     if (!scratch) return Status::noMemory;
     const auto [levels, rawLevels, weights, smoothWeights, sharp, cleaned] = scratch.planes;
+    r.hasLevels = false;
 
     const FocusRamp ramp = rampAround(r, depth, focus);
     const LevelRange range{r.blurLevelMin, r.blurLevelMax, lumaShapeCount(r)};
@@ -156,7 +157,9 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
     if (!scaled) return Status::noMemory;
     TOV_TRY(resizeImageTriple(r.pool, {levels, scaled.planes[0]}, {smoothWeights, focusWeights},
                               {sharp, sharpness}));
-    return finishLevels(r, levels, range, scaled.planes[0]);
+    TOV_TRY(finishLevels(r, levels, range, scaled.planes[0]));
+    r.hasLevels = true;
+    return Status::ok;
 }
 
 Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {

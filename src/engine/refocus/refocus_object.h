@@ -95,6 +95,7 @@ struct RefocusObject {
     // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.
     ImageMat shineMap;          ///< bright spots
     ImageMat blurLevelMap;      ///< how strongly each pixel is blurred
+    bool hasLevels = false;     ///< in blurLevelMap; a rendering may fail before there are any
     ImageMat radiusMap;         ///< where it isn't 0, the gather blur blends two levels
     ImageMat depthBlurMap;      ///< how much a pixel belongs to a sharp face or subject
     ImageMat edgeBlendMap;      ///< the same at working size
