@@ -95,7 +95,8 @@ class SpotSaturationGain {
   public:
     SpotSaturationGain(int percent, int bias) {
         const int most = percent ? (12800 + 128 * percent) / 100 : 128;
-        for (int d = 1; d <= 128; ++d) gain_[d] = std::max(std::min(128 * bias / d, most), 128);
+        const int wanted = 128 * std::max(bias, 0);  // hosts may send any negative bias
+        for (int d = 1; d <= 128; ++d) gain_[d] = std::max(std::min(wanted / d, most), 128);
         gain_[0] = gain_[1];
     }
     std::array<uint8_t, 2> operator()(ChromaPair p) const {
@@ -108,10 +109,12 @@ class SpotSaturationGain {
     int gain_[129];
 };
 
-/// Picture of the kernel for each blur level.
-std::array<uint8_t, 256> kernelTable(const RefocusObject& r, int kernels) {
-    const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
-    return resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
+/// Picture of the kernel for each blur level. The strongest level is a step of its own; where there is no
+/// picture for it, it takes the largest. It can't go without: the farthest background always has that level,
+/// and since the blur has gathered its lights with lowered weights, they would vanish.
+std::array<uint8_t, 256> kernelTable(const RefocusObject& r, int steps) {
+    const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(steps);
+    return resampleTableQ14b(r.blurLevelMin, std::min(steps, r.kernelImages.count - 1), step);
 }
 
 /// Lightens the luma under the spots, to their own brightness with enhanceColorSpotLevel. `coverage` says how
@@ -136,10 +139,10 @@ Status highlightSplatMT(RefocusObject& r, const Outlines& outlines, Plane<uint8_
 /// Gives the chroma under the spots their colour; `gains` and `coverage` have its size.
 Status highlightChromaSplatMT(RefocusObject& r, const Outlines& outlines, Plane<const uint8_t> gains,
                               Plane<const uint8_t> coverage) {
-    const int kernels = std::max(r.kernelImageLevels / 4, 1);
+    const int steps = std::max(r.kernelImageLevels / 4, 1);
     const auto levels = r.blurLevelMap.plane<const uint8_t>();
     const auto chroma = r.workChroma.plane<const ChromaPair>();
-    const auto table = kernelTable(r, kernels);
+    const auto table = kernelTable(r, steps);
     const SpotSaturationGain spotSaturationGain(r.settings.improveSpotSat, r.settings.improveSpotSatBias);
     Spots spots;
     TOV_TRY(spots.find(r.pool, gains, [&](int x, int y) {
@@ -148,8 +151,7 @@ Status highlightChromaSplatMT(RefocusObject& r, const Outlines& outlines, Plane<
     }));
     // The coverage gives the shape. Only strengthened colours must keep to it: they would tint their corners.
     return blendSpots<2>(r.pool, spots, r.settings.improveSpotSat ? &outlines : nullptr,
-                         KernelImages::radius(kernels), coverage,
-                         r.blurChroma.plane<std::array<uint8_t, 2>>());
+                         KernelImages::radius(steps), coverage, r.blurChroma.plane<std::array<uint8_t, 2>>());
 }
 
 }  // namespace

@@ -66,7 +66,8 @@ struct Plain {
     template <class Paint>
     void forEachCell(Plane<const uint8_t> gains, int scale, int kernels, bool squares, Paint paint) const {
         const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
-        const auto table = resampleTableQ14b(r.blurLevelMin, kernels - 1, step);
+        const auto table =
+            resampleTableQ14b(r.blurLevelMin, std::min(kernels, r.kernelImages.count - 1), step);
         for (int sy = 0; sy < gains.height; ++sy)
             for (int sx = 0; sx < gains.width; ++sx) {
                 if (gains.at(sx, sy) < 2) continue;
@@ -191,18 +192,34 @@ TEST(Highlights, TrailsFollowTheirLine) {
 }
 
 TEST(Highlights, StrengthensPaleColoursOnly) {
-    const struct { uint8_t from, to; } cases[] = {{100, 72}, {128, 128}, {150, 172}, {190, 192}, {255, 255}};
+    const struct {
+        uint8_t from, to;
+        int bias = 64;
+    } cases[] = {
+        {100, 72}, {128, 128}, {150, 172}, {190, 192}, {255, 255}, {100, 100, 0}, {100, 100, INT32_MIN + 32}};
     for (const auto& c : cases) {
         Night night(40, 40, 34);
         for (int y = 14; y < 26; ++y)
             for (int x = 14; x < 26; ++x) night.light(x, y, 250, 90);
         matSetTo(night.r.workChroma, {{double(c.from), 128}});
         night.r.settings.improveSpotSat = 100;
-        night.r.settings.improveSpotSatBias = 64;
+        night.r.settings.improveSpotSatBias = c.bias;
         ASSERT_EQ(renderHighlights(night.r), Status::ok);
         const ChromaPair centre = night.r.blurChroma.row<ChromaPair>(10)[10];
         EXPECT_NEAR(centre.v, c.to, 1) << int{c.from};
         EXPECT_EQ(centre.u, 128);
+    }
+}
+
+TEST(Highlights, ColoursReachTheRimOfTheLargestDiscs) {
+    Night night(120, 120, 70);
+    for (int y = 50; y < 70; ++y) night.light(60, y, 255, 90);
+    matSetTo(night.r.workChroma, {{255, 0}});
+    ASSERT_EQ(renderHighlights(night.r), Status::ok);
+    for (int x = 0; x < 60; ++x) {
+        const bool lit = night.r.blurLuma.row(60)[2 * x + 1] > 20;
+        EXPECT_EQ(lit, x >= 12 && x < 48) << x;
+        EXPECT_EQ(night.r.blurChroma.row<ChromaPair>(30)[x].v > 132, lit) << x;
     }
 }
 
