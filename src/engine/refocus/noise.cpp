@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/independent.h"
 #include "base/numeric.h"
 #include "engine/filters/median.h"
 #include "engine/filters/resample.h"
+#include "engine/refocus/noise_tables.h"
 #include "engine/refocus/scratch_maps.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/box_filter.h"
@@ -66,43 +68,67 @@ class GrainTable {
                 values_[count_++] = static_cast<uint8_t>(kNoGrain + i);
         }
     }
-    /// `random` is uniform.
-    uint8_t operator()(uint32_t random) const { return values_[uint64_t{random} * count_ >> 32]; }
+    /// For an entry of noiseIndexTable.
+    uint8_t operator()(uint16_t random) const {
+        const float at = static_cast<float>(count_) / 4096 * static_cast<float>(random) + 0.5f;
+        return values_[std::min(static_cast<int>(at), count_ - 1)];
+    }
     bool empty() const { return count_ == 0; }
 
   private:
     static constexpr int kEntries = 2250, kRoom = kEntries + 128;
     uint8_t values_[kRoom];
-    uint32_t count_ = 0;
+    int count_ = 0;
 };
 
-/// Scrambles n, so that neighbours have nothing in common.
-uint32_t randomAt(uint32_t n) {
-    n = (n ^ n >> 16) * 0x7FEB352D;
-    n = (n ^ n >> 15) * 0x846CA68B;
-    return n ^ n >> 16;
+/// Multiplies with carry: the next number is in the lower half of the state, the carry in the upper one.
+class NoiseRandom {
+  public:
+    explicit NoiseRandom(uint32_t seed) : state_(seed ? seed : UINT32_MAX) {}
+    uint32_t operator()() {
+        state_ = (state_ & UINT32_MAX) * 4164903690 + (state_ >> 32);
+        return static_cast<uint32_t>(state_);
+    }
+
+  private:
+    uint64_t state_;
+};
+
+/// entry(n) for every number of a table, and the first ones once more, so that it serves rows of any width.
+template <class Number, size_t Size, class Entry>
+Buf<uint8_t> rollOut(const std::array<Number, Size>& numbers, int width, Entry entry) {
+    Buf<uint8_t> entries = Buf<uint8_t>::alloc(int64_t{Size} + width);
+    for (int64_t i = 0; i < entries.size(); ++i) entries[i] = entry(numbers[static_cast<size_t>(i) % Size]);
+    return entries;
+}
+
+/// Where a row begins in it. Wide rows leave few places before the repetition, and rows that are alike make
+/// stripes: these begin anywhere.
+uint32_t placeIn(const Buf<uint8_t>& entries, int width, uint32_t random) {
+    const int64_t size = entries.size() - width, places = size - width;
+    return random % static_cast<uint32_t>(places < size / 8 ? size : places);
 }
 
 /// Fills `field` with grain; the share `rejected` of its pixels gets none. The same picture always gets the
 /// same grain.
 Status drawGrain(QcvParallelPool* pool, const GrainTable& table, float rejected, Plane<const uint8_t> source,
                  Plane<uint8_t> field) {
-    // Rows are pieces of one long row, from anywhere on: that is much faster than drawing every pixel.
-    constexpr uint32_t kPlaces = 32768;
-    const Buf<uint8_t> stock = Buf<uint8_t>::alloc(field.width + int64_t{kPlaces});
-    if (!stock) return Status::noMemory;
-    const auto limit = static_cast<uint32_t>(rejected * 4294967040.0f);
-    uint32_t n = 0;
-    for (uint8_t& grain : stock) {
-        grain = randomAt(n) >= limit ? table(randomAt(n + 1)) : uint8_t{kNoGrain};
-        n += 2;
-    }
+    const int width = field.width, limit = static_cast<int>(rejected * 32767 + 0.5f);
+    const Buf<uint8_t> accepted = rollOut(noiseAcceptTable(), width, [=](int n) { return n > limit; });
+    const Buf<uint8_t> grain = rollOut(noiseIndexTable(), width, table);
+    if (!accepted || !grain) return Status::noMemory;
 
     const int scale = source.height / field.height;
     forBands(pool, field.height, bands(8), [&](int first, int end, int) {
+        NoiseRandom random(source.at(0, scale * first));
         for (int y = first; y < end; ++y) {
-            const uint32_t place = randomAt(static_cast<uint32_t>(y) * 256 + source.at(0, scale * y));
-            std::copy_n(stock.data() + place % kPlaces, field.width, field.row(y));
+            const uint8_t* const s = source.row(scale * y);
+            const uint8_t* const from = grain.data() + placeIn(grain, width, NoiseRandom(random() + s[0])());
+            const uint8_t* const takes =
+                accepted.data() + placeIn(accepted, width, NoiseRandom(random() + s[1])());
+            uint8_t* const out = field.row(y);
+            TOV_INDEPENDENT
+            for (int x = 0; x < width; ++x) out[x] = takes[x] ? from[x] : uint8_t{kNoGrain};
         }
     });
     return Status::ok;

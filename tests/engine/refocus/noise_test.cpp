@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/filters/resample.h"
+#include "engine/refocus/noise_tables.h"
 #include "support/fail.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
@@ -74,18 +76,67 @@ TEST(Noise, GrainHasItsStrengthAndKeepsTheBrightness) {
 }
 
 TEST(Noise, GrainOfAFlatPictureShowsNoPattern) {
-    Rendered p;
-    addNoiseMT(p.r, p.source, p.out);
-    const auto likeness = [&](int dx, int dy) {
-        double sum = 0;
-        for (int y = 0; y < 200; ++y)
-            for (int x = 0; x < 400; ++x)
-                sum += (p.out.plane().at(x, y) - 99.5) * (p.out.plane().at(x + dx, y + dy) - 99.5);
-        return sum / (9 * 200 * 400);
-    };
-    EXPECT_GT(likeness(0, 0), 0.9);
-    for (int dy = 4; dy < 40; dy += 2)
-        for (int dx = 0; dx < 40; dx += 2) ASSERT_LT(std::abs(likeness(dx, dy)), 0.2) << dx << " " << dy;
+    const struct { int width, shineMode; } pictures[] = {{600, 0}, {8190, 1}};  // the second fills the table
+    for (const auto& c : pictures) {
+        Rendered p(c.width);
+        p.r.settings.shineMode = c.shineMode;
+        addNoiseMT(p.r, p.source, p.out);
+        const auto likeness = [&](int dx, int dy) {
+            double sum = 0;
+            for (int y = 0; y < 200; ++y)
+                for (int x = 0; x < 400; ++x)
+                    sum += (p.out.plane().at(x, y) - 99.5) * (p.out.plane().at(x + dx, y + dy) - 99.5);
+            return sum / (9 * 200 * 400);
+        };
+        EXPECT_GT(likeness(0, 0), 0.9);
+        for (int dy = 4; dy < 40; dy += 2)
+            for (int dx = 0; dx < 40; dx += 2)
+                ASSERT_LT(std::abs(likeness(dx, dy)), 0.2) << c.width << ": " << dx << " " << dy;
+    }
+}
+
+/// The same, number by number, in fields of the picture's size and of half of it.
+TEST(Noise, RowsOfGrainAreCutFromTheTables) {
+    constexpr uint64_t kFactor = 4164903690, kLow = 0xFFFFFFFF;
+    std::vector<uint8_t> values;  // with a deviation of 0.5
+    for (const auto& [value, count] : {std::pair{126, 3}, {127, 354}, {128, 1536}, {129, 354}, {130, 3}})
+        values.insert(values.end(), static_cast<size_t>(count), static_cast<uint8_t>(value));
+    test::Pool pool;
+    for (const int scale : {1, 2}) {
+        Rendered p;
+        const Plane<uint8_t> source = p.source.plane();
+        for (int y = 0; y < 400; ++y) source.at(0, y) = static_cast<uint8_t>(y * y), source.at(1, y) = 9;
+        const int width = 600 / scale, height = 400 / scale;
+        test::GuardedPlane<uint8_t> field(width, height), grain(600, 400);
+        for (int y = 0, band = 0; band < 8; ++band) {
+            const uint8_t seed = source.at(0, scale * y);
+            for (uint64_t z = seed ? seed : kLow; y < (band + 1) * height / 8; ++y) {
+                const auto place = [&](int column, uint32_t places) {
+                    z = (z & kLow) * kFactor + (z >> 32);
+                    const uint64_t start = (z + source.at(column, scale * y)) & kLow;
+                    return ((start ? start : kLow) * kFactor & kLow) % places;
+                };
+                const size_t index = place(0, static_cast<uint32_t>(8192 - width));
+                const size_t accept = place(1, static_cast<uint32_t>(32768 - width));
+                for (size_t x = 0; x < static_cast<size_t>(width); ++x)
+                    field.plane().at(static_cast<int>(x), y) =
+                        noiseAcceptTable()[accept + x] > 8192
+                            ? values[(2250 * noiseIndexTable()[index + x] + 2048) / 4096]
+                            : 128;
+            }
+        }
+        (scale == 1 ? resample1xU8 : resample2xU8)(nullptr, field.view(), grain.plane(), 128);
+
+        p.r.pool = pool;
+        p.r.settings.randomNoiseIntensity = 0.5f;
+        p.r.settings.randomNoiseThreshold = 0.25f;
+        p.r.settings.shineMode = scale == 1;
+        addNoiseMT(p.r, p.source, p.out);
+        for (int y = 0; y < 400; ++y)
+            for (int x = 0; x < 600; ++x)
+                ASSERT_EQ(p.out.plane().at(x, y) - Rendered::kGray, grain.plane().at(x, y) - 128)
+                    << x << " " << y;
+    }
 }
 
 TEST(Noise, TransfersOnlySmallDetail) {
