@@ -43,8 +43,12 @@ class Corrections {
 };
 
 Status Corrections::thinNearThings() {
-    const SubjectScene scene{people_.faces,     people_.bodies, masks_.refined,
-                             matched_.nextNumD, degree_,        c_.nlxMode};
+    const SubjectScene scene{.faces = people_.faces,
+                             .bodies = people_.bodies,
+                             .segMask = masks_.refined,
+                             .disparityRange = matched_.nextNumD,
+                             .degree = degree_,
+                             .lowLight = c_.nlxMode};
     RegionFlags& found = out_.found;
     TOV_TRY(subjectMaskFromDisparity(c_.bandPool, depth_.map, scene, found));
     if (!found.largeRegionFlag && !found.faceRegionFlag) return Status::ok;
@@ -70,18 +74,18 @@ Status Corrections::lights() {
 
 Status Corrections::faces(bool highAngle, bool followPerson) {
     if (people_.faces.empty() || masks_.refined.empty()) return Status::ok;
-    const PeopleEvidence evidence{
-        {c_.mainLumaPlane.plane(), c_.mainChromaPlane.plane<ChromaPair>(), masks_.refined.plane()},
-        masks_.plain.plane(),
-        std::as_const(matched_.texture).plane(),
-        masks_.network.plane(),
-        masks_.networkRect,
-        people_.faces,
-        people_.extras,
-        {},
-        matched_.nextNumD,
-        highAngle,
-        followPerson};
+    const PeopleEvidence evidence{.pictures = {.luma = c_.mainLumaPlane.plane(),
+                                               .chroma = c_.mainChromaPlane.plane<ChromaPair>(),
+                                               .person = masks_.refined.plane()},
+                                  .plain = masks_.plain.plane(),
+                                  .texture = std::as_const(matched_.texture).plane(),
+                                  .netMask = masks_.network.plane(),
+                                  .netMaskRect = masks_.networkRect,
+                                  .faces = people_.faces,
+                                  .extras = people_.extras,
+                                  .disparityRange = matched_.nextNumD,
+                                  .highAngle = highAngle,
+                                  .followPerson = followPerson};
     return faceRegionMaskCorrection(c_.bandPool, evidence, depth_);
 }
 

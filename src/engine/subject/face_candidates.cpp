@@ -89,7 +89,7 @@ struct Bounds {
 void correctPixel(const FaceEvidence& e, const uint8_t* skin, const Bounds& b, int x, int y, int largest,
                   int smallest, const MatchedDepth& depth) {
     constexpr uint32_t kSure = 4096;
-    constexpr int kUnreliable = 12, kPerson = 225, kMaybe = 192;
+    constexpr int kUnreliable = 12, kWellInside = 225, kNearlyInside = 192;
     uint8_t& level = depth.map.at(x, y);
     const auto set = [&](int to, uint32_t weight) {
         level = static_cast<uint8_t>(to);
@@ -101,15 +101,15 @@ void correctPixel(const FaceEvidence& e, const uint8_t* skin, const Bounds& b, i
     smallest = std::clamp(smallest, b.near, b.far);
     if (level != 0) {
         if (edge) return;
-        if (largest - level > b.half && person < kMaybe && unreliable) {
+        if (largest - level > b.half && person < kNearlyInside && unreliable) {
             const ChromaPair c = e.chroma.at(x >> e.chromaShift, y >> e.chromaShift);
             set(largest, skinAt(skin, e.luma.at(x, y), c.u, c.v) >= 128 ? kSure / 2 : kSure);
-        } else if (level - smallest > b.half && person >= kPerson) {
+        } else if (level - smallest > b.half && person >= kWellInside) {
             set(smallest, kSure);
         }
     } else if (edge && unreliable && person < 128) {
-        if (second != 0 && second < b.nearHalf()) set(second, e.refined.at(x, y) > 4 ? 4 * kSure : 2 * kSure);
-    } else if (person >= kPerson) {
+        if (second != 0 && second < b.nearHalf()) set(second, e.plain.at(x, y) > 4 ? 4 * kSure : 2 * kSure);
+    } else if (person >= kWellInside) {
         if (second != 0 && second < b.nearHalf()) {
             set(second, kSure);
         } else if (smallest < b.nearHalf()) {

@@ -32,8 +32,8 @@ enum CandidateLabel : uint8_t {
 struct FaceEvidence {
     Plane<const uint8_t> luma;
     Plane<const ChromaPair> chroma;
-    Plane<const uint8_t> person;
-    Plane<const uint8_t> refined;   ///< the person's mask, drawn along edges
+    Plane<const uint8_t> person;    ///< the mask, drawn along edges
+    Plane<const uint8_t> plain;     ///< the same before it was drawn along edges
     Plane<const uint8_t> texture;   ///< below 12 there was little to match
     Plane<const uint8_t> labels;    ///< CandidateLabel
     Plane<const uint8_t> softEdge;  ///< not 0 along the mask's edge; may be missing

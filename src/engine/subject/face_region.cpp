@@ -75,8 +75,7 @@ Status correctAroundFaces(QcvParallelPool* pool, const PeopleEvidence& e, int re
 
     __tag_rect inner, area;
     expandFaceRect(face, {0.6f, 0.6f, 0.6f, 0.6f}, 31, {map.width, map.height}, inner, area);
-    const FaceEvidence evidence{
-        e.pictures.luma, e.pictures.chroma, person, e.refined, e.texture, labels, edge};
+    const FaceEvidence evidence{e.pictures.luma, e.pictures.chroma, person, e.plain, e.texture, labels, edge};
     TOV_TRY(correctFaceRectDisparity(pool, evidence, area, depth));
     if (e.portraits.count < 1) TOV_TRY(fillMaskGaps(pool, e, kept, edge, subject, range.high, depth));
 
@@ -87,9 +86,7 @@ Status correctAroundFaces(QcvParallelPool* pool, const PeopleEvidence& e, int re
     const float behind = static_cast<float>((range.high - reference + 1) * e.disparityRange) / 255;
     const SolverRefinement how{{own.low, own.high},
                                e.disparityRange,
-                               strong           ? GuideBy::strong
-                               : e.followPerson ? GuideBy::person
-                                                : GuideBy::luma,
+                               {.byPerson = e.followPerson, .strong = strong},
                                behind <= static_cast<float>(std::max(map.width, map.height)) * -0.1f / 1000};
     TOV_TRY(subjectSolverRefine(pool, e.pictures, depth.weights, how, map));
     if (strong) fadeSide(person, before.plane(), face.head, reference, e.disparityRange, map);
@@ -139,7 +136,7 @@ Status inconsistentFaceSolverPass(QcvParallelPool* pool, const SolverPictures& p
     TOV_TRY(strength.make(in.luma.cols, in.luma.rows));
     personByDepth(in, disparityRange, strength.plane());
     guideByPerson(strength.plane(), in);
-    TOV_TRY(runSubjectSolver(pool, in, GuideBy::person));
+    TOV_TRY(runSubjectSolver(pool, in, {.byPerson = true}));
     return blendSolverResult(pool, std::as_const(in.disparity).plane(), pictures.person,
                              {band.low, band.high}, depth.map);
 }

@@ -30,14 +30,14 @@ int subjectLevel(Plane<const uint8_t> map, Plane<const uint8_t> person, Percenti
 
 Status labelCandidates(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<const uint8_t> person,
                        int subjectLevel, const Face& face, Plane<uint8_t> labels, const CandidateRule& rule) {
-    constexpr uint8_t kCandidate = 255, kPerson = 254, kReached = 128;
+    constexpr uint8_t kCandidate = 255, kOwn = 254, kReached = 128;
     Layer near, solid, reach;
     TOV_TRY(near.make(map.width, map.height));
     TOV_TRY(reach.make(map.width, map.height));
     const auto isNear = [&](int x, int y) { return map.at(x, y) != 0 && map.at(x, y) <= subjectLevel; };
-    const uint8_t inPerson = rule.personIsSolid ? kPerson : 0;
+    const uint8_t own = rule.personIsSolid ? kOwn : 0;
     near.each([&](int x, int y) {
-        return !isNear(x, y) ? 0 : person.at(x, y) < rule.outside ? kCandidate : inPerson;
+        return !isNear(x, y) ? 0 : person.at(x, y) < rule.outside ? kCandidate : own;
     });
     reach.each([&](int x, int y) { return isNear(x, y) || person.at(x, y) >= rule.connects ? 255 : 0; });
 

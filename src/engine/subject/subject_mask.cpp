@@ -16,7 +16,7 @@ namespace tov {
 namespace {
 
 constexpr uint32_t kDistrust = 1, kSure = 4096, kSurest = 4 * kSure;
-constexpr int kPerson = 129, kStructure = 13;
+constexpr int kRatherPerson = 129, kStructure = 13;
 
 enum : uint8_t { kSeen = 1, kKept = 128, kLarge = 254, kSet = 255 };
 
@@ -99,7 +99,7 @@ Status SubjectMask::findUprightEdge(Layer& edges, MatRect& box) {
     const bool upright = scene_.degree == 0 || scene_.degree == 180;
     Layer &strong = upright ? across : along, &weak = upright ? along : across;
     edges.each([&](int x, int y) {
-        const bool person = !scene_.segMask.empty() && scene_.segMask.row(y)[x] >= kPerson;
+        const bool person = !scene_.segMask.empty() && scene_.segMask.row(y)[x] >= kRatherPerson;
         return strong.at(x, y) >= kStrong && weak.at(x, y) < kWeak && !person ? kLarge : 0;
     });
     TOV_TRY(judgeRegions(edges.plane(), {kLarge, 2}, 8,

@@ -14,7 +14,7 @@
 namespace tov {
 namespace {
 
-constexpr int kPerson = 197;  ///< surely
+constexpr int kFillsHoles = 197;  ///< from here on, a hole belongs to the person
 
 struct DestroySolver {
     void operator()(BilateralSolver* solver) const { destroyBilateralSolver(solver); }
@@ -99,15 +99,15 @@ Status resampleSolverInputs(QcvParallelPool* pool, const SolverPictures& picture
     return Status::ok;
 }
 
-Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, GuideBy guide) {
-    const float lambda = guide == GuideBy::strong ? 1448.0f : guide == GuideBy::person ? 148.0f : 2.0f;
+Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, SolverGuide guide) {
+    const float lambda = guide.strong ? 1448.0f : guide.byPerson ? 148.0f : 2.0f;
     const SolverInputs& in = inputs;
     const std::unique_ptr<BilateralSolver, DestroySolver> solver(
         createBilateralSolver(pool, in.luma.plane(), in.chroma.plane<ChromaPair>(), {24, 12, 6}, lambda));
     if (!solver) return Status::noMemory;
     replaceZeroLabels(inputs.weights.plane<uint32_t>());
     TOV_TRY(bilateralRefineImage(pool, solver.get(), in.weights.plane<uint32_t>(), inputs.disparity.plane()));
-    if (guide != GuideBy::luma) return Status::ok;
+    if (guide.byPerson) return Status::ok;
     return domainTransformSmooth(pool, inputs.disparity.plane(), 1, 16.0f, 8.0f);
 }
 
@@ -123,7 +123,7 @@ Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Pla
             if (u[x] < band.low || u[x] > band.high) continue;
             if (d != 0) {
                 d = static_cast<uint8_t>(((256 - m) * d + u[x] * m + 128) >> 8);
-            } else if (m >= kPerson) {
+            } else if (m >= kFillsHoles) {
                 d = u[x];
             }
         }
@@ -136,10 +136,10 @@ Status subjectSolverRefine(QcvParallelPool* pool, const SolverPictures& pictures
     SolverInputs in;
     TOV_TRY(in.make({map.width, map.height}));
     TOV_TRY(resampleSolverInputs(pool, pictures, map, weights, in));
-    if (how.guide == GuideBy::luma) {
-        guideByLuma(in);
-    } else {
+    if (how.guide.byPerson) {
         guideByPerson(std::as_const(in.person).plane(), in);
+    } else {
+        guideByLuma(in);
     }
     TOV_TRY(runSubjectSolver(pool, in, how.guide));
     const Plane<const uint8_t> solved = std::as_const(in.disparity).plane();

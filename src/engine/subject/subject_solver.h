@@ -33,14 +33,14 @@ Status resampleSolverInputs(QcvParallelPool* pool, const SolverPictures& picture
 /// strongest edge.
 void guideByPerson(Plane<const uint8_t> strength, SolverInputs& in);
 
-enum class GuideBy {
-    luma,    ///< the person's brightness; the result is smoothed once more
-    person,  ///< the person's outline
-    strong   ///< the same, for shots from high above, whose floor rises to the head
+struct SolverGuide {
+    bool byPerson =
+        true;             ///< by the person's outline; else by the luma, and the result is smoothed once more
+    bool strong = false;  ///< smooths far more: for shots from high above, whose floor rises to the head
 };
 
 /// Solves inputs.disparity in place.
-Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, GuideBy guide);
+Status runSubjectSolver(QcvParallelPool* pool, SolverInputs& inputs, SolverGuide guide);
 
 /// Levels that may be written, both included.
 struct LevelBand {
@@ -54,8 +54,9 @@ Status blendSolverResult(QcvParallelPool* pool, Plane<const uint8_t> solved, Pla
 struct SolverRefinement {
     LevelBand band;
     int disparityRange;
-    GuideBy guide;
-    bool offset;  ///< puts people a little nearer than solved: for those that stand close before a wall
+    SolverGuide guide;
+    bool offset =
+        false;  ///< puts people a little nearer than solved: for scenes that are nearer than any face
 };
 
 /// All of it. Without memory the map stays as it is, and the status says so.

@@ -22,12 +22,12 @@ Status reachFromPortraits(const RectListView& portraits, Plane<uint8_t> plane) {
 Status label(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t> map, int subject,
              Plane<uint8_t> labels) {
     const Plane<const uint8_t> person = e.pictures.person;
-    constexpr uint8_t kCandidate = 255, kPerson = 254;
+    constexpr uint8_t kCandidate = 255, kOwn = 254;
     Layer near, solid, throughThin, reach;
     for (Layer* l : {&near, &throughThin, &reach}) TOV_TRY(l->make(map.width, map.height));
     const auto isNear = [&](int x, int y) { return map.at(x, y) != 0 && map.at(x, y) <= subject; };
     const auto maybe = [&](int x, int y) { return person.at(x, y) >= 32 ? 255 : 0; };
-    near.each([&](int x, int y) { return !isNear(x, y) ? 0 : person.at(x, y) < 128 ? kCandidate : kPerson; });
+    near.each([&](int x, int y) { return !isNear(x, y) ? 0 : person.at(x, y) < 128 ? kCandidate : kOwn; });
     reach.each([&](int x, int y) { return isNear(x, y) ? 255 : maybe(x, y); });
     TOV_TRY(solid.makeFrom(near.plane()));
     solid.apply(pool, dilate3x3);
@@ -118,7 +118,7 @@ Status correctWithoutFaces(QcvParallelPool* pool, const PeopleEvidence& e, int r
     if (!looksLikeOnePerson(depth.map, e, all, reference)) return Status::ok;
     const Percentiles own = mapPercentileRangeMasked(depth.map, e.pictures.person, 50, 128);
     return subjectSolverRefine(pool, e.pictures, depth.weights,
-                               {{own.low, own.high}, e.disparityRange, GuideBy::person, false}, depth.map);
+                               {{own.low, own.high}, e.disparityRange, {.byPerson = true}}, depth.map);
 }
 
 }  // namespace tov

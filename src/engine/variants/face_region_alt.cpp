@@ -77,7 +77,7 @@ Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, const PeopleEvidence& 
     const Percentiles band = mapPercentileRangeMasked(map, person, 50, 128);
     const float behind = static_cast<float>((own.farthest - faces.level + 1) * e.disparityRange) / 255;
     return subjectSolverRefine(pool, e.pictures, depth.weights,
-                               {{band.low, band.high}, e.disparityRange, GuideBy::person, behind <= -0.1f},
+                               {{band.low, band.high}, e.disparityRange, {.byPerson = true}, behind <= -0.1f},
                                map);
 }
 

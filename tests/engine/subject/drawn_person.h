@@ -19,7 +19,7 @@ struct DrawnPerson {
     static constexpr MatRect kGap = {140, 210, 14, 50};
 
     DrawnPerson() {
-        for (ImageMat* m : {&luma, &person, &refined, &texture, &map, &second})
+        for (ImageMat* m : {&luma, &person, &plain, &texture, &map, &second})
             matCreate(*m, kHeight, kWidth, kU8);
         matCreate(chroma, kHeight, kWidth, kU8C2);
         matCreate(weights, kHeight, kWidth, kS32);
@@ -28,7 +28,7 @@ struct DrawnPerson {
                 const bool own = isPerson(x, y);
                 luma.row(y)[x] = own ? 170 : 70;
                 chroma.row<ChromaPair>(y)[x] = isHead(x, y) ? kSkinColour : kGrayColour;
-                person.row(y)[x] = refined.row(y)[x] = own ? 255 : 0;
+                person.row(y)[x] = plain.row(y)[x] = own ? 255 : 0;
                 texture.row(y)[x] = 40;
                 map.row(y)[x] = second.row(y)[x] = own ? kPersonLevel : kWallLevel;
                 weights.row<uint32_t>(y)[x] = 4096;
@@ -61,19 +61,17 @@ struct DrawnPerson {
 
     MatchedDepth depth() { return {map.plane(), second.plane(), weights.plane<uint32_t>()}; }
     PeopleEvidence evidence(Faces faces) const {
-        return {{luma.plane(), chroma.plane<ChromaPair>(), person.plane()},
-                refined.plane(),
-                texture.plane(),
-                person.plane(),
-                {0, 0, kWidth, kHeight},
-                faces,
-                {},
-                {},
-                64};
+        return {.pictures = {luma.plane(), chroma.plane<ChromaPair>(), person.plane()},
+                .plain = plain.plane(),
+                .texture = texture.plane(),
+                .netMask = person.plane(),
+                .netMaskRect = {0, 0, kWidth, kHeight},
+                .faces = faces,
+                .disparityRange = 64};
     }
 
     const Face face{{172, 78, 228, 146}, Head::up};
-    ImageMat luma, chroma, person, refined, texture, map, second, weights;
+    ImageMat luma, chroma, person, plain, texture, map, second, weights;
 };
 
 }  // namespace tov::test

@@ -1,6 +1,7 @@
 #include "engine/subject/face_region.h"
 
 #include "drawn_person.h"
+#include "engine/subject/face_region_steps.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -49,6 +50,56 @@ TEST_F(FaceRegion, ShowsTheWallBetweenArmAndBody) {
     EXPECT_GT(kept.share(middle, 0, kPersonLevel + 10), 0.9);
 }
 
+TEST_F(FaceRegion, DoubtsWhatHadLittleToMatchByBesideThePerson) {
+    constexpr MatRect bar = {290, 250, 80, 3}, block = {360, 235, 30, 30}, apart = {20, 20, 30, 30};
+    DrawnPerson p;
+    for (const MatRect& r : {bar, block, apart}) {
+        DrawnPerson::paint<uint8_t>(p.map, r, kPersonLevel);
+        DrawnPerson::paint<uint8_t>(p.texture, r, 6);
+    }
+    DrawnPerson::paint<uint8_t>(p.person, bar, 60);
+    DrawnPerson::paint<uint8_t>(p.texture, {290, 250, 60, 3}, 15);
+    ASSERT_EQ(correct(p, {&p.face, 1}), Status::ok);
+    EXPECT_EQ(p.weights.row<uint32_t>(251)[330], 1920u);
+    EXPECT_EQ(p.weights.row<uint32_t>(250)[375], 1024u);
+    EXPECT_EQ(p.weights.row<uint32_t>(35)[35], 4096u);
+}
+
+// Dark trousers a little farther away than the shirt: only the luma tells one from the other.
+TEST_F(FaceRegion, SmoothsPeopleAsTheSwitchesSay) {
+    const struct {
+        Head head;
+        bool highAngle, followPerson;
+        int shirt, trousers, wall;
+    } cases[] = {{Head::up, true, false, 60, 67, 200},
+                 {Head::up, true, true, 63, 63, 200},
+                 {Head::left, false, true, 63, 63, 200},
+                 {Head::left, true, true, 63, 63, 198},
+                 {Head::left, true, false, 60, 68, 200}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        DrawnPerson p;
+        constexpr MatRect shoulder = {290, 170, 100, 130};
+        for (ImageMat* const m : {&p.map, &p.second}) DrawnPerson::paint<uint8_t>(*m, shoulder, kPersonLevel);
+        DrawnPerson::paint<uint8_t>(p.person, shoulder, 255);
+        DrawnPerson::paint<uint8_t>(p.luma, shoulder, 170);
+        for (int y = 235; y < DrawnPerson::kHeight; ++y)
+            for (int x = 0; x < DrawnPerson::kWidth; ++x)
+                if (p.person.row(y)[x] == 255) {
+                    p.map.row(y)[x] = p.second.row(y)[x] = 68;
+                    p.luma.row(y)[x] = 60;
+                }
+        const Face face{p.face.rect, c.head};
+        PeopleEvidence evidence = p.evidence({&face, 1});
+        evidence.highAngle = c.highAngle;
+        evidence.followPerson = c.followPerson;
+        ASSERT_EQ(faceRegionMaskCorrection(pool_, evidence, p.depth()), Status::ok);
+        EXPECT_NEAR(p.map.row(190)[250], c.shirt, 1);
+        EXPECT_NEAR(p.map.row(280)[250], c.trousers, 1);
+        EXPECT_EQ(p.map.row(20)[395], c.wall);
+    }
+}
+
 TEST_F(FaceRegion, LeavesPeopleAtTheirOwnDistances) {
     // The left half of the person stands nearer than the right half.
     DrawnPerson p;
@@ -74,6 +125,40 @@ TEST_F(FaceRegion, FollowsANamedPersonWhoseFaceIsHidden) {
     EXPECT_EQ(p.weights.row<uint32_t>(220)[297], 0u);
     EXPECT_GT(p.share(hole, 55, 65), 0.95);
     EXPECT_EQ(p.weights.row<uint32_t>(280)[200], 4096u);
+}
+
+TEST_F(FaceRegion, PutsPeopleBeforeWhateverIsNearerThanTheirFaces) {
+    DrawnPerson p;
+    matSetTo(p.map, {{60}});
+    const SolverRefinement how{{50, 70}, 64, {}, true};
+    ASSERT_EQ(subjectSolverRefine(pool_, p.evidence({}).pictures, p.weights.plane<const uint32_t>(), how,
+                                  p.map.plane()),
+              Status::ok);
+    EXPECT_EQ(p.map.row(250)[200], 55);
+    EXPECT_EQ(p.map.row(20)[20], 60);
+}
+
+TEST_F(FaceRegion, FadesTheFloorBesideALyingPerson) {
+    constexpr int kWidth = DrawnPerson::kWidth;
+    for (const bool mirrored : {false, true}) {
+        const auto side = [&](int x) { return mirrored ? kWidth - 1 - x : x; };
+        DrawnPerson drawn;
+        DrawnPerson::paint<uint8_t>(drawn.person, {330, 0, 70, 300}, 255);
+        DrawnPerson::paint<uint8_t>(drawn.map, {330, 0, 70, 300}, kPersonLevel);
+        ImageMat person, before, map;
+        for (ImageMat* const m : {&person, &before, &map}) matCreate(*m, DrawnPerson::kHeight, kWidth, kU8);
+        for (int y = 0; y < map.rows; ++y)
+            for (int x = 0; x < kWidth; ++x) {
+                person.row(y)[side(x)] = drawn.person.row(y)[x];
+                before.row(y)[side(x)] = drawn.map.row(y)[x];
+                map.row(y)[side(x)] =
+                    static_cast<uint8_t>(drawn.map.row(y)[x] - (drawn.person.row(y)[x] ? 8 : 0));
+            }
+        fadeSide(std::as_const(person).plane(), std::as_const(before).plane(),
+                 mirrored ? Head::right : Head::left, kPersonLevel, 64, map.plane());
+        EXPECT_EQ(map.row(20)[side(320)], 195);
+        EXPECT_EQ(map.row(20)[side(80)], kWallLevel);
+    }
 }
 
 TEST_F(FaceRegion, ReportsMissingMemory) {

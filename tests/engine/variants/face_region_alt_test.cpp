@@ -28,7 +28,7 @@ struct Hip : FacePlanes {
     }
     Status correct(std::vector<Face> faces, QcvParallelPool* pool = nullptr) {
         const PeopleEvidence e{.pictures = {luma.plane(), chroma.plane<ChromaPair>(), person.plane()},
-                               .refined = {},
+                               .plain = {},
                                .texture = texture.plane(),
                                .netMask = {},
                                .netMaskRect = {},
