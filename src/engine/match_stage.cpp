@@ -103,8 +103,14 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     matWrapRoi(view, c.rectifiedAuxLuma,
                {main.left, main.top, main.right - main.left, main.bottom - main.top});
     if (view.empty()) return Status::invalid;
-    TOV_TRY(runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(),
-                               {focal, c.calibration.has_value()}, calibration));
+    const SelfCalibrationRule rule{focal, c.calibration.has_value()};
+    const Status measured =
+        runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(), rule, calibration);
+    const SelfCalibration::Evidence& found = calibration.evidence;
+    if (!c.requestAtAnyAngle)
+        zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,
+                     rule.leastMatches, found.residual);
+    TOV_TRY(measured);
     const int side = std::max(view.cols, view.rows);
     for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})
         if (disparity < -side || disparity > side) return Status::outOfRange;

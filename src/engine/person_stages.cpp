@@ -28,7 +28,10 @@ Status PersonStages::join(std::optional<Task>& task) {
 
 Status PersonStages::zvkPortraitSegPrepare() {
     constexpr Mode kModes[] = {Mode::atOnce, Mode::asTask, Mode::inBackground};
-    if (c_.faces.faceCount < 1 || c_.segParallelMode < 0 || c_.segParallelMode > 2) return Status::ok;
+    if (c_.faces.faceCount < 1 || c_.segParallelMode < 0 || c_.segParallelMode > 2) {
+        logStage(c_, "PSP end without a person mask: no face, or switched off \n");
+        return Status::ok;
+    }
     TOV_TRY(preparePortraitSegInput(c_, c_.bandPool, run_));
     masks_.networkRect = run_.rect;
     mode_ = kModes[c_.segParallelMode];
@@ -83,7 +86,8 @@ Status PersonStages::segmentAndRefineTask() {
 Status PersonStages::imagesAreReady(Faces faces, const RectListView& extras, int degree) {
     faces_ = faces;
     extras_ = extras;
-    masks_.networkRect = turnedRect(masks_.networkRect, {c_.workWidth, c_.workHeight}, degree);
+    if (mode_ != Mode::none)
+        masks_.networkRect = turnedRect(masks_.networkRect, {c_.workWidth, c_.workHeight}, degree);
     if (mode_ == Mode::inBackground) {
         imagesAnnounced_ = true;
         return qcvEventSignal(imagesReady_.get()) == 0 ? Status::ok : Status::failed;
@@ -112,7 +116,7 @@ Status PersonStages::finishSolver() {
     return segmented != Status::ok ? segmented : solved;
 }
 
-/// The "SRE" stage.
+/// The "SRE" stage: draws the person's masks.
 Status PersonStages::zvkDisparityStageStep(QcvParallelPool* pool) {
     ImageMat mask;
     if (!matTryCreate(mask, c_.mainLumaPlane.rows, c_.mainLumaPlane.cols, kU8)) return Status::noMemory;

@@ -1,6 +1,9 @@
 #include <algorithm>
 #include <cmath>
+#include <cstdarg>
+#include <cstdio>
 #include <numbers>
+#include <string>
 #include <vector>
 
 #include "engine/stereo/matcher.h"
@@ -193,6 +196,8 @@ TEST_F(DepthPipeline, CorrectsAModuleThatDrifted) {
         info_.imageDegree = c.degree;
         ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot.main.image, &shot.aux.image, &info_), 0);
         EXPECT_GT(rightPixels(1, shot, true), 0.98);
+        const __tag_rect& people = context_->depth.segMaskRect;
+        EXPECT_TRUE(people.left == 0 && people.top == 0 && people.right == 0 && people.bottom == 0);
         matchUncorrected(shot);
         EXPECT_LT(rightPixels(1, shot, true), 0.5) << "nothing had to be corrected";
     }
@@ -212,13 +217,26 @@ TEST_F(DepthPipeline, AlignsPairsWithoutACalibration) {
     }
 }
 
-TEST_F(DepthPipeline, RefusesPairsThatShowNothing) {
+TEST_F(DepthPipeline, RefusesPairsThatShowNothingAndSaysWhy) {
     calibrate();
     scene::Frame blank = shot_->main;
     std::fill(blank.pixels.begin(), blank.pixels.end(), uint8_t{128});
     blank.image.planes[0] = blank.pixels.data();
     blank.image.planes[1] = blank.pixels.data() + (shot_->main.image.planes[1] - shot_->main.pixels.data());
+    static std::string logged;
+    logged.clear();
+    ASSERT_EQ(TOVZVK_SetPrintf(context_,
+                               [](const char*, const char* format, va_list arguments) {
+                                   char line[256];
+                                   vsnprintf(line, sizeof line, format, arguments);
+                                   logged += line;
+                                   return 0;
+                               }),
+              0);
     EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &blank.image, &blank.image, &info_), TOV_BAD_DISPARITY);
+    ASSERT_EQ(TOVZVK_SetPrintf(context_, nullptr), 0);
+    EXPECT_NE(logged.find("EPRT matches = 0, kept = 0, needed = 9, residual = -1.00 \n"), std::string::npos)
+        << logged;
     const ImageMat& map = context_->depth.disparityMap8;
     EXPECT_EQ(map.total(), 800 * 600);
     EXPECT_TRUE(std::all_of(map.data, map.data + map.total(), [](uint8_t level) { return level == 0; }));

@@ -28,6 +28,15 @@ double startingScale(const PointMatch* matches, int count) {
     return product > 0 ? std::min(determinant / product, 1.08) : 1;
 }
 
+/// Takes a fit over, unless it leaves too much.
+Status accept(const RectifyingFit& fit, RectifyingFit& result) {
+    result.rmsBefore = fit.rmsBefore;
+    result.rmsAfter = fit.rmsAfter;
+    if (!(fit.rmsAfter <= kLargestResidual)) return Status::outOfRange;
+    result.homographies = fit.homographies;
+    return Status::ok;
+}
+
 }  // namespace
 
 Status estimateRectifyingHomographies(const PointMatch* matches, int count, MatSize frame, double focal,
@@ -46,9 +55,7 @@ Status fitRectificationFull(const PointMatch* matches, int count, MatSize frame,
                             RectifyingFit& result) {
     RectifyingFit fit;
     TOV_TRY(estimateRectifyingHomographies(matches, count, frame, focal, false, fit));
-    if (!(fit.rmsAfter <= kLargestResidual)) return Status::outOfRange;
-    result = fit;
-    return Status::ok;
+    return accept(fit, result);
 }
 
 Status fitRectificationScaled(const PointMatch* matches, int count, MatSize frame, double focal,
@@ -89,10 +96,8 @@ Status fitRectificationScaled(const PointMatch* matches, int count, MatSize fram
             break;
         }
     }
-    if (!(best.rmsAfter <= kLargestResidual)) return Status::outOfRange;
     best.homographies.aux = best.homographies.aux * change(scale);
-    result = best;
-    return Status::ok;
+    return accept(best, result);
 }
 
 }  // namespace tov

@@ -19,7 +19,7 @@ struct RectifyingPair {
 struct RectifyingFit {
     RectifyingPair homographies;
     /// How far matches are from equal rows, in pixels, as a root mean square.
-    double rmsBefore = 0, rmsAfter = 0;
+    double rmsBefore = -1, rmsAfter = -1;
 };
 
 /// Fits the directions and focal lengths of both cameras and the centre of the auxiliary one to the matches,
@@ -28,7 +28,8 @@ struct RectifyingFit {
 Status estimateRectifyingHomographies(const PointMatch* matches, int count, MatSize frame, double focal,
                                       bool shared, RectifyingFit& result);
 
-/// For calibrated cameras. outOfRange when the matches are still 5 pixels apart afterwards.
+/// For calibrated cameras. outOfRange when the matches are still 5 pixels apart afterwards; the homographies
+/// stay as they were then.
 Status fitRectificationFull(const PointMatch* matches, int count, MatSize frame, double focal,
                             RectifyingFit& result);
 /// For cameras of which little is known: the auxiliary picture may also be up to 8 % smaller or some percent

@@ -93,14 +93,19 @@ Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plan
     if (!all || !agreeing || !result.rectMatches) return Status::noMemory;
     int allCount;
     TOV_TRY(trackGridCorrespondences(pool, main, aux, all.data(), allCount));
+    result.evidence.found = allCount;
+    if (allCount < rule.leastMatches) return Status::outOfRange;
     std::copy_n(all.data(), allCount, agreeing.data());
     int count = allCount;
     TOV_TRY(robustInlierFilter(pool, frame, kMostDisparity, agreeing.data(), count));
     const RefineRule refine{rule.focal, rule.calibrated, kMostDisparity};
     if (rule.legacyPath)
         TOV_TRY(legacyRefineCorrespondences(pool, main, aux, refine, nullptr, agreeing.data(), count));
+    result.evidence.kept = count;
     RectifyingFit fit;
-    TOV_TRY(fitCorrection(agreeing.data(), count, frame, refine, fit));
+    const Status fitted = fitCorrection(agreeing.data(), count, frame, refine, fit);
+    result.evidence.residual = fit.rmsAfter;
+    TOV_TRY(fitted);
     result.correction = fit.homographies;
     // Also matches that the fit did without count here: the nearest things are often small.
     return rectifiedDisparityRange(frame, all.data(), allCount, result);

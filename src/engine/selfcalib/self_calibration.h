@@ -19,6 +19,13 @@ struct SelfCalibration {
     int rectMatchCount = 0;
     int minDisparity = 0;
     int maxDisparity = 128;
+
+    /// What all this rests on. Also set when the estimate fails.
+    struct Evidence {
+        int found = 0;         ///< matches
+        int kept = 0;          ///< of these, the ones that agree with one geometry
+        double residual = -1;  ///< how far they are from equal rows after the correction; -1 without one
+    } evidence;
 };
 
 struct SelfCalibrationRule {
@@ -29,6 +36,8 @@ struct SelfCalibrationRule {
     bool calibrated = true;
     /// Look for more matches where there are few, and judge them by the directions of their neighbours.
     bool legacyPath = false;
+    /// With fewer, there is no estimate. Below 9, nothing tells right matches from wrong ones.
+    int leastMatches = 9;
 };
 
 /// Of two frames of one size that are already rectified as well as is known. The same frames always give the
@@ -36,7 +45,7 @@ struct SelfCalibrationRule {
 Status runSelfCalibration(QcvParallelPool* pool, Plane<const uint8_t> main, Plane<const uint8_t> aux,
                           const SelfCalibrationRule& rule, SelfCalibration& result);
 
-/// The same step under its second name.
+/// The same under its second name, which nothing in the library uses.
 inline constexpr auto& runSelfCalibrationTwin = runSelfCalibration;
 
 /// The disparities that corrected matches suggest, in whole pixels, but for the two outermost at either end.

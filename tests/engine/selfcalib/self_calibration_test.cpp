@@ -34,9 +34,16 @@ TEST(SelfCalibration, FindsTheDriftOfAPhotographedPair) {
         ASSERT_EQ(calibrate(pool, result), Status::ok);
         EXPECT_GT(result.rectMatchCount, 200);
         double apart = 0;
-        for (int i = 0; i < result.rectMatchCount; ++i)
-            apart += std::fabs(result.rectMatches[i].y1 - result.rectMatches[i].y2);
+        for (int i = 0; i < result.rectMatchCount; ++i) {
+            const float rows = std::fabs(result.rectMatches[i].y1 - result.rectMatches[i].y2);
+            EXPECT_LE(rows, 1.5f) << "the matcher would rely on it";
+            apart += rows;
+        }
         EXPECT_LT(apart / result.rectMatchCount, 0.15);
+        EXPECT_GT(result.evidence.kept, 200);
+        EXPECT_GE(result.evidence.found, result.evidence.kept);
+        EXPECT_TRUE(result.evidence.residual >= 0 && result.evidence.residual < 0.3)
+            << result.evidence.residual;
 
         // The range covers the room. Turning about y moves everything by a few pixels.
         const double shift = std::tan(drift[1] * std::numbers::pi / 180) * rig.main.focal;
@@ -100,6 +107,20 @@ TEST(SelfCalibration, EqualPicturesAreAligned) {
     EXPECT_GT(result.rectMatchCount, 50);
     EXPECT_LE(result.minDisparity, 0);
     EXPECT_GE(result.maxDisparity, 0);
+}
+
+TEST(SelfCalibration, NeedsAsManyMatchesAsTheRuleSays) {
+    const test::Picture main(300, 200, test::textureAt);
+    const test::Picture aux(300, 200, [](int x, int y) { return test::textureAt(x + 6, y + 0.01 * x); });
+    SelfCalibration result;
+    SelfCalibrationRule rule{300};
+    ASSERT_EQ(runSelfCalibration(nullptr, main, aux, rule, result), Status::ok);
+    const int found = result.evidence.found;
+    rule.leastMatches = found;
+    EXPECT_EQ(runSelfCalibration(nullptr, main, aux, rule, result), Status::ok);
+    rule.leastMatches = found + 1;
+    EXPECT_EQ(runSelfCalibration(nullptr, main, aux, rule, result), Status::outOfRange);
+    EXPECT_EQ(result.evidence.found, found);
 }
 
 TEST(SelfCalibration, RefusesPairsThatShowNothing) {
