@@ -28,7 +28,7 @@ Status filterSpecklesBand(Plane<uint8_t> mask) {
 
 /// The lowest of the most frequent levels inside the face, where the subject is certain; 255 if it is
 /// nowhere.
-int faceLevel(Plane<const uint8_t> map, Plane<const uint8_t> subject, const __tag_rect& face) {
+int certainFaceLevel(Plane<const uint8_t> map, Plane<const uint8_t> subject, const __tag_rect& face) {
     constexpr int kCertain = 225;
     int histogram[256] = {};
     for (int y = std::max(face.top, 0); y < std::min(face.bottom, map.height); ++y)
@@ -67,7 +67,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     const auto rawSubject = in.rawSegMask.plane<const uint8_t>();
     const __tag_rect face = in.faces[0].rect;
 
-    const int near = faceLevel(maps.solved, subject, face);
+    const int near = certainFaceLevel(maps.solved, subject, face);
     const int far = imagePercentileRange(maps.solved, 50).high;
     const int step = static_cast<int>(255.0f / static_cast<float>(in.numDisparities) + 0.5f);
     const int tolerance = std::max(2 * step, (far - near) / 8);
@@ -132,8 +132,13 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineI
     TOV_TRY(matCopyTo(map, solved));
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
-        const SubjectScene scene{in.faces, in.bodies, in.segMask, in.numDisparities, in.degree};
-        TOV_TRY(subjectMaskDbf(pool, scene, in.subjectLabels.plane(), map.plane()));
+        const SubjectScene scene{.faces = in.faces,
+                                 .bodies = in.bodies,
+                                 .segMask = in.segMask,
+                                 .disparityRange = in.numDisparities,
+                                 .degree = in.degree};
+        TOV_TRY(subjectMaskDbf(pool, scene, {in.largeRegionFlag, in.faceRegionFlag}, in.subjectLabels.plane(),
+                               map.plane()));
         (void)removeFarSpeckles(pool, map);
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;

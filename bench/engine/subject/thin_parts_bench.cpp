@@ -20,7 +20,8 @@ void BM_ThinParts(benchmark::State& state) {
         if (half == 0 && y >= 350) std::fill(map.row(y) + 300, map.row(y) + 700, 40);
         for (int i = 0; i < 7; ++i) std::fill_n(map.row(y) + 340 + 50 * i - half, 2 * half, 40);
     }
-    for (auto _ : state) benchmark::DoNotOptimize(subjectMaskDbf(workers, SubjectScene{}, {}, map.plane()));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(subjectMaskDbf(workers, SubjectScene{}, {true, false}, {}, map.plane()));
 }
 BENCHMARK(BM_ThinParts)->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
 

@@ -36,7 +36,7 @@ class ThinParts {
               Plane<uint8_t> map)
         : pool_(pool), scene_(scene), known_(known), map_(map) {}
 
-    Status run() {
+    Status run(bool alongTop) {
         const int64_t mostParts = int64_t{map_.width} * map_.height / kSmallestPart + 1;
         parts_ = Buf<MatRect>::alloc(2 * mostParts);
         ImageMat scratch;
@@ -50,7 +50,7 @@ class ThinParts {
         applyMorph(pool_, near_, scratch, dilate5x5);
         applyMorph(pool_, near_, scratch, erode5x5);
         matSetTo(label_, {});
-        TOV_TRY(findAlongTop());
+        if (alongTop) TOV_TRY(findAlongTop());
         if (scene_.bodies.count == 0) TOV_TRY(findAroundSubject());
         for (int i = 0; i < partCount_; ++i) TOV_TRY(mend(parts_[i]));
         return Status::ok;
@@ -320,9 +320,9 @@ Status ThinParts::paint(const MatRect& part, const Line (&edges)[2], const MatRe
 
 }  // namespace
 
-Status subjectMaskDbf(QcvParallelPool* pool, const SubjectScene& scene, Plane<const uint8_t> labels,
-                      Plane<uint8_t> map) {
-    return ThinParts(pool, scene, labels, map).run();
+Status subjectMaskDbf(QcvParallelPool* pool, const SubjectScene& scene, const RegionFlags& thinParts,
+                      Plane<const uint8_t> labels, Plane<uint8_t> map) {
+    return ThinParts(pool, scene, labels, map).run(thinParts.largeRegionFlag || thinParts.faceRegionFlag);
 }
 
 }  // namespace tov

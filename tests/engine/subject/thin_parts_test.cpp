@@ -33,8 +33,9 @@ struct Thorn {
     int top, tip;
 };
 
-Status mend(Thorn& thorn, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr) {
-    return subjectMaskDbf(pool, scene, {}, thorn.map.plane());
+Status mend(Thorn& thorn, const SubjectScene& scene = {}, QcvParallelPool* pool = nullptr,
+            const RegionFlags& thinParts = {true, false}) {
+    return subjectMaskDbf(pool, scene, thinParts, {}, thorn.map.plane());
 }
 
 TEST(ThinParts, GetTheirTipsBack) {
@@ -57,12 +58,20 @@ TEST(ThinParts, AreFoundAlongTheTop) {
     int32_t value = 0;
     SubjectScene scene;
     scene.bodies = {&body, &value, 1};
-    for (const int degree : {0, 180}) {
+    const struct {
+        int degree;
+        RegionFlags thinParts;
+        int level;
+    } cases[] = {{0, {true, false}, kNear},
+                 {0, {false, true}, kNear},
+                 {0, {false, false}, kFar},
+                 {180, {true, false}, kFar}};
+    for (const auto& c : cases) {
         Thorn thorn(100, 20, 80, 0.25f);
         thorn.cut(thorn.tip, 50);
-        scene.degree = degree;
-        ASSERT_EQ(mend(thorn, scene), Status::ok);
-        EXPECT_EQ(thorn.at(400, 46), degree == 0 ? kNear : kFar);
+        scene.degree = c.degree;
+        ASSERT_EQ(mend(thorn, scene, nullptr, c.thinParts), Status::ok);
+        EXPECT_EQ(thorn.at(400, 46), c.level) << "case " << &c - cases;
     }
 }
 
