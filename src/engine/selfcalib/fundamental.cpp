@@ -12,7 +12,6 @@ namespace tov {
 namespace {
 
 constexpr int kSample = 8;
-constexpr int kSamples = 300;
 using Sample = int[kSample];
 
 /// The matches, coordinate by coordinate, so that they are judged in whole vectors.
@@ -57,11 +56,6 @@ class Judge {
     Buf<float> data_;
 };
 
-struct Best {
-    int count = 0;
-    Mat3 fundamental;
-};
-
 }  // namespace
 
 void nullVectors(const PointMatch* matches, const int* sample, int count, Mat3& last, Mat3& lastButOne) {
@@ -91,33 +85,34 @@ Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]) {
     return result;
 }
 
-Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count, float threshold,
-                            int* inliers, int& inlierCount) {
-    inlierCount = 0;
+Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count,
+                            const FundamentalRule& rule, int* inliers, FundamentalFit& fit) {
+    fit = {};
     if (count <= kSample) return Status::outOfRange;
-    constexpr BandRule rule = bands(8);
-    const Judge judge(matches, count, threshold);
-    const Buf<uint8_t> agrees = Buf<uint8_t>::alloc(rule.count * int64_t{count});
-    const Buf<Sample> samples = Buf<Sample>::alloc(kSamples);
+    constexpr BandRule parts = bands(8);
+    const Judge judge(matches, count, rule.threshold);
+    const Buf<uint8_t> agrees = Buf<uint8_t>::alloc(parts.count * int64_t{count});
+    const Buf<Sample> samples = Buf<Sample>::alloc(rule.samples);
     if (!judge || !agrees || !samples) return Status::noMemory;
-    uint64_t draws = kFirstDraw;
-    for (Sample& sample : samples) drawDistinctSorted(sample, kSample, count, draws);
+    Draw draw;
+    for (Sample& sample : samples) drawDistinctSorted(sample, kSample, count, draw);
 
-    Best bests[rule.count];
-    forBands(pool, kSamples, rule, [&](int first, int end, int band) {
+    FundamentalFit bests[parts.count];
+    forBands(pool, rule.samples, parts, [&](int first, int end, int band) {
         for (int i = first; i < end; ++i) {
             const Mat3 f = eightPointFundamental(matches, samples[i]);
             const int agreeing = judge(f, agrees.data() + int64_t{band} * count);
-            if (agreeing > bests[band].count) bests[band] = {agreeing, f};
+            if (agreeing > bests[band].inlierCount) bests[band] = {f, agreeing};
         }
     });
     // Of equals, the first: the bands follow each other as the samples do.
-    const Best& best = *std::max_element(bests, bests + rule.count,
-                                         [](const Best& a, const Best& b) { return a.count < b.count; });
-    if (best.count == 0) return Status::ok;
-    judge(best.fundamental, agrees.data());
+    fit = *std::max_element(bests, bests + parts.count, [](const FundamentalFit& a, const FundamentalFit& b) {
+        return a.inlierCount < b.inlierCount;
+    });
+    if (fit.inlierCount == 0) return Status::ok;
+    judge(fit.fundamental, agrees.data());
     for (int i = 0; i < count; ++i)
-        if (agrees[i]) inliers[inlierCount++] = i;
+        if (agrees[i]) *inliers++ = i;
     return Status::ok;
 }
 
@@ -138,7 +133,9 @@ Status robustInlierFilter(QcvParallelPool* pool, MatSize frame, int mostMoved, P
         scaled[near++] = {(m.x1 - cx) * toUnit, (m.y1 - cy) * toUnit, (m.x2 - cx) * toUnit,
                           (m.y2 - cy) * toUnit};
     }
-    TOV_TRY(ransacFundamentalFit(pool, scaled.data(), near, 1.5f * toUnit, inliers.data(), count));
+    FundamentalFit fit;
+    TOV_TRY(ransacFundamentalFit(pool, scaled.data(), near, {1.5f * toUnit}, inliers.data(), fit));
+    count = fit.inlierCount;
     for (int i = 0; i < count; ++i) matches[i] = matches[inliers[i]];
     return count > 0 ? Status::ok : Status::outOfRange;
 }

@@ -17,11 +17,21 @@ void nullVectors(const PointMatch* matches, const int* sample, int count, Mat3& 
 /// lists. Coordinates should be of the order of 1.
 Mat3 eightPointFundamental(const PointMatch* matches, const int (&sample)[8]);
 
-/// Of 300 matrices from eight matches each, takes the one that most matches agree with: their second point is
-/// less than `threshold` away from the line on which F expects it. `inliers` receives their indices, in
-/// order. The same matches always give the same result. outOfRange for fewer than 9 matches.
-Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count, float threshold,
-                            int* inliers, int& inlierCount);
+struct FundamentalRule {
+    float threshold;    ///< how far a match may be from the line on which F expects its second point
+    int samples = 300;  ///< of eight matches each
+};
+
+struct FundamentalFit {
+    Mat3 fundamental;
+    int inlierCount = 0;  ///< 0 when no matrix has any
+};
+
+/// Takes the sample's matrix F that most matches agree with; of equals, the first. `inliers` has room for
+/// all, and receives the indices of those that agree, in order. The same matches always give the same result.
+/// outOfRange for fewer than 9.
+Status ransacFundamentalFit(QcvParallelPool* pool, const PointMatch* matches, int count,
+                            const FundamentalRule& rule, int* inliers, FundamentalFit& fit);
 
 /// Keeps the matches, in pixels, that moved by no more than `mostMoved` along either side and agree with each
 /// other within 1.5 pixels. outOfRange when they are too few to tell.

@@ -8,12 +8,9 @@
 namespace tov {
 namespace {
 
-int64_t area(const __tag_rect& r) { return (int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top); }
-
 int64_t sharedArea(const __tag_rect& a, const __tag_rect& b) {
-    const int64_t width = int64_t{std::min(a.right, b.right)} - std::max(a.left, b.left);
-    const int64_t height = int64_t{std::min(a.bottom, b.bottom)} - std::max(a.top, b.top);
-    return width > 0 && height > 0 ? width * height : 0;
+    return areaOf({std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+                   std::min(a.bottom, b.bottom)});
 }
 
 __tag_rect scaled(const __tag_rect& r, float scale) {
@@ -53,7 +50,7 @@ void copyBodyListClamped(const DisparityInputList& list, MatSize image, float sc
 
 void sortFacesByArea(WorkFaceList& f) {
     std::stable_sort(f.face, f.face + f.faceCount,
-                     [](const Face& a, const Face& b) { return area(a.rect) > area(b.rect); });
+                     [](const Face& a, const Face& b) { return areaOf(a.rect) > areaOf(b.rect); });
 }
 
 /// Gives every face the free body that covers it best. Where several cover it wholly, smaller faces choose
@@ -91,7 +88,7 @@ class BodyMatcher {
     };
 
     int64_t percentInside(int face, int body) const {
-        const int64_t size = area(f_.face[face].rect);
+        const int64_t size = areaOf(f_.face[face].rect);
         return size > 0 ? sharedArea(f_.face[face].rect, f_.bodyRect[body]) * 100 / size : 0;
     }
 
@@ -144,11 +141,8 @@ void dropExtrasOnFaces(WorkFaceList& f) {
     int kept = 0;
     for (int k = 0; k < f.extraCount; ++k) {
         const __tag_rect extra = f.extraRect[k];
-        const bool isFace = std::any_of(f.face, f.face + f.faceCount, [&](const Face& face) {
-            const int64_t smaller = std::min(area(extra), area(face.rect));
-            return smaller > 0 &&
-                   static_cast<float>(sharedArea(extra, face.rect)) / static_cast<float>(smaller) > 0.5f;
-        });
+        const bool isFace = std::any_of(f.face, f.face + f.faceCount,
+                                        [&](const Face& face) { return coverEachOther(extra, face.rect); });
         if (isFace) continue;
         f.extraRect[kept] = extra;
         f.extraValue[kept++] = f.extraValue[k];
@@ -246,6 +240,15 @@ void expandFaceRect(const Face& whole, FaceGrowth g, int margin, MatSize image, 
     };
     inner = inside(0);
     outer = inside(margin);
+}
+
+int64_t areaOf(const __tag_rect& r) {
+    return std::max<int64_t>(int64_t{r.right} - r.left, 0) * std::max<int64_t>(int64_t{r.bottom} - r.top, 0);
+}
+
+bool coverEachOther(const __tag_rect& a, const __tag_rect& b) {
+    const int64_t smaller = std::min(areaOf(a), areaOf(b));
+    return smaller > 0 && static_cast<float>(sharedArea(a, b)) / static_cast<float>(smaller) > 0.5f;
 }
 
 __tag_rect expandRectByFactor(const __tag_rect& r, MatSize image, float factor) {

@@ -34,6 +34,12 @@ struct FaceGrowth {
 void expandFaceRect(const Face& face, FaceGrowth growth, int margin, MatSize image, __tag_rect& inner,
                     __tag_rect& outer);
 
+/// 0 for a rectangle that is inside out.
+int64_t areaOf(const __tag_rect& rect);
+
+/// Whether more than half of the smaller one lies on the other.
+bool coverEachOther(const __tag_rect& a, const __tag_rect& b);
+
 /// Grows a rectangle by `factor` times its size on each side, inside the image.
 __tag_rect expandRectByFactor(const __tag_rect& rect, MatSize image, float factor);
 

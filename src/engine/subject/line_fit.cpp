@@ -5,19 +5,10 @@
 #include <cstdint>
 #include <utility>
 
+#include "base/draw.h"
+
 namespace tov {
 namespace {
-
-class Draw {
-  public:
-    int below(int n) {
-        state_ = (state_ & 0xffffffff) * 4164903690u + (state_ >> 32);
-        return static_cast<int>((static_cast<uint32_t>(state_) >> 3) % static_cast<uint32_t>(n));
-    }
-
-  private:
-    uint64_t state_ = ~uint64_t{0};
-};
 
 /// Through two points, along the axis in which they are farther apart.
 Line through(LinePoint p, LinePoint q) {

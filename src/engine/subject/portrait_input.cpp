@@ -18,8 +18,6 @@
 namespace tov {
 namespace {
 
-int64_t area(const __tag_rect& r) { return (int64_t{r.right} - r.left) * (int64_t{r.bottom} - r.top); }
-
 /// All bodies with a face, with a tenth around each; the whole image without any.
 __tag_rect bodiesWithFaces(const WorkFaceList& people, MatSize work) {
     __tag_rect all{work.width, work.height, 0, 0};
@@ -40,7 +38,7 @@ __tag_rect bodiesWithFaces(const WorkFaceList& people, MatSize work) {
 bool belongsTo(const __tag_rect& bodies, const __tag_rect& region) {
     const int dx = std::max(region.left - bodies.right, bodies.left - region.right),
               dy = std::max(region.top - bodies.bottom, bodies.top - region.bottom);
-    if (dx < 0 && dy < 0) return area(region) > 0;
+    if (dx < 0 && dy < 0) return areaOf(region) > 0;
     const int size = std::max(bodies.right - bodies.left, bodies.bottom - bodies.top);
     return static_cast<float>(std::max({dx, dy, 0})) / static_cast<float>(size) < 0.05f;
 }

@@ -10,17 +10,6 @@
 namespace tov {
 namespace {
 
-int64_t area(const __tag_rect& r) {
-    return std::max<int64_t>(int64_t{r.right} - r.left, 0) * std::max<int64_t>(int64_t{r.bottom} - r.top, 0);
-}
-
-bool coverEachOther(const __tag_rect& a, const __tag_rect& b) {
-    const __tag_rect both{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
-                          std::min(a.bottom, b.bottom)};
-    const int64_t smaller = std::min(area(a), area(b));
-    return smaller > 0 && static_cast<float>(area(both)) / static_cast<float>(smaller) > 0.5f;
-}
-
 template <class T>
 MatSize sizeOf(Plane<T> p) {
     return {p.width, p.height};
@@ -58,7 +47,7 @@ RegionLevels levelsOf(const SkinRegion& skin, const __tag_rect& r, Plane<const u
     for (int sum = 0; l.far > 0 && (sum += histogram[l.far]) <= cut;) --l.far;
     l.middle = l.near + 3 * (l.far - l.near) / 10;
     l.mostlySkin = all > 0 && static_cast<float>(sure) / static_cast<float>(all) > 0.4f &&
-                   static_cast<float>(sure) / static_cast<float>(area(r)) > 0.2f;
+                   static_cast<float>(sure) / static_cast<float>(areaOf(r)) > 0.2f;
     return l;
 }
 

@@ -76,10 +76,10 @@ class Contrario {
         int budget = rule_.samples - rule_.samples / 10;
         double best = 0.001;
         bool meaningful = false;
-        uint64_t draws = kFirstDraw;
+        Draw draw;
         for (int i = 0; i < budget; ++i) {
             int sample[kSample];
-            drawDistinctSorted(sample, kSample, poolCount_, draws);
+            drawDistinctSorted(sample, kSample, poolCount_, draw);
             for (int& s : sample) s = pool_[s];
             Mat3 models[3];
             const int modelCount = modelsOf(sample, models);

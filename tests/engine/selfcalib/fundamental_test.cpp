@@ -12,12 +12,13 @@ namespace {
 constexpr MatSize kFrame{1000, 750};
 
 TEST(Fundamental, DrawsWhatIsLeft) {
-    uint64_t state = kFirstDraw, plain = kFirstDraw;
+    Draw draw;
+    uint64_t plain = UINT64_MAX;
     std::vector<int> seen(10);
     for (int round = 0; round < 2000; ++round) {
         const int count = round % 11;
         int drawn[10];
-        drawDistinctSorted(drawn, count, 10, state);
+        drawDistinctSorted(drawn, count, 10, draw);
         // The r-th of the numbers that haven't been drawn.
         std::vector<int> left = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, expected;
         for (int k = 0; k < count; ++k) {
