@@ -15,7 +15,7 @@ Status trackGridCorrespondences(QcvParallelPool* pool, Plane<const uint8_t> main
     TOV_TRY(tracks.alloc(cornerCount));
     for (int i = 0; i < cornerCount; ++i) tracks.start[i] = {corners[i].x, corners[i].y};
     TOV_TRY(followTwice(pool, main, aux, {}, tracks));
-    TOV_TRY(filterTrackedMatches(main, aux, tracks, matches, count));
+    TOV_TRY(filterTrackedMatches(main, tracks, matches, count));
     if (!goodCount) return Status::ok;
     *goodCount = count;
     for (int i = 0; i < cornerCount; ++i)

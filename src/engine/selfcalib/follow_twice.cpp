@@ -119,8 +119,8 @@ bool showsSomething(Plane<const uint8_t> image, Point p, int radius) {
     return true;
 }
 
-Status filterTrackedMatches(Plane<const uint8_t> first, Plane<const uint8_t> second, const Tracks& tracks,
-                            PointMatch* matches, int& count) {
+Status filterTrackedMatches(Plane<const uint8_t> first, const Tracks& tracks, PointMatch* matches,
+                            int& count) {
     // Wrong matches often lie on other rows, more so than the cameras do.
     double sum = 0;
     int found = 0;
@@ -130,9 +130,8 @@ Status filterTrackedMatches(Plane<const uint8_t> first, Plane<const uint8_t> sec
     const double most = 2 * sum / found;
     for (int i = 0; i < tracks.count(); ++i) {
         const Point p = tracks.start[i], q = tracks.end[i];
-        // Each end is looked up in its own picture: where the other one is black says nothing about it.
         if (tracks.found[i] && std::fabs(p.y - q.y) <= most && showsSomething(first, p, 2) &&
-            showsSomething(second, q, 0))
+            showsSomething(first, q, 0))
             matches[count++] = {p.x, p.y, q.x, q.y};
     }
     return Status::ok;

@@ -46,10 +46,10 @@ Status followTwice(QcvParallelPool* pool, Plane<const uint8_t> first, Plane<cons
 /// Whether the pixels around a point are in the picture and not black.
 bool showsSomething(Plane<const uint8_t> image, Point p, int radius);
 
-/// Appends the points that were found, but for those on far more different rows than the rest and those at or
-/// beside black pixels, which count as outside. outOfRange when none was found.
-Status filterTrackedMatches(Plane<const uint8_t> first, Plane<const uint8_t> second, const Tracks& tracks,
-                            PointMatch* matches, int& count);
+/// Appends the points that were found, but for those on far more different rows than the rest, and those with
+/// an end at or beside black of the first picture, which counts as outside. outOfRange when none was found.
+Status filterTrackedMatches(Plane<const uint8_t> first, const Tracks& tracks, PointMatch* matches,
+                            int& count);
 
 /// dst(x, y) = src(x - dx, y - dy), with the edge pixels repeated outside. The planes have one size and don't
 /// overlap.

@@ -37,18 +37,17 @@ TEST(FollowTwice, TakesTheShiftFromMostPoints) {
 
 TEST(FollowTwice, BlackCountsAsOutside) {
     const Picture first(60, 40, [](int x, int) { return x < 20 ? 0 : 100; });
-    const Picture second(60, 40, [](int x, int) { return x < 50 ? 100 : 0; });
     const Point starts[] = {{21, 20}, {22, 20}, {45, 20}, {30, 20}, {59, 0}, {40, 30}};
-    const Point ends[] = {{21, 21}, {22, 21}, {52, 21}, {30, 26}, {49, 1}, {61, 31}};
+    const Point ends[] = {{21, 21}, {20, 21}, {19, 21}, {30, 26}, {49, 1}, {61, 31}};
     Tracks tracks;
     ASSERT_EQ(tracks.alloc(6), Status::ok);
     std::copy_n(starts, 6, tracks.start.data());
     std::copy_n(ends, 6, tracks.end.data());
     PointMatch matches[6];
     int count = 0;
-    EXPECT_EQ(filterTrackedMatches(first, second, tracks, matches, count), Status::outOfRange);
+    EXPECT_EQ(filterTrackedMatches(first, tracks, matches, count), Status::outOfRange);
     std::fill_n(tracks.found.data(), 6, uint8_t{1});
-    ASSERT_EQ(filterTrackedMatches(first, second, tracks, matches, count), Status::ok);
+    ASSERT_EQ(filterTrackedMatches(first, tracks, matches, count), Status::ok);
     // Beside black, on black, on another row than the rest, and behind the edge.
     ASSERT_EQ(count, 2);
     EXPECT_EQ(matches[0].x1, 22);

@@ -36,9 +36,9 @@ void appendLayerPoint(const ResponseLayer& layer, int x, int y, FeaturePoint* po
                        layer.responses.at(x, y)};
 }
 
-/// `searched` has the maxima. Samples from `border` on count.
+/// `searched` has the maxima. Its samples from `begin` on count, but for the last `border`.
 template <class IsMax>
-void findMax(QcvParallelPool* pool, const ResponseLayer& searched, IsMax isMax, int border,
+void findMax(QcvParallelPool* pool, const ResponseLayer& searched, IsMax isMax, int begin, int border,
              const MaximaRule& rule, FeaturePoint* points, int& count) {
     const Plane<const float> samples = searched.responses;
     const int step = searched.step;
@@ -46,10 +46,10 @@ void findMax(QcvParallelPool* pool, const ResponseLayer& searched, IsMax isMax, 
     constexpr BandRule cut = bands(4);
     const int room = (kMostFeatures - count) / cut.count;
     int found[cut.count] = {};
-    forBands(pool, samples.height - 2 * border, cut, [&](int first, int end, int band) {
+    forBands(pool, samples.height - border - begin, cut, [&](int first, int end, int band) {
         FeaturePoint* const out = points + count + band * room;
-        for (int y = border + first; y < border + end; ++y) {
-            int left = border, right = samples.width - border;
+        for (int y = begin + first; y < begin + end; ++y) {
+            int left = begin, right = samples.width - border;
             if (rule.spans) {
                 const RowSpan span = rule.spans[y * step];
                 left = std::max(left, span.x_begin / step);
@@ -76,23 +76,26 @@ int halfFilter(const ResponseLayer& layer) { return (layer.filterSize + 1) / (2 
 
 void findMaxThreeLayers(QcvParallelPool* pool, const ResponseLayer (&layers)[3], const MaximaRule& rule,
                         FeaturePoint* points, int& count) {
+    const int border = std::max(halfFilter(layers[2]), 1);
     findMax(
-        pool, layers[1], [&](int x, int y) { return isMaxThreeLayers(layers, x, y); },
-        std::max(halfFilter(layers[2]), 1), rule, points, count);
+        pool, layers[1], [&](int x, int y) { return isMaxThreeLayers(layers, x, y); }, border, border, rule,
+        points, count);
 }
 
 void findMaxTwoLayers(QcvParallelPool* pool, const ResponseLayer (&layers)[2], const MaximaRule& rule,
                       FeaturePoint* points, int& count) {
+    const int half = halfFilter(layers[1]);
     findMax(
-        pool, layers[1], [&](int x, int y) { return isMaxTwoLayers(layers, x, y); },
-        halfFilter(layers[1]) + 1, rule, points, count);
+        pool, layers[1], [&](int x, int y) { return isMaxTwoLayers(layers, x, y); }, half + 1,
+        std::max(half, 1), rule, points, count);
 }
 
 void findMaxOneLayer(QcvParallelPool* pool, const ResponseLayer (&layers)[1], const MaximaRule& rule,
                      FeaturePoint* points, int& count) {
+    const int half = halfFilter(layers[0]);
     findMax(
-        pool, layers[0], [&](int x, int y) { return isMaxOneLayer(layers, x, y); }, halfFilter(layers[0]) + 1,
-        rule, points, count);
+        pool, layers[0], [&](int x, int y) { return isMaxOneLayer(layers, x, y); }, half + 1,
+        std::max(half, 1), rule, points, count);
 }
 
 Vec3 layerGradient3D(const ResponseLayer (&layers)[3], int x, int y) {

@@ -1,5 +1,7 @@
 #include "engine/variants/features/pipeline.h"
 
+#include <algorithm>
+
 #include "engine/selfcalib/follow_twice.h"
 #include "mat/smooth.h"
 
@@ -65,7 +67,7 @@ Status pyrLKTrackVector(QcvParallelPool* pool, const FeatureContext& c, const Fe
     for (int i = 0; i < c.count1; ++i) tracks.start[i] = {c.points1[i].x, c.points1[i].y};
     TOV_TRY(followTwice(pool, pair.image1, pair.image2, rule, tracks));
     found.matchCount = 0;
-    TOV_TRY(filterTrackedMatches(pair.image1, pair.image2, tracks, found.matches.data(), found.matchCount));
+    TOV_TRY(filterTrackedMatches(pair.image1, tracks, found.matches.data(), found.matchCount));
     found.matchTotal = found.matchCount;
     return Status::ok;
 }
@@ -79,11 +81,13 @@ Status featurePipelineRun(QcvParallelPool* pool, const FeatureRule& rule, const 
     TOV_TRY(detect(pool, rule, pair, context));
     if (rule.matcherKind == MatcherKind::tracking) return pyrLKTrackVector(pool, context, pair, found);
     TOV_TRY(describeAndMatchPair(pool, context, rule, pair, found));
-    // Corners crowd together, and so do their matches.
-    if (rule.detectorKind == DetectorKind::corners && !rule.keepUnmatched) {
-        TOV_TRY(suppressPointMatches(rule.pointSuppress, found.matches.data(), found.matchCount));
-        found.matchTotal = found.matchCount;
-    }
+    if (rule.detectorKind == DetectorKind::hessian) return Status::ok;
+    // Corners crowd together, and so do their matches. Unmatched points follow behind those that are left.
+    PointMatch* const matches = found.matches.data();
+    const int before = found.matchCount;
+    TOV_TRY(suppressPointMatches(rule.pointSuppress, matches, found.matchCount));
+    found.matchTotal = static_cast<int>(
+        std::copy(matches + before, matches + found.matchTotal, matches + found.matchCount) - matches);
     return Status::ok;
 }
 

@@ -67,14 +67,15 @@ TEST(LayerMaxima, EqualTheirDefinition) {
     }
     std::vector<RowSpan> spans(100, {20, 90});
     spans[30] = {-1, -1};
-    const auto check = [&](int count, size_t searched, int border, auto find) {
+    // One and two layers leave out one sample more at the near ends than at the far ones.
+    const auto check = [&](int count, size_t searched, int begin, int border, auto find) {
         for (const RowSpan* const span :
              {static_cast<const RowSpan*>(nullptr), static_cast<const RowSpan*>(spans.data())}) {
             std::vector<FeaturePoint> points(kMostFeatures);
             int found = 0, expected = 0;
             find(MaximaRule{700, span}, points.data(), found);
-            for (int y = border; y < 50 - border; ++y)
-                for (int x = border; x < 60 - border; ++x) {
+            for (int y = begin; y < 50 - border; ++y)
+                for (int x = begin; x < 60 - border; ++x) {
                     if (span && (2 * x < spans[static_cast<size_t>(2 * y)].x_begin ||
                                  2 * x >= spans[static_cast<size_t>(2 * y)].x_end))
                         continue;
@@ -94,9 +95,9 @@ TEST(LayerMaxima, EqualTheirDefinition) {
         }
     };
     test::Pool pool;
-    check(3, 1, 10, [&](auto&&... a) { findMaxThreeLayers(pool, layers, a...); });
-    check(2, 1, 8, [&](auto&&... a) { findMaxTwoLayers(pool, {layers[0], layers[1]}, a...); });
-    check(1, 0, 5, [&](auto&&... a) { findMaxOneLayer(nullptr, {layers[0]}, a...); });
+    check(3, 1, 10, 10, [&](auto&&... a) { findMaxThreeLayers(pool, layers, a...); });
+    check(2, 1, 8, 7, [&](auto&&... a) { findMaxTwoLayers(pool, {layers[0], layers[1]}, a...); });
+    check(1, 0, 5, 4, [&](auto&&... a) { findMaxOneLayer(nullptr, {layers[0]}, a...); });
 }
 
 TEST(LayerMaxima, PeaksBetweenSamplesAreFound) {

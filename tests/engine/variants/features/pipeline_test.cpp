@@ -111,6 +111,28 @@ TEST(FeaturePipeline, DefaultsFindMatchesAwayFromTheEdges) {
     EXPECT_GT(withRest.matchTotal, found.matchTotal);
 }
 
+TEST(FeaturePipeline, ThinsCornersOutBesideUnmatchedOnes) {
+    const Picture first(kWidth, kHeight, spotsAt), second = Warp{1, 0.01, -23.4, 2.3}.apply();
+    const FeaturePair pair{first, second, nullptr, nullptr, kWidth * kHeight, kWidth * kHeight};
+    FeatureRule rule;
+    rule.detectorKind = DetectorKind::corners;
+    FeatureMatches thin, all, rest;
+    rule.keepUnmatched = true;
+    rule.pointSuppress.threshold = 1;
+    ASSERT_EQ(featurePipelineRun(nullptr, rule, pair, all), Status::ok);
+    rule.pointSuppress.threshold = 0.2f;
+    ASSERT_EQ(featurePipelineRun(nullptr, rule, pair, rest), Status::ok);
+    rule.keepUnmatched = false;
+    ASSERT_EQ(featurePipelineRun(nullptr, rule, pair, thin), Status::ok);
+    EXPECT_LT(thin.matchCount, all.matchCount / 2);
+    EXPECT_EQ(rest.matchCount, thin.matchCount);
+    const int unmatched = all.matchTotal - all.matchCount;
+    ASSERT_EQ(rest.matchTotal - rest.matchCount, unmatched);
+    ASSERT_GT(unmatched, 0);
+    for (int i = 0; i < unmatched; ++i)
+        EXPECT_EQ(rest.matches[rest.matchCount + i].x1, all.matches[all.matchCount + i].x1);
+}
+
 TEST(FeaturePipeline, SurvivesPicturesWithoutTextureAndWithoutMemory) {
     const Picture flat(200, 150, [](int, int) { return 90; }),
         tiny(9, 7, [](int x, int y) { return 20 * (x ^ y); });
