@@ -63,8 +63,10 @@ TEST(FaceList, PairsFacesWithBodies) {
 }
 
 TEST(FaceList, DropsExtraRegionsThatAreFaces) {
-    Lists lists{
-        {{100, 100, 200, 200}}, {{150, 100, 250, 200}, {149, 100, 249, 200}, {500, 500, 600, 600}}, {}, {}};
+    Lists lists{{{100, 100, 200, 200}},
+                {{150, 100, 250, 200}, {149, 100, 249, 200}, {120, 120, 140, 140}, {500, 500, 600, 600}},
+                {},
+                {}};
     TovZvkContext context;
     ASSERT_EQ(lists.prepare(context), Status::ok);
     ASSERT_EQ(context.faces.extraCount, 2);  // half covered stays

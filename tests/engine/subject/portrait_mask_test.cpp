@@ -33,7 +33,10 @@ TEST(PortraitRegion, HoldsAllPeopleWithFaces) {
         {"more faces than bodies", withBodies({{body, 0}}, 2), all},
         {"a body without a face", withBodies({{body, 0}, {{300, 10, 380, 90}, -1}}, 1), {90, 70, 210, 190}},
         {"both of two", withBodies({{body, 0}, {{220, 60, 320, 160}, 1}}, 2), {90, 50, 330, 190}},
-        {"close to the edge", withBodies({{{15, 15, 115, 285}, 0}}, 1), {0, 0, 142, 300}}};
+        {"close to the edge", withBodies({{{15, 15, 115, 285}, 0}}, 1), {0, 0, 142, 300}},
+        {"closer than 8", withBodies({{{17, 17, 117, 117}, 0}}, 1), {0, 0, 127, 127}},
+        {"8 from the edge", withBodies({{{18, 18, 118, 118}, 0}}, 1), {8, 8, 128, 128}},
+        {"closer than 8 to the far edge", withBodies({{{283, 183, 383, 283}, 0}}, 1), {273, 173, 400, 300}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const __tag_rect r = portraitRegion(c.people, kWork);

@@ -43,6 +43,20 @@ TEST(SkinDepth, FillsHolesByColour) {
     EXPECT_LT(h.p.weights.row<uint32_t>(83)[335], 4096u);
 }
 
+TEST(SkinDepth, FillsAHandWithoutLevelsWithItsNearestOnes) {
+    Hand h;
+    constexpr MatRect skin = {310, 30, 50, 60}, hole = {320, 40, 30, 40};
+    DrawnPerson::paint<uint8_t>(h.p.luma, skin, 170);
+    DrawnPerson::paint(h.p.chroma, skin, test::kSkinColour);
+    DrawnPerson::paint<uint8_t>(h.p.map, skin, kPersonLevel);
+    DrawnPerson::paint<uint8_t>(h.p.map, {314, 34, 30, 4}, 100);
+    DrawnPerson::paint<uint8_t>(h.p.map, hole, 0);
+    h.region = {320, 40, 350, 80};
+    ASSERT_EQ(h.fix(), Status::ok);
+    EXPECT_EQ(h.p.share(hole, kPersonLevel, kPersonLevel), 1);
+    EXPECT_EQ(h.p.weights.row<uint32_t>(60)[335], 4096u);
+}
+
 TEST(SkinDepth, MakesHandsPartOfThePerson) {
     Hand h;
     matSetTo(h.p.person, {{100}});

@@ -18,10 +18,10 @@ struct Scene {
         DrawnPerson::paint(colour, {0, 0, DrawnPerson::kWidth, DrawnPerson::kHeight}, Bgr{120, 120, 120});
         matSetTo(labels, {{7}});  // from an earlier request
     }
-    Status decide(const RectListView& bodies = {}) {
+    Status decide(const RectListView& bodies = {}, int degree = 0) {
         const SubjectPictures pictures{std::as_const(p.luma).plane(), std::as_const(colour).plane<Bgr>(),
                                        std::as_const(p.texture).plane()};
-        const SubjectScene scene{{&p.face, 1}, bodies, {}, 64, 0, false};
+        const SubjectScene scene{{&p.face, 1}, bodies, p.person, 64, degree, false};
         return subjectMaskWithSegmentation(nullptr, pictures, scene, p.depth(), labels.plane());
     }
     DrawnPerson p;
@@ -67,6 +67,21 @@ TEST(SubjectMask, TrustsBarsAlongTheTopWhereThereIsStructure) {
     }
     const auto [x, y] = at(21);
     EXPECT_EQ(s.p.map.row(y)[x], 0) << "nothing there tells the level";
+}
+
+TEST(SubjectMask, PutsAPostBesideAFaceBehindIt) {
+    for (const int degree : {0, 90}) {
+        Scene s;
+        DrawnPerson::paint<uint8_t>(s.p.luma, {260, 0, 3, 165}, 200);
+        DrawnPerson::paint<uint8_t>(s.p.map, {258, 0, 7, 50}, 0);
+        DrawnPerson::paint<uint8_t>(s.p.map, {258, 50, 7, 50}, kPersonLevel);
+        ASSERT_EQ(s.decide({}, degree), Status::ok);
+        const bool upright = degree == 0;
+        EXPECT_EQ(s.labels.row(30)[261], upright ? kUprightEdge : kUndecided);
+        EXPECT_EQ(s.p.map.row(30)[261], upright ? kWallLevel : 0);
+        EXPECT_EQ(s.p.map.row(75)[261], upright ? 165 : kPersonLevel);
+        EXPECT_EQ(s.p.weights.row<uint32_t>(130)[261], upright ? 8192u : 4096u);
+    }
 }
 
 TEST(SubjectMask, ReportsMissingMemory) {
