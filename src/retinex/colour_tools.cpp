@@ -4,6 +4,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 #include "mat/colour.h"
 #include "tovalin/toolkit/light_tools.h"
 
@@ -73,10 +74,11 @@ int32_t ImageResize_BL(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* src, ui
     if (!columns) return TOV_NO_MEMORY;
     for (int64_t x = 0; x < dstWidth; ++x) columns[x] = tapOf(x, src->width, dstWidth);
     const int lumaAt = src->format == TOV_UYVY;
+    const int64_t pitch = withPitches(*src, *tov::layoutOf(src->format)).pitches[0];
     for (int64_t y = 0; y < dstHeight; ++y) {
         const Tap tap = tapOf(y, src->height, dstHeight);
-        const uint8_t* const row = src->planes[0] + tap.at * src->pitches[0];
-        const uint8_t* const next = tap.fraction ? row + src->pitches[0] : row;
+        const uint8_t* const row = src->planes[0] + tap.at * pitch;
+        const uint8_t* const next = tap.fraction ? row + pitch : row;
         Resize_Bilinear_YUY2ToBGR24_Y(row, next, tap.fraction, columns.data(), lumaAt, dstWidth,
                                       dst + y * dstPitch);
     }

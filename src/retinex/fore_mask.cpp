@@ -117,7 +117,7 @@ int32_t BOKEHBASE_KNS_SetForeMaskImg(Handle* handle, const __tag_PXFR_OFFSCREEN*
 
 int32_t otsuThreshold(const __tag_PXFR_OFFSCREEN* image) {
     if (!image || !image->planes[0]) return 0;
-    return tov::otsuThreshold({image->planes[0], image->width, image->height, image->pitches[0]});
+    return tov::otsuThreshold(tov::lumaPlane(*image));
 }
 
 void KNS_FOR_BOKEH::ReleaseForeMaskMemory(PlatMemHandle, Handle** handle) {

@@ -76,8 +76,9 @@ void copyPlane(const Image& to, const Image& from, int plane, int bytes, int row
 template <class Change>
 void changePairs(const Image* image, Change change) {
     if (!image || !image->planes[1] || kindOf(image->format) != Kind::pairs) return;
+    const int64_t pitch = withPitches(*image, *tov::layoutOf(image->format)).pitches[1];
     for (int64_t y = 0; y < chromaRows(image->format, image->height); ++y) {
-        uint8_t* const row = image->planes[1] + y * image->pitches[1];
+        uint8_t* const row = image->planes[1] + y * pitch;
         for (int x = 0; x + 1 < image->width; x += 2) change(row[x], row[x + 1]);
     }
 }
@@ -119,11 +120,13 @@ int32_t CopyImageData(const Image* to, const Image* from) {
         return TOV_INVALID;
     const Kind kind = kindOf(from->format);
     if (kind == Kind::unknown || kind == Kind::gray) return TOV_UNSUPPORTED;
-    copyPlane(*to, *from, 0, kind == Kind::packed ? 2 * from->width : from->width, from->height);
+    const tov::Layout& layout = *tov::layoutOf(from->format);
+    const Image in = withPitches(*from, layout), out = withPitches(*to, layout);
+    copyPlane(out, in, 0, kind == Kind::packed ? 2 * from->width : from->width, from->height);
     const int rows = chromaRows(from->format, from->height);
-    if (kind == Kind::pairs) copyPlane(*to, *from, 1, from->width, rows);
+    if (kind == Kind::pairs) copyPlane(out, in, 1, from->width & ~1, rows);
     for (int plane = 1; kind == Kind::planar && plane < 3; ++plane)
-        copyPlane(*to, *from, plane, from->width >> 1, rows);
+        copyPlane(out, in, plane, from->width >> 1, rows);
     return TOV_OK;
 }
 

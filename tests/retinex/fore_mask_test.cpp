@@ -12,7 +12,7 @@ TEST(ForeMask, KeepsADarkCompactForeground) {
     std::vector<uint8_t> pixels(90 * 60, 200);
     __tag_PXFR_OFFSCREEN image{};
     image.format = TOV_GRAY8;
-    image.width = image.pitches[0] = 90;
+    image.width = 90;
     image.height = 60;
     image.planes[0] = pixels.data();
     _tag_KNS_BOKEHBASE_HANDLE* handle;

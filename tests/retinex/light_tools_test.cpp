@@ -91,7 +91,12 @@ TEST(ImageRecords, HoldACopyOfEveryFormat) {
 TEST(ImageRecords, ChangeInterleavedChroma) {
     uint8_t pixels[18] = {};
     for (int i = 0; i < 6; ++i) pixels[12 + i] = static_cast<uint8_t>(i);
+    pixels[6] = 7;
     const Image image{TOV_NV12, 6, 2, {pixels, pixels + 12}, {6, 6}};
+    uint8_t copied[18];
+    const Image copy{TOV_NV12, 6, 2, {copied, copied + 12}, {}};
+    ASSERT_EQ(CopyImageData(&copy, &image), 0);
+    EXPECT_EQ(Bytes(copied, copied + 18), Bytes(pixels, pixels + 18));
     UVImage_Swap(&image);
     EXPECT_EQ(Bytes(pixels + 12, pixels + 18), (Bytes{1, 0, 3, 2, 5, 4}));
     UVImage_Adjust(&image);
@@ -175,8 +180,8 @@ TEST(ImageResize, ScalesPackedVideoToBgr) {
     uint8_t yuyv[] = {10, 128, 20, 128, 200, 128, 200, 228, 30, 128, 40, 128, 200, 128, 200, 228};
     uint8_t uyvy[16];
     for (int i = 0; i < 16; ++i) uyvy[i ^ 1] = yuyv[i];
-    for (const auto& [format, pixels] : {std::pair{TOV_YUYV, yuyv}, {TOV_UYVY, uyvy}}) {
-        const Image image{static_cast<decltype(Image::format)>(format), 4, 2, {pixels}, {8}};
+    for (const auto& [format, pixels, pitch] : {std::tuple{TOV_YUYV, yuyv, 8}, {TOV_UYVY, uyvy, 0}}) {
+        const Image image{static_cast<decltype(Image::format)>(format), 4, 2, {pixels}, {pitch}};
         uint8_t same[24], half[6];
         ASSERT_EQ(ImageResize_BL(nullptr, &image, same, 4, 2, 12), 0);
         EXPECT_EQ(Bytes(same, same + 6), (Bytes{10, 10, 10, 20, 20, 20}));

@@ -40,6 +40,11 @@ const Kind* kindOf(uint32_t format) {
 int64_t rowBytes(const Kind& kind, int plane, int width) {
     return plane == 0 ? int64_t{width} * kind.pixel : width >> kind.shiftX;
 }
+/// What a row's samples take, which a tight pitch leaves room for: the last column of an odd width has no
+/// pair of chroma.
+int64_t sampleBytes(const Kind& kind, int plane, int width) {
+    return kind.planes == 2 && plane == 1 ? width & ~1 : rowBytes(kind, plane, width);
+}
 int rowCount(const Kind& kind, int plane, int height) { return plane == 0 ? height : height >> kind.shiftY; }
 
 /// Sets all but the planes. Returns the size of the block, 0 when it can't be had.
@@ -75,6 +80,13 @@ Status allocate(KmeImageAOD& image, int width, int height, uint32_t format, Plat
     return Status::ok;
 }
 
+/// With every pitch of 0 replaced by what it stands for, also in formats that no stage reads.
+KmeImageAOD pitched(KmeImageAOD image, const Kind& kind) {
+    for (int p = 0; p < kind.planes; ++p)
+        if (image.pitches[p] == 0) image.pitches[p] = static_cast<int32_t>(sampleBytes(kind, p, image.width));
+    return image;
+}
+
 __tag_rect whole(const KmeImageAOD& image) { return {0, 0, image.width, image.height}; }
 
 bool inside(const __tag_rect& r, const KmeImageAOD& image) {
@@ -82,13 +94,16 @@ bool inside(const __tag_rect& r, const KmeImageAOD& image) {
            r.bottom <= image.height;
 }
 
-/// Rows from one image's plane to another's, first row first, since a crop moves them within one block.
+/// Rows from one image's plane to another's, as far as both have samples; first row first, since a crop moves
+/// them within one block.
 struct RowCopy {
-    KmeImageAOD& to;
-    const KmeImageAOD& from;
+    const KmeImageAOD &to, &from;
+    const Kind& kind;
 
     void run(int plane, int toRow, int64_t toByte, int fromRow, int64_t fromByte, int rows,
              int64_t bytes) const {
+        bytes = std::min({bytes, sampleBytes(kind, plane, to.width) - toByte,
+                          sampleBytes(kind, plane, from.width) - fromByte});
         if (bytes <= 0) return;
         uint8_t* d = to.planes[plane] + int64_t{toRow} * to.pitches[plane] + toByte;
         const uint8_t* s = from.planes[plane] + int64_t{fromRow} * from.pitches[plane] + fromByte;
@@ -97,10 +112,10 @@ struct RowCopy {
     }
 };
 
-void copyPart(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
+void copyPart(const KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
               const Kind& kind) {
     const int width = d.right - d.left, height = d.bottom - d.top;
-    const RowCopy copy{to, from};
+    const RowCopy copy{to, from, kind};
     for (int p = 0; p < kind.planes; ++p)
         copy.run(p, rowCount(kind, p, d.top), rowBytes(kind, p, d.left), rowCount(kind, p, s.top),
                  rowBytes(kind, p, s.left), rowCount(kind, p, height), rowBytes(kind, p, width));
@@ -108,7 +123,7 @@ void copyPart(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, con
 
 /// Luma stands at the even bytes of a packed pixel pair, or at the odd ones. Chroma belongs to the pair: when
 /// the parts begin at different halves, every byte has to find its own kind again.
-void copyPackedOdd(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s) {
+void copyPackedOdd(const KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s) {
     static constexpr int kMoves[2][2][4] = {{{0, -1, 2, 1}, {0, 3, 2, 1}}, {{-2, 1, 0, 3}, {2, 1, 0, 3}}};
     const int width = d.right - d.left;
     const auto& move = kMoves[to.format >= 0x503][d.left & 1];
@@ -128,38 +143,40 @@ void copyPackedOdd(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from
 
 int evenUp(int v) { return v + (v & 1); }
 
-void copyPairsOdd(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
+void copyPairsOdd(const KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
                   const Kind& kind) {
     const int width = d.right - d.left;
     const int top = kind.shiftY ? evenUp(d.top) / 2 : d.top;
     const int rows = kind.shiftY ? (d.bottom - evenUp(d.top)) / 2 : d.bottom - d.top;
     const int fromTop = s.top >> kind.shiftY;
-    const RowCopy copy{to, from};
+    const RowCopy copy{to, from, kind};
     if ((d.left & 1) == (s.left & 1)) return copy.run(1, top, d.left, fromTop, s.left, rows, width);
     if (s.left & 1) return copy.run(1, top, d.left, fromTop, s.left - 1, rows, width);
+    const int end = std::min(width, (to.width & ~1) - d.left), last = (from.width & ~1) - s.left - 1;
+    if (last < 0 && s.left == 0) return;
     for (int y = 0; y < rows; ++y) {
         uint8_t* const out = to.planes[1] + int64_t{top + y} * to.pitches[1] + d.left;
         const uint8_t* const in = from.planes[1] + int64_t{fromTop + y} * from.pitches[1] + s.left;
-        for (int j = 0; j < width; ++j) out[j] = in[j ^ 1];
+        for (int j = 0; j < end; ++j) out[j] = in[(j ^ 1) > last ? (j ^ 1) - 2 : j ^ 1];
     }
 }
 
-void copyPlanarOdd(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
+void copyPlanarOdd(const KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
                    const Kind& kind) {
     const int left = kind.shiftX ? evenUp(d.left) / 2 : d.left;
     const int top = kind.shiftY ? evenUp(d.top) / 2 : d.top;
     const int bytes = kind.shiftX ? (d.right - evenUp(d.left)) / 2 : d.right - d.left;
     const int rows = kind.shiftY ? (d.bottom - evenUp(d.top)) / 2 : d.bottom - d.top;
-    const RowCopy copy{to, from};
+    const RowCopy copy{to, from, kind};
     for (int p = 1; p < 3; ++p)
         copy.run(p, top, left, s.top >> kind.shiftY, s.left >> kind.shiftX, rows, bytes);
 }
 
-void copyOddPart(KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
+void copyOddPart(const KmeImageAOD& to, const __tag_rect& d, const KmeImageAOD& from, const __tag_rect& s,
                  const Kind& kind) {
     if (kind.first == 0x501 && ((d.left ^ s.left) & 1)) return copyPackedOdd(to, d, from, s);
-    RowCopy{to, from}.run(0, d.top, rowBytes(kind, 0, d.left), s.top, rowBytes(kind, 0, s.left),
-                          d.bottom - d.top, rowBytes(kind, 0, d.right - d.left));
+    RowCopy{to, from, kind}.run(0, d.top, rowBytes(kind, 0, d.left), s.top, rowBytes(kind, 0, s.left),
+                                d.bottom - d.top, rowBytes(kind, 0, d.right - d.left));
     if (kind.planes == 2) copyPairsOdd(to, d, from, s, kind);
     if (kind.planes == 3) copyPlanarOdd(to, d, from, s, kind);
 }
@@ -175,7 +192,7 @@ Status copyRect(__tag_PXFR_OFFSCREEN* to, const __tag_rect* toRect, const __tag_
     if (!kind || !(odd ? kind->oddCopies : kind->copies)) return Status::unsupported;
     for (int p = 0; p < kind->planes; ++p)
         if (!to->planes[p] || !from->planes[p]) return Status::invalid;
-    odd ? copyOddPart(*to, d, *from, s, *kind) : copyPart(*to, d, *from, s, *kind);
+    (odd ? copyOddPart : copyPart)(pitched(*to, *kind), d, pitched(*from, *kind), s, *kind);
     return Status::ok;
 }
 
@@ -183,13 +200,14 @@ Status crop(KmeImageAOD& image, const __tag_rect& part) {
     if (!inside(part, image)) return Status::invalid;
     const Kind* const kind = kindOf(image.format);
     if (!kind) return Status::unsupported;
+    const KmeImageAOD whole = pitched(image, *kind);
     KmeImageAOD cropped = image;
     SetImageLayout_AOD(cropped, *kind, part.right - part.left, part.bottom - part.top, image.format);
     for (int p = 0; p < kind->planes; ++p)
         if (int64_t{cropped.pitches[p]} * rowCount(*kind, p, cropped.height) >
-            int64_t{image.pitches[p]} * rowCount(*kind, p, image.height))
+            int64_t{whole.pitches[p]} * rowCount(*kind, p, whole.height))
             return Status::invalid;
-    TOV_TRY(copyRect(&cropped, nullptr, &image, &part, false));
+    TOV_TRY(copyRect(&cropped, nullptr, &whole, &part, false));
     image = cropped;
     return Status::ok;
 }

@@ -1,5 +1,6 @@
 #include "hdr/images/upsample.h"
 
+#include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
@@ -80,9 +81,7 @@ int32_t UpSampleImageNearest(uint16_t* destination, int32_t width, int32_t heigh
 int32_t UpcaleCropGray(PlatMemHandle, const __tag_PXFR_OFFSCREEN* source,
                        const __tag_PXFR_OFFSCREEN* destination, const __tag_rect* part, uint32_t shift) {
     if (!source || !destination) return TOV_INVALID;
-    return KME_UpSampleImage4_MByte(destination->planes[0], destination->width, destination->height,
-                                    destination->pitches[0], source->planes[0], source->width, source->height,
-                                    source->pitches[0], part, shift);
+    return upsample(lumaPlane(*destination), Plane<const uint8_t>(lumaPlane(*source)), part, shift);
 }
 int32_t UpcaleCropImage(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* source,
                         const __tag_PXFR_OFFSCREEN* destination, const __tag_rect* part, uint32_t shift) {

@@ -21,6 +21,7 @@ class LightMerge {
     /// `rows` is null, or where the host wants the light, and `option` how.
     Status run(const Image* rows, int option) {
         TOV_TRY(openShot(c_, frames_, count_));
+        frames_ = c_.inputFrames;
         const Layout& layout = *layoutOf(c_.frameFormat);
         if (!layout.u || layout.u.shiftX != 1 || layout.u.shiftY > 1) return Status::unsupported;
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,

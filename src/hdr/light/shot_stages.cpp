@@ -12,11 +12,13 @@ namespace tov {
 namespace {
 
 bool isOpen(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    return c.blockGrids && c.inputFrames == frames && c.frameCount == count &&
-           std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
-               return f.format == c.frameFormat && f.width == c.frameWidth && f.height == c.frameHeight &&
-                      f.pitches[0] == c.framePitch;
-           });
+    return c.blockGrids && c.frameCount == count &&
+           std::equal(frames, frames + count, c.inputFrames,
+                      [&](const __tag_PXFR_OFFSCREEN& f, const __tag_PXFR_OFFSCREEN& open) {
+                          return f.format == open.format && f.width == open.width &&
+                                 f.height == open.height && f.planes[0] == open.planes[0] &&
+                                 (f.pitches[0] == open.pitches[0] || f.pitches[0] == 0);
+                      });
 }
 
 /// Levels of colours, where no frame has lost them.
@@ -36,6 +38,7 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    KmeProgressCallback progress, void* userData) {
     if (!isOpen(c, frames, count)) TOV_TRY(openShot(c, frames, count));
+    frames = c.inputFrames;
     std::array<double, 3> evs{};
     for (int k = 0; k < count; ++k) {
         if (progress && progress(c.progress, 0, userData) == 6) return Status::overTime;

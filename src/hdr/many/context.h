@@ -69,7 +69,8 @@ struct HdrRunState {
     int32_t frameCount = 0;
     int32_t frameWidth = 0, frameHeight = 0, framePitch = 0;
     uint32_t frameFormat = 0;
-    const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;  ///< the caller's
+    std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> shot{};  ///< the caller's frames, every pitch filled in
+    const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;   ///< `shot`, once it is open
     int32_t bayerInput = 0;
 
     // ---- exposures ----

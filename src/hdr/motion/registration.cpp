@@ -19,7 +19,7 @@ constexpr int kCantMerge = 5;
 
 /// All alike, with pixels, and in a layout that can be merged.
 Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
-    if (!frames || count < 1 || count > 3) return Status::invalid;
+    if (count < 1 || count > kHdrRoles) return Status::invalid;
     for (int k = 0; k < count; ++k) {
         Plane<uint8_t> planes[4];
         TOV_TRY(planesOf(frames[k], planes));
@@ -102,12 +102,24 @@ Status alignTaken(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
 
 }  // namespace
 
+std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSCREEN* frames, int count) {
+    std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> shot{};
+    for (size_t k = 0; frames && k < static_cast<size_t>(std::clamp(count, 0, kHdrRoles)); ++k) {
+        const Layout* const layout = layoutOf(frames[k].format);
+        shot[k] = layout ? withPitches(frames[k], *layout) : frames[k];
+    }
+    return shot;
+}
+
 Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    const auto shot = pitchedFrames(frames, count);
     KME_EXP_FreeBuffer(c.memory, &c);
-    TOV_TRY(check(frames, count));
-    c.inputFrames = frames;
+    if (!frames) return Status::invalid;
+    TOV_TRY(check(shot.data(), count));
+    c.shot = shot;
+    c.inputFrames = c.shot.data();
     c.frameCount = count;
-    setSizes(c, frames[0]);
+    setSizes(c, shot[0]);
     c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells(), c.memory);
     for (auto& table : c.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
     return c.blockGrids ? Status::ok : Status::noMemory;

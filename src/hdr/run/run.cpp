@@ -3,6 +3,7 @@
 #include <span>
 
 #include "hdr/merge/picture.h"
+#include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_skin.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -142,7 +143,8 @@ int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OF
                KmeProgressCallback progressCallback, void* userData) {
     if (!context || !belongs(*context, frames, frameCount)) return TOV_INVALID;
     context->progress = 0;
-    const int32_t status = run(*context, frames, {*context, progressCallback, userData});
+    const auto shot = pitchedFrames(frames, frameCount);
+    const int32_t status = run(*context, shot.data(), {*context, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);
     return status;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "support/fail.h"
+#include "support/tight_image.h"
 
 namespace tov {
 namespace {
@@ -56,6 +57,32 @@ TEST(ImageRecord, CropsWithinItsBlock) {
     EXPECT_EQ(image.plane().at(0, 0), first);
     EXPECT_EQ(image.plane().at(9, 9), last);
     EXPECT_EQ(KME_CropImage_AOD(image.get(), &beyond), TOV_INVALID);
+}
+
+/// The last column of an odd width has no pair of chroma, and tight rows no room for one.
+TEST(ImageRecord, CopiesRowsWithoutGaps) {
+    for (uint32_t format : {TOV_NV21, TOV_LPI422H, TOV_I420, TOV_I422V, TOV_YUYV, TOV_YUV, TOV_GRAY8}) {
+        const OwnedImage picture = counted(7, 6, format);
+        const test::TightImage from(*picture), copy(*counted(7, 6, format)), odd(*counted(7, 6, format));
+        KmeImageAOD* clone = nullptr;
+        ASSERT_EQ(KME_CloneImage_AOD(&clone, &from.image, nullptr), TOV_OK);
+        __tag_PXFR_OFFSCREEN to = copy.image;
+        for (auto* plane : to.planes)
+            if (plane) *plane ^= 255;
+        ASSERT_EQ(KME_CopyImage_AOD(&to, &from.image), TOV_OK);
+        const test::TightImage cloned(*clone);
+        KME_FreeImage_AOD(&clone, nullptr);
+        for (size_t p = 0; p < 4; ++p) {
+            EXPECT_EQ(cloned.planes[p], from.planes[p]) << std::hex << format << ' ' << p;
+            EXPECT_EQ(copy.planes[p], from.planes[p]) << std::hex << format << ' ' << p;
+        }
+        // Nothing beyond the planes' ends, wherever the parts begin.
+        to = odd.image;
+        for (const auto& [x, fromX] : {std::pair{1, 2}, {2, 1}, {2, 2}, {1, 1}}) {
+            const __tag_rect d{x, 1, x + 5, 6}, s{fromX, 1, fromX + 5, 6};
+            EXPECT_EQ(KME_CopyImageROIOddRect_AOD(&to, &d, &from.image, &s), TOV_OK);
+        }
+    }
 }
 
 TEST(ImageRecord, RefusesUnequalPartsAndFormats) {

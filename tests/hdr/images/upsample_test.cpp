@@ -104,14 +104,15 @@ TEST(Upsample, TakesTheNearestSample) {
 }
 
 TEST(Upsample, TakesGreyImagesOnly) {
-    uint8_t small[] = {120, 136}, large[] = {0, 0, 0, 0};
-    __tag_PXFR_OFFSCREEN from{TOV_GRAY8, 2, 1, {small}, {2}}, to{TOV_GRAY8, 4, 1, {large}, {4}};
+    uint8_t small[] = {120, 136, 0, 0}, large[16] = {};
+    __tag_PXFR_OFFSCREEN from{TOV_GRAY8, 2, 2, {small}, {}}, to{TOV_GRAY8, 4, 4, {large}, {}};
     from.format = TOV_NV12;
     EXPECT_EQ(UpcaleCropImage(nullptr, &from, &to, nullptr, 1), TOV_OK);
     EXPECT_EQ(large[1], 0);
     from.format = TOV_GRAY8;
     EXPECT_EQ(UpcaleCropImage(nullptr, &from, &to, nullptr, 1), TOV_OK);
     EXPECT_EQ(large[1], 128);
+    EXPECT_EQ(large[13], 0) << "rows without gaps";
 }
 
 TEST(GuidedUpsample, ReturnsTheFrameOfItsOwnSamples) {

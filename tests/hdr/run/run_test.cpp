@@ -7,6 +7,7 @@
 #include "support/fail.h"
 #include "support/hdr/mosaic.h"
 #include "support/hdr/sunlit_room.h"
+#include "support/tight_image.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -108,6 +109,32 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
             }
         EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
         EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
+    }
+}
+
+TEST(RunHdr, TakesRowsWithoutGaps) {
+    const Context c = test::makeContext();
+    for (uint32_t format : {TOV_NV21, TOV_I420, TOV_YUYV}) {
+        const ManyFrames f = test::sunlitRoom(800, 600, test::handHeldExposures());
+        std::vector<Converted> frames;
+        std::vector<test::TightImage> tight;
+        std::vector<__tag_PXFR_OFFSCREEN> images, tightImages;
+        frames.reserve(3);
+        for (const auto& frame : f.frames) {
+            frames.emplace_back(frame, format);
+            __tag_PXFR_OFFSCREEN& image = frames.back().image;
+            image.width = 799;  // its last column has no chroma of its own
+            tight.emplace_back(image);
+            images.push_back(image);
+        }
+        for (const auto& frame : tight) tightImages.push_back(frame.image);
+        ASSERT_EQ(shoot(c.get(), images), TOV_OK);
+        ASSERT_EQ(shoot(c.get(), tightImages), TOV_OK);
+        for (size_t k = 0; k < 3; ++k) {
+            const test::TightImage wanted(images[k]);
+            for (size_t p = 0; p < 4; ++p)
+                EXPECT_EQ(tight[k].planes[p], wanted.planes[p]) << std::hex << format << ' ' << k << ' ' << p;
+        }
     }
 }
 
