@@ -4,57 +4,37 @@
 
 #include "nn/graph/pooling_pads.h"
 #include "nn/opencl/constants.h"
-#include "nn/opencl/padding.h"
 
 namespace tov::nn::opencl {
 namespace {
 
 #pragma pack(push, 1)
-struct PoolingState : TovN_OpEnv_Stru {
-    Stage stage;
-    BorderState border;
-    int32_t counted[4], pads[4];  ///< left, right, top, bottom
-    uint8_t unused[128];
-    void forget() {
-        stage.kernel = nullptr;
-        border.forget();
-    }
+struct PoolingState : SingleState {
+    uint32_t whole;  ///< the kernel takes whole planes
+    uint8_t unused[220];
 };
 static_assert(sizeof(PoolingState) == 428);
 #pragma pack(pop)
 
-struct Pooling : Operator {
+struct Pooling : SingleKernel<Pooling> {
     using State = PoolingState;
     enum Method : uint32_t { kMax, kAverage };
 
-    static void construct(void* state) { static_cast<State*>(state)->border.node = -1; }
-    static NetStatus prepare(const Call& c) {
-        const bool known = c.outputs() <= 1 && c.in().data_type == c.out().data_type &&
-                           c.record<PoolingOp>().pool_method <= kAverage;
-        return known ? NetStatus::ok : NetStatus::invalid;
-    }
-    static NetStatus plan(const Call& c) {
-        State& s = c.state<State>();
-        auto& op = c.record<PoolingOp>();
-        const Pads pads = findPads(c);
-        const auto size = [](int32_t x) { return static_cast<uint32_t>(x); };
-        if (op.kernel_w == size(pads.left + c.in().dims[3] + pads.right) &&
-            op.kernel_h == size(pads.top + c.in().dims[2] + pads.bottom)) {
-            op.global_pooling = 1;
-        }
-        return s.border.border().plan(c, pads);
+    static bool fits(const Call& c) {
+        const auto& op = c.record<PoolingOp>();
+        return c.outputs() <= 1 && c.in().data_type == c.out().data_type && op.pool_method <= kAverage &&
+               (!op.global_pooling || takesWholePlane(c));
     }
     static NetStatus bind(const Call& c) {
         State& s = c.state<State>();
         const auto& op = c.record<PoolingOp>();
         if (op.pool_method > kAverage) return NetStatus::invalid;
-        // What surrounds a plane must not win, and adds nothing to a sum.
-        NN_TRY(s.border.border().bind(c, op.pool_method == kMax ? "padding_replicate" : "padding_constant"));
+        s.whole = takesWholePlane(c);
         const char* const method = op.pool_method == kMax ? "max" : "ave";
         char name[96];
-        if (op.global_pooling) {
+        if (s.whole) {
             std::snprintf(name, sizeof name, "global_pooling_%s", method);
-        } else if (op.kernel_h == 1 && op.kernel_w == 1) {
+        } else if (onePixel(op)) {
             std::snprintf(name, sizeof name, "pooling_k1x1_s%ux%u", op.stride_h, op.stride_w);
         } else {
             std::snprintf(name, sizeof name, "pooling_%s_k%ux%u_s%ux%u", method, op.kernel_h, op.kernel_w,
@@ -62,40 +42,45 @@ struct Pooling : Operator {
         }
         return createKernel(s.stage, name, c.type());
     }
-    static NetStatus unbind(const Call& c) {
-        State& s = c.state<State>();
-        TovN_Ocl_ReleaseKernel(&s.stage);
-        s.border.border().unbind();
-        return NetStatus::ok;
-    }
     static NetStatus reshape(const Call& c) {
-        State& s = c.state<State>();
-        const Border border = s.border.border();
-        if (prepare(c) != NetStatus::ok) return NetStatus::invalid;
-        NN_TRY(border.reshape(c, findPads(c)));
-        const TovN_Blob_Stru &in = c.in(), &source = border.source(c);
-        Arguments a(c, s.stage);
-        a.memory(dataOf(source)).numbers(in.dims[3], in.dims[2]).pitches(source).tensor(c.out());
-        for (const int32_t pad : s.counted) a.numbers(pad);
-        for (const int32_t pad : s.pads) a.numbers(pad);
-        return a.work(c.out());
+        if (!fits(c)) return NetStatus::invalid;
+        // The same window may cover a smaller picture.
+        if (c.state<State>().whole != uint32_t{takesWholePlane(c)}) {
+            NN_TRY(unbind(c));
+            NN_TRY(bind(c));
+        }
+        return SingleKernel::reshape(c);
     }
-    static NetStatus run(const Call& c) {
-        State& s = c.state<State>();
-        s.border.border().run();
-        TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
+    static void arguments(const Call& c, Arguments& a) {
+        const TovN_Blob_Stru& in = c.in();
+        const auto& op = c.record<PoolingOp>();
+        const Pads p = padsOf(c);
+        a.memory(dataOf(in)).numbers(in.dims[3], in.dims[2]).pitches(in).tensor(c.out());
+        for (const int32_t pad : p.counted) a.numbers(pad);
+        for (const int32_t pad : p.placing) a.numbers(pad);
+        if (!c.state<State>().whole && onePixel(op)) a.numbers(op.pool_method);
     }
 
   private:
-    static Pads findPads(const Call& c) {
-        State& s = c.state<State>();
-        int32_t pads[4], counted[4];
-        TovN_GetPoolingPads(c.net, c.op, pads, pads + 1, pads + 2, pads + 3, counted, counted + 1,
-                            counted + 2, counted + 3);
-        std::copy_n(pads, 4, s.pads);
-        std::copy_n(counted, 4, s.counted);
-        return {pads[0], pads[1], pads[2], pads[3]};
+    struct Pads {
+        int32_t placing[4], counted[4];  ///< left, right, top, bottom
+    };
+    static Pads padsOf(const Call& c) {
+        Pads p;
+        int32_t *const a = p.placing, *const b = p.counted;
+        TovN_GetPoolingPads(c.net, c.op, a, a + 1, a + 2, a + 3, b, b + 1, b + 2, b + 3);
+        return p;
+    }
+    static bool onePixel(const PoolingOp& op) { return op.kernel_h == 1 && op.kernel_w == 1; }
+    /// Whether there is a single window, with the plane inside.
+    static bool takesWholePlane(const Call& c) {
+        const auto& op = c.record<PoolingOp>();
+        const int32_t *const in = c.in().dims, *const out = c.out().dims;
+        const auto covers = [](int32_t pad, uint32_t kernel, int32_t size) {
+            return pad >= 0 && int64_t{kernel} - pad >= size;
+        };
+        return out[2] == 1 && out[3] == 1 && covers(op.pad_top, op.kernel_h, in[2]) &&
+               covers(op.pad_left, op.kernel_w, in[3]);
     }
 };
 

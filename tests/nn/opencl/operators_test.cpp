@@ -275,7 +275,7 @@ const Case kLayouts[] = {
 };
 
 auto window(uint32_t method, uint32_t kernel, uint32_t stride, int32_t pad, uint32_t rule = 2,
-            uint32_t ceil = 0) {
+            uint32_t ceil = 0, uint32_t exact = 0) {
     return record<PoolingOp>([=](PoolingOp& op) {
         op.pool_method = method;
         op.kernel_h = op.kernel_w = kernel;
@@ -283,6 +283,7 @@ auto window(uint32_t method, uint32_t kernel, uint32_t stride, int32_t pad, uint
         op.pad_top = op.pad_left = op.pad_bottom = op.pad_right = pad;
         op.size_rule = rule;
         op.ceil_mode = ceil;
+        op.exact_pads = exact;
     });
 }
 auto reduced(uint32_t how, uint32_t channels) {
@@ -299,6 +300,12 @@ const Case kReductions[] = {
     {"MaxPoolingPadded", 3, {{1, 3, 8, 9, 1}}, {}, window(0, 3, 2, 1)},
     {"AveragePooling", 3, {{1, 3, 8, 9, 1}}, {}, window(1, 3, 1, 1)},
     {"AveragePoolingLess", 3, {{1, 3, 8, 8, 1}}, {}, window(1, 3, 2, 0)},
+    // The last windows reach beyond the plane, or leave its end out.
+    {"MaxPoolingBeyond", 3, {{1, 3, 8, 8, 1}}, {}, window(0, 3, 2, 0, 2, 1, 1)},
+    {"AveragePoolingBeyond", 3, {{1, 3, 8, 8, 1}}, {}, window(1, 3, 2, 0, 2, 1, 1)},
+    {"MaxPoolingOneWindow", 3, {{1, 3, 4, 4, 1}}, {}, window(0, 3, 2, 0)},
+    {"AveragePoolingOneWindow", 3, {{1, 3, 3, 3, 1}}, {}, window(1, 2, 2, 0)},
+    {"AveragePoolingAroundPlane", 3, {{1, 3, 5, 5, 1}}, {}, window(1, 7, 1, 1)},
     {"GlobalPooling", 3, {kSmall}, {}, record<PoolingOp>([](PoolingOp& op) {
          op.global_pooling = 1, op.pool_method = 1;
      })},
@@ -383,10 +390,28 @@ FAMILY(Layouts)
 FAMILY(Reductions)
 FAMILY(Others)
 
+TEST(OclPooling, FollowsItsInputsSize) {
+    NEED_DEVICE;
+    // One window takes whole planes of the smallest size; another needs a border for some only.
+    for (const auto& set : {window(1, 7, 1, 0), window(0, 3, 2, 1, 2, 1), window(1, 2, 2, 0)}) {
+        const Case c{"", 3, {{1, 3, 12, 12, 1}}, {}, set};
+        DeviceNet judge(build(c, kHost, kFloat32)), net(build(c, kOpenCl, kFloat32));
+        for (const int32_t h : {12, 11, 7, 12}) {
+            const int32_t dims[] = {1, 3, h, h > 7 ? h - 2 : h, 1};
+            for (const DeviceNet* const n : {&judge, &net}) TovN_SetInputShape(n->handle, 0, dims);
+            const auto in = noise(int64_t{3} * dims[2] * dims[3], 1);
+            const auto expected = judge.run({in})[0], got = net.run({in})[0];
+            ASSERT_EQ(judge.status, 0u);
+            ASSERT_EQ(net.status, 0u) << h;
+            for (size_t i = 0; i < got.size(); ++i) ASSERT_NEAR(got[i], expected[i], 1e-5f) << h;
+        }
+    }
+}
+
 /// One for each way to read and write tensors.
 TEST(OclForms, EqualThePortableOnes) {
     NEED_DEVICE;
-    const Case* const cases[] = {&kElementwise[0], &kConvolutions[1], &kReductions[11], &kOthers[7]};
+    const Case* const cases[] = {&kElementwise[0], &kConvolutions[1], &kReductions[16], &kOthers[7]};
     for (const Case* const c : cases) compare(*c, kFloat16);
     const Images images;
     for (const Case* const c : cases) compare(*c, kFloat32);
