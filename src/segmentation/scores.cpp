@@ -28,9 +28,10 @@ int32_t adpseg_softmax_floatout(PlatMemHandle, float* scores, int32_t width, int
     const int64_t size = pixels(width, height);
     if (channels == 2) {
         for (int64_t i = 0; i < size; ++i) {
-            // Of two classes only the difference counts; the smaller exponent can't overflow.
-            const float d = scores[size + i] - scores[i], e = std::exp(-std::fabs(d)), p = 1 / (1 + e);
-            scores[i] = d > 0 ? 1 - p : p;
+            // The greater score's exponent is 0, so that none overflows.
+            const float most = std::max(scores[i], scores[size + i]);
+            const float first = std::exp(scores[i] - most), second = std::exp(scores[size + i] - most);
+            scores[i] = first / (first + second);
             scores[size + i] = 1 - scores[i];
         }
         return 0;
