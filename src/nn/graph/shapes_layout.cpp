@@ -180,11 +180,12 @@ NetStatus sliceShape(TovN_Net_Stru* net, SliceOp& op) {
 
 NetStatus strideSliceShape(TovN_Net_Stru* net, StrideSliceOp& op) {
     copyDims(bottom(net, op), top(net, op), 5);
-    for (int i = 0; i < 5; ++i) {
-        if (op.axes[i] < 0) continue;
-        if (op.axes[i] >= kAxes) return NetStatus::invalid;
-        const int64_t way = int64_t{op.end[i]} - 1 - op.begin[i] + op.strides[i];
-        top(net, op)->dims[op.axes[i]] = size(div0<int64_t>(way, op.strides[i]));
+    // `axes` only says which axes are cut; their numbers lie at the axes' own places.
+    for (const int32_t a : op.axes) {
+        if (a < 0) continue;
+        if (a >= kAxes) return NetStatus::invalid;
+        const int64_t way = int64_t{op.end[a]} - 1 - op.begin[a] + op.strides[a];
+        top(net, op)->dims[a] = size(div0<int64_t>(way, op.strides[a]));
     }
     return NetStatus::ok;
 }

@@ -173,7 +173,7 @@ TEST(Shapes, FollowFromInputsAndRecords) {
                 ElementsAre(1, 4, 6, 8, 9));
     EXPECT_THAT(sizeOf<StrideSliceOp>(61, {{1, 1, 1, 10, 1}},
                                       [](StrideSliceOp& op) {
-                                          op.axes[0] = 3, op.begin[0] = 1, op.end[0] = 10, op.strides[0] = 3;
+                                          op.axes[0] = 3, op.begin[3] = 1, op.end[3] = 10, op.strides[3] = 3;
                                       }),
                 ElementsAre(1, 1, 1, 3, 1));
     EXPECT_THAT(sizeOf<CropOp>(69, {in, {1, 2, 3, 4, 1}}), ElementsAre(1, 8, 3, 4, 9));
