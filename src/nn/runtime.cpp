@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "nn/env.h"
 #include "nn/graph/lists.h"
@@ -51,9 +52,24 @@ void update(TovN_Net_Stru* net, const TovN_Vec& ends, NetFlag changed) {
     net->flags = (net->flags & ~uint32_t{changed}) | kShapesStale;
 }
 
-bool fits(const TovN_Blob_Stru& blob) {
+/// Whether nobody reads elements of this tensor, so that its sizes may be anything.
+bool isWindow(TovN_Net_Stru* net, uint32_t blob) {
+    if (at<TovN_Blob_Stru>(net, blob)->data_type != kNone) return false;
+    const NetStatus onlySizes = forOps(net, [&](uint32_t offset) {
+        const TovN_List& list = at<TovN_Op_Stru>(net, offset)->bottoms;
+        for (uint32_t i = 0; i < list.count; ++i) {
+            if (listAt(net, list, i) == blob && !takesSizesOnly(typeOf(net, offset), i))
+                return NetStatus::invalid;
+        }
+        return NetStatus::ok;
+    });
+    return onlySizes == NetStatus::ok;
+}
+
+bool fits(TovN_Net_Stru* net, uint32_t offset) {
+    const auto& blob = *at<TovN_Blob_Stru>(net, offset);
     const int64_t bytes = storedBytes(blob);
-    return bytes >= 0 && (blob.location == 0 || bytes <= blob.planned_size);
+    return (bytes >= 0 && (blob.location == 0 || bytes <= blob.planned_size)) || isWindow(net, offset);
 }
 
 /// Whether an Input fills as many elements as the caller's buffer has: an operator that works in place gives
@@ -122,7 +138,8 @@ NetStatus TovN_InferShapes(TovN_Net_Stru* net) {
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         for (uint32_t i = 0; i < op.tops.count; ++i) {
             const TovN_Blob_Stru& blob = *top(net, op, i);
-            if (!fits(blob) || (openCl && blob.location && !opencl::withinExtents(blob)))
+            if (!fits(net, listAt(net, op.tops, i)) ||
+                (openCl && blob.location && !opencl::withinExtents(blob)))
                 return NetStatus::badShape;
         }
         return NetStatus::ok;
@@ -150,6 +167,8 @@ NetStatus TovN_PrepareNet(TovN_Net_Stru* net) {
 NetStatus TovN_RunOps(TovN_Net_Stru* net, const TovN_Option* argument, RunCursor* cursor,
                       const ProgressHook* hook) {
     if (cursor && cursor->state > 1) return NetStatus::ok;
+    std::optional<ScratchForRun> scratch;
+    if (!backEndOf(net->device_type)->remote) scratch.emplace(net);
     Runner runner(net, cursor, hook);
     if (cursor && cursor->state == 1) return runner.from(cursor->list_index, cursor->op_index);
     if (net->flags & kExtended) {
@@ -187,9 +206,8 @@ NetStatus TovN_BindNetMemory(TovN_Net_Stru* net) {
         const uint32_t offset = entries(net, net->blobs)[i];
         pool.bind_blob(net, net->pool, offset);
         const auto& blob = *at<TovN_Blob_Stru>(net, offset);
-        if (blob.location && !blob.data) return NetStatus::invalid;
+        if (blob.location && !blob.data && !isWindow(net, offset)) return NetStatus::invalid;
     }
-    if (!backEndOf(net->device_type)->remote) openScratch(net);
     // There binding records a whole run, with the sizes that it finds.
     if (net->device_type == kVulkan) NN_TRY(TovN_InferShapes(net));
     return forStates(net, [&](const TovN_OpEnv_Stru_VTable& c, uint32_t openv, uint32_t op) {
@@ -200,7 +218,6 @@ NetStatus TovN_BindNetMemory(TovN_Net_Stru* net) {
 NetStatus TovN_UnbindNetMemory(TovN_Net_Stru* net) {
     if (!(net->flags & kHasMemory)) return NetStatus::ok;
     const auto& pool = *classOf<PoolClass>(net, net->pool);
-    closeScratch(net);
     for (uint32_t i = 0; i < net->blobs.count; ++i) {
         pool.unbind_blob(net, net->pool, entries(net, net->blobs)[i]);
     }

@@ -48,9 +48,6 @@ bool converts(uint32_t type) {
     }
 }
 
-/// Their second input is a window, of which only the sizes count.
-bool takesWindow(uint32_t type) { return type == 69 || type == 73 || type == 74 || type == 83; }
-
 class Validator {
   public:
     Validator(TovN_Net_Stru* net, int64_t weightSize, Buf<Use> uses)
@@ -148,9 +145,11 @@ class Validator {
             if (!take(offset, sizeof(TovN_Blob_Stru), Use::tensor)) return false;
             auto& blob = *at<TovN_Blob_Stru>(net_, offset);
             const int64_t bytes = storedBytes(blob);
-            if (bytes < 0) return false;
+            // The sizes of a window needn't be those of a tensor; hasElements() sees to the others.
+            if (bytes < 0 && blob.data_type != kNone) return false;
             // A net made once more from the same buffer may have smaller tensors than planned.
-            blob.planned_size = std::max(blob.planned_size, static_cast<uint32_t>(bytes));
+            blob.planned_size =
+                std::max(blob.planned_size, static_cast<uint32_t>(std::max<int64_t>(bytes, 0)));
             blob.data = 0;
             if (net_->device_type != kOpenCl || !blob.location) continue;
             if (!net_->pool || blob.location > at<opencl::OclPool>(net_, net_->pool)->references.count)
@@ -179,15 +178,21 @@ class Validator {
         return true;
     }
 
+    /// Whether there are elements wherever the operator reads some.
+    bool hasElements(const TovN_Op_Stru& op, uint32_t type) const {
+        for (uint32_t i = 0; i < op.bottoms.count; ++i) {
+            if (!takesSizesOnly(type, i) && storedBytes(*bottom(net_, op, i)) < 0) return false;
+        }
+        return true;
+    }
     bool sameElements(const TovN_Op_Stru& op, uint32_t type) const {
         const auto bytes = [&](const TovN_List& l, uint32_t i) {
             const uint32_t t = at<TovN_Blob_Stru>(net_, listAt(net_, l, i))->data_type;
             return t == kNone ? 4 : elementBytes(t);
         };
         if (converts(type) || op.tops.count == 0) return true;
-        const uint32_t inputs = takesWindow(type) ? 1 : op.bottoms.count;
-        for (uint32_t i = 0; i < inputs; ++i) {
-            if (bytes(op.bottoms, i) != bytes(op.tops, 0)) return false;
+        for (uint32_t i = 0; i < op.bottoms.count; ++i) {
+            if (!takesSizesOnly(type, i) && bytes(op.bottoms, i) != bytes(op.tops, 0)) return false;
         }
         for (uint32_t i = 1; i < op.tops.count; ++i) {
             if (bytes(op.tops, i) != bytes(op.tops, 0)) return false;
@@ -225,8 +230,8 @@ class Validator {
             const auto& c = *classOf<TovN_Op_Stru_VTable>(net_, offset);
             if (!c.compute_dims || !typeFits(c.op_type) || !parameters(offset, c.object_size)) return false;
             if (!hasItsTensors(c.op_type, op) || !this->list(op.tops, Use::tensor) ||
-                !this->list(op.bottoms, Use::tensor) || !sameElements(op, c.op_type) ||
-                !constants(op.consts) || !state(op, c.op_type)) {
+                !this->list(op.bottoms, Use::tensor) || !hasElements(op, c.op_type) ||
+                !sameElements(op, c.op_type) || !constants(op.consts) || !state(op, c.op_type)) {
                 return false;
             }
             if (c.op_type == kInput) at<InputOp>(net_, offset)->user_data = 0;

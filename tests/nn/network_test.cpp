@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <numeric>
 #include <vector>
 
 #include "nn/attributes.h"
@@ -19,7 +20,7 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::Pointwise;
 
-enum : uint32_t { kRelu = 4, kEltwise = 15, kConcat = 9 };
+enum : uint32_t { kConv = 2, kRelu = 4, kConcat = 9, kEltwise = 15, kPriorbox = 20, kCrop = 69 };
 
 /// out = relu(a) + a, of 1 x 1 x 2 x 3 floats.
 Model reluPlus(const Shape& dims = {1, 1, 2, 3, 1}) {
@@ -59,6 +60,79 @@ TEST(Network, NeedsNoMemoryForTheNextRun) {
     EXPECT_EQ(TovN_Forward(net.handle, nullptr), 0u);
     EXPECT_FALSE(fail.happened());
     EXPECT_EQ(net.output, first);
+}
+
+TEST(Network, LeavesItsWorkspaceToOthersBetweenRuns) {
+    for (const uint32_t device : {kHost, kNeon}) {
+        GraphWriter w(device, 7);
+        const uint32_t conv =
+            w.op(kConv, {w.input({1, 1, 3, 4, 1})}, {Constant::floats({1, 1, 2, 2, 1}, {1, 2, 3, 4})});
+        auto& op = w.record<ConvOp>(conv);
+        op.kernel_h = op.kernel_w = 2, op.pad_left = 1;
+        w.output(w.top(conv));
+        Network net(w.finish(4096));
+        ASSERT_EQ(net.created, 0u);
+        const std::vector<float> in{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, first = net.run(in);
+        std::fill(net.workspace.begin(), net.workspace.end(), uint8_t{0xA5});
+        EXPECT_EQ(net.run(in), first);
+        EXPECT_EQ(net.status, 0u);
+        std::fill(net.workspace.begin(), net.workspace.end(), uint8_t{0xA5});
+    }
+}
+
+TEST(Network, NeedsNoElementsWhereOnlySizesCount) {
+    for (const uint32_t device : {kHost, kNeon}) {
+        // A window from its first column and row on, also one whose numbers would make a huge tensor.
+        for (const Shape& window : {Shape{1, 1, 2, 3, 1}, Shape{0, 1, 2, 3, 1}, Shape{1, 0, 2, 3, 1},
+                                    Shape{0, 0, 2, 3, 1}, Shape{100, 200, 300, 400, 1}}) {
+            GraphWriter w(device, 7);
+            const bool large = window[0] == 100;
+            const Shape picture = large ? Shape{1, 1, 500, 500, 1} : Shape{1, 1, 4, 5, 1};
+            w.output(w.top(w.op(kCrop, {w.input(picture), w.input(window, kNone)})));
+            Network net(w.finish());
+            ASSERT_EQ(net.created, 0u) << device << " " << window[0] << " " << window[1];
+            std::vector<float> in(static_cast<size_t>(picture[2] * picture[3]));
+            std::iota(in.begin(), in.end(), 0.0f);
+            const auto out = net.run(in);
+            ASSERT_EQ(net.status, 0u);
+            ASSERT_EQ(out.size(), static_cast<size_t>(window[2] * window[3]));
+            const int first = window[1] * picture[3] + window[0];
+            EXPECT_EQ(out.front(), static_cast<float>(first));
+            EXPECT_EQ(out.back(), static_cast<float>(first + (window[2] - 1) * picture[3] + window[3] - 1));
+        }
+        // The picture that boxes lie in, as the bytes that it came in.
+        GraphWriter w(device, 7);
+        const uint32_t map = w.input({1, 2, 1, 1, 1}), picture = w.input({1, 3, 20, 40, 1}, kU8);
+        const uint32_t boxes = w.op(kPriorbox, {map, picture});
+        auto& op = w.record<PriorboxOp>(boxes);
+        op.min_size_count = op.num_priors = op.variance_count = 1, op.min_sizes[0] = 10,
+        op.variance[0] = 0.5f;
+        w.output(w.top(boxes));
+        Network net(w.finish());
+        ASSERT_EQ(net.created, 0u);
+        const std::vector<uint8_t> pixels(3 * 20 * 40);
+        TovN_SetInputData(net.handle, 1, pixels.data());
+        EXPECT_THAT(net.run({0, 0}), ElementsAre(0.375f, 0.25f, 0.625f, 0.75f, 0.5f, 0.5f, 0.5f, 0.5f));
+    }
+}
+
+TEST(Network, TakesComputedWeightsAsTheyLie) {
+    // 2 maps to 3. One plane for each pair of maps is the shape that both devices take.
+    const struct {
+        uint32_t device;
+        Shape weights;
+    } cases[] = {{kHost, {3, 2, 1, 1, 1}}, {kHost, {6, 1, 1, 1, 1}}, {kNeon, {6, 1, 1, 1, 1}}};
+    for (const auto& c : cases) {
+        GraphWriter w(c.device, 7);
+        const uint32_t conv = w.op(kConv, {w.input({1, 2, 1, 2, 1}), w.input(c.weights)});
+        w.record<ConvOp>(conv).num_output = 3;
+        w.output(w.top(conv));
+        Network net(w.finish(4096));
+        ASSERT_EQ(net.created, 0u);
+        const std::vector<float> weights{1, 2, 3, 4, 5, 6};
+        TovN_SetInputData(net.handle, 1, weights.data());
+        EXPECT_THAT(net.run({1, 10, 2, 20}), ElementsAre(5, 50, 11, 110, 17, 170)) << c.device;
+    }
 }
 
 TEST(Network, RefusesBuffersThatDoNotFitTogether) {

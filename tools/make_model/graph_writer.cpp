@@ -153,7 +153,7 @@ void GraphWriter::planMemory() {
 
     // Whole cache lines, so that every tensor starts at one in an aligned workspace.
     const auto bytesOf = [&](uint32_t blob) {
-        const int64_t bytes = storedBytes(tensor(blob));
+        const int64_t bytes = tensor(blob).data_type == kNone ? 1 : storedBytes(tensor(blob));
         if (bytes < 0) stop("a tensor without a size", blob);
         return (static_cast<uint32_t>(bytes) + kAlign - 1) / kAlign * kAlign;
     };

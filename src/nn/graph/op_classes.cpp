@@ -109,6 +109,11 @@ bool hasItsTensors(uint32_t type, const TovN_Op_Stru& op) {
     }
 }
 
+bool takesSizesOnly(uint32_t type, uint32_t i) {
+    constexpr uint32_t kTypes[] = {20, 69, 73, 74, 83};  // Priorbox, and those that cut
+    return i == 1 && std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
+}
+
 ClassList opClasses() { return {kClasses.data(), static_cast<int>(kClasses.size())}; }
 
 }  // namespace tov::nn

@@ -14,6 +14,10 @@ ClassList opClasses();
 /// alone otherwise, and nobody would have looked at the record before the operator runs.
 bool hasItsTensors(uint32_t type, const TovN_Op_Stru& op);
 
+/// Whether an operator only asks for the sizes of its input `i`: the picture that boxes lie in, or a window
+/// to cut out, whose first column and row, height and width come as N, C, H and W.
+bool takesSizesOnly(uint32_t type, uint32_t i);
+
 }  // namespace tov::nn
 
 TOV_C_BEGIN

@@ -22,7 +22,7 @@ MemorySource scratch(const TovN_Net_Stru* net) {
     return {net->flags & kHasScratch ? *handlePlace(net, &left) : nullptr, true};
 }
 
-void openScratch(TovN_Net_Stru* net) {
+ScratchForRun::ScratchForRun(TovN_Net_Stru* net) : net_(net) {
     if (!net->pool || !net->workspace_base) return;
     uint64_t left;
     PlatMemHandle* const place = handlePlace(net, &left);
@@ -32,9 +32,9 @@ void openScratch(TovN_Net_Stru* net) {
     net->flags |= kHasScratch;
 }
 
-void closeScratch(TovN_Net_Stru* net) {
-    PlatMemMgrDestroy(scratch(net).handle);
-    net->flags &= ~uint32_t{kHasScratch};
+ScratchForRun::~ScratchForRun() {
+    PlatMemMgrDestroy(scratch(net_).handle);
+    net_->flags &= ~uint32_t{kHasScratch};
 }
 
 }  // namespace tov::nn

@@ -14,8 +14,17 @@ namespace tov::nn {
 /// What to allocate with. Only while an operator runs.
 MemorySource scratch(const TovN_Net_Stru* net);
 
-/// For the engine, once the pool has its block, and before it gives it back.
-void openScratch(TovN_Net_Stru* net);
-void closeScratch(TovN_Net_Stru* net);
+/// The engine makes one for each run. Between runs the workspace is the caller's, who may use it otherwise or
+/// give it to another net.
+class ScratchForRun {
+  public:
+    explicit ScratchForRun(TovN_Net_Stru* net);
+    ~ScratchForRun();
+    ScratchForRun(const ScratchForRun&) = delete;
+    ScratchForRun& operator=(const ScratchForRun&) = delete;
+
+  private:
+    TovN_Net_Stru* net_;
+};
 
 }  // namespace tov::nn

@@ -15,7 +15,8 @@ inline int convolvedSize(int in, int begin, int end, int kernel, int dilation, i
     return room < 0 ? -1 : div0(room, stride) + 1;
 }
 
-/// What the record and the weights say about a convolution. Sizes come from the weights.
+/// What the record and the weights say about a convolution. The kernel's size comes from the weights;
+/// whatever else their tensor says, they lie map after map.
 struct ConvShape {
     int groups, mapsIn, mapsOut;  ///< maps of one group
     Window window;
@@ -36,7 +37,7 @@ struct ConvShape {
         const int strideY = static_cast<int>(op.stride_h), strideX = static_cast<int>(op.stride_w);
         const bool fits =
             in.n == out.n && mapsIn * groups == in.c && mapsOut * groups == out.c &&
-            weights->dims[0] == out.c && weights->dims[1] == mapsIn &&
+            int64_t{weights->dims[0]} * weights->dims[1] == int64_t{out.c} * mapsIn &&
             out.h == convolvedSize(in.h, pads.top, pads.bottom, window.height, window.dilationY, strideY) &&
             out.w == convolvedSize(in.w, pads.left, pads.right, window.width, window.dilationX, strideX);
         // A stride of 0 leaves one output, which any stride reaches.

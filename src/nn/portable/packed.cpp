@@ -10,7 +10,8 @@ namespace tov::nn::portable {
 namespace {
 
 bool hasGaps(const TovN_Blob_Stru* blob) {
-    if (!blob || !blob->data) return false;
+    // Those without a type have sizes only.
+    if (!blob || !blob->data || blob->data_type == kNone) return false;
     const auto t = tensor<uint8_t>(blob);
     return t.item * t.n != view(blob).count();
 }

@@ -88,9 +88,9 @@ TEST_F(PoolTest, OperatorsWorkInWhatTheWorkspaceHasLeft) {
     net->pool = pool;
     EXPECT_EQ(scratch(net).handle, nullptr);
     ASSERT_EQ(pools.begin(net, pool), NetStatus::ok);
-    openScratch(net);
-    ASSERT_NE(scratch(net).handle, nullptr);
     {
+        const ScratchForRun run(net);
+        ASSERT_NE(scratch(net).handle, nullptr);
         const auto small = Buf<uint8_t>::alloc(1000, scratch(net));
         const auto large = Buf<uint8_t>::alloc(kWorkspace, scratch(net));
         ASSERT_TRUE(small && large);
@@ -99,7 +99,6 @@ TEST_F(PoolTest, OperatorsWorkInWhatTheWorkspaceHasLeft) {
         EXPECT_LE(small.end(), workspace + kWorkspace);
 #endif
     }
-    closeScratch(net);
     EXPECT_EQ(scratch(net).handle, nullptr);
 }
 
