@@ -1,4 +1,4 @@
-// Between frames and the sizes of an engine's networks.
+// What an engine does before and after its networks run: it brings frames to their size, and masks back.
 #include <cstring>
 
 #include "segmentation/seg_engine.h"
@@ -58,14 +58,15 @@ SegStatus SegEngine::postprocess(const uint8_t* mask, const __tag_rect* crop, in
     const int32_t back = 360 - rotation;
     const bool turn = back == 90 || back == 270;
     const int32_t w = turn ? height : width, h = turn ? width : height;
-    const auto resized = Buf<uint8_t>::alloc(int64_t{w} * h, memory),
-               upright = Buf<uint8_t>::alloc(int64_t{w} * h, memory);
-    if (!resized || !upright) return SegStatus::noMemory;
     const __tag_PXFR_OFFSCREEN from{
         TOV_GRAY8, outputWidth, outputHeight, {const_cast<uint8_t*>(mask)}, {outputWidth}};
+    if (back == 0 || back == 360) {
+        const __tag_PXFR_OFFSCREEN to{TOV_GRAY8, w, h, {destination}, {w}};
+        return imageStatus(GRAY2GRAY_Resize(memory, &from, &to, crop));
+    }
+    const auto resized = Buf<uint8_t>::alloc(int64_t{w} * h, memory);
+    if (!resized) return SegStatus::noMemory;
     const __tag_PXFR_OFFSCREEN to{TOV_GRAY8, w, h, {resized.data()}, {w}};
     SEG_TRY(imageStatus(GRAY2GRAY_Resize(memory, &from, &to, crop)));
-    SEG_TRY(imageStatus(RGB_rotate(back, resized.data(), upright.data(), 1, w, h)));
-    std::memcpy(destination, upright.data(), static_cast<size_t>(int64_t{width} * height));
-    return SegStatus::ok;
+    return imageStatus(RGB_rotate(back, resized.data(), destination, 1, w, h));
 }

@@ -1,10 +1,11 @@
-// Frames to network inputs and masks back to frames.
+// The exported functions that cut, resize and turn images.
 #include <algorithm>
 #include <cstring>
 
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/plane.h"
+#include "imgproc/geometry/rotate_pixels.h"
 #include "tovalin/toolkit/color.h"
 #include "tovalin/toolkit/geometry.h"
 #include "tovalin/toolkit/resize.h"
@@ -28,6 +29,7 @@ int32_t pitchOf(const Image& image, int plane, int32_t rowBytes) {
 /// rectangle lies beside the image.
 Window windowOf(const Image& image, const __tag_rect* crop) {
     if (!crop) return {0, 0, image.width, image.height};
+    if (crop->right < crop->left || crop->bottom < crop->top) return {};
     const auto last = [](int32_t end, int32_t size) { return end < size ? end / 2 * 2 : size - 1; };
     const int32_t left = std::max(crop->left, 0) & ~1, top = std::max(crop->top, 0) & ~1;
     return {left, top, last(crop->right, image.width) - left + 1, last(crop->bottom, image.height) - top + 1};
@@ -67,9 +69,40 @@ Image framePart(const Image& frame, const Window& w) {
             {lumaPitch, chromaPitch}};
 }
 
+void copyRows(const uint8_t* from, int32_t fromPitch, uint8_t* to, int32_t toPitch, int32_t bytes,
+              int32_t rows) {
+    for (int32_t y = 0; y < rows; ++y)
+        std::memcpy(to + int64_t{y} * toPitch, from + int64_t{y} * fromPitch, static_cast<size_t>(bytes));
+}
+
 int32_t toColour(const Image& frame, const Image& colour) {
     return frame.format == TOV_NV21 ? qcvColorNV21toBGR888u8(&frame, &colour)
                                     : qcvColorNV12toBGR888u8(&frame, &colour);
+}
+
+/// Into a packed image. NV12 frames are sampled from their top left corner on, NV21 frames at the centres of
+/// pixels: networks for either were trained on that.
+int32_t resizeFrame(PlatMemHandle memory, const Image& part, Image& small) {
+    const int64_t scratchBytes = int64_t{18} * small.width;
+    const auto scratch = Buf<uint8_t>::alloc(scratchBytes, memory);
+    if (!scratch || scratchBytes > INT32_MAX) return 4;
+    const auto size = static_cast<int32_t>(scratchBytes);
+    if (part.format == TOV_NV21) return qcvResizeNV21Bilinear(scratch.data(), size, &part, &small);
+
+    // That resize wants chroma right behind luma.
+    const int32_t w = part.width, h = part.height, pitch = part.pitches[0];
+    const auto resize = [&](const uint8_t* from, int32_t fromPitch) {
+        small.pitches[1] = small.pitches[0];
+        return qcvResizeNV12Bilinear(scratch.data(), size, from, w, h, fromPitch, small.planes[0],
+                                     small.width, small.height, small.pitches[0]);
+    };
+    if (part.pitches[1] == pitch && part.planes[1] == part.planes[0] + int64_t{pitch} * h)
+        return resize(part.planes[0], pitch);
+    const auto whole = Buf<uint8_t>::alloc(int64_t{w} * (h + h / 2), memory);
+    if (!whole) return 4;
+    copyRows(part.planes[0], pitch, whole.data(), w, w, h);
+    copyRows(part.planes[1], part.pitches[1], whole.data() + int64_t{w} * h, w, w / 2 * 2, h / 2);
+    return resize(whole.data(), w);
 }
 
 /// Resizes before it converts, so that the conversion has few pixels to do. Where U and V stand in a pair
@@ -84,15 +117,10 @@ int32_t frameToColour(PlatMemHandle memory, uint32_t format, int32_t angle, cons
                   height = turn ? destination->width : destination->height;
     const int64_t bytes = packedBytes(format, width, height) + packedBytes(format, height, width);
     const auto small = Buf<uint8_t>::alloc(bytes, memory), turned = Buf<uint8_t>::alloc(bytes, memory);
-    const int64_t scratchBytes = int64_t{18} * width;
-    const auto scratch = Buf<uint8_t>::alloc(scratchBytes, memory);
-    if (!small || !turned || !scratch || scratchBytes > INT32_MAX) return 4;
+    if (!small || !turned) return 4;
 
-    const Image part = framePart(*source, window);
     Image resized = packed(format, small.data(), width, height);
-    if (const int32_t status =
-            qcvResizeNV21Bilinear(scratch.data(), static_cast<int32_t>(scratchBytes), &part, &resized))
-        return status;
+    if (const int32_t status = resizeFrame(memory, framePart(*source, window), resized)) return status;
     if (!turn && angle != 180) return toColour(resized, *destination);
     const Image upright = packed(format, turned.data(), destination->width, destination->height);
     qcvRotateYRestrictAngle(angle, resized.planes[0], static_cast<uint32_t>(resized.pitches[0]), width,
@@ -133,12 +161,6 @@ int32_t frameToColourByArea(PlatMemHandle memory, uint32_t format, int32_t angle
     return RGB_rotate(angle, small.data(), destination->planes[0], 3, width, height);
 }
 
-void copyRows(const uint8_t* from, int32_t fromPitch, uint8_t* to, int32_t toPitch, int32_t bytes,
-              int32_t rows) {
-    for (int32_t y = 0; y < rows; ++y)
-        std::memcpy(to + int64_t{y} * toPitch, from + int64_t{y} * fromPitch, static_cast<size_t>(bytes));
-}
-
 /// Resizes the window of an image of packed pixels with a function of the image library.
 template <class Resize>
 int32_t resizeWindow(PlatMemHandle memory, const Image& source, const Image& destination,
@@ -157,6 +179,14 @@ int32_t resizeWindow(PlatMemHandle memory, const Image& source, const Image& des
     return resize(scratch.data(), static_cast<int32_t>(scratchBytes),
                   source.planes[0] + int64_t{w.top} * from + int64_t{w.left} * bytes, w.width, w.height, from,
                   destination.planes[0], destination.width, destination.height, to);
+}
+
+template <int N>
+void turnPixels(const uint8_t* source, uint8_t* destination, int32_t width, int32_t height, tov::Turn turn) {
+    const bool quarter = turn != tov::Turn::half;
+    const int32_t w = quarter ? height : width, h = quarter ? width : height;
+    tov::rotatePixels<N>(nullptr, {source, N * width, height, ptrdiff_t{N} * width},
+                         {destination, N * w, h, ptrdiff_t{N} * w}, turn);
 }
 
 /// The rectangle with its last column and row, inside the buffer.
@@ -210,30 +240,14 @@ int32_t GRAY2GRAY_Resize(PlatMemHandle memory, const Image* source, const Image*
 
 int32_t RGB_rotate(int32_t angle, const uint8_t* source, uint8_t* destination, int32_t pixelBytes,
                    int32_t width, int32_t height) {
+    constexpr decltype(&turnPixels<1>) kTurn[] = {turnPixels<1>, turnPixels<2>, turnPixels<3>, turnPixels<4>};
     if (!source || !destination || pixelBytes < 1 || width < 1 || height < 1) return 2;
-    // The place of source pixel (x, y) is start + x right + y down.
-    int64_t start = 0, right = 1, down = width;
-    switch (angle) {
-        case 0:
-        case 360:
-            std::memcpy(destination, source, size_t{1} * pixelBytes * width * height);
-            return 0;
-        case 90:
-            start = height - 1, right = height, down = -1;
-            break;
-        case 180:
-            start = int64_t{width} * height - 1, right = -1, down = -width;
-            break;
-        case 270:
-            start = int64_t{width - 1} * height, right = -height, down = 1;
-            break;
-        default:
-            return 2;
+    if (angle == 0 || angle == 360) {
+        std::memcpy(destination, source, size_t{1} * pixelBytes * width * height);
+        return 0;
     }
-    for (int64_t y = 0; y < height; ++y)
-        for (int64_t x = 0; x < width; ++x)
-            std::memcpy(destination + (start + x * right + y * down) * pixelBytes,
-                        source + (y * width + x) * pixelBytes, static_cast<size_t>(pixelBytes));
+    if (pixelBytes > 4 || (angle != 90 && angle != 180 && angle != 270)) return 2;
+    kTurn[pixelBytes - 1](source, destination, width, height, static_cast<tov::Turn>(angle));
     return 0;
 }
 

@@ -12,6 +12,9 @@ namespace {
 using tov::Buf;
 using tov::Plane;
 
+/// Rectangles without a hand or a face often have their ends swapped, at the extremes of their type.
+bool isEmpty(const __tag_rect& r) { return r.right <= r.left || r.bottom <= r.top; }
+
 /// Where a hand's mask and the body's cover each other.
 class Hand {
   public:
@@ -21,8 +24,8 @@ class Hand {
     /// Calls visit(hand's value, body's place) for every shared pixel.
     template <class Visit>
     void visit(Visit visit) const {
+        if (!mask_ || isEmpty(rect_)) return;
         const int64_t pitch = int64_t{rect_.right} - rect_.left;
-        if (!mask_ || pitch <= 0) return;
         for (int32_t y = std::max(rect_.top, 0); y < std::min(rect_.bottom, height_); ++y)
             for (int32_t x = std::max(rect_.left, 0); x < std::min(rect_.right, width_); ++x)
                 visit(mask_[(int64_t{y} - rect_.top) * pitch + x - rect_.left], int64_t{y} * width_ + x);
@@ -38,6 +41,7 @@ enum class Weak { cleaned, vanish };  ///< what becomes of loose parts, and of a
 
 int32_t smoothSeam(PlatMemHandle memory, const __tag_rect& rect, uint8_t* body, int32_t height,
                    int32_t width) {
+    if (isEmpty(rect)) return 0;
     const int32_t left = std::max(rect.left, 1) - 1, top = std::max(rect.top, 1) - 1;
     const int32_t w = std::min(rect.right, width - 1) + 1 - left,
                   h = std::min(rect.bottom, height - 1) + 1 - top;
@@ -58,6 +62,7 @@ int32_t mergeHands(PlatMemHandle memory, const uint8_t* const* hands, const __ta
                    float minArea, Weak weak) {
     if (handCount < 1) return 0;
     if (!hands || !rects || !body || height < 1 || width < 1) return 2;
+    if (std::all_of(rects, rects + handCount, isEmpty)) return 0;
     const int32_t sure = handThreshold < 0 ? 220 : handThreshold;
     const int64_t size = int64_t{width} * height;
     const auto work = Buf<uint8_t>::alloc(size, memory);
@@ -71,6 +76,7 @@ int32_t mergeHands(PlatMemHandle memory, const uint8_t* const* hands, const __ta
         if (hand > sure) work[at] = 0;
     });
     for (int32_t i = 0; i < handCount && minArea < 0; ++i) {
+        if (isEmpty(rects[i])) continue;
         const double area =
             0.2 * (double{1} * rects[i].right - rects[i].left) * (double{1} * rects[i].bottom - rects[i].top);
         minArea = std::max(minArea, static_cast<float>(area));
@@ -129,6 +135,7 @@ int32_t Remove_Noportrait_Area(PlatMemHandle memory, __tag_PXFR_OFFSCREEN* mask,
     tov::FloodFill fill(regions);
     for (int32_t i = 0; i < faces->count; ++i) {
         const __tag_rect& f = faces->rects[i];
+        if (f.right < f.left || f.bottom < f.top) continue;
         const __tag_point middle{(std::max(f.left, 0) + std::min(f.right, w - 1)) / 2,
                                  (std::max(f.top, 0) + std::min(f.bottom, h - 1)) / 2};
         const bool inside = middle.x >= 0 && middle.x < w && middle.y >= 0 && middle.y < h;

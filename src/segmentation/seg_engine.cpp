@@ -14,15 +14,19 @@ namespace {
 
 constexpr int kMostInstances = 10;
 
-/// 255, 127 or 0, as the network was trained to see its own last answer.
+/// What the mask of the last frame is made of, as the network was trained to see its own last answer.
 struct LastMaskRule {
     KSEG_MODEL id;
     bool stretched;  ///< the probability of `channel`, stretched to 0..255
     int channel;
-    uint8_t value;  ///< otherwise: for pixels where the second class is at least as likely
+    uint8_t value;           ///< otherwise: for pixels where the second class is at least as likely
+    bool withPrior = false;  ///< whether there is one where the network also takes a mask of faces
 };
-constexpr LastMaskRule kLastMaskRules[] = {
-    {8000, true, 0, 0}, {8001, true, 0, 0}, {44, true, 1, 0}, {1003, false, 0, 127}, {957, false, 0, 127}};
+constexpr LastMaskRule kLastMaskRules[] = {{8000, true, 0, 0},
+                                           {8001, true, 0, 0},
+                                           {44, true, 1, 0},
+                                           {1003, false, 0, 127},
+                                           {957, false, 0, 127, true}};
 constexpr LastMaskRule kUsualRule{0, false, 0, 255};
 
 }  // namespace
@@ -45,15 +49,18 @@ SegEngine::SegEngine(PlatMemHandle memoryHandle, KSEG_MODEL id) : modelId(id), m
 
 bool SegEngine::keepsLastMask() const {
     return type == EngineType::withLastMask || type == EngineType::withLastMaskAndPrior ||
-           static_cast<int>(type) == 6;
+           type == EngineType::lastMaskOnly;
 }
 bool SegEngine::keepsPrior() const {
     return type == EngineType::withPrior || type == EngineType::withLastMaskAndPrior ||
-           static_cast<int>(type) == 5;
+           type == EngineType::priorOnly;
 }
 
 SegStatus SegEngine::init() {
     if (modelCount == 0) return SegStatus::noModel;
+    // Matting takes a picture of the output's size, and preprocess() makes one of the input's.
+    if (type == EngineType::matting && (inputWidth != outputWidth || inputHeight != outputHeight))
+        return SegStatus::invalid;
     for (size_t i = 0; i < static_cast<size_t>(modelCount); ++i) {
         if (!models[i]) return SegStatus::noMemory;
         SEG_TRY(models[i]->init());
@@ -121,8 +128,7 @@ SegStatus SegEngine::segmentWithMasks(const uint8_t* input, float* scores) {
         if (type != EngineType::withLastMask) inputs[count++] = prior_.data();
     }
     SEG_TRY(models[0]->forward(inputs, &scores, data_format::interleaved));
-    if (type == EngineType::withLastMask || (type == EngineType::withLastMaskAndPrior && modelId == 957))
-        rememberMask(scores);
+    rememberMask(scores);
     return SegStatus::ok;
 }
 
@@ -130,6 +136,8 @@ void SegEngine::rememberMask(float* scores) {
     const auto* const known = std::find_if(std::begin(kLastMaskRules), std::end(kLastMaskRules),
                                            [&](const LastMaskRule& r) { return r.id == modelId; });
     const LastMaskRule& rule = known == std::end(kLastMaskRules) ? kUsualRule : *known;
+    if (type != EngineType::withLastMask && !(type == EngineType::withLastMaskAndPrior && rule.withPrior))
+        return;
     const int32_t width = std::min(inputWidth, outputWidth), height = std::min(inputHeight, outputHeight);
     if (rule.stretched) {
         SegClf2Mask(scores, width, height, lastMask_.data(), rule.channel);

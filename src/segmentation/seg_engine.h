@@ -10,8 +10,10 @@ enum class EngineType : int32_t {
     withLastMask = 1,          ///< the last frame's mask is a second input
     withPrior = 3,             ///< a mask of faces is
     withLastMaskAndPrior = 4,  ///< both
-    instances = 7,             ///< a mask for each person
-    matting = 9,               ///< two networks, the second one for the outline
+    priorOnly = 5,             ///< these two have their mask, but no way to run
+    lastMaskOnly = 6,
+    instances = 7,  ///< a mask for each person
+    matting = 9,    ///< two networks, the second one for the outline
     none = 10
 };
 
@@ -47,7 +49,7 @@ struct SegEngine {
 
     /// `scores` takes scoreCount() floats.
     SegStatus segment(const uint8_t* input, float* scores);
-    /// For engines of type matting; both images have the output's size.
+    /// For engines of type matting, whose input and output have one size.
     SegStatus segment_matting(const uint8_t* input, uint8_t* alpha);
 
     SegStatus get_softmask_from_logits(float* scores, uint8_t* mask, int32_t channel) const;

@@ -139,6 +139,8 @@ TEST(SegEngine, MattingTakesTheBandFromTheSecondNetwork) {
     EXPECT_EQ(alpha[0], 102);
     secondFails = true;
     EXPECT_EQ(KSEG_DoSegment(engine.get(), kImage.data(), alpha.data()), 3);
+    engine->inputWidth = kSide / 2;  // its pictures would be too small
+    EXPECT_EQ(engine->init(), SegStatus::invalid);
 }
 
 // Pixel i has the scores (0, i - 6.5): the second half of the image is more likely a person than not.

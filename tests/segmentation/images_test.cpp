@@ -67,14 +67,34 @@ TEST(SegmentationImages, CutsTheRectangleThatIsAskedFor) {
     const SegEngine engine = engineWithoutNetwork(16);
     for (const uint32_t format : {TOV_NV21, TOV_NV12, TOV_BGR888}) {
         Frame frame(format);
-        const __tag_rect block{60, 8, 82, 22}, beside{200, 0, 300, 20};
+        const __tag_rect block{60, 8, 82, 22}, beside{200, 0, 300, 20},
+            empty{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
         std::vector<uint8_t> input(3 * 16 * 16);
         for (const int interpolation : {0, 1}) {
             ASSERT_EQ(engine.preprocess(&frame.image, &block, 0, input.data(), interpolation), SegStatus::ok);
             EXPECT_GT(*std::min_element(input.begin(), input.end()), 200) << std::hex << format;
-            EXPECT_EQ(engine.preprocess(&frame.image, &beside, 0, input.data(), interpolation),
-                      SegStatus::invalid);
+            for (const __tag_rect& nothing : {beside, empty})
+                EXPECT_EQ(engine.preprocess(&frame.image, &nothing, 0, input.data(), interpolation),
+                          SegStatus::invalid);
         }
+    }
+}
+
+// To half the size, NV12 frames give the pixels at even places, NV21 frames means of 2 x 2.
+TEST(SegmentationImages, EachFormatIsSampledInItsWay) {
+    constexpr int kSide = 16, kPitch = 20, kHalf = kSide / 2;
+    std::vector<uint8_t> frame(kPitch * kSide * 3 / 2, 128), result(3 * kHalf * kHalf);
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) frame[static_cast<size_t>(y * kPitch + x)] = x % 2 ? 200 : 100;
+    std::vector<uint8_t> chroma(frame.begin() + kPitch * kSide, frame.end());
+    const __tag_PXFR_OFFSCREEN small{TOV_BGR888, kHalf, kHalf, {result.data()}, {3 * kHalf}};
+    for (uint8_t* const plane : {frame.data() + kPitch * kSide, chroma.data()}) {
+        __tag_PXFR_OFFSCREEN image{TOV_NV12, kSide, kSide, {frame.data(), plane}, {kPitch, kPitch}};
+        ASSERT_EQ(NV122RGB_Resize_Rotate_sgl(nullptr, 0, &image, &small, nullptr), 0);
+        EXPECT_EQ(result, std::vector<uint8_t>(result.size(), 100));
+        image.format = TOV_NV21;
+        ASSERT_EQ(NV212RGB_Resize_Rotate_sgl(nullptr, 0, &image, &small, nullptr), 0);
+        EXPECT_EQ(result, std::vector<uint8_t>(result.size(), 150));
     }
 }
 
@@ -88,6 +108,18 @@ TEST(SegmentationImages, TurnsClockwise) {
         char result[7] = {};
         ASSERT_EQ(RGB_rotate(c.angle, source, reinterpret_cast<uint8_t*>(result), 1, 3, 2), 0);
         EXPECT_STREQ(result, c.turned) << c.angle;
+    }
+    // Larger than the blocks that it is moved in, for pixels of each size.
+    for (const int bytes : {1, 2, 3}) {
+        constexpr int kWidth = 70, kHeight = 130;
+        std::vector<uint8_t> image(static_cast<size_t>(kWidth * kHeight * bytes)), turned = image;
+        for (size_t i = 0; i < image.size(); ++i) image[i] = static_cast<uint8_t>(i * i / 11);
+        ASSERT_EQ(RGB_rotate(90, image.data(), turned.data(), bytes, kWidth, kHeight), 0);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth * bytes; ++x)
+                ASSERT_EQ(
+                    turned[static_cast<size_t>((x / bytes * kHeight + kHeight - 1 - y) * bytes + x % bytes)],
+                    image[static_cast<size_t>(y * kWidth * bytes + x)]);
     }
     uint8_t untouched = 7;
     EXPECT_EQ(RGB_rotate(45, source, &untouched, 1, 1, 1), 2);

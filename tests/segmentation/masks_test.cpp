@@ -115,6 +115,9 @@ TEST(Hands, JoinTheBody) {
     std::vector<uint8_t> untouched = body;
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, rects, 0, untouched.data(), kSide, kSide, -1, -1), 0);
     EXPECT_EQ(untouched, body);
+    const __tag_rect empty[] = {{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN}};
+    EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, empty, 1, untouched.data(), kSide, kSide, -1, -1), 0);
+    EXPECT_EQ(untouched, body);
     // A rectangle that reaches beyond the body's mask.
     const __tag_rect outside[] = {{35, -5, 45, 5}};
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, outside, 1, untouched.data(), kSide, kSide, -1, -1), 0);
@@ -127,8 +130,8 @@ TEST(Portraits, AreWhatIsConnectedToAFace) {
         "..#...##\n"
         "3......3\n");
     __tag_PXFR_OFFSCREEN image{TOV_GRAY8, 8, 4, {mask.data()}, {8}};
-    const __tag_rect face{0, 0, 2, 2};
-    const _tag_SEG_FACE_PARAM one{1, &face}, nobody{0, nullptr};
+    const __tag_rect face{0, 0, 2, 2}, empty{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    const _tag_SEG_FACE_PARAM one{1, &face}, nobody{1, &empty};
     ASSERT_EQ(Remove_Noportrait_Area(nullptr, &image, &one, 100), 0);
     EXPECT_EQ(mask, drawn("##......\n##.#....\n..#.....\n........\n"));
     ASSERT_EQ(Remove_Noportrait_Area(nullptr, &image, &nobody, 100), 0);

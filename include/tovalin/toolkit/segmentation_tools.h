@@ -100,7 +100,7 @@ TOV_API int32_t RGB2RGB_Resize_area(PlatMemHandle memory, const __tag_PXFR_OFFSC
 TOV_API int32_t GRAY2GRAY_Resize(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* source,
                                  const __tag_PXFR_OFFSCREEN* destination, const __tag_rect* crop);
 
-/* Turns pixels of any number of bytes. `width` and `height` are the source's. 2 for other angles. */
+/* Turns pixels of 1 to 4 bytes. `width` and `height` are the source's. 2 for other angles. */
 TOV_API int32_t RGB_rotate(int32_t angle, const uint8_t* source, uint8_t* destination, int32_t pixelBytes,
                            int32_t width, int32_t height);
 

@@ -13,7 +13,7 @@
 #include "mat/resize.h"
 #include "mat/rotate.h"
 #include "mat/scale.h"
-#include "segmentation/model.h"
+#include "segmentation/status.h"
 
 namespace tov {
 namespace {

@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/buf.h"
 #include "base/numeric.h"
 #include "hdr/masks/frame_people.h"
 #include "hdr/masks/stages.h"
 #include "mat/rotate.h"
-#include "segmentation/model.h"
+#include "segmentation/status.h"
 #include "tovalin/segmentation.h"
 
 namespace tov {
