@@ -20,7 +20,13 @@ Vec3 CameraModel::rayOf(double u, double v) const {
         const double r2 = r * r;
         return 1 + r2 * (3 * k1 + r2 * (5 * k2 + r2 * 7 * k3)) + r * (2 * o1 + r2 * (4 * o2 + r2 * 6 * o3));
     };
-    constexpr double least = 0.01;
+    // A long step could reach the far side of the fold, where it seems to grow again.
+    const auto folds = [&](double from, double to) {
+        constexpr int parts = 16;
+        for (int i = 1; i <= parts; ++i)
+            if (!(growth(from + (to - from) * i / parts) > 0.01)) return true;
+        return false;
+    };
     const double y0 = (v - cy) / fy, x0 = (u - cx) / fx - skew * y0;
     double x = 0, y = 0, r = 0;
     // Newton's method along the radius; the small tangential part follows from the ray found so far.
@@ -29,7 +35,7 @@ Vec3 CameraModel::rayOf(double u, double v) const {
         const double ty = y0 - (2 * p2 * x * y + p1 * (r * r + 2 * y * y));
         const double target = std::hypot(tx, ty);
         double next = r + (target - r * radial(r * r)) / growth(r);
-        for (int k = 0; k < 30 && !(growth(next) > least); ++k) next = (next + r) / 2;
+        for (int k = 0; k < 30 && folds(r, next); ++k) next = (next + r) / 2;
         const double scale = target > 0 ? next / target : 0;
         const double change = std::hypot(tx * scale - x, ty * scale - y);
         x = tx * scale;

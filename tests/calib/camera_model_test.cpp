@@ -69,6 +69,9 @@ TEST(CameraModel, FindsTheRayOfADistortedPixel) {
     CameraModel folding{1, 1, 0, 0};
     folding.k1 = -1 / 3.0;
     EXPECT_NEAR(folding.rayOf(0, 0.9)[1], 1, 0.01);
+    // This one shows the same places once more from far outside, which no lens does.
+    CameraModel returning{2960, 2960, 2000, 1500, -0.125, -0.138, 0.009};
+    EXPECT_NEAR(returning.cx + returning.fx * returning.rayOf(0, 0)[0], -366, 10);
 }
 
 TEST(CameraModel, TangentialPartAndSkewAreUndoneToo) {
