@@ -13,7 +13,17 @@
 
 namespace {
 
-enum Stop { running, flatGradient, smallStep, enoughIterations, singular, dampingOverflow, exact, notFinite };
+enum Stop {
+    running,
+    flatGradient,
+    smallStep,
+    enoughIterations,
+    singular,
+    dampingOverflow,
+    exact,
+    notFinite,
+    noMemory
+};
 
 struct Options {
     double tau = 1e-3f, gradient = 1e-17f, step = 1e-17f, error = 1e-17f, delta = 1e-6f;
@@ -24,21 +34,18 @@ class Solver {
     Solver(int m, int n, TovModelFunction model, const double* x, void* data, const Options& o, double* work)
         : m_(m), n_(n), model_(model), x_(x), data_(data), o_(o) {
         for (double** part : {&e_, &hx_, &nextE_, &nextHx_}) *part = std::exchange(work, work + n);
-        for (double** part : {&gradient_, &step_, &pivots_, &next_}) *part = std::exchange(work, work + m);
+        for (double** part : {&gradient_, &step_, &diagonal_, &next_}) *part = std::exchange(work, work + m);
         normal_ = std::exchange(work, work + int64_t{m} * m);
         jacobian_ = work;
     }
 
     static int64_t workSize(int64_t m, int64_t n) { return 4 * n + 4 * m + n * m + m * m; }
 
-    /// Returns the number of iterations, or -1 when the problem is singular or its error isn't finite.
+    /// Returns the number of iterations, or -1 when the problem is singular, its error isn't finite or memory
+    /// ran out.
     int run(double* p, int most);
 
     void report(double info[10]) const;
-
-    /// s^2 (J^T J)^-1 at p, s^2 being the squared error per degree of freedom. Directions that the
-    /// measurements say nothing about get 0.
-    bool covariance(double* p, double* out);
 
   private:
     double evaluate(double* p, double* hx, double* e) {
@@ -48,7 +55,7 @@ class Solver {
     }
     void differentiate(double* p);
     void formNormalEquations(const double* p);
-    void solve(double mu);
+    bool solve(double mu);
     void correctJacobian();
     Stop iterate(double* p, int k);
 
@@ -58,9 +65,9 @@ class Solver {
     void* const data_;
     const Options o_;
 
-    double *e_, *hx_, *nextE_, *nextHx_;          ///< errors and values at p and behind the step
-    double *gradient_, *step_, *pivots_, *next_;  ///< J^T e; p + step
-    double *normal_, *jacobian_;                  ///< J^T J and J
+    double *e_, *hx_, *nextE_, *nextHx_;            ///< errors and values at p and behind the step
+    double *gradient_, *step_, *diagonal_, *next_;  ///< J^T e; of J^T J; p + step
+    double *normal_, *jacobian_;                    ///< J^T J and J
 
     double firstError_ = 0, error_ = 0, mu_ = 0, largestDiagonal_ = 0;
     double pSquared_ = 0, gradientMax_ = 0, stepSquared_ = 0;
@@ -92,26 +99,17 @@ void Solver::formNormalEquations(const double* p) {
     }
 }
 
-/// (J^T J + mu I) step = J^T e by L D L^T. L takes the place below the diagonal, where the matrix only
-/// repeats itself; diagonal and upper half stay for the next mu.
-void Solver::solve(double mu) {
-    const auto a = [&](int i, int j) -> double& { return normal_[int64_t{i} * m_ + j]; };
-    for (int i = 0; i < m_; ++i) {
-        for (int j = 0; j < i; ++j) {
-            double sum = a(j, i);
-            for (int k = 0; k < j; ++k) sum -= a(i, k) * pivots_[k] * a(j, k);
-            a(i, j) = sum / pivots_[j];
-        }
-        pivots_[i] = a(i, i) + mu;
-        for (int k = 0; k < i; ++k) pivots_[i] -= a(i, k) * a(i, k) * pivots_[k];
-        step_[i] = gradient_[i];
-        for (int k = 0; k < i; ++k) step_[i] -= a(i, k) * step_[k];
+/// (J^T J + mu I) step = J^T e. False without memory.
+bool Solver::solve(double mu) {
+    const auto diagonal = [&](int j) -> double& { return normal_[int64_t{j} * m_ + j]; };
+    for (int j = 0; j < m_; ++j) {
+        diagonal_[j] = diagonal(j);
+        diagonal(j) += mu;
     }
-    for (int i = m_ - 1; i >= 0; --i) {
-        step_[i] /= pivots_[i];
-        for (int k = i + 1; k < m_; ++k) step_[i] -= a(k, i) * step_[k];
-    }
+    const bool solved = tov::KSSCmy_AX_EQ_B_BK(normal_, gradient_, step_, m_);
+    for (int j = 0; j < m_; ++j) diagonal(j) = diagonal_[j];
     ++systems_;
+    return solved;
 }
 
 void Solver::correctJacobian() {
@@ -138,7 +136,7 @@ Stop Solver::iterate(double* p, int k) {
     if (gradientMax_ <= o_.gradient) return flatGradient;
     if (k == 0) mu_ = o_.tau * largestDiagonal_;
 
-    solve(mu_);
+    if (!solve(mu_)) return noMemory;
     stepSquared_ = 0;
     for (int j = 0; j < m_; ++j) {
         next_[j] = p[j] + step_[j];
@@ -179,7 +177,7 @@ int Solver::run(double* p, int most) {
         if (stop_ == running) ++iterations_;
     }
     if (stop_ == running) stop_ = enoughIterations;
-    return stop_ == singular || stop_ == notFinite ? -1 : iterations_;
+    return stop_ == singular || stop_ == notFinite || stop_ == noMemory ? -1 : iterations_;
 }
 
 void Solver::report(double info[10]) const {
@@ -196,17 +194,11 @@ void Solver::report(double info[10]) const {
     std::copy(std::begin(values), std::end(values), info);
 }
 
-bool Solver::covariance(double* p, double* out) {
-    differentiate(p);
-    formNormalEquations(p);
-    return tov::KSSCmy_LEVMAR_COVAR(normal_, out, error_, m_, n_) > 0 || largestDiagonal_ == 0;
-}
-
 }  // namespace
 
 int32_t KSSCmy_LEVMAR_DIF(int32_t m, int32_t n, int32_t itmax, TovModelFunction model, double* p,
-                          const double* x, const double* options, double* info, double* work,
-                          double* covariance, void* data) {
+                          const double* x, const double* options, double* info, double* work, double*,
+                          void* data) {
     if (m < 1 || !model || !p || !x) return -1;
     if (n < m) {
         std::fprintf(stderr,
@@ -224,6 +216,5 @@ int32_t KSSCmy_LEVMAR_DIF(int32_t m, int32_t n, int32_t itmax, TovModelFunction 
     Solver solver(m, n, model, x, data, o, work ? work : own.data());
     const int iterations = solver.run(p, itmax);
     if (info) solver.report(info);
-    if (covariance && !solver.covariance(p, covariance)) return -1;
     return iterations;
 }

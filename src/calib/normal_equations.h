@@ -1,5 +1,6 @@
-// The linear algebra of the least-squares solver: derivatives, J^T J, its inverse and what that says about
-// the parameters. Matrices are square and by rows unless their sizes are given.
+// The linear algebra of the least-squares solver: derivatives, J^T J and its system; and, for whoever wants
+// to know how sure the parameters are, their covariance. Matrices are square and by rows unless their sizes
+// are given.
 #pragma once
 
 #include "tovalin/toolkit/rectification.h"

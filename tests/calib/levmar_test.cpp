@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "support/fail.h"
 #include "tovalin/toolkit/rectification.h"
 
 namespace tov {
@@ -24,32 +25,6 @@ TEST(LeastSquares, FindsTheParametersOfAModel) {
     EXPECT_NEAR(p[1], 1.7, 1e-7);
     EXPECT_LT(info[1], 1e-12);
     EXPECT_LT(info[7], 100);  // evaluations
-}
-
-TEST(LeastSquares, KnowsHowSureItIs) {
-    // Measurements 0.1 above and below a line.
-    double x[10], p[] = {0, 0}, covariance[4];
-    for (int i = 0; i < 10; ++i) x[i] = 1 + 2 * i + (i % 2 ? 0.1 : -0.1);
-    ASSERT_GT(KSSCmy_LEVMAR_DIF(2, 10, 100, line, p, x, nullptr, nullptr, nullptr, covariance, nullptr), 0);
-    double error = 0;
-    for (int i = 0; i < 10; ++i) error += std::pow(x[i] - p[0] - p[1] * i, 2);
-    // (J^T J)^-1 for t = 0..9: sum 45, sum of squares 285, determinant 825.
-    EXPECT_NEAR(covariance[0], error / 8 * 285 / 825, 1e-8);
-    EXPECT_NEAR(covariance[1], error / 8 * -45 / 825, 1e-8);
-    EXPECT_NEAR(covariance[2], covariance[1], 1e-12);
-    EXPECT_NEAR(covariance[3], error / 8 * 10 / 825, 1e-8);
-}
-
-/// One point says nothing about a slope. What the data leave open must not look like a huge uncertainty.
-TEST(LeastSquares, LeavesOutWhatTheDataDoNotSay) {
-    const auto atOne = [](double* p, double* values, int32_t, int32_t n, void*) {
-        std::fill_n(values, n, p[0] + p[1]);
-    };
-    const double x[] = {1.1, 0.9, 1.1, 0.9};
-    double p[] = {0, 0}, covariance[4];
-    ASSERT_GE(KSSCmy_LEVMAR_DIF(2, 4, 100, atOne, p, x, nullptr, nullptr, nullptr, covariance, nullptr), 0);
-    // (J^T J)^+ is 1 / 16 everywhere, the variance 0.04 / 3.
-    for (const double c : covariance) EXPECT_NEAR(c, 0.04 / 3 / 16, 1e-8);
 }
 
 TEST(LeastSquares, SaysWhyItStopped) {
@@ -76,6 +51,11 @@ TEST(LeastSquares, SaysWhyItStopped) {
             << c.what;
         EXPECT_EQ(info[6], c.reason) << c.what;
     }
+    const double x[] = {1, 3};
+    double p[] = {0, 0};
+    const test::FailAllocation fail(2);
+    EXPECT_EQ(KSSCmy_LEVMAR_DIF(2, 2, 10, line, p, x, nullptr, nullptr, nullptr, nullptr, nullptr), -1);
+    EXPECT_TRUE(fail.happened());
 }
 
 }  // namespace

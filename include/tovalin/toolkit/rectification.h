@@ -337,10 +337,10 @@ TOV_API int32_t KSSC_WTRectification_diagonal_ori(const __tag_PXFR_OFFSCREEN* sr
  * step's square, damping / largest diagonal of J^T J, iterations, why it ended, and how often the model, its
  * derivatives and a linear system were worked out. It ended because 1 the gradient or 2 the step is small,
  * 3 maxIterations were made, 4 the problem is singular, 5 the damping grew without end, 6 the error is small,
- * 7 the error isn't finite.
- * work (or null): 4 n + 4 m + n m + m m doubles. covariance (or null) receives m x m of the parameters.
+ * 7 the error isn't finite, 8 memory ran out.
+ * work (or null): 4 n + 4 m + n m + m m doubles. covariance isn't looked at.
  *
- * Returns the number of iterations, -1 for reasons 4 and 7, for n < m and without memory.
+ * Returns the number of iterations, -1 for reasons 4, 7 and 8, for n < m and without memory.
  */
 typedef void (*TovModelFunction)(double* p, double* values, int32_t m, int32_t n, void* data);
 TOV_API int32_t KSSCmy_LEVMAR_DIF(int32_t m, int32_t n, int32_t maxIterations, TovModelFunction model,
