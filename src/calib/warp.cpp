@@ -96,20 +96,24 @@ Plane<Pixel<channels>> planeOf(const Image& i) {
     return {reinterpret_cast<Pixel<channels>*>(i.planes[0]), i.width, i.height, i.pitches[0]};
 }
 
+/// An NV21 image without a second plane has its chroma right behind its luma.
+void findChroma(Image& i) {
+    if (i.planes[1]) return;
+    i.planes[1] = i.planes[0] + int64_t{i.pitches[0]} * i.height;
+    i.pitches[1] = i.pitches[0];
+}
 Plane<Pixel<2>> chromaOf(const Image& i) {
-    const bool own = i.planes[1] != nullptr;
-    uint8_t* const data = own ? i.planes[1] : i.planes[0] + int64_t{i.pitches[0]} * i.height;
-    return {reinterpret_cast<Pixel<2>*>(data), i.width / 2, i.height / 2, own ? i.pitches[1] : i.pitches[0]};
+    return {reinterpret_cast<Pixel<2>*>(i.planes[1]), i.width / 2, i.height / 2, i.pitches[1]};
 }
 
 }  // namespace
 
 Status findRectifyIMGMultiThread(QcvParallelPool* pool, const Image& source, const MapPlanes& map,
-                                 const Image& result, Sampling sampling) {
+                                 Image& result, Sampling sampling) {
     if (source.format != result.format) return Status::invalid;
     const Layout* const layout = layoutOf(source.format);
     if (!layout) return Status::unsupported;
-    const Image src = withPitches(source, *layout), dst = withPitches(result, *layout);
+    Image src = withPitches(source, *layout), dst = withPitches(result, *layout);
     switch (src.format) {
         case TOV_BGR888:
         case TOV_RGB888:
@@ -119,6 +123,9 @@ Status findRectifyIMGMultiThread(QcvParallelPool* pool, const Image& source, con
             warpPlane<1>(pool, planeOf<1>(src), map, planeOf<1>(dst), sampling, 1, true);
             return Status::ok;
         case TOV_NV21: {
+            findChroma(src);
+            findChroma(dst);
+            result = dst;
             constexpr int margin = 3;  // a chroma pair's right and lower neighbours are in the image as well
             warpPlane<1>(pool, planeOf<1>(src), map, planeOf<1>(dst), sampling, margin,
                          sampling == Sampling::box);

@@ -14,9 +14,10 @@ enum class Sampling {
 
 /// dst(x, y) = src(map(x, y)) for the pixels that both `dst` and `map` have. BGR888, RGB888, GRAY8 and NV21;
 /// both images have one format. Positions whose 2 x 2 pixels aren't all inside `src` become black; bilinear
-/// NV21 leaves them as they were. An NV21 image without a second plane has its chroma right behind its luma.
+/// NV21 leaves them as they were. An NV21 image without a second plane has its chroma right behind its luma,
+/// and `dst` says so afterwards.
 Status findRectifyIMGMultiThread(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& src, const MapPlanes& map,
-                                 const __tag_PXFR_OFFSCREEN& dst, Sampling sampling);
+                                 __tag_PXFR_OFFSCREEN& dst, Sampling sampling);
 
 /// Adds every pixel of `src` to the 2 x 2 pixels of `dst` around (columns(x, y), rows(x, y)), positions
 /// outside moved to the edge. A pixel becomes the mean of what it got, or 0.

@@ -87,7 +87,8 @@ struct Shift {
 
 TEST(WarpImage, SamplesBetweenPixels) {
     uint8_t pixels[] = {0, 100, 200, 40, 80, 120, 255, 255, 255}, out[9];
-    const Image src{TOV_GRAY8, 3, 3, {pixels}, {3}}, dst{TOV_GRAY8, 3, 3, {out}, {3}};
+    const Image src{TOV_GRAY8, 3, 3, {pixels}, {3}};
+    Image dst{TOV_GRAY8, 3, 3, {out}, {3}};
     const struct {
         float dx, dy;
         Sampling sampling;
@@ -126,8 +127,9 @@ TEST(WarpImage, StaysInsideEveryFormat) {
                              {static_cast<int32_t>(p.pitch), static_cast<int32_t>(q.pitch)}};
             };
             for (const uint32_t format : {TOV_BGR888, TOV_GRAY8, TOV_NV21}) {
-                EXPECT_EQ(findRectifyIMGMultiThread(nullptr, image(format, from, chromaFrom), map.planes,
-                                                    image(format, to, chromaTo), sampling),
+                Image dst = image(format, to, chromaTo);
+                EXPECT_EQ(findRectifyIMGMultiThread(nullptr, image(format, from, chromaFrom), map.planes, dst,
+                                                    sampling),
                           Status::ok);
             }
         }
@@ -138,9 +140,12 @@ TEST(WarpImage, MovesChromaWithLuma) {
     // Chroma right behind the luma, as images without a second plane have it.
     std::vector<uint8_t> src(16 * 12 * 3 / 2), dst(src.size(), 7);
     std::iota(src.begin(), src.end(), uint8_t{0});
-    const Image from{TOV_NV21, 16, 12, {src.data()}, {16}}, to{TOV_NV21, 16, 12, {dst.data()}, {16}};
+    const Image from{TOV_NV21, 16, 12, {src.data()}, {16}};
+    Image to{TOV_NV21, 16, 12, {dst.data()}, {16}};
     ASSERT_EQ(findRectifyIMGMultiThread(nullptr, from, Shift(16, 12, 4, 2).planes, to, Sampling::bilinear),
               Status::ok);
+    EXPECT_EQ(to.planes[1], dst.data() + 12 * 16);  // for whoever reads it next
+    EXPECT_EQ(to.pitches[1], 16);
     EXPECT_EQ(dst[0], src[2 * 16 + 4]);
     EXPECT_EQ(dst[12 * 16], src[13 * 16 + 4]);
     EXPECT_EQ(dst[12 * 16 + 1], src[13 * 16 + 5]);
