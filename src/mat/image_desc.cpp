@@ -73,6 +73,8 @@ Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t fo
     if (!known) return Status::ok;
     if (width < 1 || height < 1) return Status::invalid;
     const int32_t size = layOut(image, 4);
+    // Who reads such images takes half the luma's pitch for that of both chroma planes.
+    if (image.pitches[2]) image.pitches[1] = image.pitches[2] = image.pitches[0] / 2;
     auto* const block = static_cast<uint8_t*>(size > 0 ? PlatMemAlloc(memory, size) : nullptr);
     if (!block) return Status::noMemory;
     placePlanes(image, block);

@@ -34,6 +34,17 @@ TEST(ImageDesc, CopiesRectanglesWithTheirChroma) {
     PlatMemFree(nullptr, b.planes[0]);
 }
 
+TEST(ImageDesc, PlanarChromaHasHalfTheLumasPitch) {
+    for (const uint32_t format : {TOV_I420, TOV_YV12}) {
+        __tag_PXFR_OFFSCREEN image{};
+        ASSERT_EQ(imageRecordAlloc(nullptr, 12, 10, format, image), Status::ok);
+        EXPECT_TRUE(image.pitches[0] == 12 && image.pitches[1] == 6 && image.pitches[2] == 6);
+        EXPECT_EQ(image.planes[1] - image.planes[0], 120);
+        EXPECT_EQ(image.planes[2] - image.planes[0], 150);
+        PlatMemFree(nullptr, image.planes[0]);
+    }
+}
+
 TEST(ImageDesc, DescriptionsPointToTheirPixels) {
     ImageMat m = matrix(2, Bytes(18), kU8C3);
     test::GuardedPlane<uint8_t> plane(6, 4);
