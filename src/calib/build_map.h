@@ -2,6 +2,8 @@
 // sees it.
 #pragma once
 
+#include <cmath>
+
 #include "base/independent.h"
 #include "calib/maps.h"
 #include "imgproc/parallel/bands.h"
@@ -21,6 +23,23 @@ struct Pinhole {
           fy(static_cast<float>(c.fy)),
           cx(static_cast<float>(c.cx)),
           cy(static_cast<float>(c.cy)) {}
+};
+
+/// The lens's radial factor as a function of the squared radius in focal lengths.
+struct Polynomial {
+    float k1, k2, k3, o1, o2, o3;
+
+    explicit Polynomial(const CameraModel& c)
+        : k1(static_cast<float>(c.k1)),
+          k2(static_cast<float>(c.k2)),
+          k3(static_cast<float>(c.k3)),
+          o1(static_cast<float>(c.o1)),
+          o2(static_cast<float>(c.o2)),
+          o3(static_cast<float>(c.o3)) {}
+
+    float operator()(float r2) const {
+        return 1 + r2 * (k1 + r2 * (k2 + r2 * k3)) + std::sqrt(r2) * (o1 + r2 * (o2 + r2 * o3));
+    }
 };
 
 /// distort(u, v) says where the camera sees a ray (u, v, 1).
@@ -46,7 +65,7 @@ inline void maskRow(const float* mx, const float* my, ImageSize source, int widt
 }
 
 template <class Distort>
-void buildMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, Distort distort) {
+void fillMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, Distort distort) {
     forBands(pool, map.x.height, bands(8), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             float* const mx = map.x.row(y);
@@ -54,6 +73,29 @@ void buildMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& map, 
             mapRow(view, y, distort, map.x.width, mx, my);
             if (map.mask) maskRow(mx, my, view.source, map.x.width, map.mask.row(y));
         }
+    });
+}
+
+/// Distorts by what factor(r2) says about a squared radius in pixels.
+template <class Factor>
+void mapByFactor(QcvParallelPool* pool, const MapView& view, const Factor& factor, const MapPlanes& map) {
+    fillMap(pool, view, map, [factor, c = Pinhole(view.camera)](float u, float v) {
+        const float x = c.fx * u, y = c.fy * v, g = factor(x * x + y * y);
+        return ImagePlace{c.cx + x * g, c.cy + y * g};
+    });
+}
+
+/// The polynomial with its tangential part, then the factor at the radius that the polynomial gives.
+template <class Factor>
+void mapByPolynomialAndFactor(QcvParallelPool* pool, const MapView& view, const Factor& factor,
+                              const MapPlanes& map) {
+    const Pinhole c(view.camera);
+    const float p1 = static_cast<float>(view.camera.p1), p2 = static_cast<float>(view.camera.p2);
+    fillMap(pool, view, map, [=, lens = Polynomial(view.camera)](float u, float v) {
+        const float r2 = u * u + v * v, g = lens(r2), x = c.fx * u * g, y = c.fy * v * g;
+        const float again = factor(x * x + y * y);
+        return ImagePlace{c.cx + (c.fx * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)) + x * again),
+                          c.cy + (c.fy * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)) + y * again)};
     });
 }
 

@@ -161,7 +161,7 @@ int32_t KSSC_RotateImage(const Image* src, const float* record, const float* deg
     const MapBuffer map(sizeOf(*dst));
     if (!map) return TOV_NO_MEMORY;
     const tov::OwnPool pool;
-    findMapMultiThread(pool, {inverse(projection * turn), ideal, sizeOf(*src)}, map.planes());
+    mapByPolynomial(pool, {inverse(projection * turn), ideal, sizeOf(*src)}, map.planes());
     return code(findRectifyIMGMultiThread(pool, *src, map.planes(), *dst, Sampling::box));
 }
 

@@ -38,21 +38,21 @@ struct MapView {
 };
 
 /// Distorts by the lens's polynomial, without its tangential part.
-void findMapMultiThread(QcvParallelPool* pool, const MapView& view, const MapPlanes& map);
+void mapByPolynomial(QcvParallelPool* pool, const MapView& view, const MapPlanes& map);
 
 /// Distorts by a curve, evaluated at every pixel: a table of radii would be up to a tenth of a pixel off. The
 /// curve's first entry is 0, its last one belongs to the distance of the principal point from the image's
 /// origin. The last piece goes on for two more tenths; further out nothing is distorted.
-void findUsingTableMapMultiThread(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
-                                  const MapPlanes& map);
+void mapByCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                const MapPlanes& map);
 
 /// The polynomial with its tangential part, then the curve at the radius that the polynomial gives.
-void findMapMultiThread_UsingTableUndistortFirst(QcvParallelPool* pool, const MapView& view,
-                                                 const DistortionCurve& curve, const MapPlanes& map);
+void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const DistortionCurve& curve,
+                             const MapPlanes& map);
 
 /// Distorts by another map, such as one that a lens maker measured: what the ideal camera sees at (x, y) is
 /// found in `through` at (x scaleX, y scaleY), between its entries. Beyond its edges, the edge counts.
-void findMapMultiThread_UsingMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through,
-                                 float scaleX, float scaleY, const MapPlanes& map);
+void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through, float scaleX,
+                   float scaleY, const MapPlanes& map);
 
 }  // namespace tov

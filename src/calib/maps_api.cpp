@@ -6,7 +6,8 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "calib/factor_lookup.h"
+#include "calib/build_map.h"
+#include "calib/curve_factor.h"
 #include "calib/rectify.h"
 
 using namespace tov;
@@ -60,6 +61,15 @@ bool areMaps(const tag_TovMatf* x, const tag_TovMatf* y) {
     return x && y && x->data && y->data && x->rows == y->rows && x->cols == y->cols;
 }
 
+/// The last entry that a map of this size asks its lookup for.
+int lastEntry(const Mat3& toRay, ImageSize size, const CameraModel& c) {
+    _tag_Matrix3f m;
+    store(toRay, m);
+    int32_t largest = 0;
+    findMaxR2(m.m, size.width, size.height, static_cast<float>(c.fx), static_cast<float>(c.fy), &largest);
+    return largest >> 10;
+}
+
 /// Calls build(pool, ray of a pixel) unless something is missing.
 template <class Build>
 int32_t buildFor(const _tag_Matrix3f* rotation, const tag_TovMatf* projection, const tag_TovMatf* mapx,
@@ -93,11 +103,7 @@ Status describe(const float* record, const RectifyOptions& o, _tagRecParameters&
 
 Status makeLookup(const Mat3& toRay, ImageSize canvas, const CameraModel& c, const float* table,
                   float*& out) {
-    _tag_Matrix3f m;
-    store(toRay, m);
-    int32_t largest = 0;
-    findMaxR2(m.m, canvas.width, canvas.height, static_cast<float>(c.fx), static_cast<float>(c.fy), &largest);
-    const int last = largest >> 10;
+    const int last = lastEntry(toRay, canvas, c);
     Buf<float> lookup = Buf<float>::zeroed(int64_t{last} + kSpare);
     if (!lookup) return Status::noMemory;
     findDisMapMultiThread(table, last, static_cast<float>(c.cx), static_cast<float>(c.cy), lookup.data());
@@ -118,13 +124,25 @@ Status makeLookups(const Mat3 toRay[2], const int32_t* canvas1, const int32_t* c
     return second;
 }
 
+/// What callers build their maps from: cameras of the images that were given.
+void storeCentres(const CameraPair& pair, float* record) {
+    for (int i = 0; i < 2; ++i) {
+        record[10 * i + 2] = static_cast<float>(pair.camera[i].cx);
+        record[10 * i + 3] = static_cast<float>(pair.camera[i].cy);
+    }
+}
+void storeWithoutNoise(const Vec3& translation, float* record) {
+    const Vec3 t = withoutNoise(translation);
+    std::transform(t.begin(), t.end(), record + 26, [](double v) { return static_cast<float>(v); });
+}
+
 void takeMeasured(const float* measured, float* table) {
     if (measured) std::copy(measured + 1, measured + 11, table + 1);
 }
 
 }  // namespace
 
-int32_t innerRectify(const float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
+int32_t innerRectify(float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
                      const int32_t* out2, const int32_t* canvas1, const int32_t*, int32_t mode,
                      _tag_Matrix3f* rotation1, _tag_Matrix3f* rotation2, float* lens1, float* lens2,
                      tag_TovMatf* projection1, tag_TovMatf* projection2, _tagRecParameters* found) {
@@ -135,7 +153,7 @@ int32_t innerRectify(const float* record, const int32_t* in1, const int32_t* in2
     if (const Status s = describe(record, o, *found); s != Status::ok) return code(s);
     CameraPair pair(record);
     pair.centreOn(o.in[0], o.in[1]);
-    const Rectification r = tov::innerRectify(pair, o);
+    const Rectification r = rectificationOf(pair, o);
     store(r.camera[0].rotation, *rotation1);
     store(r.camera[1].rotation, *rotation2);
     storeProjection(r.camera[0].projection, *projection1);
@@ -146,15 +164,17 @@ int32_t innerRectify(const float* record, const int32_t* in1, const int32_t* in2
         const double values[] = {c.k1, c.k2, c.p1, c.p2, c.k3, c.o1, c.o2, c.o3};
         std::transform(values, values + 8, lenses[i], [](double v) { return static_cast<float>(v); });
     }
+    storeCentres(pair, record);
+    storeWithoutNoise(pair.translation, record);
     return TOV_OK;
 }
 
-int32_t innerRectify_UsingTable(const float* record, const int32_t* in1, const int32_t* in2,
-                                const int32_t* out1, const int32_t* out2, const int32_t* canvas1,
-                                const int32_t* canvas2, int32_t mode, bool useMeasured,
-                                const float* measured1, const float* measured2, _tag_Matrix3f* toRay1,
-                                _tag_Matrix3f* toRay2, float* table1, float* table2, float** lookup1,
-                                float** lookup2, _tagRecParameters* found) {
+int32_t innerRectify_UsingTable(float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
+                                const int32_t* out2, const int32_t* canvas1, const int32_t* canvas2,
+                                int32_t mode, bool useMeasured, const float* measured1,
+                                const float* measured2, _tag_Matrix3f* toRay1, _tag_Matrix3f* toRay2,
+                                float* table1, float* table2, float** lookup1, float** lookup2,
+                                _tagRecParameters* found) {
     RectifyOptions o;
     if (missing(record, canvas2, toRay1, toRay2, table1, table2, lookup1, lookup2, found) ||
         optionsOf(in1, in2, out1, out2, canvas1, mode, o) != Status::ok)
@@ -163,7 +183,7 @@ int32_t innerRectify_UsingTable(const float* record, const int32_t* in1, const i
     if (const Status s = describe(record, o, *found); s != Status::ok) return code(s);
     CameraPair pair(record);
     pair.centreOn(o.in[0], o.in[1]);
-    const Rectification r = tov::innerRectify(pair, o);
+    const Rectification r = rectificationOf(pair, o);
     Mat3 toRay[2];
     float* const tables[] = {table1, table2};
     for (int i = 0; i < 2; ++i) {
@@ -173,14 +193,18 @@ int32_t innerRectify_UsingTable(const float* record, const int32_t* in1, const i
     }
     store(toRay[0], *toRay1);
     store(toRay[1], *toRay2);
-    return code(makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2));
+    const Status made = makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2);
+    if (made != Status::ok) return code(made);
+    storeCentres(pair, record);
+    storeWithoutNoise(pair.translation, record);
+    return TOV_OK;
 }
 
-int32_t innerUndistort_UsingTable(const float* record, const int32_t* in1, const int32_t* in2,
-                                  const int32_t* out1, const int32_t* out2, const int32_t* canvas1,
-                                  const int32_t* canvas2, const float* measured1, const float* measured2,
-                                  _tag_Matrix3f* toRay1, _tag_Matrix3f* toRay2, float* table1, float* table2,
-                                  float** lookup1, float** lookup2) {
+int32_t innerUndistort_UsingTable(float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
+                                  const int32_t* out2, const int32_t* canvas1, const int32_t* canvas2,
+                                  const float* measured1, const float* measured2, _tag_Matrix3f* toRay1,
+                                  _tag_Matrix3f* toRay2, float* table1, float* table2, float** lookup1,
+                                  float** lookup2) {
     RectifyOptions o;
     _tagRecParameters found{};
     if (missing(record, canvas2, toRay1, toRay2, table1, table2, lookup1, lookup2) ||
@@ -198,7 +222,9 @@ int32_t innerUndistort_UsingTable(const float* record, const int32_t* in1, const
     }
     store(toRay[0], *toRay1);
     store(toRay[1], *toRay2);
-    return code(makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2));
+    const Status made = makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2);
+    if (made == Status::ok) storeCentres(pair, record);
+    return code(made);
 }
 
 int32_t innerUndistortTele_UsingTable(const float* camera, const tag_TovMatf* projection,
@@ -228,10 +254,8 @@ void findMaxR2(const float* toRay, int32_t w, int32_t h, float fx, float fy, int
 
 int32_t findDisMapMultiThread(const float* table, int32_t last, float cx, float cy, float* lookup) {
     if (missing(table, lookup) || last < 0) return TOV_INVALID;
-    const double corner = std::hypot(double{cx}, double{cy});
-    for (int64_t k = 0; k <= last; ++k) {
-        lookup[k] = factorAt(table, static_cast<float>(std::sqrt(1024.0 * static_cast<double>(k)) / corner));
-    }
+    const CurveFactor factor(table, std::hypot(double{cx}, double{cy}));
+    for (int64_t k = 0; k <= last; ++k) lookup[k] = factor(1024 * static_cast<float>(k));
     return TOV_OK;
 }
 
@@ -239,7 +263,7 @@ int32_t findMapMultiThread(const float* camera, const float* lens, const _tag_Ma
                            const tag_TovMatf* projection, tag_TovMatf* mapx, tag_TovMatf* mapy) {
     if (missing(camera, lens)) return TOV_INVALID;
     return buildFor(rotation, projection, mapx, mapy, [&](QcvParallelPool* pool, const Mat3& toRay) {
-        tov::findMapMultiThread(pool, {toRay, cameraOf(camera, lens), {}}, planesOf(*mapx, *mapy));
+        mapByPolynomial(pool, {toRay, cameraOf(camera, lens), {}}, planesOf(*mapx, *mapy));
     });
 }
 
@@ -248,7 +272,7 @@ int32_t findDiagonalMapMultiThread(const float* camera, const float* lens, const
                                    tag_TovMatf* mapy, uint8_t* mask) {
     if (missing(camera, lens, mask)) return TOV_INVALID;
     return buildFor(rotation, projection, mapx, mapy, [&](QcvParallelPool* pool, const Mat3& toRay) {
-        tov::findMapMultiThread(pool, {toRay, cameraOf(camera, lens), {w, h}}, planesOf(*mapx, *mapy, mask));
+        mapByPolynomial(pool, {toRay, cameraOf(camera, lens), {w, h}}, planesOf(*mapx, *mapy, mask));
     });
 }
 
@@ -257,9 +281,8 @@ int32_t findUsingTableMapMultiThread(const float* camera, const float*, const _t
                                      tag_TovMatf* mapy) {
     if (missing(camera, table)) return TOV_INVALID;
     return buildFor(rotation, projection, mapx, mapy, [&](QcvParallelPool* pool, const Mat3& toRay) {
-        DistortionCurve curve;
-        std::copy_n(table, 11, curve.begin());
-        tov::findUsingTableMapMultiThread(pool, {toRay, cameraOf(camera), {}}, curve, planesOf(*mapx, *mapy));
+        const CurveFactor factor(table, std::hypot(double{camera[2]}, double{camera[3]}), 11);
+        mapByFactor(pool, {toRay, cameraOf(camera), {}}, factor, planesOf(*mapx, *mapy));
     });
 }
 
@@ -267,9 +290,9 @@ int32_t findDiagonalUsingTableMapMultiThread_Dis(const float* camera, const floa
                                                  const float* lookup, int32_t w, int32_t h, tag_TovMatf* mapx,
                                                  tag_TovMatf* mapy, uint8_t* mask) {
     if (missing(camera, toRay, lookup) || !areMaps(mapx, mapy)) return TOV_INVALID;
-    const OwnPool pool;
-    mapByLookup(pool, {wide(toRay), cameraOf(camera), {w, h}}, FactorLookup(lookup),
-                planesOf(*mapx, *mapy, mask));
+    const MapView view{wide(toRay), cameraOf(camera), {w, h}};
+    const FactorLookup factor(lookup, lastEntry(view.toRay, {mapx->cols, mapx->rows}, view.camera));
+    mapByFactor(OwnPool(), view, factor, planesOf(*mapx, *mapy, mask));
     return TOV_OK;
 }
 int32_t findUsingTableMapMultiThread_Dis(const float* camera, const float* toRay, const float* unused,
@@ -284,7 +307,12 @@ int32_t findMapMultiThread_UsingTableUndistortFirst(const float* camera, const f
                                                     tag_TovMatf* mapy) {
     if (missing(camera, lens, lookup)) return TOV_INVALID;
     return buildFor(rotation, projection, mapx, mapy, [&](QcvParallelPool* pool, const Mat3& toRay) {
-        mapByBoth(pool, {toRay, cameraOf(camera, lens), {}}, FactorLookup(lookup), planesOf(*mapx, *mapy));
+        const CameraModel c = cameraOf(camera, lens);
+        // A polynomial that bends outwards leads further out than the rays do.
+        const int undistorted = lastEntry(toRay, {mapx->cols, mapx->rows}, c);
+        const double growth = std::max(1.0, c.radial(1024.0 * undistorted / (c.fx * c.fx)));
+        const int last = truncSat<int>(undistorted * growth * growth);
+        mapByPolynomialAndFactor(pool, {toRay, c, {}}, FactorLookup(lookup, last), planesOf(*mapx, *mapy));
     });
 }
 
@@ -299,9 +327,9 @@ int32_t findMapMultiThread_UsingMap(const float* throughX, const float* throughY
         return Plane<float>{const_cast<float*>(data), size[0], size[1], static_cast<ptrdiff_t>(pitch)};
     };
     return buildFor(rotation, projection, mapx, mapy, [&](QcvParallelPool* pool, const Mat3& toRay) {
-        tov::findMapMultiThread_UsingMap(
-            pool, {toRay, cameraOf(camera), {}}, {plane(throughX), plane(throughY), {}},
-            1 / static_cast<float>(scale[0]), 1 / static_cast<float>(scale[1]), planesOf(*mapx, *mapy));
+        mapThroughMap(pool, {toRay, cameraOf(camera), {}}, {plane(throughX), plane(throughY), {}},
+                      1 / static_cast<float>(scale[0]), 1 / static_cast<float>(scale[1]),
+                      planesOf(*mapx, *mapy));
     });
 }
 

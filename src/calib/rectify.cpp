@@ -21,17 +21,6 @@ Mat3 projectionOf(double fx, double fy, Point centre) {
 
 double scaleOf(const RectifyOptions& o) { return static_cast<double>(o.scaledSize().width) / o.in[0].width; }
 
-/// Calibrated translations hold noise, which would tilt the baseline.
-Vec3 withoutNoise(Vec3 t, bool onlyWithDepth) {
-    const auto small = [&](size_t i) { return std::fabs(t[i]) <= 0.05; };
-    if (!onlyWithDepth) {
-        for (size_t i = 0; i < 3; ++i) t[i] = small(i) ? 0 : t[i];
-    } else if (const size_t across = small(0) ? 0 : 1; small(across) && small(2)) {
-        t[across] = t[2] = 0;
-    }
-    return t;
-}
-
 /// Turns both cameras half way to each other, then both alike until the baseline lies along the image axis
 /// that it is nearest to.
 Rectification halfTurns(const Vec3& rotation, const Vec3& translation) {
@@ -103,12 +92,11 @@ DistortionCurve lensCurve(const CameraModel& camera, const RectifyOptions& o, in
     return curve;
 }
 
-void buildMap(QcvParallelPool* pool, const MapView& view, const RectifyOptions& o,
-              const DistortionCurve& curve, const MapPlanes& map) {
-    if (o.lens == Lens::polynomial) return findMapMultiThread(pool, view, map);
-    if (o.lens == Lens::polynomialThenMeasured)
-        return findMapMultiThread_UsingTableUndistortFirst(pool, view, curve, map);
-    findUsingTableMapMultiThread(pool, view, curve, map);
+void mapByLens(QcvParallelPool* pool, const MapView& view, Lens lens, const DistortionCurve& curve,
+               const MapPlanes& map) {
+    if (lens == Lens::polynomial) return mapByPolynomial(pool, view, map);
+    if (lens == Lens::polynomialThenMeasured) return mapByPolynomialAndCurve(pool, view, curve, map);
+    mapByCurve(pool, view, curve, map);
 }
 
 void describe(const CameraPair& pair, const Rectification& r, const RectifyOptions& o,
@@ -135,7 +123,17 @@ void describe(const CameraPair& pair, const Rectification& r, const RectifyOptio
 
 }  // namespace
 
-Rectification innerRectify(const CameraPair& pair, const RectifyOptions& o) {
+Vec3 withoutNoise(Vec3 t, bool onlyWithDepth) {
+    const auto small = [&](size_t i) { return std::fabs(t[i]) <= 0.05; };
+    if (!onlyWithDepth) {
+        for (size_t i = 0; i < 3; ++i) t[i] = small(i) ? 0 : t[i];
+    } else if (const size_t across = small(0) ? 0 : 1; small(across) && small(2)) {
+        t[across] = t[2] = 0;
+    }
+    return t;
+}
+
+Rectification rectificationOf(const CameraPair& pair, const RectifyOptions& o) {
     const CameraModel &main = pair.camera[0], &second = pair.camera[1];
     const double s = scaleOf(o);
     double fx = main.fx, fy = main.fy;
@@ -176,11 +174,11 @@ Status buildRectifyMaps(QcvParallelPool* pool, const float* record, const Rectif
         if (!(c.fx > 0 && c.fy > 0 && std::isfinite(c.fx + c.fy))) return Status::invalid;
     }
     pair.centreOn(o.in[0], o.in[1]);
-    const Rectification r = innerRectify(pair, o);
+    const Rectification r = rectificationOf(pair, o);
     for (int i = 0; i < 2; ++i) {
         if (!maps[i].x) continue;
         const MapView view{inverse(r.camera[i].projection * r.camera[i].rotation), pair.camera[i], o.in[i]};
-        buildMap(pool, view, o, curveFor(pair, o, i), maps[i]);
+        mapByLens(pool, view, o.lens, curveFor(pair, o, i), maps[i]);
     }
     describe(pair, r, o, found);
     return Status::ok;
@@ -195,14 +193,15 @@ Status buildInverseMap(QcvParallelPool* pool, const _tagRecParameters& f, const 
     std::copy_n(f.rotation, 9, rotation.m.begin());
     const Mat3 projection = projectionOf(p[0], p[1], {p[2], p[3]});
     const ImageSize frame{f.width, f.height};  // at any angle, the map is larger
-    buildMap(pool, {inverse(projection * rotation), camera, frame}, o, lensCurve(camera, o, 0, frame), map);
+    mapByLens(pool, {inverse(projection * rotation), camera, frame}, o.lens, lensCurve(camera, o, 0, frame),
+              map);
     return Status::ok;
 }
 
 ImageSize rotatedCanvas(const float* record, ImageSize image) {
     const CameraPair pair(record);
     const CameraModel camera = pair.camera[0].radialOnly();
-    const Mat3 turn = halfTurns(pair.rotation, withoutNoise(pair.translation, false)).camera[0].rotation;
+    const Mat3 turn = halfTurns(pair.rotation, withoutNoise(pair.translation)).camera[0].rotation;
     const std::array<Point, 4> c = turnedCorners(camera, turn, image, camera.fx, camera.fy);
     const auto side = [](double a, double b) {
         const double length = std::max(a, b) * 1.03;

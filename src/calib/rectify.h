@@ -59,8 +59,12 @@ struct Rectification {
     double rollDegrees = 0;  ///< of the second camera about its axis
 };
 
+/// Calibrated translations hold noise, which would tilt the baseline: what is at most 0.05 becomes 0. Earlier
+/// versions asked for two such components, one of them the depth.
+Vec3 withoutNoise(Vec3 translation, bool onlyWithDepth = false);
+
 /// `pair` already refers to the images of `options.in`.
-Rectification innerRectify(const CameraPair& pair, const RectifyOptions& options);
+Rectification rectificationOf(const CameraPair& pair, const RectifyOptions& options);
 
 /// The curve that distorts a camera's rays unless the lens is a polynomial: what the tables say, or 0 where a
 /// lens without its table counts as ideal.

@@ -13,11 +13,13 @@ namespace {
 
 constexpr int32_t kIn[] = {800, 600}, kOut[] = {203, 151}, kCanvas[] = {231, 187};
 
-/// Two cameras 60 apart, turned to each other, with lenses that bend outwards.
+/// Two cameras 60 apart, turned to each other, with lenses that bend outwards. They were calibrated on images
+/// of 1000 x 720, from whose middle kIn is cut.
 _tagRecCalibParam pairRecord() {
     _tagRecCalibParam r{};
-    const float values[] = {700,   702,    405, 297, 0, 0.05f, -0.01f, 0,      0, 0, 690, 691, 398, 303, 0,
-                            0.04f, -0.01f, 0,   0,   0, 0.01f, -0.02f, 0.015f, 0, 0, 0,   -60, 1,   2};
+    const float values[] = {700,   702,    505,    357, 0, 0.05f, -0.01f, 0,     100000, 72000,
+                            690,   691,    498,    363, 0, 0.04f, -0.01f, 0,     100000, 72000,
+                            0.01f, -0.02f, 0.015f, 0,   0, 0,     -60,    0.04f, 2};
     std::copy(std::begin(values), std::end(values), r.v);
     return r;
 }
@@ -48,7 +50,7 @@ struct Rectified {
     tag_TovMatf projection[2] = {{nullptr, 3, 4, p[0]}, {nullptr, 3, 4, p[1]}};
     _tagRecParameters found{};
 
-    int32_t make(const _tagRecCalibParam& record, int32_t mode) {
+    int32_t make(_tagRecCalibParam& record, int32_t mode) {
         return innerRectify(record.v, kIn, kIn, kOut, kOut, mode == 2 ? kCanvas : kOut, kOut, mode,
                             &rotation[0], &rotation[1], lens[0], lens[1], &projection[0], &projection[1],
                             &found);
@@ -59,9 +61,10 @@ const float* cameraOf(const _tagRecCalibParam& record, int i) { return record.v 
 
 // Step by step gives what the functions that do all at once give.
 TEST(MapSteps, LeadToTheSameMaps) {
-    const _tagRecCalibParam record = pairRecord();
+    _tagRecCalibParam record = pairRecord();
     Rectified r;
     ASSERT_EQ(r.make(record, 1), TOV_OK);
+    EXPECT_EQ(record.v[27], 0);  // noise
     Map whole[2];
     _tagRecParameters found{};
     RectifyOptions o;
@@ -73,7 +76,7 @@ TEST(MapSteps, LeadToTheSameMaps) {
         planes[i] = {
             {whole[i].x.data(), kOut[0], kOut[1], pitch}, {whole[i].y.data(), kOut[0], kOut[1], pitch}, {}};
     }
-    ASSERT_EQ(buildRectifyMaps(nullptr, record.v, o, planes, found), Status::ok);
+    ASSERT_EQ(buildRectifyMaps(nullptr, pairRecord().v, o, planes, found), Status::ok);
     for (int i = 0; i < 2; ++i) {
         Map map;
         std::vector<uint8_t> mask(map.x.size());
@@ -97,18 +100,19 @@ TEST(MapSteps, LeadToTheSameMaps) {
 
 // Tables from the polynomial describe the same lens, whether a map takes them as a curve or as a lookup.
 TEST(MapSteps, TablesAndLookupsFollowThePolynomial) {
-    const _tagRecCalibParam record = pairRecord();
     for (const int32_t mode : {0, 1, 2}) {
+        _tagRecCalibParam record = pairRecord(), again = record;
         const int32_t* const canvas = mode == 2 ? kCanvas : kOut;
         Rectified r;
         ASSERT_EQ(r.make(record, mode), TOV_OK);
         _tag_Matrix3f toRay[2];
         float table[2][11] = {}, *lookup[2];
         _tagRecParameters found{};
-        ASSERT_EQ(innerRectify_UsingTable(record.v, kIn, kIn, kOut, kOut, canvas, canvas, mode, false,
-                                          nullptr, nullptr, &toRay[0], &toRay[1], table[0], table[1],
-                                          &lookup[0], &lookup[1], &found),
+        ASSERT_EQ(innerRectify_UsingTable(again.v, kIn, kIn, kOut, kOut, canvas, canvas, mode, false, nullptr,
+                                          nullptr, &toRay[0], &toRay[1], table[0], table[1], &lookup[0],
+                                          &lookup[1], &found),
                   TOV_OK);
+        EXPECT_TRUE(std::equal(again.v, again.v + 38, record.v));
         for (int i = 0; i < 2; ++i) {
             Map polynomial(canvas), curve(canvas), looked(canvas);
             const float* const camera = cameraOf(record, i);
@@ -164,10 +168,19 @@ TEST(MapSteps, LookupsEndWithTheirLastFactor) {
     int32_t largest = 0;
     findMaxR2(toRay, 201, 101, 500, 400, &largest);
     EXPECT_EQ(largest, 1000 * 1000 + 400 * 400 + 10 * 201);  // the farthest corner, and room behind it
+
+    // Nothing has to stand behind the entries that the map asks for.
+    findMaxR2(toRay, kOut[0], kOut[1], 500, 500, &largest);
+    std::vector<float> exact(static_cast<size_t>(largest >> 10) + 1);
+    ASSERT_EQ(findDisMapMultiThread(table, largest >> 10, 900, 700, exact.data()), TOV_OK);
+    ASSERT_EQ(findUsingTableMapMultiThread_Dis(camera, toRay, nullptr, exact.data(), &map.mapx, &map.mapy),
+              TOV_OK);
+    const double corner = std::hypot(1010, 750) / std::hypot(900, 700);
+    EXPECT_NEAR(map.x[202 + 150 * 203], 400 + 1010 * (1 + 0.01 * (10 * corner - 8)), 0.2);
 }
 
 TEST(MapSteps, EachCameraKeepsItsViewWithoutTurning) {
-    const _tagRecCalibParam record = pairRecord();
+    _tagRecCalibParam record = pairRecord();
     const float measured[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     _tag_Matrix3f toRay[2], tele;
     float table[2][11] = {}, *lookup[3];
@@ -209,6 +222,13 @@ TEST(MapSteps, CombinesLensesAndOtherMaps) {
 
     ASSERT_EQ(InitDistortRectifyMap(k, &one, &projection, &ideal.mapx, &ideal.mapy), TOV_OK);
     EXPECT_NEAR(ideal.x[at], 400 + 500 * u, 0.001);
+    // The last piece of a curve goes on up to 1.1 corners.
+    const float curve[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2};
+    ASSERT_EQ(findUsingTableMapMultiThread(camera, nullptr, &one, &projection, curve, &map.mapx, &map.mapy),
+              TOV_OK);
+    EXPECT_NEAR(map.x[105 * 203 + 202], 400 + 505 * (1 + 0.01 * (10 * std::hypot(1.01, 0.3) - 8)), 0.01);
+    EXPECT_NEAR(map.x[127 * 203 + 202], 400 + 505, 0.001);
+
     // A map of a quarter of the size that shifts by (3, -2).
     std::vector<float> shiftX(200 * 150), shiftY(shiftX.size());
     for (size_t i = 0; i < shiftX.size(); ++i) {

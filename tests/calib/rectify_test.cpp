@@ -275,10 +275,10 @@ TEST(Rectify, MapsCanBeChained) {
         return {{x.data(), kMap.width, kMap.height, pitch}, {y.data(), kMap.width, kMap.height, pitch}, {}};
     };
     const MapPlanes measured = planes(maps.x1, maps.y1), expected = planes(maps.x2, maps.y2);
-    findMapMultiThread(nullptr, {inverse(half * ideal), lens, image}, measured);
+    mapByPolynomial(nullptr, {inverse(half * ideal), lens, image}, measured);
     const MapView view{inverse(half * ideal * turn), lens, image};
-    findMapMultiThread(nullptr, view, expected);
-    findMapMultiThread_UsingMap(nullptr, view, measured, 0.5f, 0.5f, planes(chained.x2, chained.y2));
+    mapByPolynomial(nullptr, view, expected);
+    mapThroughMap(nullptr, view, measured, 0.5f, 0.5f, planes(chained.x2, chained.y2));
     for (int y = 50; y < 550; y += 7) {
         for (int x = 50; x < 750; x += 7) {
             const size_t i = static_cast<size_t>(y * kMap.width + x);

@@ -4,15 +4,19 @@
  * all at once, from the same 38-value record.
  *
  *     innerRectify(record, in1, in2, out, out, out, out, 1, &r1, &r2, lens1, lens2, p1, p2, &found);
- *     findMapMultiThread(camera2, lens2, &r2, p2, &mapx, &mapy);
+ *     findMapMultiThread(record + 10, lens2, &r2, p2, &mapx, &mapy);
+ *
+ * The functions that take a record move its principal points to the images in1 and in2, which may be cut from
+ * the calibrated ones, so that its cameras serve the next step. The sizes stay in the record: give each of
+ * these functions a fresh copy.
  *
  * Sizes are {width, height}. A lens is k1, k2, p1, p2, k3, o1, o2, o3, a camera fx, fy, cx, cy, a projection
  * a matrix of 3 x 4. Maps are two matrices of one size, without gaps: the column and the row of the camera's
  * image that a pixel shows. A table is 11 values: the distortion in percent at tenths of the distance from
  * the principal point to the image's corner, the first one 0.
  *
- * A factor lookup holds how far a lens moves a point from the centre, entry k at sqrt(1024 k) pixels. It ends
- * with a 0; points further out use the last entry before that.
+ * A factor lookup holds how far a lens moves a point from the centre, entry k at sqrt(1024 k) pixels. It has
+ * the entries 0 to findMaxR2 / 1024 of its map, or ends with a 0 before; points further out use the last one.
  *
  * Functions return 0, 2 for missing or impossible arguments and 4 without memory.
  */
@@ -32,7 +36,7 @@ TOV_C_BEGIN
  * both cameras turn half way; 1: the second turns to the main one; 2: as 0, in the middle of canvas1, which
  * holds a turned image. canvas2 is of use to the functions with tables only.
  */
-TOV_API int32_t innerRectify(const float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
+TOV_API int32_t innerRectify(float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
                              const int32_t* out2, const int32_t* canvas1, const int32_t* canvas2,
                              int32_t mode, _tag_Matrix3f* rotation1, _tag_Matrix3f* rotation2, float* lens1,
                              float* lens2, tag_TovMatf* projection1, tag_TovMatf* projection2,
@@ -44,7 +48,7 @@ TOV_API int32_t innerRectify(const float* record, const int32_t* in1, const int3
  * are, else they only correct the polynomial towards the corners. The caller frees both lookups with
  * PlatMemFree(NULL, lookup).
  */
-TOV_API int32_t innerRectify_UsingTable(const float* record, const int32_t* in1, const int32_t* in2,
+TOV_API int32_t innerRectify_UsingTable(float* record, const int32_t* in1, const int32_t* in2,
                                         const int32_t* out1, const int32_t* out2, const int32_t* canvas1,
                                         const int32_t* canvas2, int32_t mode, bool useMeasured,
                                         const float* measured1, const float* measured2, _tag_Matrix3f* toRay1,
@@ -52,7 +56,7 @@ TOV_API int32_t innerRectify_UsingTable(const float* record, const int32_t* in1,
                                         float** lookup2, _tagRecParameters* found);
 
 /* Without turning the cameras: each keeps its own view. Without measured tables, table1 and table2 count. */
-TOV_API int32_t innerUndistort_UsingTable(const float* record, const int32_t* in1, const int32_t* in2,
+TOV_API int32_t innerUndistort_UsingTable(float* record, const int32_t* in1, const int32_t* in2,
                                           const int32_t* out1, const int32_t* out2, const int32_t* canvas1,
                                           const int32_t* canvas2, const float* measured1,
                                           const float* measured2, _tag_Matrix3f* toRay1,
