@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/independent.h"
+#include "base/order.h"
 #include "engine/postproc/gradient.h"
 #include "engine/postproc/spans.h"
 #include "engine/postproc/speckle.h"
@@ -18,17 +20,38 @@ constexpr int kUniquenessPercent = 25;  // that the second best has to cost more
 constexpr int kLrMaxDiff = 1;           // between the views, in 1/16 pixel
 constexpr uint16_t kCertain = 16384;
 
-/// Costs and texture of the window's rows, summed for each column, and of the whole window.
+/// What blocks compare: the gradients of both views.
+struct GradientPair {
+    ImageMat main{}, aux{};
+    int first = 0;  ///< column of `aux` that the first column of `main` meets at the largest disparity
+
+    Status prepare(const MatchRun& run) {
+        const int minD = run.params.minD, numD = run.params.numD;
+        const Candidates candidates(run.aux, run.in.placement, minD, numD);
+        first = candidates.left - minD - (numD - 1);
+        const int height = run.work.height;
+        if (!matTryCreate(main, height, run.work.width, kU8) ||
+            !matTryCreate(aux, height, candidates.rowSize(), kU8))
+            return Status::noMemory;
+        const Plane<const uint8_t>& real = candidates.image;
+        sobelClipPrefilterMT(run.pool, run.main, main.plane(), run.region, kTextureCentre);
+        sobelClipPrefilterMT(run.pool, real, aux.plane().window(candidates.offset(), 0, real.width, height),
+                             {real.width, height}, kTextureCentre);
+        for (int y = 0; y < height; ++y) candidates.continueRow(aux.row(y), !run.region.rowSpans);
+        return Status::ok;
+    }
+};
+
+/// Costs and texture of the window's rows, summed for each column, and of the whole window. Costs are found
+/// when a row enters and once more when it leaves: that is quicker than to keep them, and takes no memory.
 class Window {
   public:
     static int64_t size(int width, int dispCount) { return int64_t{width + 1} * (dispCount + 1); }
 
-    Window(const CostVolume<const uint8_t>& costs, Plane<const uint8_t> gradient, const Region& region,
-           uint16_t* memory)
-        : costs_(costs),
-          gradient_(gradient),
+    Window(const GradientPair& pair, const Region& region, int dispCount, uint16_t* memory)
+        : pair_(pair),
           region_(region),
-          count_(costs.dispCount),
+          count_(dispCount),
           colSad_(memory),
           winSad_(memory + int64_t{region.width} * count_),
           colTexture_(winSad_ + count_) {}
@@ -56,13 +79,18 @@ class Window {
     template <int Sign>
     void changeRow(int y) {
         if (y < 0 || y >= region_.height) return;
+        const uint8_t* const main = pair_.main.row(y);
         const Range span = region_.span(y);
         for (int x = span.begin; x < span.end; ++x) {
-            const uint8_t* const cost = costs_.at(x, y);
+            const uint8_t own = main[x];
+            const uint8_t* const other = pair_.aux.row(y) + pair_.first + x;
             uint16_t* const column = colSad_ + int64_t{x} * count_;
-            for (int i = 0; i < count_; ++i) column[i] = static_cast<uint16_t>(column[i] + Sign * cost[i]);
-            colTexture_[x] =
-                static_cast<uint16_t>(colTexture_[x] + Sign * std::abs(gradient_.at(x, y) - kTextureCentre));
+            TOV_INDEPENDENT
+            for (int i = 0; i < count_; ++i) {
+                const uint8_t cost = higher(own, other[i]) - lower(own, other[i]);
+                column[i] = static_cast<uint16_t>(column[i] + Sign * cost);
+            }
+            colTexture_[x] = static_cast<uint16_t>(colTexture_[x] + Sign * std::abs(own - kTextureCentre));
         }
     }
     template <int Sign>
@@ -72,8 +100,7 @@ class Window {
         textureSum_ += Sign * colTexture_[x];
     }
 
-    CostVolume<const uint8_t> costs_;
-    Plane<const uint8_t> gradient_;
+    const GradientPair& pair_;
     Region region_;
     int count_;
     uint16_t *colSad_, *winSad_, *colTexture_;
@@ -148,13 +175,8 @@ void blockMatchRow(const MatchRun& run, Window& window, Range span, const RowOut
 
 Status blockMatchDisparityMT(MatchRun& run) {
     const int width = run.work.width, height = run.work.height, numD = run.params.numD;
-    Buf<uint8_t> costMemory;
-    Buf<int32_t> rowCostOffsets;
-    CostVolume<uint8_t> costs;
-    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
-    ImageMat gradient;
-    if (!matTryCreate(gradient, height, width, kU8)) return Status::noMemory;
-    sobelClipPrefilterMT(run.pool, run.mainSmooth.plane(), gradient.plane(), run.region, kTextureCentre);
+    GradientPair gradients;
+    TOV_TRY(gradients.prepare(run));
 
     const WorkBands cut = splitRowsByWork(run.region);
     const int64_t windowSize = Window::size(width, numD), size = windowSize + 3 * int64_t{width};
@@ -162,7 +184,7 @@ Status blockMatchDisparityMT(MatchRun& run) {
     if (!memory) return Status::noMemory;
     forBands(run.pool, height, cut, [&](int first, int end, int band) {
         uint16_t* const part = memory.data() + band * size;
-        Window window(costs, gradient.plane(), run.region, part);
+        Window window(gradients, run.region, numD, part);
         uint16_t *const minSad = part + windowSize, *const lrCost = minSad + width;
         auto* const lrDisp = reinterpret_cast<int16_t*>(lrCost + width);
         for (int y = first - kHalf; y < first + kHalf; ++y) window.addRow(y);

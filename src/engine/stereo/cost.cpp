@@ -125,18 +125,14 @@ class CandidateRow {
 
     CandidateRow(uint8_t* memory, int width) : memory_(memory), width_(width) {}
 
-    /// `offset` is the column of the first real candidate. Beyond the real ones: mirrored, or 0.
-    void fill(const Features& f, int y, int offset, bool mirror) {
-        const int real = f.codes[0] ? f.codes[0].width : f.intensity.width;
-        for (int x = 0; x < width_; ++x) {
-            const int from = x - offset;
-            const bool inside = 0 <= from && from < real;
-            const int column = inside ? from : borderInterpolate(from, real, kBorderReflect101);
-            for (int b = 0; b < Bytes; ++b)
-                plane(b)[x] = inside || mirror ? codeByte(f, column, y, b) : uint8_t{0};
-            if constexpr (Intensity)
-                plane(Bytes)[x] = inside || mirror ? f.intensity.at(column, y) : uint8_t{0};
+    void fill(const Features& f, int y, const Candidates& candidates, bool mirrored) {
+        const int real = candidates.image.width;
+        for (int b = 0; b < Bytes; ++b) {
+            uint8_t* const to = plane(b) + candidates.offset();
+            for (int x = 0; x < real; ++x) to[x] = codeByte(f, x, y, b);
         }
+        if constexpr (Intensity) std::copy_n(f.intensity.row(y), real, plane(Bytes) + candidates.offset());
+        for (int i = 0; i < kPlanes; ++i) candidates.continueRow(plane(i), mirrored);
     }
 
     /// The costs of one main pixel with the candidates from column `first` on.
@@ -173,29 +169,29 @@ struct Job {
     const int16_t* columns;
     const Region& work;
     const CostVolume<uint8_t>& costs;
-    int left, width;  // columns of a candidate row, and how many of them lie left of the main frame's first
-    int realLeft;     // how many of those the auxiliary view has
+    const Candidates& candidates;
     int minDisp;
-    bool mirror;
+    bool mirrored;
 };
 
 template <int Bytes, bool Intensity>
 Status fillCosts(QcvParallelPool* pool, const Job& job) {
     using Row = CandidateRow<Bytes, Intensity>;
     constexpr int kBands = 8;
-    const int64_t size = int64_t{Row::kPlanes} * job.width;
+    const int width = job.candidates.rowSize();
+    const int64_t size = int64_t{Row::kPlanes} * width;
     const Buf<uint8_t> memory = Buf<uint8_t>::alloc(kBands * size);
     if (!memory) return Status::noMemory;
     const int count = job.costs.dispCount;
     forBands(pool, job.work.height, bands(kBands), [&](int first, int end, int band) {
-        Row row(memory.data() + band * size, job.width);
+        Row row(memory.data() + band * size, width);
         for (int y = first; y < end; ++y) {
             const Range span = job.work.span(y);
             if (span.empty()) continue;
-            row.fill(job.aux, y, job.left - job.realLeft, job.mirror);
+            row.fill(job.aux, y, job.candidates, job.mirrored);
             for (int x = span.begin; x < span.end; ++x) {
                 const int column = job.columns[x];
-                row.compare(job.main, column, y, job.left + column - job.minDisp - (count - 1),
+                row.compare(job.main, column, y, job.candidates.left + column - job.minDisp - (count - 1),
                             job.costs.at(x, y), count);
             }
         }
@@ -205,22 +201,39 @@ Status fillCosts(QcvParallelPool* pool, const Job& job) {
 
 }  // namespace
 
+Candidates::Candidates(Plane<const uint8_t> aux, const __tag_rect& placement, int minDisp, int dispCount)
+    : left(std::max(minDisp + dispCount - 1, 0)),
+      right(std::max(-minDisp, 0)),
+      realLeft(std::min(left, placement.left)),
+      frameWidth_(placement.right - placement.left) {
+    const int realRight = std::min(right, aux.width - placement.right);
+    image = aux.window(placement.left - realLeft, placement.top, realLeft + frameWidth_ + realRight,
+                       placement.bottom - placement.top);
+}
+
+void Candidates::continueRow(uint8_t* row, bool mirrored) const {
+    const int real = image.width;
+    const uint8_t* const first = row + offset();
+    const auto fill = [&](int begin, int end) {
+        for (int x = begin; x < end; ++x) {
+            row[x] = mirrored ? first[borderInterpolate(x - offset(), real, kBorderReflect101)] : uint8_t{0};
+        }
+    };
+    fill(0, offset());
+    fill(offset() + real, rowSize());
+}
+
 template <CostKind kind>
 Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const Region& work,
                   const CostVolume<uint8_t>& costs) {
-    const int left = std::max(minDisp + costs.dispCount - 1, 0), right = std::max(-minDisp, 0);
-    const int realLeft = std::min(left, in.placement.left);
-    const int realRight = std::min(right, in.aux.width - in.placement.right);
-    const Plane<const uint8_t> candidates = in.aux.window(
-        in.placement.left - realLeft, in.placement.top, realLeft + in.main.width + realRight, in.main.height);
-
+    const Candidates candidates(in.aux, in.placement, minDisp, costs.dispCount);
+    const Plane<const uint8_t>& aux = candidates.image;
     Features features[2];
     TOV_TRY(describePair(pool,
                          {{in.main, {in.main.width, work.height, in.spans, nullptr, in.rows}},
-                          {candidates, {candidates.width, work.height, nullptr, nullptr, in.rows}}},
+                          {aux, {aux.width, work.height, nullptr, nullptr, in.rows}}},
                          kind, features));
-    const Job job{features[0], features[1], in.columns, work, costs, left, left + in.main.width + right,
-                  realLeft,    minDisp,     in.mirrored};
+    const Job job{features[0], features[1], in.columns, work, costs, candidates, minDisp, in.mirrored};
     constexpr int kBytes[] = {0, 3, 8};  // of the codes; their unused bits are left out
     return fillCosts<kBytes[codeCount(kind)], hasIntensity(kind)>(pool, job);
 }

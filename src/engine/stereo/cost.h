@@ -50,6 +50,24 @@ struct CostInput {
     bool mirrored = true;  ///< candidates beyond the auxiliary view; false: they count as black and flat
 };
 
+/// The part of the auxiliary view that the main frame is compared with.
+struct Candidates {
+    int left, right;             ///< columns beyond the frame's first and last that disparities reach
+    int realLeft;                ///< how many of `left` the view has
+    Plane<const uint8_t> image;  ///< the real ones, in the frame's rows
+
+    Candidates(Plane<const uint8_t> aux, const __tag_rect& placement, int minDisp, int dispCount);
+
+    int rowSize() const { return left + frameWidth_ + right; }
+    /// Of the first real column, in a row of rowSize().
+    int offset() const { return left - realLeft; }
+    /// Completes a row that holds what belongs to the real columns: mirrored, or with 0.
+    void continueRow(uint8_t* row, bool mirrored) const;
+
+  private:
+    int frameWidth_;
+};
+
 /// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns.
 template <CostKind kind>
 Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const Region& work,

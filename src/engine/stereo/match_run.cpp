@@ -9,7 +9,6 @@
 #include "engine/postproc/smooth.h"
 #include "engine/postproc/spans.h"
 #include "engine/stereo/match_outputs.h"
-#include "mat/map_pixels.h"
 
 namespace tov {
 namespace {
@@ -17,20 +16,25 @@ namespace {
 /// The pair as the costs see it, and the main view at the working size.
 Status convertInputPair(MatchRun& run) {
     const MatchingStageInput& in = run.in;
-    const auto take = [&](Plane<const uint8_t> luma, Plane<uint8_t> out, bool smooth) {
-        if (smooth) return boxMean3x3MT(run.pool, luma, out);
-        copyPlane<uint8_t>(run.pool, luma, out);
+    run.main = in.mainLuma;
+    run.aux = in.auxLuma;
+    // Blocks smooth by themselves, and ask for no colours.
+    if (run.params.method == 1) return Status::ok;
+    const auto smooth = [&](Plane<const uint8_t>& view, ImageMat& to) {
+        if (!matTryCreate(to, view.height, view.width, kU8)) return Status::noMemory;
+        TOV_TRY(boxMean3x3MT(run.pool, view, to.plane()));
+        view = to.plane();
         return Status::ok;
     };
-    // Blocks smooth by themselves. Smoothing both views would leave too little of a noisy pair to tell pixels
-    // apart.
-    const int method = run.params.method;
-    const bool noisy = in.lowLightMode && !run.region.rowSpans && method != 2;
-    TOV_TRY(take(in.mainLuma, run.mainSmooth.plane(), method != 1));
-    TOV_TRY(take(in.auxLuma, run.auxSmooth.plane(), method != 1 && !noisy));
+    TOV_TRY(smooth(run.main, run.mainSmooth));
+    // Smoothing both views would leave too little of a noisy pair to tell pixels apart.
+    const bool noisy = in.lowLightMode && !run.region.rowSpans && run.params.method != 2;
+    if (!noisy) TOV_TRY(smooth(run.aux, run.auxSmooth));
+    if (!matTryCreate(run.colour, run.work.height, run.work.width, kU8C3) ||
+        !matTryCreate(run.gray, run.work.height, run.work.width, kU8))
+        return Status::noMemory;
     const auto pick = in.mainChroma.width == run.frame.width ? yuv899ToRgbMT : yuvToRgbMT;
-    pick(run.pool, run.mainSmooth.plane(), in.mainChroma, run.tables, run.gray.plane(),
-         run.colour.plane<Bgr>());
+    pick(run.pool, run.main, in.mainChroma, run.tables, run.gray.plane(), run.colour.plane<Bgr>());
     return Status::ok;
 }
 
@@ -63,15 +67,11 @@ Status MatchRun::prepare() {
     // No phone has room for costs beyond this, and packed ones count their elements in 32 bits.
     if (params.method != 1 && volumeSize() > INT32_MAX) return Status::noMemory;
 
-    const Plane<const uint8_t> aux = in.auxLuma;
-    bool made = matTryCreate(mainSmooth, frame.height, frame.width, kU8) &&
-                matTryCreate(auxSmooth, aux.height, aux.width, kU8) &&
-                matTryCreate(colour, work.height, work.width, kU8C3) &&
-                matTryCreate(gray, work.height, work.width, kU8) &&
-                matTryCreate(texture, work.height, work.width, kU8) &&
-                matTryCreate(uniquenessQ14, work.height, work.width, kU16);
-    for (ImageMat* m : {&disparityChecked, &disparityRaw, &disparityRight})
-        made = made && matTryCreate(*m, work.height, work.width, kS16);
+    bool made = matTryCreate(texture, work.height, work.width, kU8) &&
+                matTryCreate(uniquenessQ14, work.height, work.width, kU16) &&
+                matTryCreate(disparityChecked, work.height, work.width, kS16) &&
+                matTryCreate(disparityRaw, work.height, work.width, kS16);
+    if (params.method != 1) made = made && matTryCreate(disparityRight, work.height, work.width, kS16);
     if (!made) return Status::noMemory;
 
     return convertInputPair(*this);
@@ -90,16 +90,16 @@ Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowCostOffsets, CostVol
     if (!data) return Status::noMemory;
     volume.data = data.data();
     const auto kind = static_cast<CostKind>(params.costKind);
-    // At any angle, codes count as flat beyond the auxiliary view, and so does what blocks compare. Single
-    // gradients go on mirrored: flat ones would fit every smooth place.
-    const bool compared = kind == CostKind::gradient || kind == CostKind::gradientCensus;
-    const CostInput input{mainSmooth.plane(),
-                          auxSmooth.plane(),
+    // At any angle, codes count as flat beyond the auxiliary view. Gradients go on mirrored, as flat ones
+    // would fit every smooth place, and codes that are compared together with gradients do as well.
+    const bool gradients = kind == CostKind::gradient || kind == CostKind::gradientCensus;
+    const CostInput input{main,
+                          aux,
                           in.placement,
                           tables.frameRow.data(),
                           tables.frameColumn.data(),
                           region.rowSpans ? in.rowSpans : nullptr,
-                          !region.rowSpans || (compared && params.method != 1)};
+                          !region.rowSpans || gradients};
     const auto fill = region.rowSpans ? matchCostSpansDriver : matchCostFullDriver;
     return fill(pool, input, kind, params.minD, region, volume);
 }
@@ -135,10 +135,10 @@ Status MatchRun::finish(MatchingStageOutput& result) {
         rule.priorMax = in.maxDisparityHint;
         const bool byBrightness = params.method == 1 || (params.method == 2 && !region.rowSpans);
         rule.pointCostKind = byBrightness ? 1 : 2;
-        cleaned = disparityPostProcess(pool, disparity, region,
-                                       {mainSmooth.plane(), region.rowSpans ? in.rowSpans : nullptr,
-                                        tables.workRow.data(), tables.workColumn.data()},
-                                       points.data(), in.pointCount, params.minD, params.numD, rule);
+        cleaned = disparityPostProcess(
+            pool, disparity, region,
+            {main, region.rowSpans ? in.rowSpans : nullptr, tables.workRow.data(), tables.workColumn.data()},
+            points.data(), in.pointCount, params.minD, params.numD, rule);
     }
     int smallest, largest;
     disparityMinMax(disparity, region, params.minD, &smallest, &largest);

@@ -20,14 +20,16 @@ struct MatchRun {
     Buf<ColumnSpan> workColumnSpans{};
     Region region{};  ///< of the working size
 
-    // The pair as the costs see it, and the main view at the working size.
+    // The pair as the costs see it: smoothed, or the frames themselves.
+    Plane<const uint8_t> main{}, aux{};
     ImageMat mainSmooth{}, auxSmooth{};
+    // The main view at the working size, but for method 1.
     ImageMat colour{}, gray{};
 
     // What the methods find, at the working size.
     ImageMat disparityChecked{};  ///< final disparities
     ImageMat disparityRaw{};      ///< before the left-right check
-    ImageMat disparityRight{};    ///< of the right view
+    ImageMat disparityRight{};    ///< of the right view, but for method 1
     ImageMat uniquenessQ14{};     ///< 16 bits
     ImageMat texture{};
 

@@ -131,7 +131,7 @@ void forUnseen(MatchRun& run, const Area& area, const PriorPlanes& planes, Chang
 void priorHoleConflictPass(MatchRun& run, const Area& area, const PriorPlanes& planes, const ImageMat& holes,
                            int near) {
     forUnseen(run, area, planes, [&](int x, int y, int16_t& disparity, int fromMin, int column, int row) {
-        const int luma = run.mainSmooth.row(row)[column];
+        const int luma = run.main.row(row)[column];
         if (luma <= 60 || fromMin < near || !holes.row(row)[column]) return;
         if (luma > 100)
             disparity = invalidCode(run.params.minD, Invalid::priorConflict);
@@ -146,7 +146,7 @@ void faceRegionClampPass(MatchRun& run, const Area& area, const PriorPlanes& pla
     const float middle = static_cast<float>(range.low + range.high) * 0.5f;
     const auto far = static_cast<int16_t>((run.params.minD + range.low) * 16);
     forUnseen(run, area, planes, [&](int, int, int16_t& disparity, int fromMin, int column, int row) {
-        if (run.mainSmooth.row(row)[column] == 255 && static_cast<float>(fromMin) >= middle &&
+        if (run.main.row(row)[column] == 255 && static_cast<float>(fromMin) >= middle &&
             people.row(row)[column])
             disparity = far;
     });

@@ -174,6 +174,7 @@ struct Refined {
               .work = {width, height / 2}} {
         EXPECT_EQ(buildResampleIndexTables(run.frame, run.work, run.tables), Status::ok);
         run.mainSmooth = plane(width, height, 150);
+        run.main = run.mainSmooth.plane();
         run.texture = plane(width, height / 2);
         matCreate(run.disparityChecked, height / 2, width, kS16);
         matCreate(run.uniquenessQ14, height / 2, width, kU16);

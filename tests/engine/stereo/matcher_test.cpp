@@ -274,6 +274,32 @@ TEST(Matcher, RefusesCostsThatNoDeviceHasRoomFor) {
     EXPECT_EQ(stereoMatcherRun(nullptr, in, {}, result), Status::noMemory);
 }
 
+/// Blocks keep no costs, so they match frames whose costs would take more than 2 GB.
+TEST(Matcher, ComparesBlocksOfLargeFrames) {
+    constexpr int kSide = 4100, kShift = 20;
+    std::vector<uint8_t> row(kSide + kShift);
+    std::mt19937 random(4);
+    for (uint8_t& p : row) p = static_cast<uint8_t>(random());
+    MatchingStageInput in;
+    in.mainLuma = {row.data(), kSide, kSide, 0};  // all rows are the same one
+    in.auxLuma = {row.data() + kShift, kSide, kSide, 0};
+    const std::vector<ChromaPair> chroma(kSide / 2, {128, 128});
+    in.mainChroma = {chroma.data(), kSide / 2, kSide / 2, 0};
+    const std::vector<RowSpan> rows(kSide, {0, kSide});
+    const std::vector<ColumnSpan> columns(kSide, {0, kSide});
+    in.rowSpans = rows.data();
+    in.columnSpans = columns.data();
+    MatcherParams params;
+    ASSERT_EQ(stereoMatchParamsInit(params, 1), Status::ok);
+    test::Pool workers;
+    MatchingStageOutput result;
+    ASSERT_EQ(stereoMatcherRun(workers, in, params, result), Status::ok);
+    for (const int y : {0, kSide / 2, kSide - 1}) {
+        const int level = result.disparity.row(y)[kSide / 2];
+        EXPECT_NEAR(result.nextMinD + (255 - level) / 255.0 * result.nextNumD, kShift, 0.5) << y;
+    }
+}
+
 TEST(Matcher, TakesFramesNarrowerThanTheirDisparities) {
     const Pair pair;
     for (const auto& [width, height] : {std::pair{40, 30}, {9, 64}, {3, 2}, {2, 2}})
