@@ -100,7 +100,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     restoreLevels(label, subject, near, maps);
 }
 
-Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
+Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map, bool wide) {
     ImageMat source, near, cleaned;
     TOV_TRY(matCopyTo(map, source));
     if (!matTryCreate(near, map.rows, map.cols, kU8) || !matTryCreate(cleaned, map.rows, map.cols, kU8))
@@ -120,7 +120,7 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map) {
                 cleaned.row(y)[x] = cleaned.row(y)[x] == kNear && near.row(y)[x] != kNear ? 255 : 0;
     });
     for (const Status s : filtered) TOV_TRY(s);
-    maskedMedian(pool, source.plane(), map.plane(), cleaned.plane(), 6);
+    maskedMedian(pool, source.plane(), map.plane(), cleaned.plane(), wide ? 6 : 3);
     return Status::ok;
 }
 

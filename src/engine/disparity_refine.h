@@ -27,8 +27,9 @@ struct DisparityRefineInput {
 Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map);
 
 /// Removes islands of at most 64 pixels whose level is on the other side of the map's lower third than what
-/// surrounds them: far specks on near surfaces.
-Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map);
+/// surrounds them: far specks on near surfaces. Their pixels take the median of 13 x 13 around them, or of
+/// only 7 x 7 unless `wide`.
+Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map, bool wide = true);
 
 /// What the map was when the stage began, after the solver, and now.
 struct FaceMaps {

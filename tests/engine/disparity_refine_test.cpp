@@ -22,14 +22,47 @@ TEST(DisparityRefine, RemovesSmallFarIslandsFromNearSurfaces) {
     test::Pool workers;
     for (QcvParallelPool* pool :
          {static_cast<QcvParallelPool*>(nullptr), static_cast<QcvParallelPool*>(workers)}) {
-        ImageMat map = filled(160, 100, 200);
-        paint(map, {0, 0, 100, 120}, 20);
-        paint(map, {40, 45, 48, 53}, 150);  // 64 pixels
-        paint(map, {70, 45, 78, 54}, 150);  // 72
-        ASSERT_EQ(removeFarSpeckles(pool, map), Status::ok);
-        EXPECT_EQ(map.row(50)[44], 20);
-        EXPECT_EQ(map.row(50)[74], 150);
-        EXPECT_EQ(map.row(140)[50], 200);
+        for (const bool wide : {true, false}) {
+            ImageMat map = filled(160, 100, 200);
+            paint(map, {0, 0, 100, 120}, 20);
+            paint(map, {20, 45, 24, 49}, 150);
+            paint(map, {40, 45, 48, 53}, 150);  // 64 pixels
+            paint(map, {70, 45, 78, 54}, 150);  // 72
+            ASSERT_EQ(removeFarSpeckles(pool, map, wide), Status::ok);
+            EXPECT_EQ(map.row(47)[22], 20);
+            EXPECT_EQ(map.row(50)[44], wide ? 20 : 150);  // in the middle, 7 x 7 pixels see nothing else
+            EXPECT_EQ(map.row(50)[74], 150);
+            EXPECT_EQ(map.row(140)[50], 200);
+        }
+    }
+}
+
+TEST(DisparityRefine, GoesThroughAllItsSteps) {
+    // A near block with a thorn on top, whose tip is missing, and a speck; a near board with a slit, which
+    // the caller names; and a wall with steps.
+    ImageMat map = filled(600, 800, 200);
+    for (int y = 0; y < 600; y += 40) paint(map, {0, y, 200, y + 20}, 203);
+    paint(map, {260, 280, 540, 430}, 40);
+    for (int y = 231; y < 280; ++y) {
+        const int half = (30 - (280 - y) * 2 / 5) / 2;
+        paint(map, {400 - half, y, 400 + half, y + 1}, 40);
+    }
+    paint(map, {300, 390, 308, 398}, 150);
+    paint(map, {600, 200, 760, 500}, 60);
+    paint(map, {680, 230, 682, 400}, 200);
+    __tag_rect slit{660, 240, 700, 380};
+
+    for (const bool flagged : {false, true}) {
+        DisparityRefineInput in;
+        in.faceRegionFlag = flagged;
+        if (flagged) in.extras = {&slit, nullptr, 1};
+        ImageMat refined;
+        ASSERT_EQ(matCopyTo(map, refined), Status::ok);
+        ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, refined), Status::ok);
+        EXPECT_EQ(refined.row(225)[400], flagged ? 40 : 200) << "tip";
+        EXPECT_EQ(refined.row(394)[304], flagged ? 40 : 150) << "speck";
+        EXPECT_EQ(refined.row(300)[680], flagged ? 200 : 60) << "slit";
+        EXPECT_EQ(refined.row(50)[100] - refined.row(70)[100], 1) << "smoothed";
     }
 }
 
@@ -52,7 +85,12 @@ TEST(DisparityRefine, KeepsTheHairOfTheOnlyFaceOnItsLevel) {
     EXPECT_EQ(matCopyTo(map, withFace), Status::ok);
     EXPECT_EQ(matCopyTo(map, without), Status::ok);
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, withFace), Status::ok);
+    in.largeRegionFlag = true;  // then there is more to the picture than a face
+    ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, without), Status::ok);
+    EXPECT_GT(without.row(35)[99], 180);
+    in.largeRegionFlag = false;
     in.faces = {};
+    ASSERT_EQ(matCopyTo(map, without), Status::ok);
     ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, without), Status::ok);
     EXPECT_GT(without.row(35)[99], 180);
     EXPECT_LT(withFace.row(35)[99], 80);
