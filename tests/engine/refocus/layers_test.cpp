@@ -1,5 +1,7 @@
 #include "engine/refocus/layers.h"
 
+#include <algorithm>
+
 #include "engine/refocus/portrait_fixture.h"
 #include "support/fail.h"
 
@@ -52,6 +54,38 @@ TEST(Layers, BringTheSharpPictureBackWhereLevelsAreLow) {
         return renderBlurLayerAlt(alt.r, alt.range, nullptr, least.plane(), alt.jumpMask.plane(),
                                   alt.images());
     });
+}
+
+TEST(Layers, CloseHolesWhereTheBlurJumps) {
+    for (const bool jumps : {false, true})
+        for (const int scale : {2, 4}) {
+            Layers l(scale);
+            l.r.blurLevelMap.row(30)[60] = 2;
+            if (jumps) {
+                paint(l.jumpMask, {59, 29, 62, 32}, 255);
+                l.jumpMask.row(30)[60] = 0;
+            }
+            ASSERT_EQ((scale == 4 ? renderBlurLayer2(l.r, l.range, l.jumpMask.plane(), l.images())
+                                  : renderBlurLayer(l.r, l.range, nullptr, l.jumpMask.plane(), l.images())),
+                      Status::ok);
+            EXPECT_EQ(l.out.row(30 * scale + scale / 2)[60 * scale + scale / 2] > 60, !jumps) << scale;
+        }
+}
+
+TEST(Layers, FollowTheFocusWhenItsRangeWasWidened) {
+    // Levels within the range that are more and less sharp in turns.
+    const TwoPassTables tables = resampleTableQ14c(10, 20, 9, 9);
+    for (const float widened : {0.0f, 0.5f})
+        for (const bool twice : {false, true}) {
+            Layers l;
+            l.r.dofRangeChange = widened;
+            for (int x = 0; x < 40; ++x) paint(l.r.blurLevelMap, {x, 0, x + 1, 60}, x / 4 % 2 ? 16 : 6);
+            ASSERT_EQ(
+                renderBlurLayer(l.r, l.range, twice ? &tables : nullptr, l.jumpMask.plane(), l.images()),
+                Status::ok);
+            const auto [least, most] = std::minmax_element(l.out.row(60) + 16, l.out.row(60) + 64);
+            EXPECT_EQ(*most - *least<20, widened> 0) << twice;
+        }
 }
 
 TEST(Layers, GoByTheTablesOfTwoBlursAndByFinerWeights) {

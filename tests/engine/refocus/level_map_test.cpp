@@ -113,6 +113,19 @@ TEST(LevelMap, BalancesForegroundAndBackground) {
     }
 }
 
+TEST(LevelMap, WidensWhatIsSharpByAPixel) {
+    RefocusObject r;
+    r.lumaKernelSize = 15;
+    r.depthNorm = filled(64, 64, kU8, 200);
+    paint(r.depthNorm, {0, 0, 32, 64}, 120);
+    r.blurLevelMap = filled(64, 64, kU8, 0);
+    r.depthEdgeMap = filled(64, 64, kU8, 0);
+    ImageMat weights = filled(64, 64, kU8, 0), sharpness = filled(64, 64, kU8, 0);
+    ASSERT_EQ(buildBlurLevelMap(r, 120, weights.plane(), sharpness.plane()), Status::ok);
+    EXPECT_EQ(sharpness.row(32)[32], 126);
+    EXPECT_LT(sharpness.row(32)[33], 60);
+}
+
 TEST(LevelMap, FindsHighlightsBehindTheFocusOnly) {
     for (const Method& m : kMethods) {
         Portrait p;

@@ -76,6 +76,29 @@ TEST(SubjectWeight, TakesHairFromTheSilhouette) {
     refine(p, with);
     EXPECT_LT(without.depthBlurMap.row(55)[160], 30);
     EXPECT_GT(with.depthBlurMap.row(55)[160], 150);
+
+    // What is sharp hardly counts in the blur around it.
+    const auto gatherWeight = [](const RefocusObject& r) {
+        const int border = r.lumaKernelSize / 2;
+        return r.tpRadiusMap16.row<int16_t>(2 * 55 + border)[2 * 160 + border];
+    };
+    EXPECT_LT(2 * gatherWeight(with), gatherWeight(without));
+}
+
+TEST(SubjectWeight, TakesOnlyTheSilhouetteWhereOtherThingsAreInFocus) {
+    const __tag_rect lamp{206, 60, 236, 130};
+    Portrait p;
+    paint(p.depth, lamp, Portrait::kPerson);
+    ImageMat silhouette = filled(Portrait::kHeight, Portrait::kWidth, kU8, 0);
+    for (const __tag_rect& part : {Portrait::kHead, Portrait::kBody}) paint(silhouette, part, 255);
+    RefocusObject r;
+    r.segMask = &silhouette;
+    r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
+    const Refined person = refine(p, r);
+    EXPECT_GT(person.head, 240);
+    EXPECT_EQ(person.blend, 255);
+    EXPECT_EQ(r.depthBlurMap.row(95)[221], 0);
+    EXPECT_EQ(r.edgeBlendMap.row(190)[442], 0);
 }
 
 TEST(SubjectWeight, DoesNotTrustASilhouetteThatContradictsTheFocus) {
