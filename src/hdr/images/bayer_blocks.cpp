@@ -65,8 +65,9 @@ void writePixel(const Rgb& c, BayerOutput output, uint8_t* y, uint8_t* u, uint8_
 
 }  // namespace
 
-Status scaleBayer(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& out, const FramePart& part,
+Status scaleBayer(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to, const FramePart& part,
                   BayerOutput output, BayerBlockStats& stats) {
+    const __tag_PXFR_OFFSCREEN out = threePlanes(to);
     Plane<uint8_t> planes[4];
     TOV_TRY(planesOf(source, planes));
     const auto mosaic = planes[0].as<const uint16_t>();

@@ -4,35 +4,50 @@
 
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
+#include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {
 
+/// Which rows and columns of a block count, and what becomes of their sum.
+struct Sixteen {
+    static constexpr int count = 4, gap = 2;
+    static uint32_t mean(uint32_t sum) { return (sum + 8) >> 4; }
+};
+struct Nine {
+    static constexpr int count = 3, gap = 3;
+    static uint32_t mean(uint32_t sum) { return sum * kNinth >> 20; }
+};
+
 /// The steps are known when this is compiled, or the sums would take four times as long.
-template <int step, int shiftX>
-void reduceRow(const uint8_t* const (&rows)[4], uint8_t* out, int width) {
+template <class Rule, int step, int shiftX>
+void reduceRow(const uint8_t* const (&rows)[Rule::count], uint8_t* out, int width) {
     for (int x = 0; x < width; ++x) {
-        int sum = 8;
+        uint32_t sum = 0;
         for (const uint8_t* row : rows)
-            for (int i = 0; i < kReduction; i += 2) sum += row[((kReduction * x + i) >> shiftX) * step];
-        out[x] = static_cast<uint8_t>(sum >> 4);
+            for (int i = 0; i < Rule::count; ++i)
+                sum += row[((kReduction * x + Rule::gap * i) >> shiftX) * step];
+        out[x] = static_cast<uint8_t>(Rule::mean(sum));
     }
 }
 
-void reduceSamples(const Plane<uint8_t>& plane, const Samples& s, int y, uint8_t* out, int width) {
-    const uint8_t* rows[4];
-    for (int i = 0; i < 4; ++i) rows[i] = plane.row(s.row(kReduction * y + 2 * i)) + s.offset;
+template <class Rule>
+void reduceSamples(const Plane<uint8_t>& plane, const Samples& s, __tag_point first, uint8_t* out,
+                   int width) {
+    const uint8_t* rows[Rule::count];
+    for (int i = 0; i < Rule::count; ++i)
+        rows[i] = plane.row(s.row(first.y + Rule::gap * i)) + s.column(first.x);
     switch (s.step * 2 + s.shiftX) {
         case 2:
-            return reduceRow<1, 0>(rows, out, width);
+            return reduceRow<Rule, 1, 0>(rows, out, width);
         case 3:
-            return reduceRow<1, 1>(rows, out, width);
+            return reduceRow<Rule, 1, 1>(rows, out, width);
         case 4:
-            return reduceRow<2, 0>(rows, out, width);
+            return reduceRow<Rule, 2, 0>(rows, out, width);
         case 5:
-            return reduceRow<2, 1>(rows, out, width);
+            return reduceRow<Rule, 2, 1>(rows, out, width);
         case 9:
-            return reduceRow<4, 1>(rows, out, width);
+            return reduceRow<Rule, 4, 1>(rows, out, width);
         default:
             return;
     }
@@ -40,19 +55,22 @@ void reduceSamples(const Plane<uint8_t>& plane, const Samples& s, int y, uint8_t
 
 }  // namespace
 
-Status reduceFrame(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame, const KmeImageAOD& reduced) {
+Status reduceFrame(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame,
+                   const __tag_PXFR_OFFSCREEN& reduced, __tag_point first) {
     Plane<uint8_t> planes[4];
     TOV_TRY(planesOf(frame, planes));
     const Layout& layout = *layoutOf(frame.format);
     if (!layout.u || layout.bytes != 1 || layout.u.shiftX > 1 || layout.y.step > 2)
         return Status::unsupported;
-    const int width = std::min(reduced.width, frame.width / kReduction),
-              height = std::min(reduced.height, frame.height / kReduction);
+    const int width = std::min(reduced.width, (frame.width - first.x) / kReduction),
+              height = std::min(reduced.height, (frame.height - first.y) / kReduction);
+    const bool even = layout.planes == 1 || (layout.planes == 2 && layout.u.shiftY == 1);
     forEachRow(pool, height, [&](int y) {
+        const __tag_point at = {first.x, first.y + kReduction * y};
         int p = 0;
         for (const Samples* s : {&layout.y, &layout.u, &layout.v}) {
-            reduceSamples(planes[s->plane], *s, y, reduced.planes[p] + int64_t{y} * reduced.pitches[p],
-                          width);
+            uint8_t* const out = reduced.planes[p] + int64_t{y} * reduced.pitches[p];
+            (even ? reduceSamples<Sixteen> : reduceSamples<Nine>)(planes[s->plane], *s, at, out, width);
             ++p;
         }
     });
@@ -63,5 +81,5 @@ Status reduceFrame(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& frame, con
 
 int32_t KME_ThreadDownSamlple(const KmeDownSample* images) {
     if (!images || !images->source || !images->destination) return TOV_INVALID;
-    return tov::code(tov::reduceFrame(nullptr, *images->source, *images->destination));
+    return KME_ScaleCropImage(images->source, images->destination, nullptr, tov::kReduction, nullptr);
 }

@@ -21,11 +21,10 @@ enum class Mean : uint8_t {
     eight1,   ///< nine as well, the first eight of which are rounded down first
     twelve,   ///< of equal values: one less than them
     sixteen,  ///< rounded down
-    rounded,  ///< sixteen
 };
 
 int meanOf(const int* v, Mean mean) {
-    constexpr uint32_t kNinth = 116508, kTwelfth = 87381, kSixth = 174763;  // in 1/2^20
+    constexpr uint32_t kTwelfth = 87381, kSixth = 174763;  // in 1/2^20
     const auto sum = [v](int n) {
         int s = 0;
         for (int i = 0; i < n; ++i) s += v[i];
@@ -49,8 +48,6 @@ int meanOf(const int* v, Mean mean) {
             return static_cast<int>(sum(12) * kTwelfth >> 20);
         case Mean::sixteen:
             return static_cast<int>(sum(16) >> 4);
-        case Mean::rounded:
-            return static_cast<int>((sum(16) + 8) >> 4);
     }
     return 0;
 }
@@ -91,7 +88,7 @@ constexpr Rule kFour = grid(2, 2, 1, Mean::four);
 constexpr Rule kUpper = grid(2, 1, 1, Mean::one);
 constexpr Rule kBoth = {Mean::two, 2, 1, {0, 1}, {{0}, {2}}};
 
-/// By factor; 0 isn't one.
+/// By factor; 0 isn't one, and by 8 reduceFrame does it.
 constexpr Rules kPlanar[] = {kOwn,
                              {kOwn, kWithLast[0], kWithLast[1]},
                              {kFour, kUpper},
@@ -100,7 +97,7 @@ constexpr Rules kPlanar[] = {kOwn,
                              grid(5, 3, 2, Mean::nine),
                              grid(6, 3, 2, Mean::nine),
                              grid(7, 3, 3, Mean::nine),
-                             grid(8, 3, 3, Mean::nine),
+                             kOwn,
                              grid(9, 3, 3, Mean::nine),
                              grid(10, 3, 4, Mean::nine),
                              grid(11, 4, 3, Mean::sixteen),
@@ -108,7 +105,6 @@ constexpr Rules kPlanar[] = {kOwn,
                              grid(13, 4, 4, Mean::sixteen),
                              grid(14, 4, 4, Mean::sixteen)};
 constexpr Rules kHalves422 = {kFour, kBoth};
-constexpr Rules kPairs8 = grid(8, 4, 2, Mean::rounded);
 
 constexpr Rules kPacked[] = {
     kOwn,
@@ -131,7 +127,6 @@ constexpr Rules kPacked[] = {
 const Rules& rulesFor(uint32_t format, int factor) {
     if (format == TOV_YUYV) return kPacked[factor];
     if (factor == 2 && format == TOV_I422H) return kHalves422;
-    if (factor == 8 && (format == TOV_NV12 || format == TOV_NV21)) return kPairs8;
     return kPlanar[factor];
 }
 
@@ -178,26 +173,18 @@ class Reader {
     int factor_;
 };
 
-/// What runs do with every frame, and therefore fast.
-Status reduceWindow(const __tag_PXFR_OFFSCREEN& source, const Plane<uint8_t> (&planes)[4],
-                    const FramePart& part, const __tag_PXFR_OFFSCREEN& out) {
-    if (part.width == 0) return Status::ok;
-    const __tag_PXFR_OFFSCREEN window = {
-        source.format,
-        part.width,
-        part.height,
-        {planes[0].row(part.top) + part.left, planes[1].row(part.top / 2) + part.left / 2 * 2},
-        {static_cast<int32_t>(planes[0].pitch), static_cast<int32_t>(planes[1].pitch)}};
-    return reduceFrame(nullptr, window, out);
-}
-
-Status scale(const __tag_PXFR_OFFSCREEN& source, uint32_t format, const __tag_PXFR_OFFSCREEN& out,
+Status scale(__tag_PXFR_OFFSCREEN source, uint32_t format, const __tag_PXFR_OFFSCREEN& to,
              const FramePart& part, int factor) {
+    __tag_PXFR_OFFSCREEN out = threePlanes(to);
+    if (factor == kReduction && format != TOV_YUYV) {
+        source.format = format;
+        out.width = part.width / factor;
+        out.height = part.height / factor;
+        return reduceFrame(nullptr, source, out, {part.left, part.top});
+    }
     Plane<uint8_t> planes[4];
     TOV_TRY(planesAs(format, source, planes));
     const Layout& layout = *layoutOf(format);
-    if (&rulesFor(format, factor) == &kPairs8 && part.top % 2 == 0)
-        return reduceWindow(source, planes, part, out);
     const Rules& rules = rulesFor(format, factor);
     const std::pair<const Samples&, const Rule&> kinds[] = {
         {layout.y, rules.y}, {layout.u, rules.u}, {layout.v, rules.v}};
@@ -210,8 +197,9 @@ Status scale(const __tag_PXFR_OFFSCREEN& source, uint32_t format, const __tag_PX
 
 bool hasRoom(const __tag_PXFR_OFFSCREEN* planes, int width, int height) {
     if (!planes || planes->width < width || planes->height < height) return false;
+    const __tag_PXFR_OFFSCREEN out = threePlanes(*planes);
     for (int p = 0; p < 3; ++p)
-        if (!planes->planes[p] || planes->pitches[p] < width) return false;
+        if (!out.planes[p] || out.pitches[p] < width) return false;
     return true;
 }
 
@@ -307,20 +295,21 @@ SCALE_9_TO_14(YCBYCR, TOV_YUYV)
 SCALE_1_TO_7(KME_ResampleImage, BAYER, TOV_BAYER_RGGB)
 SCALE_9_TO_14(BAYER, TOV_BAYER_RGGB)
 
-void ResampleImage_4_3_YCBCR420_P(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* out,
+void ResampleImage_4_3_YCBCR420_P(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* to,
                                   const __tag_rect* crop) {
     constexpr int kTaken[] = {0, 2, 3};
     FramePart part;
     Plane<uint8_t> planes[4];
     if (part.cut(source, crop, 4) != Status::ok) return;
     const int width = part.width / 4 * 3, height = part.height / 4 * 3;
-    if (!hasRoom(out, width, height) || planesAs(TOV_I420, *source, planes) != Status::ok) return;
+    if (!hasRoom(to, width, height) || planesAs(TOV_I420, *source, planes) != Status::ok) return;
+    const __tag_PXFR_OFFSCREEN out = threePlanes(*to);
     for (int p = 0; p < 3; ++p)
         for (int y = 0; y < height; ++y) {
             const int shift = p ? 1 : 0,
                       row = std::min((part.top + y / 3 * 4 + kTaken[y % 3]) >> shift, planes[p].height - 1);
-            uint8_t* const to = out->planes[p] + int64_t{y} * out->pitches[p];
+            uint8_t* const line = out.planes[p] + int64_t{y} * out.pitches[p];
             for (int x = 0; x < width; ++x)
-                to[x] = planes[p].row(row)[(part.left >> shift) + ((x / 3 * 4 + kTaken[x % 3]) >> shift)];
+                line[x] = planes[p].row(row)[(part.left >> shift) + ((x / 3 * 4 + kTaken[x % 3]) >> shift)];
         }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/status.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
@@ -13,6 +14,9 @@ struct FramePart {
     /// Refuses a part that leaves the frame. Without a part, the whole frame.
     Status cut(const __tag_PXFR_OFFSCREEN* source, const __tag_rect* part, int unit);
 };
+
+/// Where a result goes. Its format isn't looked at.
+inline Image threePlanes(const Image& image) { return withPitches(image, *layoutOf(TOV_I444)); }
 
 /// Cuts to multiples of 2 * factor. Refuses planes without room for the result.
 Status cutFor(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* planes, const __tag_rect* part,

@@ -5,6 +5,7 @@
 #include <functional>
 #include <random>
 
+#include "hdr/images/reduce.h"
 #include "imgproc/image/layout.h"
 #include "support/fail.h"
 #include "support/guarded_plane.h"
@@ -125,6 +126,27 @@ TEST(ScaleCrop, TakesOddCornersOfFastAndSlowRoutes) {
                 ASSERT_EQ(out.y.plane().at(x, y), luma >> 4);
                 ASSERT_EQ(out.u.plane().at(x, y), u >> 4);
             }
+    }
+}
+
+/// Runs take their frames from here. A packed one counts as the 4:2:0 picture with its even rows' chroma.
+TEST(ReduceFrame, GivesWhatScalingDoes) {
+    for (uint32_t format : {TOV_NV21, TOV_I420, TOV_YV12, TOV_I422H, TOV_LPI422H, TOV_YUYV}) {
+        RandomFrame f(format, 71, 37), same(TOV_NV21, 71, 37);
+        const Layout &from = *layoutOf(format), &to = *layoutOf(TOV_NV21);
+        for (int y = 0; y < 36; ++y)
+            for (int x = 0; x < 70; ++x)
+                for (const auto& [a, b] : {std::pair{&from.y, &to.y}, {&from.u, &to.u}, {&from.v, &to.v}})
+                    if (b->shiftY == 0 || y % 2 == 0)
+                        same.image.planes[b->plane][b->row(y) * same.image.pitches[b->plane] + b->column(x)] =
+                            static_cast<uint8_t>(f(*a, x, y));
+        Planes out(8, 4), wanted(8, 4);
+        ASSERT_EQ(reduceFrame(nullptr, f.image, out.image), Status::ok);
+        const auto& scaled = format == TOV_YUYV ? same.image : f.image;
+        ASSERT_EQ(KME_ScaleCropImage(&scaled, &wanted.image, nullptr, 8, nullptr), TOV_OK);
+        EXPECT_EQ(out.y.pixels(), wanted.y.pixels()) << std::hex << format;
+        EXPECT_EQ(out.u.pixels(), wanted.u.pixels()) << std::hex << format;
+        EXPECT_EQ(out.v.pixels(), wanted.v.pixels()) << std::hex << format;
     }
 }
 

@@ -88,34 +88,57 @@ struct Converted {
     std::vector<uint8_t> pixels;
 };
 
+/// How alike the blocks of two pictures are whatever their light, up to 1.
+double likeness(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
+    const Part all = {0, 0, a.width, a.height};
+    const double meanA = meanOf(a, all), meanB = meanOf(b, all);
+    double ab = 0, aa = 0, bb = 0;
+    for (int y = 0; y < a.height; y += 20)
+        for (int x = 0; x < a.width; x += 20) {
+            const Part block = {x, y, x + 20, y + 20};
+            const double da = meanOf(a, block) - meanA, db = meanOf(b, block) - meanB;
+            ab += da * db;
+            aa += da * da;
+            bb += db * db;
+        }
+    return ab / std::sqrt(aa * bb);
+}
+
+/// Layouts differ in which pixels their reduced frames stand for, and therefore a little in how they are
+/// moved.
 TEST(RunHdr, GivesOnePictureInEveryLayout) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
-    std::vector<Converted> first;
     const Context c = test::makeContext();
-    for (uint32_t format : {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV}) {
-        std::vector<Converted> frames;
-        std::vector<__tag_PXFR_OFFSCREEN> images;
-        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
-        for (const Converted& frame : frames) images.push_back(frame.image);
-        ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
-        const Converted back(images[0], TOV_NV21);
-        if (first.empty()) first.emplace_back(images[0], TOV_NV21);
-        double luma = 0, chroma = 0;
-        for (int y = 0; y < 480; ++y)
-            for (int x = 0; x < 640; ++x) {
-                luma += std::abs(lumaAt(back.image, x, y) - lumaAt(first[0].image, x, y));
-                const int i = y / 2 * back.image.pitches[1] + x;
-                chroma += std::abs(back.image.planes[1][i] - first[0].image.planes[1][i]);
-            }
-        EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
-        EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
+    std::vector<Converted> first;
+    for (const auto& alike :
+         {std::vector{TOV_NV21, TOV_NV12, TOV_YUYV}, {TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H}}) {
+        for (uint32_t format : alike) {
+            std::vector<Converted> frames;
+            std::vector<__tag_PXFR_OFFSCREEN> images;
+            for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+            for (const Converted& frame : frames) images.push_back(frame.image);
+            ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
+            const Converted back(images[0], TOV_NV21);
+            if (format == alike[0]) first.emplace_back(images[0], TOV_NV21);
+            const __tag_PXFR_OFFSCREEN& wanted = first.back().image;
+            double luma = 0, chroma = 0;
+            for (int y = 0; y < 480; ++y)
+                for (int x = 0; x < 640; ++x) {
+                    luma += std::abs(lumaAt(back.image, x, y) - lumaAt(wanted, x, y));
+                    const int i = y / 2 * back.image.pitches[1] + x;
+                    chroma += std::abs(back.image.planes[1][i] - wanted.planes[1][i]);
+                }
+            EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
+            EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
+        }
     }
+    EXPECT_GT(likeness(first[0].image, first[1].image), 0.9);
 }
 
 TEST(RunHdr, TakesRowsWithoutGaps) {
     const Context c = test::makeContext();
     for (uint32_t format : {TOV_NV21, TOV_I420, TOV_YUYV}) {
-        const ManyFrames f = test::sunlitRoom(800, 600, test::handHeldExposures());
+        const ManyFrames f(640, 480, test::handHeldExposures());
         std::vector<Converted> frames;
         std::vector<test::TightImage> tight;
         std::vector<__tag_PXFR_OFFSCREEN> images, tightImages;
@@ -123,7 +146,7 @@ TEST(RunHdr, TakesRowsWithoutGaps) {
         for (const auto& frame : f.frames) {
             frames.emplace_back(frame, format);
             __tag_PXFR_OFFSCREEN& image = frames.back().image;
-            image.width = 799;  // its last column has no chroma of its own
+            image.width = 639;  // its last column has no chroma of its own
             tight.emplace_back(image);
             images.push_back(image);
         }
@@ -317,22 +340,6 @@ TEST(RunHdr, TakesTwoFramesToo) {
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
     EXPECT_NE(f.owners[0].pixels, before.owners[0].pixels);
     EXPECT_EQ(f.owners[1].pixels, f.owners[0].pixels);
-}
-
-/// How alike the blocks of two pictures are whatever their light, up to 1.
-double likeness(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
-    const Part all = {0, 0, a.width, a.height};
-    const double meanA = meanOf(a, all), meanB = meanOf(b, all);
-    double ab = 0, aa = 0, bb = 0;
-    for (int y = 0; y < a.height; y += 20)
-        for (int x = 0; x < a.width; x += 20) {
-            const Part block = {x, y, x + 20, y + 20};
-            const double da = meanOf(a, block) - meanA, db = meanOf(b, block) - meanB;
-            ab += da * db;
-            aa += da * da;
-            bb += db * db;
-        }
-    return ab / std::sqrt(aa * bb);
 }
 
 TEST(RunHdr, ShowsWhatEveryFrameCovers) {
