@@ -1,5 +1,7 @@
 #include "nn/vulkan/pipeline_cache.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -15,13 +17,6 @@ struct Header {
     uint8_t uuid[16];
 };
 static_assert(sizeof(Header) == 32);
-
-/// Drivers trust what they are given, and a file may have been cut or changed. So it ends with a checksum.
-uint64_t checksum(const uint8_t* data, int64_t size) {
-    uint64_t sum = 0xcbf29ce484222325;
-    for (int64_t i = 0; i < size; ++i) sum = (sum ^ data[i]) * 0x100000001b3;
-    return sum;
-}
 
 struct Close {
     void operator()(std::FILE* file) const { std::fclose(file); }
@@ -77,27 +72,23 @@ void TovN_Vk_DestroyPipelineCache(VkDevice device, VkPipelineCache cache) {
 
 bool openPipelineCache(const TovN_vkDevice_Stru& device, VkPipelineCache& cache) {
     Buf<uint8_t> file;
-    uint64_t sum = 0;
-    const bool read = LoadFileBuffer(kPipelineCacheFile, file) == 1 && file.size() > int64_t{sizeof sum};
-    const int64_t size = read ? file.size() - int64_t{sizeof sum} : 0;
-    if (read) std::memcpy(&sum, file.data() + size, sizeof sum);
-    const bool valid = read && sum == checksum(file.data(), size) &&
-                       mf_TovN_CheckHeader_Vulkan(device, file.data(), static_cast<size_t>(size)) == 0;
+    const bool read = LoadFileBuffer(kPipelineCacheFile, file) == 1;
+    const size_t size = read ? static_cast<size_t>(file.size()) : 0;
+    const bool valid = read && mf_TovN_CheckHeader_Vulkan(device, file.data(), size) == 0;
     // Without a cache kernels are compiled each time.
-    (void)TovN_Vk_CreatePipelineCache(device.device, cache, valid ? static_cast<size_t>(size) : 0,
-                                      valid ? file.data() : nullptr);
+    (void)TovN_Vk_CreatePipelineCache(device.device, cache, valid ? size : 0, valid ? file.data() : nullptr);
     return valid;
 }
 
 void savePipelineCache(const TovN_vkDevice_Stru& device, VkPipelineCache cache) {
     Buf<uint8_t> data;
     if (!cache || TovN_Vk_GetPipelineCacheData(device.device, cache, data) != VK_SUCCESS || !data) return;
-    const uint64_t sum = checksum(data.data(), data.size());
-    const auto file = Buf<uint8_t>::alloc(data.size() + int64_t{sizeof sum});
-    if (!file) return;
-    std::copy(data.begin(), data.end(), file.begin());
-    std::memcpy(file.data() + data.size(), &sum, sizeof sum);
-    (void)SaveFileBuffer(kPipelineCacheFile, file.data(), static_cast<size_t>(file.size()));
+    // Drivers trust what they are given, so nobody may find half a file; and another process may be writing
+    // one.
+    char name[64];
+    std::snprintf(name, sizeof name, "%s.%d", kPipelineCacheFile, static_cast<int>(getpid()));
+    const bool whole = SaveFileBuffer(name, data.data(), static_cast<size_t>(data.size())) == 1;
+    if (!whole || std::rename(name, kPipelineCacheFile) != 0) (void)std::remove(name);
 }
 
 }  // namespace tov::nn::vulkan

@@ -94,6 +94,20 @@ TEST_F(VulkanContext, LastsUntilItsLastNet) {
     TovN_Vk_ReleaseContext();
 }
 
+TEST_F(VulkanContext, KeepsWhatTheDriverGivesInItsFile) {
+    if (!test::deviceThere()) GTEST_SKIP() << "no Vulkan driver on this machine";
+    uint32_t created = 1;
+    run(sumOfTwo(kVulkan), created);
+    ASSERT_EQ(created, 0u);
+    Buf<uint8_t> data;
+    ASSERT_EQ(TovN_Vk_GetPipelineCacheData(vkContext->device.device, vkContext->cache, data), 0);
+    vkContext->cacheFileValid = false;
+    test::keptDevice().reset();
+    EXPECT_EQ(folder_.read(kPipelineCacheFile), std::string(data.begin(), data.end()));
+    const std::filesystem::directory_iterator files(".");
+    EXPECT_EQ(std::distance(begin(files), end(files)), 1);
+}
+
 TEST_F(VulkanContext, ReplacesCacheFilesThatArentItsOwn) {
     const auto openAndClose = [] {
         int net = 0;
@@ -105,13 +119,12 @@ TEST_F(VulkanContext, ReplacesCacheFilesThatArentItsOwn) {
     if (!test::deviceThere()) GTEST_SKIP() << "no Vulkan driver on this machine";
     test::keptDevice().reset();
     const std::string file = folder_.read(kPipelineCacheFile);
-    ASSERT_GT(file.size(), 32u);
+    ASSERT_GE(file.size(), 32u);
     EXPECT_TRUE(openAndClose());
 
-    std::string otherDevice = file, cut = file.substr(0, file.size() - 1), changed = file;
+    std::string otherDevice = file;
     otherDevice[12] ^= 1;
-    changed[file.size() - 9] ^= 1;
-    for (const std::string& foreign : {otherDevice, cut, changed, std::string("?"), std::string()}) {
+    for (const std::string& foreign : {otherDevice, std::string("?"), std::string()}) {
         folder_.write(kPipelineCacheFile, foreign);
         EXPECT_FALSE(openAndClose()) << foreign.size();
         EXPECT_EQ(folder_.read(kPipelineCacheFile), file);
