@@ -2,6 +2,7 @@
 // programs know. Borders are written before, except for four depthwise kernels that do without.
 #include <cstdio>
 
+#include "nn/graph/lists.h"
 #include "nn/opencl/constants.h"
 #include "nn/opencl/padding.h"
 
@@ -195,6 +196,7 @@ struct ConvWeightInput : Operator {
         const bool same =
             static_cast<uint32_t>(w[2]) == op.kernel_h && static_cast<uint32_t>(w[3]) == op.kernel_w;
         if (!fits(c) || !same || (op.kernel_h == 1 && op.kernel_w == 1)) return NetStatus::invalid;
+        takeAsOneImage(c);
         if (c.constants() == 0) {
             NN_TRY(appendVector(c, c.out().dims[1], [](const Call&, int32_t) { return 0.0f; }));
         }
@@ -261,6 +263,19 @@ struct ConvWeightInput : Operator {
     }
 
   private:
+    /// Inputs of the net have one image. If the weights are one, the next inference must find the same sizes.
+    static void takeAsOneImage(const Call& c) {
+        const auto flatten = [](int32_t* dims) {
+            dims[1] *= dims[0];
+            dims[0] = 1;
+        };
+        const uint32_t weights = listAt(c.net, c.header().bottoms, 1);
+        flatten(c.in(1).dims);
+        for (uint32_t i = 0; i < c.net->inputs.count; ++i) {
+            auto& input = *at<InputOp>(c.net, entries(c.net, c.net->inputs)[i]);
+            if (listAt(c.net, input.tops, 0) == weights) flatten(input.dims);
+        }
+    }
     static void sizeWeights(const Call& c) {
         TovN_Blob_Stru& w = c.state<State>().weights;
         const auto& op = c.record<ConvOp>();

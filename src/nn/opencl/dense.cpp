@@ -144,6 +144,7 @@ static_assert(sizeof(LstmState) == 684);
 struct LSTM : Operator {
     using State = LstmState;
     static constexpr int32_t kGates = 4;
+    static constexpr uint32_t kBiases = 8;  ///< constants before them are matrices
 
     static void construct(void* state) { static_cast<State*>(state)->node = -1; }
 
@@ -159,7 +160,7 @@ struct LSTM : Operator {
         // Each set of four becomes one constant, in the place of its first.
         NN_TRY(gather(c, 0, units, inputs));
         NN_TRY(gather(c, 4, units, units));
-        NN_TRY(gather(c, 8, 1, units));
+        NN_TRY(gather(c, kBiases, 1, units));
         TovN_List& list = c.record<TovN_Op_Stru>().consts;
         TovN_List kept{};
         TovN_CompactListInit(c.net, &kept, 3);
@@ -261,9 +262,9 @@ struct LSTM : Operator {
     }
 
   private:
-    /// Constants first to first + 3 as one of four blocks of rows, with rows and blocks padded.
+    /// Constants first to first + 3 as one of four blocks of rows, with rows and, of matrices, blocks padded.
     static NetStatus gather(const Call& c, uint32_t first, int32_t rows, int32_t width) {
-        const int32_t pitch = padded(width), block = rows > 1 ? padded(rows) : 1;
+        const int32_t pitch = padded(width), block = first < kBiases ? padded(rows) : 1;
         TovN_Blob_Stru& to = *c.constant(first);
         const uint32_t places[] = {to.location, c.constant(first + 1)->location,
                                    c.constant(first + 2)->location, c.constant(first + 3)->location};

@@ -40,7 +40,11 @@ class Products {
         orderByTap();
         for (int o = 0; o < p_.outChannels; o += mapsAtOnce_) {
             const int maps = std::min(mapsAtOnce_, p_.outChannels - o);
-            if (!s_.tiles()) fillWithBias(o, maps);
+            // Tiles write every pixel that they reach.
+            if (!s_.tiles() || p_.outHeight > s_.fullHeight(p_.inHeight) ||
+                p_.outWidth > s_.fullWidth(p_.inWidth)) {
+                fillWithBias(o, maps);
+            }
             for (int y = 0; y < p_.inHeight; y += rowsAtOnce_) {
                 const int rows = std::min(rowsAtOnce_, p_.inHeight - y);
                 NN_TRY(multiply(o, maps, y, rows));

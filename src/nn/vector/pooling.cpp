@@ -62,7 +62,7 @@ Job<T> jobOf(const PoolingOp& op, const Pads& pads, const Tensor<T>& in, const T
             out.w,
             out.row,
             out.plane,
-            op.pad_value};
+            sizeof(T) == 1 ? op.pad_value : 0};
 }
 
 /// Whole planes have routines of their own.

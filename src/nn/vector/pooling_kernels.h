@@ -21,6 +21,8 @@ struct Windows {
     int begin(int i) const { return first + i * stride; }
     int from(int i) const { return std::max(begin(i), 0); }
     int to(int i) const { return std::min(begin(i) + kernel, size); }
+    /// The source's cell that is nearest to cell `k` of a window.
+    int nearest(int i, int k) const { return std::clamp(begin(i) + k, 0, size - 1); }
     int counted(int i) const {
         return std::max(std::min(begin(i) + kernel, countTo) - std::max(begin(i), countFrom), 0);
     }
@@ -70,9 +72,11 @@ struct Greatest {
     }
     /// Beyond the edge lies the nearest cell.
     static T part(const Job<T>& job, int c, int oy, int ox) {
-        const auto nearest = [](const Windows& a, int i) { return std::clamp(a.begin(i), 0, a.size - 1); };
-        T most = job.in[c * job.inPlane + nearest(job.y, oy) * job.inRow + nearest(job.x, ox)];
-        job.forCells(c, oy, ox, [&](T value) { most = std::max(most, value); });
+        T most = std::numeric_limits<T>::lowest();
+        for (int v = job.y.nearest(oy, 0); v <= job.y.nearest(oy, KH - 1); ++v) {
+            for (int u = job.x.nearest(ox, 0); u <= job.x.nearest(ox, KW - 1); ++u)
+                most = std::max(most, job.in[c * job.inPlane + v * job.inRow + u]);
+        }
         return most;
     }
 };

@@ -26,7 +26,8 @@ struct Concat : Operator {
 
     static NetStatus bind(const Call& c) {
         const uint32_t inputs = c.header().bottoms.count;
-        if (inputs > kMostInputs || c.record<ConcatOp>().axis != 1) return NetStatus::invalid;
+        const auto& op = c.record<ConcatOp>();
+        if (inputs > kMostInputs || op.axis != 1 || op.activation > kRelu6) return NetStatus::invalid;
         const Planes out = planesOf(c.out());
         const bool images = usesImages();
         int32_t channels = 0;
@@ -37,7 +38,7 @@ struct Concat : Operator {
             const int32_t offset = channels / 4 * (images ? 1 : in.w * in.h);
             NN_TRY(vulkan::record(c, c.state<State>().kernel[i], c.state<State>().local[i],
                                   {"concat",
-                                   words(2),
+                                   words(2, op.activation),
                                    {{objectOf(c.in(i)), kRead}, {objectOf(c.out()), kWritten}},
                                    words(in, out, offset),
                                    workOf(out),

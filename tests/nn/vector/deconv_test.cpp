@@ -1,5 +1,7 @@
 #include "nn/vector/deconv.h"
 
+#include <array>
+
 #include "judge.h"
 
 namespace tov::nn {
@@ -102,6 +104,19 @@ TEST(VectorDeconv, NamedKernelsHaveTheirSizes) {
             &two, 1, 1, 1, 1, out.data(), 1, k.kernel, k.kernel, taps, weights.data(), nullptr, 0, nullptr};
         ASSERT_EQ(k.floats(&p), NetStatus::ok);
         EXPECT_EQ(out, expected) << k.kernel;
+
+        // Larger planes have the bias all around.
+        const int side = k.kernel + 2;
+        const float ten = 10;
+        std::vector<float> large(static_cast<size_t>(side * side), -7), around(large.size(), ten);
+        for (int i = 0; i < taps; ++i)
+            around[static_cast<size_t>(i / k.kernel * side + i % k.kernel)] +=
+                expected[static_cast<size_t>(i)];
+        ASSERT_EQ(k.floats(std::array{TovN_DeConvParam_Stru{&two, 1, 1, 1, 1, large.data(), 1, side, side,
+                                                            side * side, weights.data(), &ten, 1, nullptr}}
+                               .data()),
+                  NetStatus::ok);
+        test::expectNear(large, around, 1e-6);
 
         if (!k.bytes) continue;
         const auto levels = noise<uint8_t>(taps, 0, 100);

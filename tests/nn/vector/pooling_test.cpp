@@ -1,5 +1,7 @@
 #include "nn/vector/pooling.h"
 
+#include <numeric>
+
 #include "judge.h"
 #include "nn/vector/border.h"
 
@@ -56,6 +58,35 @@ TEST(VectorPooling, PoolsAsThePortableOneDoes) {
                              method == kMean ? 1 : 0);
         }
     }
+}
+
+/// Windows that lie in the border, and a record whose pad value is for bytes only.
+TEST(VectorPooling, SeesTheEdgeBeyondItAndMeansOfFloatsZeros) {
+    std::vector<float> in(25);
+    std::iota(in.begin(), in.end(), 0.0f);
+    const std::vector<uint8_t> bytes(in.begin(), in.end());
+    OneOperator<PoolingOp> net;
+    PoolingOp& op = net.op;
+    op.size_rule = 2, op.ceil_mode = 1, op.pad_value = 10;
+    op.kernel_h = op.kernel_w = op.stride_h = op.stride_w = 2;
+    op.pad_top = op.pad_left = op.pad_bottom = op.pad_right = 1;
+    OneOperator<PoolingOp> ofBytes = net, means = net;
+    net.input<float>({1, 1, 5, 5}, in);
+    net.output<float>({1, 1, 4, 4});
+    ASSERT_EQ(net.run(kId), NetStatus::ok);
+    EXPECT_THAT(net.result<float>(), ElementsAre(0, 2, 4, 4, 10, 12, 14, 14, 20, 22, 24, 24, 20, 22, 24, 24));
+    ofBytes.input<uint8_t>({1, 1, 5, 5}, bytes);
+    ofBytes.output<uint8_t>({1, 1, 4, 4});
+    ASSERT_EQ(ofBytes.run(kId), NetStatus::ok);
+    EXPECT_THAT(ofBytes.result<uint8_t>(),
+                ElementsAre(0, 2, 4, 4, 10, 12, 14, 14, 20, 22, 24, 24, 20, 22, 24, 24));
+
+    means.op.pool_method = kMean, means.op.kernel_h = means.op.kernel_w = 3, means.op.ceil_mode = 0;
+    means.input<float>({1, 1, 5, 5}, in);
+    means.output<float>({1, 1, 3, 3});
+    ASSERT_EQ(means.run(kId), NetStatus::ok);
+    const auto first = means.result<float>();
+    test::expectNear(std::vector<float>(first.begin(), first.begin() + 3), {12 / 9.0f, 3, 24 / 9.0f}, 1e-6);
 }
 
 struct NamedKernel {

@@ -3,6 +3,8 @@
 #extension GL_GOOGLE_include_directive : require
 #include "common.glsl"
 
+layout(constant_id = 1) const int kActivation = 0;
+
 READS(0, src);
 WRITES(1, dst);
 layout(push_constant) uniform Sizes {
@@ -14,7 +16,7 @@ layout(push_constant) uniform Sizes {
 void main() {
     const ivec3 p = ivec3(gl_GlobalInvocationID);
     if (p.x >= outW || p.y >= outH || p.z >= inGroups) return;
-    const vec4 v = LOAD(src, p, ivec2(inW, inH));
+    const vec4 v = activate(LOAD(src, p, ivec2(inW, inH)), kActivation);
 #ifdef IMAGE
     STORE(dst, p + ivec3(0, 0, offset), ivec2(outW, outH), v);
 #else
