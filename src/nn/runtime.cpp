@@ -1,11 +1,11 @@
 #include "nn/runtime.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
 
 #include "nn/env.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/log.h"
 #include "nn/graph/op_classes.h"
 #include "nn/graph/ops.h"
 #include "nn/graph/scratch.h"
@@ -248,7 +248,7 @@ NetStatus TovN_GenerateOpEnvs(TovN_Net_Stru* net) {
     return forOps(net, [&](uint32_t op) {
         const NetStatus status = env->methods->gen_openv(env, net, op);
         if (status != NetStatus::ok) {
-            std::printf("Generate OpEnv for Op Type : %d failed!\n", static_cast<int>(typeOf(net, op)));
+            logMessage("Generate OpEnv for Op Type : %d failed!\n", static_cast<int>(typeOf(net, op)));
         }
         return status;
     });

@@ -1,8 +1,8 @@
 // The growing array of the mask routines.
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "nn/graph/log.h"
 #include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
@@ -124,13 +124,13 @@ int64_t cvector_iter_at(const _cvector* vector, const void* iterator) {
 
 int32_t cvector_val_at(const _cvector* vector, size_t index, void* element) {
     if (index < vector->length) return cvector_val(vector, elementAt(vector, index), element);
-    std::printf("index out vector range");
+    tov::nn::logMessage("index out vector range");
     return 1;
 }
 
 int32_t cvector_val_change(_cvector* vector, size_t index, const void* element) {
     if (index >= vector->length) {
-        std::puts("index out vector range");
+        tov::nn::logMessage("index out vector range\n");
         return 1;
     }
     std::memcpy(elementAt(vector, index), element, vector->elementSize);
@@ -138,15 +138,15 @@ int32_t cvector_val_change(_cvector* vector, size_t index, const void* element) 
 }
 
 void cv_info(const _cvector* vector) {
-    std::printf("\n\ntot :%s : %d\n", "cv_info", static_cast<int>(vector->capacity));
-    std::printf("len :%s : %d\n", "cv_info", static_cast<int>(vector->length));
-    std::printf("size:%s : %d\n\n", "cv_info", static_cast<int>(vector->elementSize));
+    tov::nn::logMessage("\n\ntot :%s : %d\n", "cv_info", static_cast<int>(vector->capacity));
+    tov::nn::logMessage("len :%s : %d\n", "cv_info", static_cast<int>(vector->length));
+    tov::nn::logMessage("size:%s : %d\n\n", "cv_info", static_cast<int>(vector->elementSize));
 }
 
 void cv_print(const _cvector* vector) {
     for (size_t i = 0; i < vector->length; ++i) {
         int32_t value = 0;
         std::memcpy(&value, elementAt(vector, i), sizeof value);
-        std::printf("var:%d at:%d\n", value, static_cast<int>(i));
+        tov::nn::logMessage("var:%d at:%d\n", value, static_cast<int>(i));
     }
 }

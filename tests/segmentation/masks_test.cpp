@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "support/nn/captured_log.h"
 #include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
@@ -192,10 +193,10 @@ TEST(Cvector, IsReadByIndexAndIterator) {
     const int32_t other = 20;
     EXPECT_EQ(cvector_val_change(v, 1, &other), 0);
     EXPECT_EQ(cvector_val_change(v, 3, &other), 1);
-    testing::internal::CaptureStdout();
+    const tov::nn::test::CapturedLog captured;
     cv_print(v);
     cv_info(v);
-    const std::string printed = testing::internal::GetCapturedStdout();
+    const std::string printed = captured.text();
     EXPECT_NE(printed.find("20"), std::string::npos) << printed;
     for (const int32_t value : {12, 20, 10}) {
         EXPECT_EQ(cvector_popback(v, &read), 0);

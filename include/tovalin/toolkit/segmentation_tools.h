@@ -164,10 +164,10 @@ TOV_API void* cvector_next(const _cvector* vector, void* iterator);
 TOV_API int32_t cvector_val(const _cvector* vector, const void* iterator, void* element);
 TOV_API int32_t cvector_iter_val(const _cvector* vector, const void* iterator, void* element);
 TOV_API int64_t cvector_iter_at(const _cvector* vector, const void* iterator);
-/* 1, and a line on standard output, for an index that isn't in use. */
+/* 1, and a line in the log, for an index that isn't in use. */
 TOV_API int32_t cvector_val_at(const _cvector* vector, size_t index, void* element);
 TOV_API int32_t cvector_val_change(_cvector* vector, size_t index, const void* element);
-/* Print the sizes, and the elements as 32-bit numbers. */
+/* Log the sizes, and the elements as 32-bit numbers. */
 TOV_API void cv_info(const _cvector* vector);
 TOV_API void cv_print(const _cvector* vector);
 

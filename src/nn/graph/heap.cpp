@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdio>
+
+#include "nn/graph/log.h"
 
 using namespace tov::nn;
 
@@ -19,9 +20,9 @@ static_assert(sizeof(FreeBlock) == kEntry);
 uint64_t roundUp(uint32_t size, uint64_t unit) { return (size + unit - 1) / unit * unit; }
 
 void dumpBlock(const FreeBlock& b) {
-    std::printf("\tBase = %d Size = %d\n", static_cast<int>(b.base), static_cast<int>(b.size));
+    logMessage("\tBase = %d Size = %d\n", static_cast<int>(b.base), static_cast<int>(b.size));
 }
-void dumpTotal(uint32_t total) { std::printf("\tTotal free count = %d Bytes\n", static_cast<int>(total)); }
+void dumpTotal(uint32_t total) { logMessage("\tTotal free count = %d Bytes\n", static_cast<int>(total)); }
 
 /// The free blocks, by ascending address. The list grows down from the buffer's end, and its last block
 /// reaches up to it, so that block gives way when the list grows. It always keeps 8 bytes for that.
@@ -132,8 +133,8 @@ void TovN_HeapFree(TovN_Net_Stru* net, uint32_t offset, uint32_t size) {
 }
 
 void TovN_HeapDump(TovN_Net_Stru* net) {
-    std::printf("\tMemory Size = %d Free Count = %d\n", static_cast<int>(net->working_size),
-                static_cast<int>(net->free_count));
+    logMessage("\tMemory Size = %d Free Count = %d\n", static_cast<int>(net->working_size),
+               static_cast<int>(net->free_count));
     const FreeList list(net);
     uint32_t total = 0;
     for (uint32_t i = 0; i < list.count(); ++i) {
@@ -201,7 +202,7 @@ void TovN_ParamHeapRelease(TovN_Net_Stru* net, uint32_t heap) {
 
 void TovN_ParamHeapDump(TovN_Net_Stru* net, uint32_t heap) {
     const TovN_Vec& list = *at<TovN_Vec>(net, heap);
-    std::printf("\tFree Count = %d\n", static_cast<int>(list.count));
+    logMessage("\tFree Count = %d\n", static_cast<int>(list.count));
     uint32_t total = 0;
     for (uint32_t i = 0; i < list.count; ++i) {
         dumpBlock(entries(net, list)[i]);
@@ -211,8 +212,8 @@ void TovN_ParamHeapDump(TovN_Net_Stru* net, uint32_t heap) {
 }
 
 void TovN_ReportHeaps(TovN_Net_Stru* net) {
-    std::puts("Report Object Heap:");
+    logMessage("Report Object Heap:\n");
     TovN_HeapDump(net);
-    std::puts("Report Parameter Heap:");
+    logMessage("Report Parameter Heap:\n");
     TovN_ParamHeapDump(net, offsetof(TovN_Net_Stru, weight_heap));
 }

@@ -15,7 +15,7 @@ TOV_API tov::nn::TovN_Net_Stru* TovN_HeapInit(void* buffer, uint32_t size);
 /// The offset of `size` bytes, aligned to 8 and not cleared. Free them with the same size.
 TOV_API uint32_t TovN_HeapAlloc(tov::nn::TovN_Net_Stru* net, uint32_t size);
 TOV_API void TovN_HeapFree(tov::nn::TovN_Net_Stru* net, uint32_t offset, uint32_t size);
-/// Prints the free blocks.
+/// Logs the free blocks.
 TOV_API void TovN_HeapDump(tov::nn::TovN_Net_Stru* net);
 
 /// `heap` is the offset of a TovN_Vec. It starts with `size` free positions from `base` on. Returns the
@@ -28,7 +28,7 @@ TOV_API void TovN_ParamHeapFree(tov::nn::TovN_Net_Stru* net, uint32_t heap, uint
 TOV_API void TovN_ParamHeapRelease(tov::nn::TovN_Net_Stru* net, uint32_t heap);
 TOV_API void TovN_ParamHeapDump(tov::nn::TovN_Net_Stru* net, uint32_t heap);
 
-/// Prints the object heap and the free positions among the weights.
+/// Logs the object heap and the free positions among the weights.
 TOV_API void TovN_ReportHeaps(tov::nn::TovN_Net_Stru* net);
 
 TOV_C_END

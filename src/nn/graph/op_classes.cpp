@@ -7,6 +7,7 @@
 
 #include "nn/graph/heap.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/log.h"
 #include "nn/graph/shapes.h"
 
 namespace tov::nn {
@@ -31,7 +32,7 @@ NetStatus refused(Refusal refusal, const char* name) {
         case kInvalid:
             return NetStatus::invalid;
         case kReport:
-            std::printf("Wrong input or output shape in %s op.\n", name);
+            logMessage("Wrong input or output shape in %s op.\n", name);
             [[fallthrough]];
         default:
             return NetStatus::badShape;

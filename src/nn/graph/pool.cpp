@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdio>
 
 #include "nn/graph/heap.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/log.h"
 
 using namespace tov::nn;
 
@@ -76,8 +76,8 @@ void bindBlob(TovN_Net_Stru* net, uint32_t offset, uint32_t blobOffset) {
     const uint64_t slot = slotOf(net, pool, blob.location);
     const uint64_t data = net->workspace_base + pool.block_base + slot;
     if (data < net->workspace_base) {
-        std::printf("Ptr Err: %p %p \n", reinterpret_cast<void*>(net->workspace_base),
-                    reinterpret_cast<void*>(data));
+        logMessage("Ptr Err: %p %p \n", reinterpret_cast<void*>(net->workspace_base),
+                   reinterpret_cast<void*>(data));
         return;
     }
     // A position outside the block belongs to others, and elements have to be aligned.

@@ -4,9 +4,8 @@
 // op_classes.def says how many tensors each operator has; rules don't see other counts.
 #pragma once
 
-#include <cstdio>
-
 #include "base/numeric.h"
+#include "nn/graph/log.h"
 #include "nn/graph/ops.h"
 
 namespace tov::nn::shapes {
@@ -30,7 +29,7 @@ inline void copyDims(const TovN_Blob_Stru* from, TovN_Blob_Stru* to, int axes) {
 }
 
 inline NetStatus refuse(const char* message, NetStatus status) {
-    std::puts(message);
+    logMessage("%s\n", message);
     return status;
 }
 

@@ -2,6 +2,7 @@
 #include <array>
 #include <utility>
 
+#include "nn/graph/log.h"
 #include "nn/graph/move.h"
 #include "nn/graph/requant.h"
 #include "nn/graph/shapes.h"
@@ -115,7 +116,7 @@ NetStatus transposeShape(TovN_Net_Stru* net, TransposeOp& op) {
             out[i] = in[perm[i]];
         }
     } else {
-        std::puts("Unsupported perm in Transpose op.");
+        logMessage("Unsupported perm in Transpose op.\n");
     }
     return NetStatus::ok;
 }

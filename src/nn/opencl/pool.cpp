@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdio>
 #include <cstring>
 #include <limits>
 
 #include "nn/graph/heap.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/log.h"
 #include "nn/graph/openv.h"
 
 bool tov::nn::opencl::nodeHolds(const PoolNode& node, const TovN_Blob_Stru& blob) {
@@ -25,8 +25,8 @@ namespace {
 constexpr uint32_t kNodeRoom = 2;
 
 // Those who read plans know where lines come from.
-#define INFO(format, ...) std::printf("%s@%d: INFO " format, __func__, __LINE__, __VA_ARGS__)
-#define ERR(format, ...) std::printf("%s@%d: ERR " format, __func__, __LINE__, __VA_ARGS__)
+#define INFO(format, ...) logMessage("%s@%d: INFO " format, __func__, __LINE__, __VA_ARGS__)
+#define ERR(format, ...) logMessage("%s@%d: ERR " format, __func__, __LINE__, __VA_ARGS__)
 
 long long elements(const uint32_t (&extent)[3]) { return int64_t{extent[0]} * extent[1] * extent[2]; }
 

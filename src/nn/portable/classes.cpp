@@ -1,8 +1,8 @@
 #include "nn/portable/classes.h"
 
-#include <cstdio>
 #include <iterator>
 
+#include "nn/graph/log.h"
 #include "nn/graph/openv.h"
 #include "nn/portable/operators.h"
 #include "tovalin/export.h"
@@ -71,7 +71,7 @@ NetStatus classFor(uint32_t type, const TovN_Blob_Stru* in, const TovN_Blob_Stru
     if (type == kNv21ToRgb || type == kRgbToNv21) {
         numbers = holds<uint8_t>(out) && holds<uint8_t>(in) ? kIntegers : kFloats;
     } else if (numbers == kFloats && out->data_type != kFloat32 && out->data_type != kNone) {
-        std::printf("Unsupported data type:%d in Gen OpEnv stage.\n", static_cast<int>(out->data_type));
+        logMessage("Unsupported data type:%d in Gen OpEnv stage.\n", static_cast<int>(out->data_type));
         return NetStatus::invalid;
     }
     if (type == kInput) {

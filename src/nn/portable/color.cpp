@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
+#include "nn/graph/log.h"
 #include "nn/graph/scratch.h"
 #include "nn/portable/crop.h"
 #include "nn/portable/operators.h"
@@ -152,7 +153,7 @@ NetStatus convertToYuv(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvL
 
 /// `from` and `to` name the operator between them.
 NetStatus refuseType(bool fixedPoint, const char* from, const char* to) {
-    std::printf("Unsupported data type in %s%sTo%s OpEnv!\n", fixedPoint ? "FixedBits " : "", from, to);
+    logMessage("Unsupported data type in %s%sTo%s OpEnv!\n", fixedPoint ? "FixedBits " : "", from, to);
     return NetStatus::unsupported;
 }
 

@@ -9,10 +9,10 @@
 // networks exist that rely on it. They return kSkipped.
 #pragma once
 
-#include <cstdio>
 #include <type_traits>
 
 #include "nn/graph/classes.h"
+#include "nn/graph/log.h"
 #include "nn/graph/ops.h"
 #include "nn/portable/packed.h"
 
@@ -80,7 +80,7 @@ uint32_t offsetOf(const TovN_Net_Stru* net, const Op& op) {
 
 /// Reports what a network asks for in vain.
 inline NetStatus refuse(const char* message, NetStatus status) {
-    std::puts(message);
+    logMessage("%s\n", message);
     return status;
 }
 

@@ -1,8 +1,8 @@
 #include "nn/vector/reshape.h"
 
 #include <algorithm>
-#include <cstdio>
 
+#include "nn/graph/log.h"
 #include "nn/vector/images.h"
 #include "nn/vector/slots.h"
 
@@ -47,12 +47,12 @@ void copyPlanes(const float* in, ptrdiff_t inPitch, int channels, int count, flo
 }  // namespace
 
 void qcDePitch(const float* in, int32_t channels, int32_t count, int32_t pitch, float* out) {
-    if (channels < 0) std::puts("qcDePitch() parameters error!");
+    if (channels < 0) logMessage("qcDePitch() parameters error!\n");
     copyPlanes(in, pitch, channels, count, out, count);
 }
 
 void qcEnPitch(const float* in, int32_t channels, int32_t count, int32_t pitch, float* out) {
-    if (channels < 0) std::puts("qcEnPitch() parameters error!");
+    if (channels < 0) logMessage("qcEnPitch() parameters error!\n");
     copyPlanes(in, count, channels, count, out, pitch);
 }
 

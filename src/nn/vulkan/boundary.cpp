@@ -1,10 +1,10 @@
 // Where callers' memory meets the device's. Binding the first input begins the network's recording and the
 // last output ends it; a run uploads the inputs, submits the recording with the last of them, and reads the
 // outputs back.
-#include <cstdio>
 
 #include "base/buf.h"
 #include "nn/graph/lists.h"
+#include "nn/graph/log.h"
 #include "nn/graph/user_buffer.h"
 #include "nn/vulkan/op.h"
 #include "nn/vulkan/uploads.h"
@@ -66,7 +66,7 @@ struct Messages {
 };
 
 NetStatus refuse(const char* message) {
-    std::puts(message);
+    logMessage("%s\n", message);
     return NetStatus::noDevice;
 }
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdio>
 
 #include "nn/graph/heap.h"
+#include "nn/graph/log.h"
 #include "nn/vulkan/layouts.h"
 #include "nn/vulkan/uploads.h"
 
@@ -49,7 +49,7 @@ NetStatus prepareWeights(const Call& c, TovN_Blob_Stru& blob, int32_t kw, int32_
 
 NetStatus requirePlain(const Call& c, const char* message) {
     if (c.in().layout != TOVN_LAYOUT_NCHW) {
-        std::puts(message);
+        logMessage("%s\n", message);
         return NetStatus::unsupported;
     }
     c.out().layout = TOVN_LAYOUT_NCHW;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "nn/graph/graph.h"
+#include "nn/graph/log.h"
 #include "nn/vulkan/layouts.h"
 
 namespace tov::nn::vulkan {
@@ -73,7 +74,7 @@ void TovN_Vk_ProfileKernel(const TovN_Pipeline* kernel, bool print) {
     if (!print) return;
     std::vector<Entry> entries(profile().begin(), profile().end());
     std::sort(entries.begin(), entries.end(), CmpByValue);
-    for (const Entry& e : entries) std::printf("%-32.32s: %8.2f ms\n", e.first.c_str(), e.second);
+    for (const Entry& e : entries) logMessage("%-32.32s: %8.2f ms\n", e.first.c_str(), e.second);
 }
 
 void shrinkWork(std::string_view name, const uint32_t (&work)[3], uint32_t (&global)[3]) {
@@ -118,7 +119,7 @@ double TovN_Vk_TuneKernel(const uint32_t* constants, uint32_t constantCount, Vul
     }
     if (least == kNever) return least;
     tunedTime += least;
-    std::printf(
+    logMessage(
         "%-32.32s: global work size : %4d, %4d, %4d; local work size : %3d, %3d, %3d, min_duration_us %8.2f, "
         "tune_total_time %8.2f\n",
         candidates[best.candidate], static_cast<int>(best.global[0]), static_cast<int>(best.global[1]),
@@ -152,7 +153,7 @@ void writeText(const char* name, uint32_t w, uint32_t h, uint32_t c, F at) {
     const std::string path = "./tmp/" + std::to_string(dumps) + "_" + name + ".txt";
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
     if (!file) {
-        std::puts("open out file error");
+        logMessage("open out file error\n");
         return;
     }
     for (size_t i = 0; i < c; ++i) {

@@ -7,7 +7,7 @@
 namespace tov::nn::vulkan {
 
 /// Adds the time between the kernel's two timestamps to the profile, under the kernel's name. With `print`
-/// the profile so far goes to standard output, the slowest first. The kernel may be null.
+/// the profile so far goes to the log, the slowest first. The kernel may be null.
 void TovN_Vk_ProfileKernel(const TovN_Pipeline* kernel, bool print);
 
 struct TunedKernel {

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "one_operator.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -17,9 +18,9 @@ constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 /// Runs it and returns what it prints.
 template <class Op>
 std::string logOf(OneOperator<Op>& net, uint32_t id, NetStatus expected) {
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(net.run(id), expected);
-    return testing::internal::GetCapturedStdout();
+    return captured.text();
 }
 
 TEST(VectorAxpy, ScalesChannelsAndAdds) {

@@ -6,6 +6,7 @@
 #include "nn/portable/classes.h"
 #include "one_operator.h"
 #include "support/fail.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -158,9 +159,9 @@ TEST(VectorConv, SaysWhatItRefuses) {
         net.constant(taps, noise<float>(taps.count(), 0, 1));
         net.constant({1, r.c.out}, noise<float>(r.c.out, 0, 1));
         net.output<float>(r.out);
-        testing::internal::CaptureStdout();
+        const test::CapturedLog captured;
         EXPECT_EQ(net.run(109), r.status);
-        const std::string log = testing::internal::GetCapturedStdout();
+        const std::string log = captured.text();
         EXPECT_NE(log.find(r.message), std::string::npos) << log;
         EXPECT_NE(log.find(": [ERROR] mf_TovN_Conv_FLOAT_OpEnv_KnlSlide\n"), std::string::npos) << log;
     }

@@ -1,6 +1,7 @@
 // Operators that only move elements: every element is its own number, so each shows where it came from.
 #include "judge.h"
 #include "nn/vector/reshape.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -99,9 +100,9 @@ TEST(Rearrange, TakesGapsOutAndPutsThemIn) {
     EXPECT_THAT(dense, ElementsAre(1, 2, 3, 4, 5, 6));
     qcEnPitch(dense, 2, 3, 4, back);
     EXPECT_THAT(back, testing::ElementsAreArray(padded));
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     qcDePitch(padded, -1, 3, 4, dense);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "qcDePitch() parameters error!\n");
+    EXPECT_EQ(captured.text(), "qcDePitch() parameters error!\n");
 }
 
 TEST(Rearrange, PermutesWhatIsGiven) {

@@ -1,4 +1,5 @@
 #include "nn/vector/relu.h"
+#include "support/nn/captured_log.h"
 
 #include <gtest/gtest.h>
 
@@ -43,11 +44,11 @@ TEST(Relu, KeepsWhatIsNoNumber) {
 TEST(Relu, SaysWhatItRefuses) {
     float x = -1;
     const float slopes[2] = {};
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 1, 1, 1, 1, &x, 1, 1, 1, 0, nullptr, 1), 2u);
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 3, 1, 1, 1, &x, 3, 1, 1, 2, slopes, 2), 2u);
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 1, 2, 3, 1, &x, 1, 4, 5, 0, slopes, 1), 2u);
-    const std::string log = testing::internal::GetCapturedStdout();
+    const std::string log = captured.text();
     EXPECT_NE(log.find("mf_TovN_Relu_Neon_FL@451: pfInpImgData: "), std::string::npos);
     EXPECT_NE(
         log.find("\nmf_TovN_Relu_Neon_FL@462: iSlopeNum: 2, iInpImgChnl: 3, iSlopeNum: 2 \n"

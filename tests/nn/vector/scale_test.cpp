@@ -1,6 +1,7 @@
 #include "nn/vector/scale.h"
 
 #include "judge.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -47,9 +48,9 @@ TEST(VectorScale, RefusesFactorsOfAnotherLayout) {
     net.input<float>({}, {1});
     net.constant<float>({}, {1}).layout = 1;
     net.output<float>({});
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(net.run(kId), NetStatus::invalid);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+    EXPECT_EQ(captured.text(),
               "mf_TovN_Scale_Float_OpEnv_Neon_KnlSlide@483: [ERROR] The layout of parameter data (1).\n"
               "mf_TovN_Scale_OpEnv_Neon_run@714: [ERROR] mf_TovN_Scale_Float_OpEnv_Neon_KnlSlide.\n");
 }

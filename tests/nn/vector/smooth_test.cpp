@@ -5,6 +5,7 @@
 
 #include "judge.h"
 #include "nn/vector/exponential.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -85,10 +86,10 @@ TEST(Smooth, SaysWhatItRefuses) {
     OneOperator<HardSwishOp> sizes;
     sizes.input<float>({1, 1, 1, 2}, {1, 2});
     sizes.output<float>({1, 1, 1, 3});
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(bytes.run(616), NetStatus::invalid);
     EXPECT_EQ(sizes.run(621), NetStatus::invalid);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+    EXPECT_EQ(captured.text(),
               "mf_TovN_TanH_OpEnv_Neon_run@224: [ERROR] Unsupported Data Type (U8) in TanH\n"
               "mf_TovN_HardSwish_Neon_FL_InterFace@128: iInW: 2, iOutW: 3, iInH: 1, iOutH: 1, iInCh: 1, "
               "iOutCh: 1, iInPitch: 4, iOutPitch: 4\n"

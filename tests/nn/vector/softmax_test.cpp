@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "judge.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -74,9 +75,9 @@ TEST(Softmax, KnowsThreeAxes) {
     net.op.axis = 4;
     net.input<float>({}, {1});
     net.output<float>({});
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(net.run(134), NetStatus::unsupported);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+    EXPECT_EQ(captured.text(),
               "mf_TovN_Softmax_Neon_Outplace_Img_FL@1167: Error: Unsupported Softmax Type.\n"
               "mf_TovN_Softmax_OpEnv_Neon_run@246: Error: mf_TovN_Softmax_Neon_Outplace_Img_FL.\n");
 }

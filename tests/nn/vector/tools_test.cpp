@@ -11,6 +11,7 @@
 #include "nn/vector/inner_product.h"
 #include "nn/vector/pack.h"
 #include "support/fail.h"
+#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -128,13 +129,13 @@ TEST(PlainConv, KnowsBothBorders) {
 }
 
 TEST(PlainConv, SaysWhatItRefuses) {
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     for (PlainConv c : {PlainConv{.outSide = 5}, PlainConv{.top = -1}, PlainConv{.borderType = 2},
                         PlainConv{.dilation = 3}}) {
         EXPECT_EQ(c.run(), 2u);
         EXPECT_EQ(c.out[0], -1);
     }
-    const std::string log = testing::internal::GetCapturedStdout();
+    const std::string log = captured.text();
     for (const char* text : {": 2 \n", "Error: Padding(Top, Left, Bottom, Right): -1 1 1 1\n",
                              "Error: the padding type (2).\n", "Error: mf_TovN_MakeBorder3D_C_FL.\n"}) {
         EXPECT_NE(log.find(text), std::string::npos) << text;
@@ -149,11 +150,10 @@ TEST(PlainConv, OfAWholePlaneIsOneSum) {
         mf_TovN_FullConv_C_FL(in.data(), 2, 2, 2, 0, out, 0, 0, 0, 0, 2, 2, weights.data(), bias.data()), 0u);
     EXPECT_EQ(out[0], 6);
     EXPECT_EQ(out[1], 28);
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(
         mf_TovN_FullConv_C_FL(in.data(), 2, 2, 2, 0, out, 0, 0, 0, 0, 1, 2, weights.data(), bias.data()), 2u);
-    EXPECT_NE(testing::internal::GetCapturedStdout().find(
-                  "iKnlSize_h: 1,  iInpImgHgt: 2, iKnlSize_w: 2, iInpImgWth: 2 \n"),
+    EXPECT_NE(captured.text().find("iKnlSize_h: 1,  iInpImgHgt: 2, iKnlSize_w: 2, iInpImgWth: 2 \n"),
               std::string::npos);
 }
 

@@ -12,6 +12,7 @@
 #include "device.h"
 #include "nn/vulkan/tuning.h"
 #include "nn/vulkan/uploads.h"
+#include "support/nn/captured_log.h"
 #include "support/temp_folder.h"
 
 namespace tov::nn::vulkan {
@@ -209,10 +210,10 @@ TEST_F(VulkanKernel, IsTunedProfiledAndDumped) {
     const uint32_t sum[] = {1, 0, 5}, push[] = {3, 2, 1, 2, 2, 2, 1, 2, 2, 0, 0};
     const char* const candidates[] = {"nothing", "eltwise"};
     TunedKernel best{{}, {2, 1, 2}, 7};
-    testing::internal::CaptureStdout();
+    test::CapturedLog captured;
     const double time = TovN_Vk_TuneKernel(sum, 3, objects, 3, push, 11, candidates, 2, best, kFloat32);
     EXPECT_THAT(
-        testing::internal::GetCapturedStdout(),
+        captured.take(),
         HasSubstr(
             "eltwise                         : global work size :    2,    1,    2; local work size :"));
     EXPECT_LT(time, 1e8);
@@ -225,16 +226,14 @@ TEST_F(VulkanKernel, IsTunedProfiledAndDumped) {
     kernel.net = 1;
     std::snprintf(kernel.name, sizeof kernel.name, "sum");
     TovN_Vk_ProfileKernel(&kernel, false);
-    testing::internal::CaptureStdout();
     TovN_Vk_ProfileKernel(nullptr, true);
-    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("sum                             : "));
+    EXPECT_THAT(captured.take(), HasSubstr("sum                             : "));
 
     const std::filesystem::path before = std::filesystem::current_path();
     const tov::test::TempFolder folder;
     std::filesystem::current_path(folder.path());
-    testing::internal::CaptureStdout();
     TovN_Vk_DumpObject(to, 2, 1, 5, kFloat32, "sum");
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "open out file error\n");
+    EXPECT_EQ(captured.take(), "open out file error\n");
     std::filesystem::create_directory("tmp");
     TovN_Vk_DumpObject(to, 2, 1, 5, kFloat32, "sum");
     EXPECT_EQ(folder.read("tmp/" + firstIn(folder / "tmp")),

@@ -7,6 +7,7 @@
 #include "device.h"
 #include "nn/env.h"
 #include "nn/vulkan/conv.h"
+#include "support/nn/captured_log.h"
 #include "support/nn/operator_net.h"
 
 namespace tov::nn::test {
@@ -53,9 +54,9 @@ TEST(VulkanNetwork, RefusesWhatItsRecordingCannotDo) {
     const auto forward = [&] { return TovN_Forward(net.handle, nullptr); };
 
     TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NDHWC);
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     EXPECT_EQ(forward(), 3u);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Unsupported data layout in Input OpEnv!\n");
+    EXPECT_EQ(captured.text(), "Unsupported data layout in Input OpEnv!\n");
     TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NCHW);
     TovN_SetInputDataType(net.handle, 0, kU8);
     EXPECT_EQ(forward(), 2u);
@@ -242,7 +243,7 @@ TEST(VulkanNetwork, SurvivesDamagedGraphs) {
     const int count = wanted ? std::atoi(wanted) : 40;
     const Model sound = mixed();
     const std::vector<float> in(144, 1);
-    testing::internal::CaptureStdout();
+    const test::CapturedLog captured;
     int made = 0;
     uint32_t seed = 1;
     const auto random = [&](size_t below) {
@@ -263,7 +264,7 @@ TEST(VulkanNetwork, SurvivesDamagedGraphs) {
         TovN_SetOutputData(net.handle, 0, out.data());
         (void)TovN_Forward(net.handle, nullptr);
     }
-    const std::string said = testing::internal::GetCapturedStdout();
+    const std::string said = captured.text();
     if (wanted) std::puts(said.c_str());
     EXPECT_GT(made, count / 4);
 }
