@@ -234,7 +234,7 @@ int32_t TOVZVK_FlipDisparityMap(TovZvkContext* c, void* blob, int32_t size, int3
     const Head one = columns ? Head::left : Head::up, other = columns ? Head::right : Head::down;
     for (int i = 0; i < view->faceCount; ++i) {
         uint8_t* const face = writable(view->faces + i * DisparityBlob::kFaceBytes);
-        const Head head = tov::headFrom(tov::get<int32_t>(face));
+        const Head head = tov::get<Head>(face);  // other writers may know more directions, which stay
         const Head flipped = head == one ? other : head == other ? one : head;
         std::memcpy(face, &flipped, 4);
         tov::mirrorRect(face + 4, image, columns);

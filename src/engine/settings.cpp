@@ -127,10 +127,16 @@ int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32
                  [&](Context& x) { std::memcpy(x.depthCam.dynamicCalib.data(), values, 8); });
 }
 
+/// What was measured with the last map stays, as hosts edit a map and load it again. Its places move along
+/// when the new one has another size.
 int32_t TOVZVK_LoadDisparityMap(Context* c, const __tag_PXFR_OFFSCREEN* map) {
     if (!c) return TOV_INVALID;
-    tov::Depth depth;
-    if (const int32_t status = copyPlane(map, TOV_GRAY8, tov::kU8, depth.disparityMap8)) return status;
+    tov::ImageMat levels;
+    if (const int32_t status = copyPlane(map, TOV_GRAY8, tov::kU8, levels)) return status;
+    tov::Depth depth = std::move(c->depth);
+    const tov::MatSize before{depth.disparityMap8.cols, depth.disparityMap8.rows};
+    if (before.width > 0 && before.height > 0) depth.movePlaces(before, {levels.cols, levels.rows});
+    depth.disparityMap8 = std::move(levels);
     depth.measureLevels();
     keepDepth(*c, std::move(depth));
     return TOV_OK;

@@ -46,6 +46,7 @@ struct Result {
 enum class Kind {
     setting,
     depth,    ///< replaces the depth
+    map,      ///< only its map
     picture,  ///< only reads
     nothing,  ///< changes no result
 };
@@ -122,7 +123,7 @@ class AnyOrder : public testing::TestWithParam<int> {
 
     Call load() {
         const int width = 80 + upTo(200), height = 60 + upTo(150), slope = 1 + upTo(5);
-        return {Kind::depth, "load", [=](TovZvkContext* x) {
+        return {Kind::map, "load", [=](TovZvkContext* x) {
                     std::vector<uint8_t> levels(static_cast<size_t>(width) * height);
                     for (int i = 0; i < width * height; ++i)
                         levels[i] =
@@ -183,7 +184,7 @@ TEST_P(AnyOrder, ThePastLeavesNoTrace) {
             TovZvkContext* fresh = nullptr;
             ASSERT_EQ(TOVZVK_Init(&fresh, 1), 0);
             for (const Call& c : past)
-                if (c.kind == Kind::setting || call.kind == Kind::picture) c.run(fresh);
+                if (c.kind == Kind::setting || call.kind != Kind::depth) c.run(fresh);
             const Result expected = call.run(fresh);
             TOVZVK_Uninit(&fresh);
             ASSERT_EQ(result.status, expected.status) << story;
@@ -191,8 +192,11 @@ TEST_P(AnyOrder, ThePastLeavesNoTrace) {
             pictures += call.kind == Kind::picture && result.status == 0;
             depths += call.name[0] == 'm' && result.status == 0;
         }
-        if (call.kind == Kind::depth)
-            std::erase_if(past, [](const Call& c) { return c.kind == Kind::depth && c.name != "reset"; });
+        std::erase_if(past, [&](const Call& c) {
+            if (call.kind == Kind::map) return c.kind == Kind::map;
+            return call.kind == Kind::depth && (c.kind == Kind::map || c.kind == Kind::depth) &&
+                   c.name != "reset";
+        });
         if (call.kind != Kind::picture) past.push_back(call);
     }
     EXPECT_GT(pictures, 3) << story;

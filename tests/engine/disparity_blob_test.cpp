@@ -89,10 +89,31 @@ TEST(Blob, RectanglesStayWithinWhatStagesCanCount) {
     }
 }
 
-TEST(Blob, FlipsWithItsFaces) {
+/// Hosts fetch a map, edit it, load it and refocus as before.
+TEST(Blob, ALoadedMapKeepsWhatWasMeasured) {
     TovZvkContext c;
     fill(c);
     const std::vector<uint8_t> before = blobOf(c);
+    const ImageMat map = c.depth.disparityMap8;
+    __tag_PXFR_OFFSCREEN image{TOV_GRAY8, map.cols, map.rows, {map.data}, {map.step}};
+    ASSERT_EQ(TOVZVK_LoadDisparityMap(&c, &image), 0);
+    EXPECT_EQ(blobOf(c), before);
+
+    // One of half the size shows the same things at half the place.
+    image.width /= 2;
+    image.height /= 2;
+    ASSERT_EQ(TOVZVK_LoadDisparityMap(&c, &image), 0);
+    EXPECT_EQ(c.depth.faces.face[0].rect.bottom, 2);
+    EXPECT_EQ(c.depth.segMaskRect.right, 4);
+    EXPECT_EQ(c.depth.disparityRange, 64);
+}
+
+TEST(Blob, FlipsWithItsFaces) {
+    TovZvkContext c;
+    fill(c);
+    std::vector<uint8_t> before = blobOf(c);
+    constexpr int kSecondHead = 32 + DisparityBlob::kFaceBytes;
+    before[kSecondHead] = 5;  // no direction that we know
     for (const int flip : {0, 1}) {
         std::vector<uint8_t> blob = before;
         const int32_t size = static_cast<int32_t>(blob.size());
@@ -100,6 +121,7 @@ TEST(Blob, FlipsWithItsFaces) {
         TovZvkContext flipped;
         ASSERT_EQ(loadRefocusDepthRecord(blob.data(), size, flipped.depth), Status::ok);
         EXPECT_EQ(flipped.depth.faces.face[0].head, flip ? Head::right : Head::left);
+        EXPECT_EQ(blob[kSecondHead], 5);
         EXPECT_EQ(flipped.depth.faces.face[0].rect.left, flip ? 7 : 1);
         EXPECT_EQ(flipped.depth.faces.face[0].rect.bottom, flip ? 4 : 2);
         EXPECT_EQ(flipped.depth.disparityMap8.row(1)[2],

@@ -67,6 +67,8 @@ struct Depth {
 
     /// Fills mapLevelMin and mapLevelMax.
     void measureLevels();
+    /// From a map of one size to one of another.
+    void movePlaces(MatSize from, MatSize to);
 };
 
 /// One camera's distortion: percent at 0, 0.1, ... 1.0 of half the image diagonal.
