@@ -172,6 +172,21 @@ TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
         }
 }
 
+TEST_F(Refocus, ColoursReachTheEdgesOfOddSides) {
+    constexpr int kOddWidth = 401, kOddHeight = 301;
+    std::vector<uint8_t> white(3 * kOddWidth * kOddHeight, 255), out(white.size());
+    const __tag_PXFR_OFFSCREEN from{TOV_RGB888, kOddWidth, kOddHeight, {white.data()}, {}};
+    for (const int strength : {0, 60}) {
+        for (const uint32_t format : {TOV_RGB888, TOV_BGR888}) {
+            const __tag_PXFR_OFFSCREEN to{format, kOddWidth, kOddHeight, {out.data()}, {}};
+            const _tag_REFOCUS_PARAM request{130, 200, strength};
+            std::fill(out.begin(), out.end(), uint8_t{0});
+            ASSERT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &from, &request, &to), 0);
+            EXPECT_GT(*std::min_element(out.begin(), out.end()), 250) << strength;
+        }
+    }
+}
+
 TEST_F(Refocus, TakesPitchZeroForRowsWithoutGaps) {
     const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 60};
     ASSERT_EQ(refocus(request), 0);

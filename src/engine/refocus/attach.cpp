@@ -1,5 +1,7 @@
 #include "engine/refocus/attach.h"
 
+#include <algorithm>
+
 #include "mat/colour.h"
 #include "mat/image_desc.h"
 
@@ -28,6 +30,16 @@ Status toNv21(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const __t
 Status fromNv21(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from, const __tag_PXFR_OFFSCREEN& to) {
     return to.format == TOV_BGR888 ? convertNv21ToBgrBanded(pool, from, to)
                                    : convertNv21ToRgbBanded(pool, from, to);
+}
+
+/// An odd last column or row has no chroma, and the conversion leaves it out: it takes the pixels beside it.
+void finishOddSides(const __tag_PXFR_OFFSCREEN& packed) {
+    const int width = packed.width, height = packed.height;
+    const auto pixel = [&](int x, int y) {
+        return packed.planes[0] + int64_t{y} * (packed.pitches[0] ? packed.pitches[0] : 3 * width) + 3 * x;
+    };
+    for (int y = 0; width % 2 && y < height; ++y) std::copy_n(pixel(width - 2, y), 3, pixel(width - 1, y));
+    if (height % 2) std::copy_n(pixel(0, height - 2), 3 * width, pixel(0, height - 1));
 }
 
 }  // namespace
@@ -61,7 +73,10 @@ Status refocusSetYuvImages(RefocusObject& r, const __tag_PXFR_OFFSCREEN& source,
 Status refocusWriteOutput(const RefocusObject& r, const __tag_PXFR_OFFSCREEN& destination) {
     // The stages keep the source's order of chroma.
     if (r.srcImage.format != r.dstImage.format) swapChromaPairs(r.pool, chromaPlane(r.dstImage));
-    return isPacked(destination.format) ? fromNv21(r.pool, r.dstImage, destination) : Status::ok;
+    if (!isPacked(destination.format)) return Status::ok;
+    TOV_TRY(fromNv21(r.pool, r.dstImage, destination));
+    finishOddSides(destination);
+    return Status::ok;
 }
 
 Status copyUnblurred(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& source,
