@@ -1,5 +1,6 @@
 // Depth requests: finds the people in the main frame while the engine prepares the pair.
 #include <algorithm>
+#include <functional>
 #include <span>
 
 #include "api/dumps.h"
@@ -41,6 +42,35 @@ void dump(const Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     tov::IQUtils_Base::DumpCropSizes(folder, h.created, h.camera);
 }
 
+int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OFFSCREEN& aux,
+                const Zorvane_Param_Image& params, _tag_TOV_ZVK_METADATA_INTER& metadata,
+                const char* folder) {
+    h.dumpTimestamp = tov::millisecondsNow();
+    if (TOV_ZVKP_SetCaliTransParam(&h, &main, &aux) != TOV_OK) {
+        tov::keepFlatDepth(*h.engine, &main);
+        return TOV_FAILED;
+    }
+    dropStrayFaces(metadata.faces, main);
+    DisparityInputInfo info;
+    TOVZVK_GetDefaultParam(&info);
+    info.imageDegree = h.imageDegree;
+    info.fieldOfView = 42.0f;
+    const TovZvkRegions& extras = metadata.extras;
+    info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
+    int32_t percent[HBD_MAX_BODIES];
+    const auto findPeople = [&](DisparityInputInfo& found) {
+        // The detector's faces only: a host's may come from a preview with another crop.
+        found.faces = findFaces(h, main);
+        h.bodyDetector.DoDetectio(main, params.cameraRoll);  // without bodies the request goes on
+        HbdResult& bodies = h.bodyDetector.result;
+        std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
+                       [](float confidence) { return static_cast<int32_t>(100 * confidence); });
+        found.bodies = {bodies.rects, percent, bodies.count, 0};
+    };
+    if (folder) dump(h, main, aux, metadata, folder);
+    return tov::calcDisparityMap(h.engine, &main, &aux, &info, !h.upright(), std::ref(findPeople));
+}
+
 }  // namespace
 
 void tov::Bodydetection_Imp::Uninit() {
@@ -70,31 +100,14 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
                                          const __tag_PXFR_OFFSCREEN* aux, const Zorvane_Param_Image* params,
                                          _tag_TOV_ZVK_METADATA_INTER* metadata, int32_t dumps,
                                          const char* folder) {
-    if (!handle || !main || !aux || !params || !metadata || main->width < 1 || aux->width < 1)
+    if (!handle) return TOV_INVALID;
+    TovZvkContext& engine = *handle->engine;
+    if (engine.mode != 1) return TOV_INVALID;  // its depth is the host's
+    if (!main || !aux || !params || !metadata || main->width < 1 || aux->width < 1) {
+        tov::keepFlatDepth(engine, main);
         return TOV_INVALID;
-    Handle& h = *handle;
-    h.dumpTimestamp = tov::millisecondsNow();
-    if (TOV_ZVKP_SetCaliTransParam(handle, main, aux) != TOV_OK) return TOV_FAILED;
-
-    dropStrayFaces(metadata->faces, *main);
-    DisparityInputInfo info;
-    TOVZVK_GetDefaultParam(&info);
-    info.imageDegree = h.imageDegree;
-    info.fieldOfView = 42.0f;
-    const TovZvkRegions& extras = metadata->extras;
-    info.extras = {extras.rects, extras.values, std::clamp(extras.count, 0, 16), 0};
-    int32_t percent[HBD_MAX_BODIES];
-    const auto findPeople = [&](DisparityInputInfo& found) {
-        // The detector's faces only: a host's may come from a preview with another crop.
-        found.faces = findFaces(h, *main);
-        h.bodyDetector.DoDetectio(*main, params->cameraRoll);  // without bodies the request goes on
-        HbdResult& bodies = h.bodyDetector.result;
-        std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
-                       [](float confidence) { return static_cast<int32_t>(100 * confidence); });
-        found.bodies = {bodies.rects, percent, bodies.count, 0};
-    };
-    if (dumps == 1 && folder) dump(h, *main, *aux, *metadata, folder);
-    return tov::calcDisparityMap(h.engine, main, aux, &info, !h.upright(), findPeople);
+    }
+    return measure(*handle, *main, *aux, *params, *metadata, dumps == 1 ? folder : nullptr);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {

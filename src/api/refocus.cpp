@@ -69,12 +69,14 @@ __tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
     return {left, top, left + static_cast<int>(width & ~7), top + static_cast<int>(height & ~1)};
 }
 
-/// Renders at the source's size. Whatever isn't refused leaves a picture, if only the unblurred source.
+/// Renders at the source's size. Without a depth to go by, or memory for the blur, the source comes
+/// unblurred.
 Status render(Handle& h, const Request& request, const Image& destination) {
     const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.i32BlurIntensity};
-    const Status status = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
-                                              request.source, param, destination);
-    if (status == Status::invalid || status == Status::badDisparity || status == Status::unsupported)
+    const auto [status, written] = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
+                                                       request.source, param, destination);
+    if (!written || status == Status::invalid || status == Status::badDisparity ||
+        status == Status::unsupported)
         return status;
     return PortraitLight_FilterProcess(h, request, destination);
 }

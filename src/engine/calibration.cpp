@@ -44,10 +44,7 @@ Status cropTable(const DistortionTabTransParam& crop, const float* centre, const
 /// Fits the calibration and the distortion tables to the frames.
 Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree,
                     MapsInput& wanted) {
-    wanted = {main, aux, c.dispResolution, imageDegree, recordOf(*c.calibration), c.distortion};
-    if (wanted.work.width < 1 || wanted.work.height < 1)
-        wanted.work = workingSizeFor(main.width, main.height, c.performanceLevel);
-    wanted.work = {wanted.work.width & ~1, wanted.work.height & ~1};  // chroma comes in pairs
+    wanted = {main, aux, workingSizeFor(c, main), imageDegree, recordOf(*c.calibration), c.distortion};
     float* const p = wanted.cameras.data();
     DistortionSettings& d = wanted.distortion;
     if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
@@ -94,6 +91,13 @@ MatSize workingSizeFor(int32_t mainWidth, int32_t mainHeight, int32_t performanc
     int divisor = 1;
     while (longer / divisor > limit) ++divisor;
     return {mainWidth / divisor & ~1, mainHeight / divisor & ~1};
+}
+
+MatSize workingSizeFor(const TovZvkContext& c, MatSize main) {
+    const MatSize chosen = c.dispResolution;
+    if (!c.calibration || chosen.width < 1 || chosen.height < 1)
+        return workingSizeFor(main.width, main.height, c.performanceLevel);
+    return {chosen.width & ~1, chosen.height & ~1};  // chroma comes in pairs
 }
 
 }  // namespace tov

@@ -35,7 +35,7 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
         TOV_TRY(calibrate(c, {main.width, main.height}, {aux.width, aux.height},
                           c.requestAtAnyAngle ? std::optional(imageDegree) : std::nullopt));
     } else {
-        const MatSize size = workingSizeFor(main.width, main.height, c.performanceLevel);
+        const MatSize size = workingSizeFor(c, {main.width, main.height});
         c.workWidth = size.width;
         c.workHeight = size.height;
     }
@@ -47,12 +47,12 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
                     Depth& depth) {
     // Finding people takes about as long as everything before matching, and needs none of it.
     DisparityInputInfo info = given;
-    std::optional<StageTask<std::function<Status()>>> finding;
-    if (find)
-        finding.emplace(c.stagePool, [&] {
-            find(info);
-            return Status::ok;
-        });
+    const auto findThem = [&] {
+        find(info);
+        return Status::ok;
+    };
+    std::optional<StageTask<decltype(std::ref(findThem))>> finding;
+    if (find) finding.emplace(c.stagePool, std::ref(findThem));
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
     logStage(c, "RSR end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
@@ -70,7 +70,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
         return zvkTimerCheck(c.timeBudget);
     };
     MatchingStageOutput matched;
-    TOV_TRY(zvkCorrectAndMatch(c, given, degree, meetPeople, matched));
+    TOV_TRY(zvkCorrectAndMatch(c, given, degree, std::ref(meetPeople), matched));
     logStage(c, "CSD end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
 
@@ -127,6 +127,17 @@ Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
 
 }  // namespace
 
+void keepFlatDepth(TovZvkContext& c, const __tag_PXFR_OFFSCREEN* main) {
+    keepDepth(c, {});  // makes room
+    MatSize size{c.workWidth, c.workHeight};
+    if (main && main->width > 0 && main->height > 0) size = workingSizeFor(c, {main->width, main->height});
+    Depth flat;
+    if (size.width < 1 || size.height < 1 || !matTryCreate(flat.disparityMap8, size.height, size.width, kU8))
+        return;
+    matSetTo(flat.disparityMap8, {});
+    keepDepth(c, std::move(flat));
+}
+
 /// At any angle, the pictures are turned by the quarter that brings them nearest to upright.
 int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,
                          const __tag_PXFR_OFFSCREEN* aux, const DisparityInputInfo* info, bool anyAngle,
@@ -138,7 +149,6 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     c.requestAuxImage = aux;
     c.requestAtAnyAngle = anyAngle;
     c.timeBudget.running = false;
-    c.workWidth = c.workHeight = 0;
     keepDepth(c, {});  // makes room
     Status status = checkRequest(c, *info);
     if (status == Status::ok) {
@@ -149,14 +159,12 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     Depth depth;
     if (status == Status::ok) status = computeDepth(c, *info, degree, find, depth);
     if (status == Status::ok) status = turnBack(c, degree, depth);
-    if (status != Status::ok) {
-        // A flat map lets the caller go on: nothing is blurred.
+    if (status == Status::ok) {
+        keepDepth(c, std::move(depth));
+    } else {
         depth = {};
-        if (c.workWidth > 0 && c.workHeight > 0 &&
-            matTryCreate(depth.disparityMap8, c.workHeight, c.workWidth, kU8))
-            matSetTo(depth.disparityMap8, {});
+        keepFlatDepth(c, main);
     }
-    keepDepth(c, std::move(depth));
     c.requestMainImage = c.requestAuxImage = nullptr;
     logStage(c, "CD all end \n");
     return code(status);

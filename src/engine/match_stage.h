@@ -10,7 +10,8 @@
 namespace tov {
 
 /// The result's maps have the geometry and the orientation of the context's main image. overTime when the
-/// request's time has run out. `beforeMatching` runs once the pair stands on equal rows.
+/// request's time has run out. `beforeMatching` runs once the pair stands on equal rows; like FindPeople, it
+/// comes from std::ref.
 Status zvkCorrectAndMatch(TovZvkContext& context, const DisparityInputInfo& info, int imageDegree,
                           const std::function<Status()>& beforeMatching, MatchingStageOutput& result);
 

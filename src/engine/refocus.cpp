@@ -2,6 +2,7 @@
 #include "engine/refocus.h"
 
 #include <algorithm>
+#include <functional>
 #include <new>
 #include <tuple>
 #include <utility>
@@ -18,6 +19,7 @@
 #include "engine/refocus/kernel_setup.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/shine.h"
+#include "mat/image_desc.h"
 #include "mat/percentiles.h"
 
 namespace tov {
@@ -170,6 +172,24 @@ Status refocus(TovZvkContext& c, const Request& request) {
     return refocusWriteOutput(r, request.destination);
 }
 
+/// Whether any of their planes have bytes in common.
+bool overlap(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
+    Plane<uint8_t> planesOfA[4], planesOfB[4];
+    if (planesOf(a, planesOfA) != Status::ok || planesOf(b, planesOfB) != Status::ok) return false;
+    const auto beginsBeforeTheEnd = [](const Plane<uint8_t>& p, const Plane<uint8_t>& q) {
+        return std::less()(p.data, q.row(q.height - 1) + q.width);
+    };
+    for (const Plane<uint8_t>& p : planesOfA)
+        for (const Plane<uint8_t>& q : planesOfB)
+            if (p && q && beginsBeforeTheEnd(p, q) && beginsBeforeTheEnd(q, p)) return true;
+    return false;
+}
+
+Status copyOf(const __tag_PXFR_OFFSCREEN& picture, ConvertedImage& copy) {
+    TOV_TRY(imageRecordAlloc(nullptr, picture.width, picture.height, picture.format, copy.image));
+    return copyNvImage(picture, copy.image);
+}
+
 }  // namespace
 
 void releaseRefocusObject(TovZvkContext& c) { delete std::exchange(c.refocusObject, nullptr); }
@@ -179,12 +199,20 @@ void keepDepth(TovZvkContext& c, Depth&& depth) {
     c.depth = std::move(depth);
 }
 
-Status refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
-                      const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& param,
-                      const __tag_PXFR_OFFSCREEN& destination) {
-    if (source.width < 1 || source.height < 1) return Status::invalid;
-    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return Status::invalid;
-    if (c.mode == 1 && c.depth.disparityMap8.empty()) return Status::badDisparity;
+Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
+                         const __tag_PXFR_OFFSCREEN& given, const _tag_REFOCUS_PARAM& param,
+                         const __tag_PXFR_OFFSCREEN& destination) {
+    if (given.width < 1 || given.height < 1) return {Status::invalid, false};
+    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return {Status::invalid, false};
+    if (c.mode == 1 && c.depth.disparityMap8.empty()) return {Status::badDisparity, false};
+
+    // The stages write the destination while they still read the source, but for packed colours.
+    ConvertedImage copy;
+    const bool inPlace =
+        (given.format == TOV_NV12 || given.format == TOV_NV21) && overlap(given, destination);
+    const Status ready = inPlace ? copyOf(given, copy) : Status::ok;
+    if (ready != Status::ok) return {ready, false};
+    const __tag_PXFR_OFFSCREEN& source = inPlace ? copy.image : given;
 
     Status status = Status::ok;
     if (c.depth.disparityMap8.empty()) status = loadDepth(c, blob, blobSize);
@@ -193,9 +221,9 @@ Status refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
                                         {c.depth.disparityMap8.cols, c.depth.disparityMap8.rows});
         status = refocus(c, {source, destination, focus, param.blurIntensity});
     }
-    if (status != Status::ok) (void)copyUnblurred(c.bandPool, source, destination);
+    const Status copied = status == Status::ok ? status : copyUnblurred(c.bandPool, source, destination);
     zvkLogPrintf("DF all end \n");
-    return status;
+    return copied == Status::ok ? Refocused{status, true} : Refocused{copied, false};
 }
 
 }  // namespace tov
@@ -204,5 +232,5 @@ int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobS
                          const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* param,
                          const __tag_PXFR_OFFSCREEN* destination) {
     if (!context || !param || !source || !destination) return TOV_INVALID;
-    return code(tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination));
+    return code(tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination).status);
 }

@@ -236,6 +236,76 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
     TOV_ZVKP_Uninit(&bare);
 }
 
+/// Whatever the reason, the last scene's depth must be gone, and the next picture comes back as it is.
+TEST(RefocusApi, AFailedRequestForgetsTheLastDepth) {
+    const scene::Rig camera = test::rigOf(800, 600);
+    const scene::Shot shot = test::photographOf(camera);
+    const Image &main = shot.main.image, &aux = shot.aux.image;
+    test::Picture blank(shot.main);
+    std::fill(blank.pixels.begin(), blank.pixels.end(), uint8_t{128});
+    Image otherFormat = aux, empty = aux;
+    otherFormat.format = TOV_NV12;
+    empty.width = 0;
+    const _tagTOV_REFOCUSCAMERAIMAGE_PARAM none{}, sizes{800, 600, 800, 600};
+
+    const Session handle(camera);
+    std::vector<uint8_t> depth;
+    const struct {
+        const char* name;
+        int32_t expected;
+        const Image &main, &aux;
+        int32_t degree;
+        const _tagTOV_REFOCUSCAMERAIMAGE_PARAM& sizes;
+    } cases[] = {{"no sizes of the cameras", TOV_FAILED, main, aux, 0, none},
+                 {"no calibration for this angle", TOV_FAILED, main, aux, 60, sizes},
+                 {"two formats", TOV_INVALID, main, otherFormat, 0, sizes},
+                 {"an empty frame", TOV_INVALID, main, empty, 0, sizes},
+                 {"nothing to see", TOV_BAD_DISPARITY, blank.image, blank.image, 0, sizes}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(handle.measure(shot, depth), 0);
+        ASSERT_EQ(TOV_ZVKP_SetCameraImageInfo(handle, &c.sizes), 0);
+        const _tag_TOV_ZVKP_METADATA metadata = {c.degree, nullptr, nullptr, 0};
+        ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &c.main, &c.aux, &metadata), c.expected);
+        ASSERT_EQ(TOV_ZVKP_SetCameraImageInfo(handle, &sizes), 0);
+
+        test::Picture out(shot.aux);
+        const _tag_TOV_ZVKP_REFOCUS_PARAM request = {280, 360, 80};
+        EXPECT_EQ(TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &main, &request,
+                                   &out.image),
+                  0);
+        EXPECT_TRUE(out.pixels == shot.main.pixels);
+        ASSERT_EQ(handle.fetch(depth), 0);
+        const DepthMap map = unpack(depth);
+        EXPECT_EQ(map.width, 800);
+        EXPECT_EQ(std::ranges::count(map.levels, 0), 800 * 600);
+
+        // Without blur, too, what can't take the picture is refused.
+        Image gray = out.image, planar = out.image, half = out.image;
+        gray.format = TOV_GRAY8;
+        planar.format = TOV_I420;
+        half.planes[1] = nullptr;
+        for (const Image* const wrong : {&gray, &planar, &half})
+            EXPECT_NE(TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &main,
+                                       &request, wrong),
+                      0);
+    }
+}
+
+/// Hosts save memory that way.
+TEST(RefocusApi, OneImageMayBeSourceAndDestination) {
+    const Session handle(rig());
+    std::vector<uint8_t> depth;
+    ASSERT_EQ(handle.measure(shot(), depth), 0);
+    Picture apart, inPlace;
+    ASSERT_EQ(process(handle, depth, apart.image, 560, 720), 0);
+    const _tag_TOV_ZVKP_REFOCUS_PARAM request = {560, 720, 80};
+    ASSERT_EQ(TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &inPlace.image,
+                               &request, &inPlace.image),
+              0);
+    EXPECT_TRUE(inPlace.pixels == apart.pixels);
+}
+
 TEST(RefocusApi, FramesMayChangeTheirSize) {
     const scene::Rig camera = test::rigOf(800, 600);
     const scene::Shot large = test::photographOf(camera), small = test::photographOf(test::rigOf(400, 300));

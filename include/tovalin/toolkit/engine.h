@@ -158,13 +158,14 @@ typedef struct _tag_REFOCUS_PARAM {
 } _tag_REFOCUS_PARAM;
 
 /*
- * Renders `source` with a shallow depth of field. Both images have one size; each is TOV_NV12, TOV_NV21,
- * TOV_BGR888 or TOV_RGB888. Mode 1 uses the depth of the last request; mode 2 that of `blob`, which
- * TOVZVK_GetDisparityMap wrote, until TOVZVK_Reset. Call TOVZVK_Reset before another picture.
+ * Renders `source` with a shallow depth of field. Both images have one size, and may be one and the same;
+ * each is TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888. Mode 1 uses the depth of the last request; mode 2
+ * that of `blob`, which TOVZVK_GetDisparityMap wrote, until TOVZVK_Reset. Call TOVZVK_Reset before another
+ * picture.
  *
- * Whatever fails later than the arguments, the destination holds the unblurred source. TOV_FLAT_DEPTH: there
- * is nothing to tell apart; TOV_BAD_DISPARITY: there is no depth; TOV_UNSUPPORTED: an effect that the refocus
- * method doesn't know, or other formats.
+ * Whatever fails later than the arguments, the destination holds the unblurred source, if it can take it.
+ * TOV_FLAT_DEPTH: there is nothing to tell apart; TOV_BAD_DISPARITY: there is no depth; TOV_UNSUPPORTED: an
+ * effect that the refocus method doesn't know, or other formats.
  */
 TOV_API int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobSize,
                                  const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* request,
@@ -257,7 +258,8 @@ TOV_API int32_t TOVZVK_SetDepthCamDepthMaskCorners(TovZvkContext* context, const
                                                    int32_t count);
 /* `count` is 2. */
 TOV_API int32_t TOVZVK_SetDepthCamDynamicCalibData(TovZvkContext* context, const void* values, int32_t count);
-/* Takes a depth map (TOV_GRAY8, smaller is nearer, 0 no value) in place of a computed one. */
+/* Takes a depth map (TOV_GRAY8, smaller is nearer, 0 no value) in place of the present one. People and the
+ * range of disparities stay as they were measured, so that a host can edit a map. */
 TOV_API int32_t TOVZVK_LoadDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* map);
 
 /* ---- settings of the refocused picture ----
