@@ -132,9 +132,9 @@ Status focusValue(TovZvkContext& c, RefocusObject& r, const Request& request, ui
 
 Status renderStages(RefocusObject& r, int levels, uint8_t focus) {
     const int method = r.settings.refocusMethod;
-    const auto log = [&](const char* default1, const char* default2) {
-        if (method == 1) zvkLogPrintf("%s", default1);
-        if (method == 2) zvkLogPrintf("%s", default2);
+    const auto log = [&](const char* ofMethod1, const char* ofMethod2) {
+        if (method == 1) zvkLogPrintf("%s", ofMethod1);
+        if (method == 2) zvkLogPrintf("%s", ofMethod2);
     };
     TOV_TRY(setupKernels(r, levels));
     log("SSMS end \n", "SSMS end \n");

@@ -12,17 +12,16 @@ struct BlurScene {
     explicit BlurScene(int levels) {
         refocus.pool = pool();
         ready = setupKernels(refocus, levels) == Status::ok;
-        const int border = refocus.lumaKernelSize / 2;
         matCreate(refocus.blurLevelMap, kHeight, kWidth, kU8);
-        matCreate(refocus.tpRadiusMap16, kHeight + 2 * border, kWidth + 2 * border, kS16);
+        matCreate(refocus.gatherWeights, kHeight, kWidth, kS16);
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; ++x) {
                 const int level = x * 256 / kWidth;
                 refocus.blurLevelMap.row(y)[x] = static_cast<uint8_t>(level);
-                refocus.tpRadiusMap16.row<int16_t>(y + border)[x + border] =
-                    static_cast<int16_t>(level / 2 + 1);
+                refocus.gatherWeights.row<int16_t>(y)[x] = static_cast<int16_t>(level / 2 + 1);
             }
-        table = resampleTableQ14(1, border, 254.0f / static_cast<float>(border));
+        const int kernels = lumaShapeCount(refocus);
+        table = resampleTableQ14(1, kernels, 254.0f / static_cast<float>(kernels));
     }
 
     RefocusObject refocus;

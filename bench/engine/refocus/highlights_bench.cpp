@@ -20,7 +20,7 @@ struct NightScene {
         refocus.blurLevelMax = 255;
         ready = setupKernels(refocus, 70) == Status::ok;
         for (ImageMat* m : {&refocus.workLuma, &refocus.blurLuma, &refocus.blurLevelMap, &refocus.shineMap,
-                            &refocus.dsMaskA, &refocus.dsMaskB})
+                            &refocus.lightGains, &refocus.largeShineMap})
             matCreate(*m, kHeight, kWidth, kU8);
         for (ImageMat* m : {&refocus.workChroma, &refocus.blurChroma}) {
             matCreate(*m, kHeight / 2, kWidth / 2, kU8C2);
@@ -29,11 +29,11 @@ struct NightScene {
         matSetTo(refocus.workLuma, {{20}});
         matSetTo(refocus.blurLuma, {{20}});
         matSetTo(refocus.blurLevelMap, {{250}});
-        matSetTo(refocus.dsMaskA, {{1}});
+        matSetTo(refocus.lightGains, {{1}});
         const auto light = [&](int left, int top, int width, int height) {
             for (int y = top; y < top + height; ++y) {
                 std::fill_n(refocus.workLuma.row(y) + left, width, uint8_t{255});
-                std::fill_n(refocus.dsMaskA.row(y) + left, width, uint8_t{60});
+                std::fill_n(refocus.lightGains.row(y) + left, width, uint8_t{60});
             }
         };
         for (int y = 50; y < kHeight; y += 100)

@@ -29,7 +29,7 @@ struct Scene {
         if (runRefocusInit(refocus, depth) != Status::ok || setupKernels(refocus, 35) != Status::ok)
             return false;
         matSetTo(refocus.shineMap, {});
-        matSetTo(refocus.dsMaskB, {});
+        matSetTo(refocus.largeShineMap, {});
         return normalizeDepthRange(refocus, depth, 64) == Status::ok;
     }
 

@@ -11,11 +11,11 @@
 #include "engine/filters/morphology.h"
 #include "engine/refocus/gather_pixels.h"
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/box_filter.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
 #include "mat/percentiles.h"
+#include "mat/scratch_maps.h"
 #include "mat/tone.h"
 
 namespace tov {
@@ -188,7 +188,7 @@ Status refineLevelMapOutputSize(QcvParallelPool* pool, const LevelRefineInput& i
     TOV_TRY(scaleMap(pool, in.inFocus, half.planes[0]));
     clearUnder(pool, half.planes[0], edgeMask);
 
-    TOV_TRY(scaleMap(pool, levels, refined));
+    copyPlane(pool, levels, refined);
     const int sharpBelow = truncSat<int>(static_cast<float>(range.min) * 1.2f);
     return maskedJointBilateral(pool, levels, in.luma, in.chroma, edgeMask, refined, 19, sharpBelow,
                                 {24, 16, 8});

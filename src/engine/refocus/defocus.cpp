@@ -9,11 +9,11 @@
 #include "engine/refocus/layers.h"
 #include "engine/refocus/noise.h"
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "imgproc/image/layout.h"
 #include "mat/box_filter.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
+#include "mat/scratch_maps.h"
 #include "mat/smooth.h"
 
 namespace tov {
@@ -23,9 +23,7 @@ float stepFor(const RefocusObject& r, int kernels) {
     return static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(std::max(kernels, 1));
 }
 
-LevelRange levelRange(const RefocusObject& r) {
-    return {r.blurLevelMin, r.blurLevelMax, r.lumaShapes.count()};
-}
+LevelRange levelRange(const RefocusObject& r) { return {r.blurLevelMin, r.blurLevelMax, lumaShapeCount(r)}; }
 
 /// What a rendering derives from the blur levels before anything is blurred.
 struct LevelMaps {
@@ -61,12 +59,12 @@ Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
     const auto chroma = r.workChroma.plane<const ChromaPair>();
     GatherBlur blur(r);
     TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
-    const int lumaKernels = r.lumaShapes.count(), chromaKernels = r.chromaShapes.count();
+    const int lumaKernels = lumaShapeCount(r), chromaKernels = r.chromaShapes.count();
     const LevelTable table = resampleTableQ14(r.blurLevelMin, lumaKernels, stepFor(r, lumaKernels));
     if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1)
         blur.integralKernelBlurMT2(levels, table, luma, r.blurLuma.plane());
     else
-        blur.integralKernelBlurMT(levels, table, r.radiusMap.plane(), luma, r.blurLuma.plane());
+        blur.integralKernelBlurMT(levels, table, r.kernelMixMap.plane(), luma, r.blurLuma.plane());
     blur.integralKernelBlurMT4(levels,
                                resampleTableQ14(r.blurLevelMin, chromaKernels, stepFor(r, chromaKernels + 1)),
                                chroma, r.blurChroma.plane<ChromaPair>());
@@ -96,7 +94,7 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTab
 Status restoreSubjectChroma(RefocusObject& r) {
     const ScratchMaps<1> maps(r.workLuma.cols, r.workLuma.rows);
     if (!maps) return Status::noMemory;
-    TOV_TRY(scaleMap(r.pool, r.depthBlurMap.plane(), maps.planes[0]));
+    TOV_TRY(scaleMap(r.pool, r.subjectWeight.plane(), maps.planes[0]));
     const auto blurred = r.blurChroma.plane<ChromaPair>();
     alphaBlendChroma(r.pool, blurred, r.workChroma.plane<const ChromaPair>(), blurred, maps.planes[0]);
     return Status::ok;
@@ -119,10 +117,10 @@ Status enlarge(const RefocusObject& r, const LayerImages& to) {
 
 /// Removes the fringes where strongly blurred pixels meet sharp ones.
 Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t> luma, int radius) {
-    if (r.levelMapFlags) {
-        alphaBlendByMask(r.pool, jumpMask, r.depthEdgeMap.plane(), jumpMask, r.edgeBlendMap.plane());
+    if (r.subjectRefined) {
+        alphaBlendByMask(r.pool, jumpMask, r.depthEdgeMap.plane(), jumpMask, r.refinedArea.plane());
         const int method = r.settings.refocusMethod;
-        if (method == 1 || method == 2) maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumpMask);
+        if (method == 1 || method == 2) maskZeroMT(r.pool, r.refinedArea.plane(), jumpMask);
     }
     const int halfWidth = (luma.width + 1) / 2, halfHeight = (luma.height + 1) / 2;
     const ScratchMaps<1> half(halfWidth, halfHeight), copy(luma.width, luma.height);
@@ -154,7 +152,7 @@ Status renderDefocusDefault(RefocusObject& r) {
     LevelMaps maps(r);
     TOV_TRY(maps.prepare(r));
     TOV_TRY(blurOnce(r, maps.smoothed));
-    if (r.levelMapFlags) TOV_TRY(restoreSubjectChroma(r));
+    if (r.subjectRefined) TOV_TRY(restoreSubjectChroma(r));
 
     const LayerImages images = layerImages(r);
     TOV_TRY(enlarge(r, images));
@@ -184,7 +182,7 @@ Status renderDefocusTP(RefocusObject& r) {
     LevelMaps maps(r);
     TOV_TRY(maps.prepare(r));
     const TwoPassTables tables =
-        resampleTableQ14c(r.blurLevelMin, r.lumaShapes.count(), stepFor(r, r.tpLumaKernelSizeA / 2),
+        resampleTableQ14c(r.blurLevelMin, lumaShapeCount(r), stepFor(r, r.tpLumaKernelSizeA / 2),
                           stepFor(r, r.tpLumaKernelSizeB / 2));
     TOV_TRY(blurTwice(r, maps.smoothed, tables));
     TOV_TRY(renderHighlights(r));

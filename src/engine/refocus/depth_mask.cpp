@@ -7,9 +7,9 @@
 #include "engine/refocus/blur_levels.h"
 #include "engine/refocus/level_map.h"
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/map_pixels.h"
 #include "mat/percentiles.h"
+#include "mat/scratch_maps.h"
 #include "mat/tone.h"
 
 namespace tov {

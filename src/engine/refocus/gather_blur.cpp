@@ -134,12 +134,9 @@ void GatherBlur::sumUp(QcvParallelPool* pool, const Tables& t, const Buf<uint32_
 }
 
 Status GatherBlur::setWeights() {
-    const ImageMat& bordered = refocus_.tpRadiusMap16;
-    const int width = refocus_.blurLevelMap.cols, height = refocus_.blurLevelMap.rows;
-    const int border = refocus_.lumaKernelSize / 2;
-    if (bordered.cols < width + 2 * border || bordered.rows < height + 2 * border) return Status::invalid;
-    luma_.inner = bordered.plane<int16_t>().window(border, border, width, height);
-    if (!matTryCreate(halfWeights_, height / 2, width / 2, kS16)) return Status::noMemory;
+    luma_.inner = refocus_.gatherWeights.plane<const int16_t>();
+    if (!matTryCreate(halfWeights_, luma_.inner.height / 2, luma_.inner.width / 2, kS16))
+        return Status::noMemory;
     downscale2x16(refocus_.pool, luma_.inner, halfWeights_.plane<int16_t>());
     chroma_.inner = halfWeights_.plane<int16_t>();
     chroma_.mirrored = true;

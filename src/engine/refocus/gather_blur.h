@@ -15,7 +15,7 @@ class GatherBlur {
   public:
     explicit GatherBlur(const RefocusObject& refocus) : refocus_(refocus) {}
 
-    /// Takes over tpRadiusMap16, the kernels and the picture to take means of, at working size.
+    /// Takes over gatherWeights, the kernels and the picture to take means of, at working size.
     Status buildGatherIntegrals(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
     /// Another picture, with the weights and kernels of before.
     void buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);

@@ -7,10 +7,10 @@
 #include "base/numeric.h"
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/level_table.h"
-#include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/spots.h"
 #include "mat/map_pixels.h"
 #include "mat/scale.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {
@@ -120,7 +120,7 @@ std::array<uint8_t, 256> kernelTable(const RefocusObject& r, int steps) {
 /// Lightens the luma under the spots, to their own brightness with enhanceColorSpotLevel. `coverage` says how
 /// much of each pixel they hide.
 Status highlightSplatMT(RefocusObject& r, const Outlines& outlines, Plane<uint8_t> coverage) {
-    const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.dsMaskA.plane<const uint8_t>();
+    const auto levels = r.blurLevelMap.plane<const uint8_t>(), gains = r.lightGains.plane<const uint8_t>();
     const auto luma = r.workLuma.plane<const uint8_t>();
     const auto table = kernelTable(r, r.kernelImages.count);
     Spots spots;
@@ -165,7 +165,7 @@ Status renderHighlights(RefocusObject& r) {
     const Plane<uint8_t> coverage = work.planes[0];
     const auto [halfGains, halfCoverage] = half.planes;
     TOV_TRY(highlightSplatMT(r, outlines, coverage));
-    downscale2xAverage(r.pool, r.dsMaskA.plane(), halfGains);
+    downscale2xAverage(r.pool, r.lightGains.plane(), halfGains);
     downscale2xAverage(r.pool, coverage, halfCoverage);
     return highlightChromaSplatMT(r, outlines, halfGains, halfCoverage);
 }

@@ -5,7 +5,7 @@
 
 namespace tov {
 
-/// Paints every pixel whose gain in dsMaskA is at least 2 with the kernel image of its blur level over
+/// Paints every pixel whose gain in lightGains is at least 2 with the kernel image of its blur level over
 /// blurLuma and blurChroma. Overlapping discs cover each other like panes, they don't add up.
 Status renderHighlights(RefocusObject& refocus);
 

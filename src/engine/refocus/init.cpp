@@ -1,12 +1,12 @@
 #include "engine/refocus/init.h"
 
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/box_filter.h"
 #include "mat/colour.h"
 #include "mat/edges.h"
 #include "mat/image_desc.h"
 #include "mat/masks.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {
@@ -34,14 +34,14 @@ Status createMaps(RefocusObject& r, MatSize work, MatSize depth) {
         {r.blurChroma, chroma, kU8C2},
         {r.blurLevelMap, work, kU8},
         {r.shineMap, work, kU8},
-        {r.radiusMap, work, kU8},
+        {r.kernelMixMap, work, kU8},
         {r.depthEdgeMap, work, kU8},
-        {r.edgeBlendMap, work, kU8},
-        {r.dsMaskA, work, kU8, paintsHighlights},
-        {r.dsMaskB, work, kU8, paintsHighlights},
+        {r.refinedArea, work, kU8},
+        {r.lightGains, work, kU8, paintsHighlights},
+        {r.largeShineMap, work, kU8, paintsHighlights},
         {r.guideBgr, depth, kU8C3},
         {r.guideLuma, depth, kU8},
-        {r.depthBlurMap, depth, kU8},
+        {r.subjectWeight, depth, kU8},
     };
     for (const auto& m : maps) {
         if (m.wanted && !matTryCreate(m.map, m.size.height, m.size.width, m.type)) return Status::noMemory;

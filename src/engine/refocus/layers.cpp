@@ -5,10 +5,10 @@
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/image_desc.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
+#include "mat/scratch_maps.h"
 #include "mat/smooth.h"
 
 namespace tov {
@@ -30,38 +30,40 @@ void plainSharpWeight(const RefocusObject& r, const LevelRange& range, const Two
         levelWeightRampMT(r.pool, r.blurLevelMap.plane(), range, weight);
 }
 
-/// How sharp every pixel stays, at working size.
+/// Up to which level a pixel counts as in focus.
+int focusThreshold(const LevelRange& range) {
+    const int begin = range.min >= 2 ? range.min / 2 : 1;
+    const float kernels =
+        static_cast<float>(3 * (range.max - range.min)) / static_cast<float>(std::max(range.count, 7));
+    return begin + static_cast<int>(kernels + static_cast<float>(range.min - begin));
+}
+int focusThreshold(const TwoPassTables& tables, int count) {
+    const auto& first = tables.first.kernel;
+    const auto threshold = std::find(first.begin(), first.begin() + count, 1) - first.begin();
+    return threshold == count ? 0 : static_cast<int>(threshold);
+}
+
+/// How sharp every pixel stays, at working size. A widened range of sharp depths ends where the focus does.
 Status guidedSharpWeight(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
                          Plane<uint8_t> weight) {
     plainSharpWeight(r, range, tables, weight);
-    int threshold;  // up to which a level counts as in focus
-    if (tables) {
-        const int count = r.maxBlurLevelByte;
-        const auto& first = tables->first.kernel;
-        threshold = static_cast<int>(std::find(first.begin(), first.begin() + count, 1) - first.begin());
-        if (threshold == count) threshold = 0;
-    } else {
-        const int begin = range.min >= 2 ? range.min / 2 : 1;
-        const float kernels =
-            static_cast<float>(3 * (range.max - range.min)) / static_cast<float>(std::max(range.count, 7));
-        threshold = begin + static_cast<int>(kernels + static_cast<float>(range.min - begin));
-    }
     if (r.dofRangeChange <= 0.0001) return Status::ok;
     const ScratchMaps<1> maps(weight.width, weight.height);
     if (!maps) return Status::noMemory;
-    maskBelowThreshold(r.pool, r.blurLevelMap.plane(), maps.planes[0], threshold);
+    maskBelowThreshold(r.pool, r.blurLevelMap.plane(), maps.planes[0],
+                       tables ? focusThreshold(*tables, r.maxBlurLevelByte) : focusThreshold(range));
     guidedRefineWeight(r.pool, maps.planes[0], weight);
     return Status::ok;
 }
 
 /// The refined subject can only add sharpness, and has no jumps inside.
 Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> jumpMask) {
-    if (!r.levelMapFlags) return Status::ok;
+    if (!r.subjectRefined) return Status::ok;
     const ScratchMaps<1> maps(weight.width, weight.height);
     if (!maps) return Status::noMemory;
-    TOV_TRY(scaleMap(r.pool, r.depthBlurMap.plane(), maps.planes[0]));
+    TOV_TRY(scaleMap(r.pool, r.subjectWeight.plane(), maps.planes[0]));
     maxInPlace8(r.pool, weight, maps.planes[0]);
-    maskZeroMT(r.pool, r.edgeBlendMap.plane(), jumpMask);
+    maskZeroMT(r.pool, r.refinedArea.plane(), jumpMask);
     return Status::ok;
 }
 

@@ -7,7 +7,6 @@
 #include "engine/filters/masked_median.h"
 #include "engine/refocus/blur_levels.h"
 #include "engine/refocus/scale_map.h"
-#include "engine/refocus/scratch_maps.h"
 #include "engine/refocus/subject_weight.h"
 #include "mat/box_filter.h"
 #include "mat/image_desc.h"
@@ -15,6 +14,7 @@
 #include "mat/masks.h"
 #include "mat/percentiles.h"
 #include "mat/regions.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {
@@ -67,9 +67,9 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     const Plane<const uint8_t> edges = r.depthEdgeMap.plane();
     const bool sameSize = levels.width == out.width && levels.height == out.height;
     // The source's chroma is the picture's colour at working size only when that is half the source's.
-    if (sameSize || !r.levelMapFlags || r.srcImage.width != 2 * out.width ||
+    if (sameSize || !r.subjectRefined || r.srcImage.width != 2 * out.width ||
         r.srcImage.height / 2 != out.height) {
-        TOV_TRY(scaleMap(r.pool, scaled, out));
+        copyPlane<uint8_t>(r.pool, scaled, out);
         maskedMedian(r.pool, scaled, out, edges, sameSize ? 3 : 2);
         return Status::ok;
     }
@@ -77,9 +77,9 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     if (!scratch) return Status::noMemory;
     const Plane<uint8_t> edgeMask = scratch.planes[0];
     const LevelRefineInput guides{edges, r.workLuma.plane(), chromaPlane(r.srcImage).as<const uint8_t>(),
-                                  levels, r.depthBlurMap.plane()};
+                                  levels, r.subjectWeight.plane()};
     TOV_TRY(refineLevelMapOutputSize(r.pool, guides, range, scaled, out, edgeMask));
-    TOV_TRY(scaleMap(r.pool, out, scaled));
+    copyPlane<uint8_t>(r.pool, out, scaled);
     maskedMedian(r.pool, scaled, out, edgeMask, 1);
     return Status::ok;
 }
@@ -89,10 +89,9 @@ struct GatherMaps {
     explicit GatherMaps(const RefocusObject& r) : scratch(r.blurLevelMap.cols, r.blurLevelMap.rows) {}
 
     Status build(RefocusObject& r, uint8_t focus) {
-        const int border = r.lumaKernelSize / 2, width = r.blurLevelMap.cols, height = r.blurLevelMap.rows;
-        if (!scratch || !matTryCreate(r.tpRadiusMap16, height + 2 * border, width + 2 * border, kS16))
+        if (!scratch || !matTryCreate(r.gatherWeights, r.blurLevelMap.rows, r.blurLevelMap.cols, kS16))
             return Status::noMemory;
-        weights = r.tpRadiusMap16.plane<int16_t>().window(border, border, width, height);
+        weights = r.gatherWeights.plane<int16_t>();
         input = {scratch.planes[0], r.shineMap.plane(), scratch.planes[1]};
         return buildBlurLevelMap(r, focus, scratch.planes[0], scratch.planes[1]);
     }
@@ -113,7 +112,7 @@ Status judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
 
 Status judgeGains(RefocusObject& r, const GatherMaps& maps) {
     const Plane<uint8_t> mask = maps.scratch.planes[0];
-    maskAboveThreshold(r.pool, r.dsMaskA.plane(), mask, 1);
+    maskAboveThreshold(r.pool, r.lightGains.plane(), mask, 1);
     return judgeHighlights(r, mask);
 }
 
@@ -121,7 +120,7 @@ int largestKernelArea(const RefocusObject& r) {
     return r.lumaShapes.count() ? r.lumaShapes.shapes[r.lumaShapes.count() - 1].area : 0;
 }
 
-/// Otherwise the blur blends two kernels everywhere and doesn't look at radiusMap.
+/// Otherwise the blur blends two kernels everywhere and doesn't look at kernelMixMap.
 bool blendsOnlyHighlights(const RefocusObject& r) {
     return r.settings.shineMode == 1 || !r.settings.removeBokehStairArtifact;
 }
@@ -148,10 +147,10 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
 
     // Depth masks have no picture to refine by.
     r.faceRefinedFlag = false;
-    r.levelMapFlags = r.settings.shineMode != 1 && !r.guideBgr.empty();
-    if (r.levelMapFlags) {
+    r.subjectRefined = r.settings.shineMode != 1 && !r.guideBgr.empty();
+    if (r.subjectRefined) {
         TOV_TRY(refineBlurMapGF(r, levels));
-        logToneCurve(r.pool, sharp, r.depthBlurMap.plane());
+        logToneCurve(r.pool, sharp, r.subjectWeight.plane());
     }
     const ScratchMaps<1> scaled(r.blurLevelMap.cols, r.blurLevelMap.rows);
     if (!scaled) return Status::noMemory;
@@ -170,14 +169,15 @@ Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {
     TOV_TRY(maps.build(r, focus));
     gatherWeightMapMT(r.pool, maps.input, maps.weights, highlights, largestKernelArea(r));
     TOV_TRY(judgeHighlights(r, highlights));
-    return blendsOnlyHighlights(r) ? boxFilter(r.pool, highlights, r.radiusMap.plane(), r.lumaKernelSize / 2)
-                                   : Status::ok;
+    return blendsOnlyHighlights(r)
+               ? boxFilter(r.pool, highlights, r.kernelMixMap.plane(), r.lumaKernelSize / 2)
+               : Status::ok;
 }
 
 Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
     GatherMaps maps(r);
     TOV_TRY(maps.build(r, focus));
-    const Plane<uint8_t> blend = r.radiusMap.plane(), gains = r.dsMaskA.plane();
+    const Plane<uint8_t> blend = r.kernelMixMap.plane(), gains = r.lightGains.plane();
     if (r.settings.removeLargeShineArea) {
         gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
         if (blendsOnlyHighlights(r)) mapPixels(r.pool, blend, blend, [](uint8_t) { return 0; });
@@ -185,7 +185,7 @@ Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
         const ScratchMaps<1> scratch(blend.width, blend.height);
         if (!scratch) return Status::noMemory;
         const Plane<uint8_t> highlights = scratch.planes[0];
-        gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains, highlights,
+        gatherWeightCappedMapMT(r.pool, maps.input, r.largeShineMap.plane(), maps.weights, gains, highlights,
                                 largestKernelArea(r));
         if (blendsOnlyHighlights(r)) TOV_TRY(boxFilter(r.pool, highlights, blend, r.lumaKernelSize / 2));
     }
@@ -195,12 +195,12 @@ Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
 Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
     GatherMaps maps(r);
     TOV_TRY(maps.build(r, focus));
-    const Plane<uint8_t> gains = r.dsMaskA.plane();
+    const Plane<uint8_t> gains = r.lightGains.plane();
     if (r.settings.removeLargeShineArea) {
         gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
     } else {
-        gatherWeightCappedMapMT(r.pool, maps.input, r.dsMaskB.plane(), maps.weights, gains,
-                                r.radiusMap.plane(), largestKernelArea(r));
+        gatherWeightCappedMapMT(r.pool, maps.input, r.largeShineMap.plane(), maps.weights, gains,
+                                r.kernelMixMap.plane(), largestKernelArea(r));
     }
     return judgeGains(r, maps);
 }

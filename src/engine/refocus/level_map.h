@@ -1,10 +1,8 @@
 // From depth and focus to the blur level of every pixel, and to the weights with which the blur gathers them.
 // One of the three stages runs for each rendering, by the refocus method; all read depthNorm.
 //
-// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels and
-// maxBlurLevelByte, and with levelMapFlags also depthBlurMap and edgeBlendMap. The gather weights come to
-// lie lumaKernelSize / 2 pixels from the edges of tpRadiusMap16, whose border isn't written: the defocus
-// stages build the integral images from them, whatever the method.
+// Each stage fills blurLevelMap (1 at the focus, growing away from it), the four blur levels,
+// maxBlurLevelByte and gatherWeights, and with subjectRefined also subjectWeight and refinedArea.
 //
 // The kernels must stand. `focus` is a value of depthNorm. Fails without memory; the maps are then partly
 // written.
@@ -14,11 +12,11 @@
 
 namespace tov {
 
-/// Refocus methods other than 1 and 2. Also fills radiusMap where the blur reads it.
+/// Refocus methods other than 1 and 2. Also fills kernelMixMap where the blur reads it.
 Status buildBlurMapDefault(RefocusObject& refocus, uint8_t focus);
-/// Method 1. The same, and dsMaskA.
+/// Method 1. The same, and lightGains.
 Status buildBlurMapDS(RefocusObject& refocus, uint8_t focus);
-/// Method 2. Also fills dsMaskA.
+/// Method 2. Also fills lightGains.
 Status buildBlurMapTP(RefocusObject& refocus, uint8_t focus);
 
 /// The part that all share, which needs no kernels but lumaKernelSize. `focusWeights` (127 at and before the
@@ -26,9 +24,6 @@ Status buildBlurMapTP(RefocusObject& refocus, uint8_t focus);
 /// blurLevelMap.
 Status buildBlurLevelMap(RefocusObject& refocus, uint8_t focus, Plane<uint8_t> focusWeights,
                          Plane<uint8_t> sharpness);
-
-/// Kernels of the luma and thus steps of blur: radii 1, 2, 3, ...
-inline int lumaShapeCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
 
 /// Whether a mask has more than `minPixels` set pixels in more than `minRegions` regions of at least 10.
 /// Gives every region of 255 the value 128.

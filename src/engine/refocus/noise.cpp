@@ -8,9 +8,9 @@
 #include "engine/filters/median.h"
 #include "engine/filters/resample.h"
 #include "engine/refocus/noise_tables.h"
-#include "engine/refocus/scratch_maps.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/box_filter.h"
+#include "mat/scratch_maps.h"
 #include "mat/smooth.h"
 
 namespace tov {

@@ -5,7 +5,7 @@
 //     runRefocusInit      work images, guides, depth edges                 once for each picture
 //     setupKernels        the kernels
 //     shine stage         shineMap
-//     level-map stage     blurLevelMap, radiusMap, the blur levels, the weights in tpRadiusMap16
+//     level-map stage     blurLevelMap, kernelMixMap, the blur levels, the weights in gatherWeights
 //     defocus stage       blurLuma, blurChroma, and from them the destination
 #pragma once
 
@@ -73,9 +73,9 @@ struct RefocusObject {
     const ImageMat* segMask = nullptr;  ///< the subject, at the network's resolution
     __tag_rect segMaskRect{};           ///< the part of the picture that it covers
     bool largeRegionFlag = false;
-    const __tag_rect* auxValue1 = nullptr;  ///< for refineBlurMapGFb: where the person is
-    const ImageMat* auxValue2 = nullptr;    ///< and the silhouette there
-    ImageMat depthNorm;                     ///< the depth without its extremes, stretched
+    const __tag_rect* personRect = nullptr;  ///< for refineBlurMapGFb: where the person is
+    const ImageMat* personMask = nullptr;    ///< and the silhouette there
+    ImageMat depthNorm;                      ///< the depth without its extremes, stretched
     float depthStretchGain = 1.0f;
     float depthToLevelGain = 0;
     ImageMat depthEdgeMap;  ///< W x H: a soft band around depth edges
@@ -90,20 +90,21 @@ struct RefocusObject {
     KernelImages kernelImages;
     int32_t kernelImageLevels = 0;  ///< the level count they were made for
     ImageMat vyrBokehMask;          ///< the caller's shape of highlights; empty: discs
-    ImageMat tpRadiusMap16;  ///< gather weights of all methods, (W + L - 1) x (H + L - 1), L = lumaKernelSize
 
-    // Maps from stage to stage, W x H but for depthBlurMap, which has the depth map's size.
-    ImageMat shineMap;          ///< bright spots
-    ImageMat blurLevelMap;      ///< how strongly each pixel is blurred
-    bool hasLevels = false;     ///< in blurLevelMap; a rendering may fail before there are any
-    ImageMat radiusMap;         ///< where it isn't 0, the gather blur blends two levels
-    ImageMat depthBlurMap;      ///< how much a pixel belongs to a sharp face or subject
-    ImageMat edgeBlendMap;      ///< the same at working size
-    ImageMat dsMaskA, dsMaskB;  ///< highlights, methods 1 and 2 only
+    // Maps from stage to stage, W x H but for subjectWeight, which has the depth map's size.
+    ImageMat shineMap;       ///< bright spots
+    ImageMat largeShineMap;  ///< those that are no lights; methods 1 and 2 only
+    ImageMat blurLevelMap;   ///< how strongly each pixel is blurred
+    bool hasLevels = false;  ///< in blurLevelMap; a rendering may fail before there are any
+    ImageMat gatherWeights;  ///< 16 bits: how much a pixel counts in the blur around it
+    ImageMat lightGains;     ///< from 2 on, a light to paint, and how strongly; methods 1 and 2 only
+    ImageMat kernelMixMap;   ///< where it isn't 0, the gather blur mixes two kernels
+    ImageMat subjectWeight;  ///< how much a pixel belongs to a sharp face or subject and stays sharp
+    ImageMat refinedArea;    ///< 255 around the faces for which that was worked out
     int32_t blurLevelMin = 0, blurLevelMax = 0;
     int32_t blurLevelNear = 0, blurLevelFar = 0;
     uint8_t maxBlurLevelByte = 255;
-    bool levelMapFlags = false;  ///< the defocus stages heed edgeBlendMap
+    bool subjectRefined = false;  ///< the two maps above hold something
     bool faceRefinedFlag = false;
     int32_t highlightParam = 16;
 
@@ -121,6 +122,9 @@ struct RefocusObject {
     RefocusObject(const RefocusObject&) = delete;
     RefocusObject& operator=(const RefocusObject&) = delete;
 };
+
+/// Kernels of the luma and thus steps of blur: radii 1, 2, 3, ... Depth masks have the steps alone.
+inline int lumaShapeCount(const RefocusObject& refocus) { return refocus.lumaKernelSize / 2; }
 
 /// The subject, and the part of the picture that its mask covers. The mask must outlive the object.
 inline void refocusSetDepthInputs(RefocusObject& refocus, const __tag_rect& segMaskRect,
@@ -155,8 +159,8 @@ inline void refocusSetCurveParams(RefocusObject& refocus, int largeShineArea) {
 /// Both must outlive the next refinement.
 inline void refocusSetAuxPointers(RefocusObject& refocus, const __tag_rect* window,
                                   const ImageMat* silhouette) {
-    refocus.auxValue1 = window;
-    refocus.auxValue2 = silhouette;
+    refocus.personRect = window;
+    refocus.personMask = silhouette;
 }
 
 }  // namespace tov

@@ -4,13 +4,13 @@
 #include <cstdlib>
 
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "imgproc/image/layout.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
 #include "mat/regions.h"
 #include "mat/resize.h"
 #include "mat/scale.h"
+#include "mat/scratch_maps.h"
 #include "mat/smooth.h"
 
 namespace tov {
@@ -189,7 +189,7 @@ Status detectShineSpots(const ShineInput& in, Plane<uint8_t> shine, Plane<uint8_
 Status preprocessShineSpots(RefocusObject& r) {
     const ShineInput in{r.pool,     r.workLuma.plane(), r.workChroma.plane<ChromaPair>(),
                         r.settings, r.largeShineLevel,  r.largeShineAreaRatio};
-    TOV_TRY(detectShineSpots(in, r.shineMap.plane(), r.dsMaskB.plane()));
+    TOV_TRY(detectShineSpots(in, r.shineMap.plane(), r.largeShineMap.plane()));
     return r.settings.enhanceColorSpotLevel == 2 ? unifySpotChroma(r) : Status::ok;
 }
 

@@ -6,8 +6,8 @@
 namespace tov {
 
 /// Fills shineMap: 0 for ordinary pixels, up to shineThreshold for lights. Large or ragged bright areas are
-/// removed from it, or, for methods 1 and 2, marked in dsMaskB. With enhanceColorSpotLevel 2 every small
-/// light gets its strongest colour in workChroma.
+/// removed from it, or, for methods 1 and 2, marked in largeShineMap. With enhanceColorSpotLevel 2 every
+/// small light gets its strongest colour in workChroma.
 Status preprocessShineSpots(RefocusObject& refocus);
 
 // Its steps, for pictures of any size.

@@ -4,7 +4,7 @@
 
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/refocus_object.h"
-#include "engine/refocus/scratch_maps.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 
@@ -66,7 +66,7 @@ class SubjectRefinement {
         return plane.window(r.left, r.top, r.right - r.left, r.bottom - r.top);
     }
     bool twoPass() const { return r_.settings.refocusMethod == 2; }
-    Plane<uint8_t> weight() const { return r_.depthBlurMap.plane(); }
+    Plane<uint8_t> weight() const { return r_.subjectWeight.plane(); }
     Plane<uint8_t> saved() const { return maps_.planes[0]; }    // the levels as they came
     Plane<uint8_t> handled() const { return maps_.planes[1]; }  // 255 around accepted faces
     Plane<uint8_t> subject() const { return subjectMaps_.planes[0]; }

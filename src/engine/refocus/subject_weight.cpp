@@ -100,7 +100,8 @@ Status SubjectRefinement::begin() {
     const auto clear = [&](Plane<uint8_t> map) { mapPixels(r_.pool, map, map, [](uint8_t) { return 0; }); };
     clear(weight());
     clear(handled());
-    return scaleMap(r_.pool, levels_, saved());
+    copyPlane<uint8_t>(r_.pool, levels_, saved());
+    return Status::ok;
 }
 
 int SubjectRefinement::largestFace() const {
@@ -254,7 +255,7 @@ Status SubjectRefinement::finish() const {
         TOV_TRY(boxFilter(r_.pool, levels_, saved(), 2));
         alphaBlendByMask(r_.pool, levels_, saved(), levels_, handled());
     }
-    return scaleMap(r_.pool, handled(), r_.edgeBlendMap.plane());
+    return scaleMap(r_.pool, handled(), r_.refinedArea.plane());
 }
 
 Status refineBlurMapGF(RefocusObject& refocus, Plane<uint8_t> levels) {

@@ -5,9 +5,9 @@
 
 namespace tov {
 
-/// For every face in focus, fills depthBlurMap around it with how much a pixel belongs to the person (255:
-/// keep it sharp), edged by the picture, and sets edgeBlendMap there; both are 0 elsewhere. Inside these
-/// windows the levels, a map of depthBlurMap's size, are widened and smoothed. With a segMask the person's
+/// For every face in focus, fills subjectWeight around it with how much a pixel belongs to the person (255:
+/// keep it sharp), edged by the picture, and sets refinedArea there; both are 0 elsewhere. Inside these
+/// windows the levels, a map of subjectWeight's size, are widened and smoothed. With a segMask the person's
 /// silhouette counts too.
 ///
 /// Sets faceRefinedFlag when a face was handled with a segMask. Fails without memory.

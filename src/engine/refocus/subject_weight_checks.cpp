@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/box_filter.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
 #include "mat/percentiles.h"
 #include "mat/regions.h"
 #include "mat/resize.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {

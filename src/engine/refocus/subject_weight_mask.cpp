@@ -4,13 +4,13 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/box_filter.h"
 #include "mat/edges.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
 #include "mat/percentiles.h"
 #include "mat/resize.h"
+#include "mat/scratch_maps.h"
 #include "mat/smooth.h"
 #include "mat/tone.h"
 

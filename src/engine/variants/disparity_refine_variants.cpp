@@ -6,7 +6,6 @@
 #include "engine/filters/domain_transform.h"
 #include "engine/filters/median.h"
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "engine/subject/face_list.h"
 #include "engine/subject/line_fit.h"
 #include "engine/variants/refine_fills.h"
@@ -14,6 +13,7 @@
 #include "mat/masks.h"
 #include "mat/percentiles.h"
 #include "mat/regions.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {

@@ -6,11 +6,11 @@
 #include "base/numeric.h"
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/colour.h"
 #include "mat/image_desc.h"
 #include "mat/map_pixels.h"
 #include "mat/resize.h"
+#include "mat/scratch_maps.h"
 #include "mat/tone.h"
 
 namespace tov {

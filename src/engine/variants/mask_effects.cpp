@@ -7,11 +7,11 @@
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/box_filter.h"
 #include "mat/image_mat.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
+#include "mat/scratch_maps.h"
 #include "mat/variants/sharpen.h"
 
 namespace tov {

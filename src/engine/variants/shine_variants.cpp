@@ -1,12 +1,12 @@
 #include "engine/variants/shine_variants.h"
 
 #include "engine/filters/morphology.h"
-#include "engine/refocus/scratch_maps.h"
 #include "mat/map_pixels.h"
 #include "mat/masks.h"
 #include "mat/regions.h"
 #include "mat/resize.h"
 #include "mat/scale.h"
+#include "mat/scratch_maps.h"
 
 namespace tov {
 namespace {

@@ -23,7 +23,7 @@ class WithGivenWindow : SubjectRefinement {
     }
 
     Status run() {
-        const __tag_rect& window = *r_.auxValue1;
+        const __tag_rect& window = *r_.personRect;
         TOV_TRY(begin());
         for (const Face& face : r_.faces) {
             if (!faceCentreInFocus(levels_, face.rect, r_.blurLevelMin, 0)) continue;
@@ -43,7 +43,7 @@ class WithGivenWindow : SubjectRefinement {
         const Thresholds at = thresholds(levels, 2.25);
         const ScratchMaps<1> maps(levels.width, levels.height);
         if (!maps) return Status::noMemory;
-        TOV_TRY(resizeBilinear(r_.pool, r_.auxValue2->plane(), maps.planes[0]));
+        TOV_TRY(resizeBilinear(r_.pool, r_.personMask->plane(), maps.planes[0]));
         TOV_TRY(focusMaskMatchesMask(r_.pool, maps.planes[0], levels, at.sharp, known));
         return known ? Status::ok : hasClearOutline(levels, at, known);
     }
@@ -110,8 +110,8 @@ class WithOtherRegions : SubjectRefinement {
 }  // namespace
 
 Status refineBlurMapGFb(RefocusObject& refocus, Plane<uint8_t> levels) {
-    if (!refocus.auxValue1 || !refocus.auxValue2 || refocus.auxValue2->empty() ||
-        !isInside(*refocus.auxValue1, levels))
+    if (!refocus.personRect || !refocus.personMask || refocus.personMask->empty() ||
+        !isInside(*refocus.personRect, levels))
         return Status::invalid;
     return WithGivenWindow(refocus, levels).run();
 }

@@ -8,8 +8,8 @@
 
 namespace tov {
 
-/// For callers who know where the person is: all faces in focus share the window auxValue1, and the
-/// silhouette auxValue2 that fits it. If the silhouette agrees with the levels, their outline isn't doubted
+/// For callers who know where the person is: all faces in focus share the window personRect, and the
+/// silhouette personMask that fits it. If the silhouette agrees with the levels, their outline isn't doubted
 /// any more. Sets faceRefinedFlag. Invalid: a window that isn't inside the map, or none.
 Status refineBlurMapGFb(RefocusObject& refocus, Plane<uint8_t> levels);
 inline constexpr auto& refineBlurMapGF2b = refineBlurMapGFb;  ///< the refocus method makes the difference

@@ -71,8 +71,8 @@ TEST(Defocus, KeepsWhatBelongsToTheSubject) {
         Rendering d(form.method, form.big);
         // The refinement has given a piece of the wall to the person. Its lower half is full of depth edges.
         const int scale = form.big ? 1 : 2;  // from the depth map to the working size
-        paint(d.r.depthBlurMap, {20, 20, 70, 80}, 255);
-        paint(d.r.edgeBlendMap, {scale * 20, scale * 20, scale * 70, scale * 80}, 255);
+        paint(d.r.subjectWeight, {20, 20, 70, 80}, 255);
+        paint(d.r.refinedArea, {scale * 20, scale * 20, scale * 70, scale * 80}, 255);
         paint(d.r.depthEdgeMap, {scale * 20, scale * 50, scale * 70, scale * 80}, 255);
         ASSERT_EQ(d.finish(), Status::ok);
         EXPECT_EQ(changed<uint8_t>(d.luma, d.p.luma, {100, 100, 260, 190}), 0);
@@ -104,7 +104,7 @@ TEST(Defocus, LeavesNoFringeAroundSharpThings) {
 TEST(Defocus, PaintsLightsUnlessTheBlurItselfSpreadsThem) {
     for (const auto& form : kForms) {
         Rendering d(form.method, form.big);
-        if (form.method != 0) paint(d.r.dsMaskA, {36, 36, 48, 48}, 90);
+        if (form.method != 0) paint(d.r.lightGains, {36, 36, 48, 48}, 90);
         ASSERT_EQ(d.finish(), Status::ok);
         const int at = form.big ? 168 : 84;
         EXPECT_EQ(d.luma.row(at)[at] > 200, form.method != 0) << form.method << " " << form.big;

@@ -24,10 +24,8 @@ struct Picture {
           sharpChroma(width / 2, height / 2, 6) {
         r.settings.refocusMethod = 0;
         EXPECT_EQ(setupKernels(r, levelCount), Status::ok);
-        const int border = r.lumaKernelSize / 2;
         matCreate(r.blurLevelMap, height, width, kU8);
-        matCreate(r.tpRadiusMap16, height + 2 * border, width + 2 * border, kS16);
-        matSetTo(r.tpRadiusMap16, {{9999}});  // the border doesn't count
+        matCreate(r.gatherWeights, height, width, kS16);
         std::mt19937 random(7);
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
@@ -36,11 +34,7 @@ struct Picture {
                 where.plane().at(x, y) &= 1;
             }
     }
-    Plane<int16_t> weights() {
-        const int border = r.lumaKernelSize / 2;
-        return r.tpRadiusMap16.plane<int16_t>().window(border, border, r.blurLevelMap.cols,
-                                                       r.blurLevelMap.rows);
-    }
+    Plane<int16_t> weights() { return r.gatherWeights.plane<int16_t>(); }
 
     RefocusObject r;
     GuardedPlane<uint8_t> luma, sharp, levels, where;

@@ -28,7 +28,7 @@ struct Night {
         r.blurLevelMin = 2;
         r.blurLevelMax = 250;
         EXPECT_EQ(setupKernels(r, levels), Status::ok);
-        for (ImageMat* m : {&r.workLuma, &r.blurLuma, &r.blurLevelMap, &r.dsMaskA}) {
+        for (ImageMat* m : {&r.workLuma, &r.blurLuma, &r.blurLevelMap, &r.lightGains}) {
             matCreate(*m, height, width, kU8);
             matSetTo(*m, {});
         }
@@ -38,7 +38,7 @@ struct Night {
         }
     }
     void light(int x, int y, int level, int gain) {
-        r.dsMaskA.row(y)[x] = static_cast<uint8_t>(gain);
+        r.lightGains.row(y)[x] = static_cast<uint8_t>(gain);
         r.blurLevelMap.row(y)[x] = static_cast<uint8_t>(level);
         r.workLuma.row(y)[x] = 255;
     }
@@ -84,8 +84,8 @@ struct Plain {
     }
 
     std::vector<uint8_t> coverage() const {
-        const auto gains = r.dsMaskA.plane<const uint8_t>();
-        std::vector<uint32_t> sum(static_cast<size_t>(r.dsMaskA.total()));
+        const auto gains = r.lightGains.plane<const uint8_t>();
+        std::vector<uint32_t> sum(static_cast<size_t>(r.lightGains.total()));
         forEachCell(gains, 1, r.kernelImages.count, false, [&](int sx, int sy, int k, int at, int cell) {
             const uint32_t weight = static_cast<uint32_t>(cell * gains.at(sx, sy)) >> 7;
             if (k > 0) sum[at] += ((255 - (sum[at] >> 8)) * static_cast<uint32_t>(gain) * weight) >> 10;
@@ -144,13 +144,13 @@ TEST(Highlights, EqualSpotsPaintedOneAfterTheOther) {
                 const Plain plain{r, m.gain};
                 std::vector<uint8_t> cover = plain.coverage(), luma = bytes(r.blurLuma);
                 if (coloured)
-                    luma = plain.blend<1>(r.dsMaskA.plane(), 1, r.kernelImages.count, cover.data(), luma,
+                    luma = plain.blend<1>(r.lightGains.plane(), 1, r.kernelImages.count, cover.data(), luma,
                                           [&](int x, int y, int) { return r.workLuma.row(y)[x]; });
                 else
                     for (size_t i = 0; i < luma.size(); ++i) luma[i] = blendExactly(luma[i], 255, cover[i]);
                 ImageMat gains, half;
                 for (ImageMat* map : {&gains, &half}) matCreate(*map, p.height / 2, p.width / 2, kU8);
-                downscale2xAverage(nullptr, r.dsMaskA.plane(), gains.plane());
+                downscale2xAverage(nullptr, r.lightGains.plane(), gains.plane());
                 downscale2xAverage(nullptr, {cover.data(), p.width, p.height, p.width}, half.plane());
                 const std::vector<uint8_t> chroma = plain.blend<2>(
                     gains.plane(), 2, std::max(m.levels / 4, 1), half.data, bytes(r.blurChroma),

@@ -109,7 +109,7 @@ TEST(LevelMap, BalancesForegroundAndBackground) {
         EXPECT_EQ(r.blurLevelNear, c.near) << c.low;
         EXPECT_EQ(r.blurLevelFar, c.far) << c.low;
         EXPECT_EQ(r.blurLevelMax, std::max(c.near, c.far));
-        EXPECT_FALSE(r.levelMapFlags);  // no picture, no refinement
+        EXPECT_FALSE(r.subjectRefined);  // no picture, no refinement
     }
 }
 
@@ -143,20 +143,17 @@ TEST(LevelMap, FindsHighlightsBehindTheFocusOnly) {
         EXPECT_EQ(r.vyrBokehState, 1);
         EXPECT_EQ(r.vyrBokehAreaValue, 600);
         EXPECT_EQ(r.vyrBokehCountValue, 6);
-        const int border = r.lumaKernelSize / 2;
-        const auto weight = [&](int x, int y) {
-            return r.tpRadiusMap16.row<int16_t>(y + border)[x + border];
-        };
+        const auto weight = [&](int x, int y) { return r.gatherWeights.row<int16_t>(y)[x]; };
         EXPECT_LE(weight(305, 405), 20);  // sharp
         EXPECT_GT(weight(20, 20), 100);   // blurred
         if (m.number == 0) {
             EXPECT_GT(weight(45, 45), 1000);
-            EXPECT_NE(r.radiusMap.row(45)[45], 0);
-            EXPECT_EQ(r.radiusMap.row(300)[600], 0);
+            EXPECT_NE(r.kernelMixMap.row(45)[45], 0);
+            EXPECT_EQ(r.kernelMixMap.row(300)[600], 0);
         } else {
             EXPECT_LT(weight(45, 45), 10);
-            EXPECT_GT(r.dsMaskA.row(45)[45], 50);
-            EXPECT_EQ(r.dsMaskA.row(405)[305], 1);
+            EXPECT_GT(r.lightGains.row(45)[45], 50);
+            EXPECT_EQ(r.lightGains.row(405)[305], 1);
         }
 
         ASSERT_EQ(m.build(r, r.depthNorm.row(20)[20]), Status::ok);
@@ -191,7 +188,7 @@ TEST(LevelMap, ReportsMissingMemory) {
         const uint8_t focus = r.depthNorm.row(200)[160];
         int failures = 0;
         for (int n = 1;; ++n) {
-            matRelease(r.tpRadiusMap16);
+            matRelease(r.gatherWeights);
             test::FailAllocation fail(n);
             const Status status = m.build(r, focus);
             if (!fail.happened()) break;

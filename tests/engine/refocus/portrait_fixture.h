@@ -49,7 +49,7 @@ struct Portrait {
         r.lumaShapes.shapes[0] = {levels, 3 * levels * levels, 0, 0};
         TOV_TRY(runRefocusInit(r, depth));
         matSetTo(r.shineMap, {});
-        if (!r.dsMaskB.empty()) matSetTo(r.dsMaskB, {});
+        if (!r.largeShineMap.empty()) matSetTo(r.largeShineMap, {});
         return normalizeDepthRange(r, depth, 64);
     }
 

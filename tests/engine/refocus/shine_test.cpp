@@ -20,13 +20,13 @@ struct Street {
         r.workLuma = filled(kHeight, kWidth, kU8, gray);
         r.workChroma = filled(kHeight / 2, kWidth / 2, kU8C2, 128);
         r.shineMap = filled(kHeight, kWidth, kU8, 77);
-        r.dsMaskB = filled(kHeight, kWidth, kU8, 77);
+        r.largeShineMap = filled(kHeight, kWidth, kU8, 77);
         r.largeShineAreaRatio = 0.005f;  // 600 pixels
         r.srcImage = source;
     }
     void light(__tag_rect at, uint8_t luma = 255) { paint(r.workLuma, at, luma); }
     int shine(int x, int y) const { return r.shineMap.row(y)[x]; }
-    int mark(int x, int y) const { return r.dsMaskB.row(y)[x]; }
+    int mark(int x, int y) const { return r.largeShineMap.row(y)[x]; }
 
     ImageMat sourceLuma = filled(2 * kHeight, 2 * kWidth, kU8, 20);
     ImageMat sourceChroma = filled(kHeight, kWidth, kU8C2, 128);

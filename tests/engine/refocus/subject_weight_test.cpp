@@ -13,7 +13,7 @@ using test::Portrait;
 /// What the refinement made of a portrait.
 struct Refined {
     int head, besideHead, farAway;  // in-focus weights
-    int blend;                      // edgeBlendMap at the head
+    int blend;                      // refinedArea at the head
     bool flag;
 };
 
@@ -22,8 +22,8 @@ Refined refine(Portrait& p, RefocusObject& r, bool focusOnPerson = true) {
     EXPECT_EQ(p.prepare(r), Status::ok);
     const uint8_t focus = focusOnPerson ? r.depthNorm.row(200)[160] : r.depthNorm.row(20)[20];
     EXPECT_EQ((r.settings.refocusMethod == 2 ? buildBlurMapTP : buildBlurMapDefault)(r, focus), Status::ok);
-    const auto weight = [&](int x, int y) { return int{r.depthBlurMap.row(y)[x]}; };
-    return {weight(160, 100), weight(118, 100), weight(20, 100), r.edgeBlendMap.row(200)[320],
+    const auto weight = [&](int x, int y) { return int{r.subjectWeight.row(y)[x]}; };
+    return {weight(160, 100), weight(118, 100), weight(20, 100), r.refinedArea.row(200)[320],
             r.faceRefinedFlag};
 }
 
@@ -74,13 +74,12 @@ TEST(SubjectWeight, TakesHairFromTheSilhouette) {
     with.segMask = &silhouette;
     with.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
     refine(p, with);
-    EXPECT_LT(without.depthBlurMap.row(55)[160], 30);
-    EXPECT_GT(with.depthBlurMap.row(55)[160], 150);
+    EXPECT_LT(without.subjectWeight.row(55)[160], 30);
+    EXPECT_GT(with.subjectWeight.row(55)[160], 150);
 
     // What is sharp hardly counts in the blur around it.
     const auto gatherWeight = [](const RefocusObject& r) {
-        const int border = r.lumaKernelSize / 2;
-        return r.tpRadiusMap16.row<int16_t>(2 * 55 + border)[2 * 160 + border];
+        return r.gatherWeights.row<int16_t>(2 * 55)[2 * 160];
     };
     EXPECT_LT(2 * gatherWeight(with), gatherWeight(without));
 }
@@ -97,8 +96,8 @@ TEST(SubjectWeight, TakesOnlyTheSilhouetteWhereOtherThingsAreInFocus) {
     const Refined person = refine(p, r);
     EXPECT_GT(person.head, 240);
     EXPECT_EQ(person.blend, 255);
-    EXPECT_EQ(r.depthBlurMap.row(95)[221], 0);
-    EXPECT_EQ(r.edgeBlendMap.row(190)[442], 0);
+    EXPECT_EQ(r.subjectWeight.row(95)[221], 0);
+    EXPECT_EQ(r.refinedArea.row(190)[442], 0);
 }
 
 TEST(SubjectWeight, DoesNotTrustASilhouetteThatContradictsTheFocus) {
@@ -112,7 +111,7 @@ TEST(SubjectWeight, DoesNotTrustASilhouetteThatContradictsTheFocus) {
     r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
     const Refined person = refine(p, r);
     EXPECT_GT(person.head, 240);
-    EXPECT_LT(r.depthBlurMap.row(100)[216], 15);
+    EXPECT_LT(r.subjectWeight.row(100)[216], 15);
 }
 
 TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
@@ -125,7 +124,7 @@ TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
             p.face = {face, head};
             RefocusObject r;
             refine(p, r);
-            EXPECT_EQ(r.depthBlurMap.row(20)[250], 0);
+            EXPECT_EQ(r.subjectWeight.row(20)[250], 0);
         }
 }
 

@@ -18,8 +18,8 @@ struct Edge {
         r.settings.refocusMethod = 0;
         EXPECT_EQ(setupKernels(r, 15), Status::ok);
         matCreate(r.blurLevelMap, kHeight, kWidth, kU8);
-        matCreate(r.tpRadiusMap16, kHeight + 14, kWidth + 14, kS16);
-        matSetTo(r.tpRadiusMap16, {{9}});
+        matCreate(r.gatherWeights, kHeight, kWidth, kS16);
+        matSetTo(r.gatherWeights, {{9}});
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; ++x) {
                 luma.plane().at(x, y) = x < 40 ? 0 : 200;

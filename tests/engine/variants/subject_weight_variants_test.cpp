@@ -26,7 +26,7 @@ struct Rendered {
         r.faces = {&p.face, 1};
         r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
     }
-    int weight(int x, int y) const { return r.depthBlurMap.row(y)[x]; }
+    int weight(int x, int y) const { return r.subjectWeight.row(y)[x]; }
 
     Portrait p;
     RefocusObject r;
