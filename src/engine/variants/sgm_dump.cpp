@@ -27,6 +27,10 @@ void write(const Region& region, const CostVolume<Sum>& sums, const char* folder
 template <class Sum>
 Status sgmAggregateDebugDump(QcvParallelPool* pool, const PathInput& in, const CostVolume<Sum>& sums,
                              const char* folder) {
+    if (in.scale.maxCost + in.scale.p2 > UINT8_MAX) {
+        if constexpr (sizeof(Sum) > 1) return sgmBasicAggregateMT(pool, in, sums);
+        return Status::invalid;
+    }
     if (pool) {
         const SgmPaths paths(in.costs, in.guide, in.region, in.scale);
         return sgmAggregateCostsVariantMT2(pool, paths, in.region.height, sums, [](int) {});

@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 #include <string>
 #include <vector>
 
 #include "engine/postproc/spans.h"
+#include "engine/stereo/path_costs.h"
+#include "support/pools.h"
 #include "support/temp_folder.h"
 
 namespace tov {
@@ -49,6 +52,26 @@ TEST(SgmDump, WritesThePathFromTheLeft) {
     }
     EXPECT_EQ(lines, kHeight);
     EXPECT_EQ(sgmAggregateDebugDump<uint8_t>(nullptr, in, out, "/no/such/folder"), Status::ok);
+}
+
+TEST(SgmDump, AddsAllPathsOfCostsBeyondEightBits) {
+    constexpr int kWidth = test::PathCosts::kWidth, kHeight = test::PathCosts::kHeight, kCount = 8;
+    const std::vector<RowSpan> spans(kHeight, {3, kWidth - 2});
+    const CostScale scale{20, 100, 200};
+    const test::PathCosts c(spans.data(), kCount, scale);
+    const PathInput in{c.view, {c.guide.data(), kWidth, kHeight, kWidth}, c.region, scale};
+    test::Pool workers;
+    for (QcvParallelPool* const pool : {static_cast<QcvParallelPool*>(workers), (QcvParallelPool*)nullptr}) {
+        std::vector<int16_t> sums(c.costs.size());
+        const test::TempFolder folder;
+        ASSERT_EQ(
+            sgmAggregateDebugDump<int16_t>(pool, in, {sums.data(), kCount, 0, c.offsets.data(), spans.data()},
+                                           folder.path().c_str()),
+            Status::ok);
+        EXPECT_TRUE(std::equal(sums.begin(), sums.end(), c.expected.begin()));
+        EXPECT_FALSE(std::ifstream(folder.path() + "/a_aggcost_volume_true.txt"));
+    }
+    EXPECT_EQ(sgmAggregateDebugDump<uint8_t>(workers, in, {}), Status::invalid);
 }
 
 }  // namespace
