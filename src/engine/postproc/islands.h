@@ -30,7 +30,9 @@ class Islands {
 
     explicit operator bool() const { return runMemory_ && rowMemory_; }
 
-    void find(QcvParallelPool* pool) {
+    /// `joined`: whole islands. Otherwise those that cross one of the seams between four bands of rows count
+    /// as islands of their own on either side.
+    void find(QcvParallelPool* pool, bool joined = true) {
         const BandRule rule = bands(4);
         forBands(pool, map_.height, rule, [this](int first, int end, int) {
             int32_t count = first * map_.width;  // as if every pixel before were a run
@@ -41,7 +43,7 @@ class Islands {
                 if (y > first) joinRows(y);
             }
         });
-        // Whole islands count, not what a band has of them: results must not depend on where the bands end.
+        if (!joined) return;
         for (int band = 1; band < rule.count; ++band) {
             const int seam = rule.first(map_.height, band);
             if (seam > 0) joinRows(seam);

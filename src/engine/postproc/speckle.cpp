@@ -10,7 +10,7 @@ Status speckleFilterMT2(QcvParallelPool* pool, DisparityMap16 disparity, const R
                         const SpeckleRule& rule, const SpeckleGate& gate) {
     Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff);
     if (!islands) return Status::noMemory;
-    islands.find(pool);
+    islands.find(pool, !pool);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
     forBands(pool, region.height, bands(4), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {

@@ -212,6 +212,7 @@ TEST(FillInvalidRuns, FillsRunsAsWideAsTheStepHides) {
          {112, 112, s, 112, 112, 112, 112, 112, 112, 112, h, h},
          {}},
         {"leading run, too long", 1.0f, {h, h, h, h, h, h, h, h, h, h, 112, 112}, {}, {}},
+        {"leading run, 2 too long", 1.0f, {h, h, h, h, h, h, h, h, h, 112, 112, 112}, {}, {}},
         {"step of 7, run of 6",
          1.0f,
          {80, 80, h, h, h, h, h, h, 192, h, h, h},
@@ -226,6 +227,8 @@ TEST(FillInvalidRuns, FillsRunsAsWideAsTheStepHides) {
          {16, 16, h, h, h, h, h, h, 96, 96, 96, 96},
          {},
          {16, 16, 16, 16, 16, 16, 16, 16, 96, 96, 96, 96}},
+        // Half of 8 for the first run, and half of that for the second.
+        {"two runs", 0.5f, {16, h, s, h, h, h, h, h, 144, 144, 144, 144}, {}, {}},
         {"none valid", 1.0f, std::vector<int16_t>(12, h), {}, {}},
     };
     for (const auto& c : cases) {
