@@ -25,10 +25,9 @@ void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
     forInnerRows(pool, src.height, radius, 16, [&](int first, int end) {
         WindowHistogram window(src, radius);
         forSelected(mask, 1, first, end, left, right, [&](int x, int y) {
-            // Of 256, so that a full mask gives the median itself.
-            const int m = mask.at(x >> 1, y >> 1), weight = m + (m >> 7);
-            dst.at(x, y) = static_cast<uint8_t>(
-                ((256 - weight) * dst.at(x, y) + weight * windowHistogramMedian(window, x, y) + 128) >> 8);
+            const int m = mask.at(x >> 1, y >> 1), median = windowHistogramMedian(window, x, y);
+            uint8_t& out = dst.at(x, y);
+            out = static_cast<uint8_t>(pool ? ((255 - m) * out + m * median + 128) >> 8 : median);
         });
     });
 }

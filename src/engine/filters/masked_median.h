@@ -18,7 +18,12 @@ void maskedMedian(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t
 /// The same with a mask of half the image's size, rounded up, whose pixels stand for 2 x 2 image pixels. With
 /// an odd radius, one column more keeps its value on the left, and on the right if the width is even.
 ///
-/// The mask value is also the median's weight: 255 writes it as it is, less leaves a share of the old value.
+/// With a pool, the mask value m also weighs the median:
+///
+///     dst = ((255 - m) dst + m median + 128) >> 8
+///
+/// so a full mask gives the median up to 128, and one less above. Without a pool, dst = median wherever m
+/// isn't 0.
 void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                          Plane<const uint8_t> mask, int radius);
 
