@@ -2,22 +2,26 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "calib/rotation.h"
 
 namespace tov {
 namespace {
 
-TEST(ParamTransform, FollowsTheCrop) {
+TEST(ParamTransform, FollowsTheCropOfEachCamera) {
     _tagRecCalibParam record{};
-    record.v[0] = 3000, record.v[2] = 2010, record.v[8] = 400000.25f, record.v[9] = 300000;
+    const float cameras[] = {3000, 3010, 2010, 1490, 0, 0, 0, 0, 400000.25f, 300000.5f,
+                             2500, 2510, 1630, 1190, 0, 0, 0, 0, 320000,     240000.75f};
+    const float expected[] = {1500, 1505,   755,    495,    0, 0, 0, 0, 0.25f, 0.5f,
+                              625,  627.5f, 307.5f, 222.5f, 0, 0, 0, 0, 0,     0.75f};
+    std::copy(std::begin(cameras), std::end(cameras), record.v);
     const float none[3] = {0, 0, 1e-8f}, turn[3] = {0, 0, 1};
     float out[38];
-    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 3000, 3000, 0, 0, none, out, 0.5f, 1), 0);
-    EXPECT_FLOAT_EQ(out[0], 1500);
-    EXPECT_FLOAT_EQ(out[2], 755);
-    EXPECT_FLOAT_EQ(out[8], 0.25f);
+    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 3000, 2000, 2400, 1800, none, out, 0.5f, 0.25f), 0);
+    for (int i = 0; i < 20; ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << i;
     EXPECT_EQ(out[22], 0);
-    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 4000, 3000, 0, 0, turn, record.v, 1, 1), 0);
+    ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 4000, 3000, 3200, 2400, turn, record.v, 1, 1), 0);
     EXPECT_NEAR(record.v[22], -0.0174533, 1e-6);
 }
 
@@ -30,6 +34,18 @@ TEST(DistortionTables, ResampleAndExtend) {
     for (int i = 0; i < 11; ++i) EXPECT_NEAR(same[i], table[i], 1e-4);
     ASSERT_EQ(KSSC_DistortionTransform(table, 11, 2000, 1500, 1000, 750, table, 1000, 750), 0);
     EXPECT_NEAR(table[10], same[5], 1e-4);
+
+    // The last entry stands for the farther corner. This table says how far away the crop's is.
+    const float tenths[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+    const struct {
+        float cx, cy, dx, dy;
+    } corners[] = {{115, 60, 115, 60}, {115, 35, 115, 65}, {90, 60, 110, 60},
+                   {90, 35, 110, 65},  {100, 60, 100, 40}, {115, 50, 85, 50}};
+    for (const auto& c : corners) {
+        ASSERT_EQ(KSSC_DistortionTransform(tenths, 11, 200, 100, 100, 60, same, c.cx, c.cy), 0);
+        EXPECT_NEAR(same[10], 10 * std::hypot(c.dx - 50, c.dy - 20) / std::hypot(c.dx, c.dy), 1e-4)
+            << c.cx << ' ' << c.cy;
+    }
     int32_t size[2], margin[2];
     KSSC_LargerFOV_Map(4000, 3000, size, margin, 3000, 0);
     EXPECT_EQ(size[0], 4000);

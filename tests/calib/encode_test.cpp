@@ -53,6 +53,32 @@ TEST(Encode, DoublesInOrder) {
     expectNear(r, 20, {std::numbers::pi / 6, 0, 0, 30, 0, 0, 59, 60, 61, 0, 0, 0});
 }
 
+/// Two unlike cameras in pixels or millimetres, and a translation between them.
+TEST(Encode, DoublesOfOtherUnitsAndOrientations) {
+    Doubles d(64);
+    const auto set = [&](size_t from, Doubles values) { std::copy(values.begin(), values.end(), &d[from]); };
+    const auto encode = [&](uint32_t layout) {
+        Bytes input(512);
+        std::memcpy(input.data(), d.data(), 512);
+        return encoded(layout, input);
+    };
+    set(56, {10, 20, 30, 1, 2, 3});
+    set(0, {3000, 3010, 1990, 1500, 0.5, 0.1, 0.2, 0.3, 0.25, 0.75, 0, 0, 0, 0, 0, 4000, 3000});
+    set(28, {2000, 2020, 1580, 1210, 0.6, 0.4, 0.5, 0.6, -0.25, 0.5, 0, 0, 0, 0, 0, 3200, 2400});
+    Doubles r = encode(2);
+    expectNear(r, 0, {3010, 3000, 1500, 2010, 0.5, 0.1, 0.2, 0.3, 300000.75, 400000.25});
+    expectNear(r, 10, {2020, 2000, 1210, 1620, 0.6, 0.4, 0.5, 0.6, 240000.5, 319999.75});
+    expectNear(r, 20, {0.38485157, -0.48647923, 0.07752532, 20, -10, 30, 2, -1, 3, 0, 0, 0});
+
+    // Sensors of 5.6 and 4.8 mm.
+    set(0, {4.2, 4.34, 0.014, -0.028}), set(28, {3, 3.03, -0.03, 0.015});
+    d[14] = 5.6, d[42] = 4.8;
+    r = encode(3);
+    expectNear(r, 0, {3000, 3100, 2010, 1480, 0.5, 0.1, 0.2, 0.3, 400000.25, 300000.75});
+    expectNear(r, 10, {2000, 2020, 1580, 1210, 0.6, 0.4, 0.5, 0.6, 319999.75, 240000.5});
+    expectNear(r, 20, {-0.07752532, -0.38485157, 0.48647923, 10, 20, -30, -1, -2, -3, 0, 0, 0});
+}
+
 TEST(Encode, PackedLayoutsOfEverySize) {
     constexpr double deg = 180 / std::numbers::pi;
     const struct {

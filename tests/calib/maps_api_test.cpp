@@ -138,6 +138,29 @@ TEST(MapSteps, TablesAndLookupsFollowThePolynomial) {
     }
 }
 
+// Where a lens was measured towards the corners only, its cameras leave the polynomial at different radii.
+TEST(MapSteps, MeasuredTablesCorrectTheCorners) {
+    _tagRecCalibParam record = pairRecord();
+    const float measured[] = {0, 31, 32, 33, 34, 35, 36, 37, 38, 39, 40};
+    _tag_Matrix3f toRay[2];
+    float table[2][11], own[11], *lookup[2];
+    _tagRecParameters found{};
+    ASSERT_EQ(
+        innerRectify_UsingTable(record.v, kIn, kIn, kOut, kOut, kOut, kOut, 1, false, measured, measured,
+                                &toRay[0], &toRay[1], table[0], table[1], &lookup[0], &lookup[1], &found),
+        TOV_OK);
+    for (size_t i = 0; i < 2; ++i) {
+        const float* const c = record.v + 10 * i;
+        KSSC_k2Table(kIn[0], kIn[1], own, c[0], c[5], c[6], c[7], 0, 0, 0);
+        const size_t joint = i == 0 ? 9 : 8;
+        for (size_t k = 0; k < 11; ++k) {
+            const float expected = k < joint ? own[k] : k > joint ? measured[k] : (own[k] + measured[k]) / 2;
+            EXPECT_NEAR(table[i][k], expected, 1e-5) << i << ' ' << k;
+        }
+        PlatMemFree(nullptr, lookup[i]);
+    }
+}
+
 TEST(MapSteps, LookupsEndWithTheirLastFactor) {
     const float table[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2};
     float lookup[1200] = {};

@@ -205,6 +205,23 @@ TEST(Rectify, TablesOfThePolynomialGiveItsMaps) {
     }
 }
 
+/// Only corrections by tables apply the tangential part of the lens.
+TEST(Rectify, CorrectionsBendTheLensSideways) {
+    const float zero[11] = {}, p1 = 0.03125f, p2 = -0.015625f;
+    _tagRecCalibParam record = pairRecord({-20, 0, 0});
+    record.v[8] += p1, record.v[9] += p2;
+    Maps plain(kMap, kMap), bent(kMap, kMap);
+    ASSERT_EQ(build(KSSC_Gen_WTRectificationMap_W, record, plain), 0);
+    ASSERT_EQ(KSSC_Gen_WTRectificationMap_WTUsingTableUndistortFirst(
+                  1600, 1200, 1280, 960, 800, 600, bent.x1.data(), bent.y1.data(), bent.x2.data(),
+                  bent.y2.data(), record.v, &bent.found, zero, zero),
+              0);
+    const size_t x = 700, y = 150, at = y * 800 + x;
+    const float u = (2 * x - 812.0f) / 1200, v = (2 * y - 590.0f) / 1205, r2 = u * u + v * v;
+    EXPECT_NEAR(bent.x1[at] - plain.x1[at], 1200 * (p1 * 2 * u * v + p2 * (r2 + 2 * u * u)), 0.01);
+    EXPECT_NEAR(bent.y1[at] - plain.y1[at], 1205 * (p2 * 2 * u * v + p1 * (r2 + 2 * v * v)), 0.01);
+}
+
 TEST(Rectify, CorrectionByZeroChangesNothing) {
     const float zero[11] = {};
     _tagRecCalibParam record = pairRecord({-20, 0, 0});

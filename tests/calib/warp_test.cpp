@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "support/fail.h"
@@ -48,6 +50,49 @@ TEST(RectifyImages, StraightCamerasKeepTheirImages) {
             if (x >= 40 || y >= 30) continue;
             ASSERT_NEAR(d1.at(x, y), x < 39 && y < 29 ? s.at(x, y) : 0, 1);
         }
+    }
+}
+
+/// In earlier versions, the margins of a larger second image shrank with the scale.
+TEST(RectifyImages, EarlierVersionsScaledTheMargins) {
+    GuardedPlane<uint8_t> src(80, 60), dst1(40, 30), dst2(56, 38);
+    for (int y = 0; y < 60; ++y) {
+        for (int x = 0; x < 80; ++x) src.plane().at(x, y) = static_cast<uint8_t>(2 * x + y);
+    }
+    const Image from = gray(src);
+    Image to1 = gray(dst1), to2 = gray(dst2);
+    const _tagRecCalibParam record = straightPair(39, 29);
+    _tagRecParameters found;
+    for (const auto& [draw, margin] :
+         {std::pair{&KSSC_WTRectification_W, 2}, {&KSSC_WTRectification_W_ori, 1}}) {
+        ASSERT_EQ(draw(&from, &from, record.v, &to1, &to2, &found), 0);
+        for (int x = 0; x < 39; ++x)
+            ASSERT_NEAR(dst2.plane().at(x + 4 * margin, 2 * margin), dst1.plane().at(x, 0), 1) << x;
+    }
+}
+
+/// They took small parts of a translation for noise only together with the depth.
+TEST(RectifyImages, EarlierVersionsKeptSingleSmallParts) {
+    GuardedPlane<uint8_t> src(40, 30), dst(40, 30);
+    const Image from = gray(src);
+    Image to = gray(dst);
+    const struct {
+        decltype(&KSSC_WTRectification) draw;
+        Vec3 translation, counts;
+    } cases[] = {{KSSC_WTRectification, {0.04, -0.5, 0.2}, {0, -0.5, 0.2}},
+                 {KSSC_WTRectification_ori, {0.04, -0.5, 0.2}, {0.04, -0.5, 0.2}},
+                 {KSSC_WTRectification_ori, {0.04, -0.5, 0.03}, {0, -0.5, 0}},
+                 {KSSC_WTRectification_ori, {0.5, 0.04, 0.03}, {0.5, 0, 0}}};
+    for (const auto& c : cases) {
+        _tagRecCalibParam record = straightPair(19.5f, 14.5f);
+        for (size_t i = 0; i < 3; ++i) record.v[26 + i] = static_cast<float>(c.translation[i]);
+        _tagRecParameters found;
+        ASSERT_EQ(c.draw(&from, &from, record.v, &to, &to, &found), 0);
+        Mat3 turn;
+        std::copy_n(found.rotation, 9, turn.m.begin());
+        const Vec3 baseline = turn * c.counts;  // lies along an axis
+        EXPECT_NEAR(std::max(std::fabs(baseline[0]), std::fabs(baseline[1])), length(c.counts), 1e-6)
+            << &c - cases;
     }
 }
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 namespace tov {
@@ -40,6 +42,38 @@ TEST(Tone, BringsTheMeansTogether) {
         EXPECT_NEAR(mean(target), mean(reference), 3) << gain;
     }
     EXPECT_EQ(pixels(reference), pixels(picture(1)));
+}
+
+/// Rows that hold every value once, and then 0.
+ImageMat ramp(int cols) {
+    ImageMat m = flat(0, 4, cols);
+    for (int y = 0; y < 4; ++y) std::iota(m.row(y), m.row(y) + 256, uint8_t{0});
+    return m;
+}
+
+void expectTable(const ImageMat& toned, std::array<int, 8> expected) {
+    constexpr int kValues[] = {1, 4, 27, 36, 107, 201, 250, 254};
+    for (size_t i = 0; i < 8; ++i) EXPECT_EQ(toned.row(1)[kValues[i]], expected[i]) << kValues[i];
+}
+
+/// The curves, how finely they are searched, and how they are smoothed, all count.
+TEST(Tone, GivesEachValueItsPlaceOnTheCurve) {
+    ImageMat dark = ramp(256), bright = ramp(256);
+    toneMatchLut(flat(164), dark);
+    expectTable(dark, {3, 10, 58, 74, 161, 229, 254, 255});
+    toneMatchLut(flat(95), bright);
+    expectTable(bright, {0, 0, 6, 10, 61, 172, 246, 253});
+
+    // A target that begins with its row is measured as far as the reference goes.
+    const std::vector<RowSpan> whole(4, RowSpan{0, 300}), first(4, RowSpan{0, 256}),
+        later(4, RowSpan{1, 256});
+    for (const auto& [spans, expected] :
+         {std::pair{&first, std::array<int, 8>{9, 24, 96, 114, 191, 238, 254, 255}},
+          {&later, {3, 9, 52, 68, 155, 227, 254, 255}}}) {
+        ImageMat target = ramp(300);
+        toneMatchApply(flat(160, 4, 300), target, whole.data(), spans->data());
+        expectTable(target, expected);
+    }
 }
 
 TEST(Tone, LeavesNearMeansAlone) {
