@@ -14,8 +14,8 @@ __tag_PXFR_OFFSCREEN twoPlaneAsImageNv21(Plane<uint8_t> luma, Plane<ChromaPair> 
 /// The same with chroma of the luma's size: a pair for every pixel.
 __tag_PXFR_OFFSCREEN twoPlaneAsImage899(Plane<uint8_t> luma, Plane<ChromaPair> vu);
 
-/// Lays out and allocates NV12, NV21, I420, YV12 or gray pixels, rows rounded up to 4 bytes; other formats
-/// get no pixels and ok. The caller frees plane 0 with PlatMemFree.
+/// Lays out and allocates NV12, NV21, I420, YV12 or gray pixels of exactly this size, rows rounded up to 4
+/// bytes; other formats get no pixels and ok. The caller frees plane 0 with PlatMemFree.
 Status imageRecordAlloc(PlatMemHandle memory, int width, int height, uint32_t format,
                         __tag_PXFR_OFFSCREEN& image);
 

@@ -7,31 +7,10 @@
 #include "base/buf.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/area_tables.h"
+#include "mat/resize_position.h"
 
 namespace tov {
 namespace {
-
-/// Where a destination pixel looks: `weight` / 128 of sample index + 1, the rest of sample index.
-struct Position {
-    int32_t index;
-    int32_t weight;
-
-    Position(int d, float scale, int size) {
-        const float at = scale * (static_cast<float>(d) + 0.5f) - 0.5f;
-        index = static_cast<int32_t>(at);
-        const float part = at - static_cast<float>(index);
-        weight = part < 0 ? 0 : static_cast<int32_t>(part * 128 + 0.5f);
-        if (index >= size - 1) {
-            index = size - 1;
-            weight = 0;
-        }
-    }
-    int32_t nearest() const { return index + (weight >= 64 ? 1 : 0); }
-};
-
-float scaleOf(int source, int destination) {
-    return static_cast<float>(source) / static_cast<float>(destination);
-}
 
 template <class T>
 void copyPlane(Plane<const T> src, Plane<T> dst) {
@@ -49,9 +28,9 @@ struct Columns {
     Columns(int source, int destination, int channels)
         : offset(Buf<int32_t>::alloc(destination)), weight(Buf<int16_t>::alloc(destination)) {
         if (!*this) return;
-        const float scale = scaleOf(source, destination);
+        const float scale = resizeScale(source, destination);
         for (int x = 0; x < destination; ++x) {
-            const Position p(x, scale, source);
+            const ResizePosition p(x, scale, source);
             const bool last = p.index == source - 1;
             offset[x] = channels * (last ? source - 2 : p.index);
             weight[x] = static_cast<int16_t>(last ? 128 : p.weight);
@@ -133,10 +112,10 @@ class StretchedRows {
 template <int Channels>
 void growRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& columns, int first, int end,
               int16_t* buffers) {
-    const float scale = scaleOf(src.height, dst.height);
+    const float scale = resizeScale(src.height, dst.height);
     StretchedRows<Channels> rows(src, columns, dst.width / Channels, buffers);
     for (int y = first; y < end; ++y) {
-        const Position at(y, scale, src.height);
+        const ResizePosition at(y, scale, src.height);
         const int next = at.weight > 0 ? at.index + 1 : at.index;
         const int16_t* const upper = rows.get(at.index, next);
         const int16_t* const lower = rows.get(next, at.index);
@@ -153,9 +132,9 @@ void growRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& colum
 template <int Channels>
 void shrinkRows(Plane<const uint8_t> src, Plane<uint8_t> dst, const Columns& columns, int first, int end,
                 int16_t* buffer) {
-    const float scale = scaleOf(src.height, dst.height);
+    const float scale = resizeScale(src.height, dst.height);
     for (int y = first; y < end; ++y) {
-        const Position at(y, scale, src.height);
+        const ResizePosition at(y, scale, src.height);
         mixRows(src.row(at.index), src.row(at.weight > 0 ? at.index + 1 : at.index), at.weight, src.width,
                 buffer);
         blendColumns<Channels>(
@@ -190,16 +169,16 @@ Status bilinear(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
 template <class T>
 void nearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst) {
     if (src.width == dst.width && src.height == dst.height) return copyPlane(src, dst);
-    const float scaleX = scaleOf(src.width, dst.width), scaleY = scaleOf(src.height, dst.height);
+    const float scaleX = resizeScale(src.width, dst.width), scaleY = resizeScale(src.height, dst.height);
     forBands(pool, dst.height, bands(8), [=](int first, int end, int) {
         constexpr int chunk = 512;
         int32_t from[chunk];
         for (int x0 = 0; x0 < dst.width; x0 += chunk) {
             const int count = std::min(chunk, dst.width - x0);
-            for (int x = 0; x < count; ++x) from[x] = Position(x0 + x, scaleX, src.width).nearest();
+            for (int x = 0; x < count; ++x) from[x] = ResizePosition(x0 + x, scaleX, src.width).nearest();
             int shown = -1;  // the source row that the last destination row shows
             for (int y = first; y < end; ++y) {
-                const int row = Position(y, scaleY, src.height).nearest();
+                const int row = ResizePosition(y, scaleY, src.height).nearest();
                 T* const out = dst.row(y) + x0;
                 if (row == shown) {
                     std::memcpy(out, dst.row(y - 1) + x0, sizeof(T) * static_cast<size_t>(count));

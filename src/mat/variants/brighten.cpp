@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "imgproc/parallel/bands.h"
-#include "mat/colour.h"
+#include "base/numeric.h"
 
 namespace tov {
 namespace {
@@ -18,14 +17,6 @@ int meanBrightness(Plane<const Bgr> src) {
 }
 
 }  // namespace
-
-void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst) {
-    forEachRow(pool, src.height, [=](int y) {
-        const Bgr* const in = src.row(y);
-        uint8_t* __restrict const out = dst.row(y);
-        for (int x = 0; x < src.width; ++x) out[x] = lumaOf(in[x]);
-    });
-}
 
 void meanAdaptiveBrighten(Plane<const Bgr> src, Plane<Bgr> dst) {
     const int kept = std::max(meanBrightness(src), 2);

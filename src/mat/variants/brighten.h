@@ -1,14 +1,9 @@
-// The luma of a colour image, and a lift of its tones that is the stronger the darker the image is: for
-// previews of dark frames.
+// A lift of an image's tones that is the stronger the darker the image is: for previews of dark frames.
 #pragma once
 
 #include "base/plane.h"
-#include "tovalin/parallel.h"
 
 namespace tov {
-
-/// lumaOf (mat/colour.h) of every pixel.
-void convertBgrToGray(QcvParallelPool* pool, Plane<const Bgr> src, Plane<uint8_t> dst);
 
 /// Mixes each value c with its lifted tone s, by k = the image's mean brightness, at least 2:
 ///     s = 160 - (160 - (c d >> 8)) (160 - c) / 160,  d = 255 - the pixel's largest value

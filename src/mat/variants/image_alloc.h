@@ -1,4 +1,5 @@
-// Pixels for image descriptions of even size, for hosts of the toolbox that have none of their own.
+// Pixels for image descriptions of even size, for hosts of the toolbox that have none of their own. For a
+// copy as large as another image, whose sides may be odd: imageRecordAlloc in mat/image_desc.h.
 #pragma once
 
 #include "mat/image_desc.h"

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "imgproc/parallel/bands.h"
+#include "mat/resize_position.h"
 
 namespace tov {
 namespace {
@@ -12,13 +13,10 @@ int indexOf(int32_t entry) { return entry & 0xFFFF; }
 int weightOf(int32_t entry) { return entry >> 16; }
 
 void fillEntries(int from, int to, int32_t* entries) {
-    const float scale = static_cast<float>(from) / static_cast<float>(to);
+    const float scale = resizeScale(from, to);
     for (int i = 0; i < to; ++i) {
-        const float at = scale * (static_cast<float>(i) + 0.5f) - 0.5f;
-        const int index = static_cast<int>(at);
-        const float part = at - static_cast<float>(index);
-        const int weight = part < 0 ? 0 : static_cast<int>(part * 128 + 0.5f);
-        entries[i] = index < from - 1 ? weight << 16 | index : from - 1;
+        const ResizePosition p(i, scale, from);
+        entries[i] = p.weight << 16 | p.index;
     }
 }
 
