@@ -2,11 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <utility>
+#include <vector>
 
 #include "engine/rectify/derectify.h"
 #include "engine/rectify/rectify_maps.h"
 #include "engine/rectify/warp.h"
+#include "mat/image_desc.h"
 #include "mat/rotate.h"
+#include "mat/smooth.h"
 #include "support/guarded_plane.h"
 #include "support/pools.h"
 #include "support/scene/scene.h"
@@ -75,6 +80,89 @@ class RoomTest : public testing::Test {
         return sum / count;
     }
 
+    /// A request's frames, changed in ways that a rectified pair doesn't show.
+    struct Frames {
+        std::vector<uint8_t> main = shot_->main.pixels, aux = shot_->aux.pixels;
+        __tag_PXFR_OFFSCREEN mainImage = shot_->main.image, auxImage = shot_->aux.image;
+
+        explicit Frames(TovZvkContext& c) {
+            for (int i = 0; i < 2; ++i) {
+                mainImage.planes[i] += main.data() - shot_->main.pixels.data();
+                auxImage.planes[i] += aux.data() - shot_->aux.pixels.data();
+            }
+            c.requestMainImage = &mainImage;
+            c.requestAuxImage = &auxImage;
+        }
+        void swapChroma() {
+            mainImage.format = TOV_NV12;
+            for (int i = 0; i < kWidth * kHeight / 2; i += 2)
+                std::swap(mainImage.planes[1][i], mainImage.planes[1][i + 1]);
+        }
+        void darkenAux() {
+            for (int i = 0; i < kWidth * kHeight; ++i)
+                auxImage.planes[0][i] = static_cast<uint8_t>(auxImage.planes[0][i] * 6 / 10);
+        }
+        void blur(int size) {
+            constexpr Status (*blurs[])(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>) = {
+                blur3Tap, blur5Tap, blur7Tap};
+            for (const auto& [from, to] :
+                 {std::pair{&shot_->main.image, &mainImage}, {&shot_->aux.image, &auxImage}})
+                ASSERT_EQ(blurs[size - 1](nullptr, lumaPlane(*from), lumaPlane(*to)), Status::ok);
+        }
+    };
+
+    static double mean(const ImageMat& m) {
+        const auto valid = [](uint8_t v) { return v != 0; };
+        return std::accumulate(m.data, m.data + m.total(), 0.0) /
+               static_cast<double>(std::count_if(m.data, m.data + m.total(), valid));
+    }
+    static bool same(const ImageMat& a, const ImageMat& b) {
+        return a.total() == b.total() &&
+               std::equal(a.data, a.data + a.total() * matElementSize(a.type), b.data);
+    }
+
+    /// What the matcher gets depends neither on the order of chroma nor on the second camera's exposure.
+    void expectAlikeInAnyLight(decltype(rectifyImagePair) rectify,
+                               decltype(applyEpipolarCorrection) correct) {
+        RectifiedPair expected, found;
+        ASSERT_EQ(rectify(context_, expected, true), Status::ok);
+        Frames changed(context_);
+        changed.swapChroma();
+        changed.darkenAux();
+        ASSERT_EQ(rectify(context_, found, true), Status::ok);
+        const auto compare = [&] {
+            EXPECT_TRUE(same(expected.mainLuma, found.mainLuma));
+            EXPECT_TRUE(same(expected.mainChroma, found.mainChroma));
+            EXPECT_NEAR(mean(found.auxLuma), mean(expected.auxLuma), 0.06 * mean(expected.auxLuma));
+        };
+        compare();
+        ASSERT_EQ(correct(context_, pool_, {}, {}, 0, found), Status::ok);
+        context_.requestMainImage = &shot_->main.image;
+        context_.requestAuxImage = &shot_->aux.image;
+        ASSERT_EQ(correct(context_, pool_, {}, {}, 0, expected), Status::ok);
+        compare();
+    }
+
+    /// `widest` is the largest blur on offer.
+    void expectBlurredFrames(decltype(rectifyImagePair) rectify, decltype(applyEpipolarCorrection) correct,
+                             int widest) {
+        RectifiedPair expected, found;
+        ASSERT_EQ(rectify(context_, expected, true), Status::ok);
+        ASSERT_EQ(rectify(context_, found, true), Status::ok);
+        for (int size = 1; size <= 3; ++size) {
+            context_.recPreBlurSizeMain = context_.recPreBlurSizeAux = size;
+            ASSERT_EQ(correct(context_, pool_, {}, {}, 0, found), Status::ok);
+            context_.recPreBlurSizeMain = context_.recPreBlurSizeAux = 0;
+            Frames blurred(context_);
+            if (size <= widest) blurred.blur(size);
+            ASSERT_EQ(correct(context_, pool_, {}, {}, 0, expected), Status::ok);
+            context_.requestMainImage = &shot_->main.image;
+            context_.requestAuxImage = &shot_->aux.image;
+            EXPECT_TRUE(same(expected.mainLuma, found.mainLuma)) << size;
+            EXPECT_TRUE(same(expected.auxLuma, found.auxLuma)) << size;
+        }
+    }
+
     static inline scene::Shot* shot_;
     static inline scene::Rig* rig_;
     test::Pool pool_;
@@ -92,6 +180,14 @@ TEST_F(RoomTest, TheViewsAgreeAtTheTrueDisparity) {
     RectifiedPair again = pair;
     ASSERT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, again), Status::ok);
     EXPECT_LT(mismatch(again, 0), 0.75 * mismatch(again, 1));
+}
+
+TEST_F(RoomTest, ThePairIsAlikeInAnyLight) {
+    expectAlikeInAnyLight(rectifyImagePair, applyEpipolarCorrection);
+}
+
+TEST_F(RoomTest, CorrectionsBlurOnRequest) {
+    expectBlurredFrames(rectifyImagePair, applyEpipolarCorrection, 3);
 }
 
 TEST_F(RoomTest, ChromaOfHalfTheSizeOnRequest) {
@@ -222,6 +318,14 @@ TEST_F(TiltedRoomTest, EveryPixelComesBackToItsPlace) {
                 ASSERT_NEAR(place / 1000 - 1, y, 2) << x << ", " << y;
             }
     }
+}
+
+TEST_F(TiltedRoomTest, ThePairIsAlikeInAnyLight) {
+    expectAlikeInAnyLight(rectifyImagePairDiagonal, applyEpipolarCorrectionDiagonal);
+}
+
+TEST_F(TiltedRoomTest, CorrectionsBlurOnRequest) {
+    expectBlurredFrames(rectifyImagePairDiagonal, applyEpipolarCorrectionDiagonal, 2);
 }
 
 TEST_F(TiltedRoomTest, CorrectionsMoveTheValidPart) {
