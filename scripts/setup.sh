@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs the Debian packages that aren't there: those that the example needs with "demo", those of the
+# Installs the Debian packages that aren't there: those that the examples need with "demo", those of the
 # comparisons too with "bench", else all that building and testing takes.
 set -euo pipefail
 
@@ -8,6 +8,8 @@ if [ "${1:-}" != demo ]; then
   packages+=(
     ccache git googletest
     clang clang-format libclang-rt-14-dev    # formatting and fuzzing
+    clang-16 lld-16 libc++-16-dev libc++abi-16-dev  # the library as Android builds it
+    pkg-config                               # one way in which hosts find it
     ocl-icd-libopencl1 pocl-opencl-icd       # an OpenCL device for the tests: the processor
     g++-aarch64-linux-gnu qemu-user          # the Arm build and its tests
     libvulkan1 mesa-vulkan-drivers           # a Vulkan device on the processor

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Builds and runs the tests of one preset (release, asan, tsan, aarch64). Arguments after it go to ctest; with a
-# label (-L quick) only the library and the tests that have it are built.
+# Builds and runs the tests of one preset (release, debug, asan, tsan, aarch64, clang). Arguments after it go to
+# ctest; with a label (-L quick) only the library and the tests that have it are built.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 preset=${1:-release}

@@ -14,12 +14,12 @@
 
 namespace TOV_QMFW {
 
-class QMFWReferenceInter {
+class TOV_CXX_API QMFWReferenceInter {
   public:
     virtual ~QMFWReferenceInter() = default;
 };
 
-class IQMFWEncryption : public QMFWReferenceInter {
+class TOV_CXX_API IQMFWEncryption : public QMFWReferenceInter {
   public:
     /// Both return the new count.
     virtual uint32_t AddRef() = 0;
@@ -33,7 +33,7 @@ class IQMFWEncryption : public QMFWReferenceInter {
                                 char* output, int32_t mode) = 0;
 };
 
-class IQMFWMD5 : public QMFWReferenceInter {
+class TOV_CXX_API IQMFWMD5 : public QMFWReferenceInter {
   public:
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;

@@ -32,7 +32,7 @@ uint32_t mf_TovN_Conv_C_FL(const float* in, int32_t inChannels, int32_t inHeight
     int height = inHeight, width = inWidth;
     if (padTop > 0 || padLeft > 0 || padBottom > 0 || padRight > 0) {
         const Place border{"mf_TovN_MakeBorder3D_C_FL", 1};
-        const auto closing = [] { return refused({kName, 2}, "Error: mf_TovN_MakeBorder3D_C_FL."); };
+        const auto closing = [] { return refused({kName, 2}, "%s", "Error: mf_TovN_MakeBorder3D_C_FL."); };
         if (borderType < 0 || borderType > 1) {
             refused(border, "Error: the padding type (%d).\n", borderType);
             return closing();
