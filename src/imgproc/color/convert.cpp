@@ -43,7 +43,9 @@ void forPieces(const Conversion& c, int first, int end, Work work) {
 Size convertedSize(uint32_t from, uint32_t to, Size all) {
     const Size even{all.width & ~1, all.height & ~1};
     const bool packed = to == TOV_YUV || to == TOV_YUYV;
-    if (isColor(from) || from == TOV_YUV || from == TOV_YV12) return all;
+    const Samples& chroma = layoutOf(from)->u;
+    const bool shared = chroma.shiftX || chroma.shiftY;
+    if (from == TOV_YV12 || (!shared && from != TOV_I444)) return all;
     if (from == TOV_YUYV) return to == TOV_I420 ? even : all;
     if ((from == TOV_NV12 || from == TOV_NV21) && packed) return all;
     const bool everyRow = from == TOV_I422H || from == TOV_LPI422H || (from == TOV_I444 && to == TOV_LPI422H);

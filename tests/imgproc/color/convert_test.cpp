@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "formats.h"
 #include "support/pools.h"
 #include "tovalin/toolkit/color.h"
 
@@ -13,6 +14,7 @@ namespace tov {
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
+using test::isColor;
 
 /// An image with room around every row, filled at random.
 struct Picture {
@@ -40,55 +42,15 @@ struct Color {
     bool operator==(const Color&) const = default;
 };
 
-/// Y, U, V or R, G, B of a pixel, read as the format's description says.
+/// Y, U, V or R, G, B of a pixel.
 Color pixel(Picture& p, int x, int y) {
-    const int k = x / 2, h = y / 2;
-    switch (p.image.format) {
-        case TOV_RGB888:
-            return {p.at(0, y, 3 * x), p.at(0, y, 3 * x + 1), p.at(0, y, 3 * x + 2)};
-        case TOV_BGR888:
-            return {p.at(0, y, 3 * x + 2), p.at(0, y, 3 * x + 1), p.at(0, y, 3 * x)};
-        case TOV_RGBA8888:
-            return {p.at(0, y, 4 * x), p.at(0, y, 4 * x + 1), p.at(0, y, 4 * x + 2)};
-        case TOV_BGRA8888:
-            return {p.at(0, y, 4 * x + 2), p.at(0, y, 4 * x + 1), p.at(0, y, 4 * x)};
-        case TOV_ARGB8888:
-            return {p.at(0, y, 4 * x + 1), p.at(0, y, 4 * x + 2), p.at(0, y, 4 * x + 3)};
-        case TOV_YUV:
-            return {p.at(0, y, 3 * x), p.at(0, y, 3 * x + 1), p.at(0, y, 3 * x + 2)};
-        case TOV_YUYV:
-            return {p.at(0, y, 2 * x), p.at(0, y, 4 * k + 1), p.at(0, y, 4 * k + 3)};
-        case TOV_YVYU:
-            return {p.at(0, y, 2 * x), p.at(0, y, 4 * k + 3), p.at(0, y, 4 * k + 1)};
-        case TOV_UYVY:
-            return {p.at(0, y, 2 * x + 1), p.at(0, y, 4 * k), p.at(0, y, 4 * k + 2)};
-        case TOV_VYUY:
-            return {p.at(0, y, 2 * x + 1), p.at(0, y, 4 * k + 2), p.at(0, y, 4 * k)};
-        case TOV_I420:
-            return {p.at(0, y, x), p.at(1, h, k), p.at(2, h, k)};
-        case TOV_YV12:
-            return {p.at(0, y, x), p.at(2, h, k), p.at(1, h, k)};
-        case TOV_I422H:
-            return {p.at(0, y, x), p.at(1, y, k), p.at(2, y, k)};
-        case TOV_I422V:
-            return {p.at(0, y, x), p.at(1, h, x), p.at(2, h, x)};
-        case TOV_I444:
-            return {p.at(0, y, x), p.at(1, y, x), p.at(2, y, x)};
-        case TOV_YV24:
-            return {p.at(0, y, x), p.at(2, y, x), p.at(1, y, x)};
-        case TOV_NV12:
-            return {p.at(0, y, x), p.at(1, h, 2 * k), p.at(1, h, 2 * k + 1)};
-        case TOV_NV21:
-            return {p.at(0, y, x), p.at(1, h, 2 * k + 1), p.at(1, h, 2 * k)};
-        case TOV_LPI422H:
-            return {p.at(0, y, x), p.at(1, y, 2 * k), p.at(1, y, 2 * k + 1)};
-        default:
-            ADD_FAILURE() << "format " << p.image.format;
-            return {};
-    }
+    const auto at = [&](char channel) {
+        const test::Place place = test::placeOf(p.image.format, channel, x, y);
+        return p.at(static_cast<int>(place.plane), place.row, static_cast<int>(place.byte));
+    };
+    if (isColor(p.image.format)) return {at('R'), at('G'), at('B')};
+    return {at('Y'), at('U'), at('V')};
 }
-
-bool isColor(uint32_t format) { return format < TOV_YUV; }
 
 /// Exact full-range BT.601.
 Color toYuv(Color c) {

@@ -10,48 +10,14 @@
 #include <string_view>
 #include <vector>
 
+#include "formats.h"
 #include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
-
-/// The bytes of each plane's smallest group, and how many pixels share one chroma sample.
-struct Layout {
-    uint32_t format;
-    std::array<std::string_view, 3> planes;
-    int sharedX = 1, sharedY = 1;
-};
-const Layout kLayouts[] = {
-    {TOV_BGR565, {"56"}},
-    {TOV_RGB565, {"56"}},
-    {TOV_BGR888, {"BGR"}},
-    {TOV_RGB888, {"RGB"}},
-    {TOV_BGRA8888, {"BGRA"}},
-    {TOV_ARGB8888, {"ARGB"}},
-    {TOV_RGBA8888, {"RGBA"}},
-    {TOV_YUV, {"YUV"}},
-    {TOV_YUYV, {"YUYV"}, 2},
-    {TOV_YVYU, {"YVYU"}, 2},
-    {TOV_UYVY, {"UYVY"}, 2},
-    {TOV_VYUY, {"VYUY"}, 2},
-    {TOV_I420, {"Y", "U", "V"}, 2, 2},
-    {TOV_I422V, {"Y", "U", "V"}, 1, 2},
-    {TOV_I422H, {"Y", "U", "V"}, 2, 1},
-    {TOV_I444, {"Y", "U", "V"}},
-    {TOV_YV12, {"Y", "V", "U"}, 2, 2},
-    {TOV_YV24, {"Y", "V", "U"}},
-    {TOV_NV12, {"Y", "UV"}, 2, 2},
-    {TOV_NV21, {"Y", "VU"}, 2, 2},
-    {TOV_LPI422H, {"Y", "UV"}, 2, 1},
-    {TOV_NV41, {"Y", "VU"}, 2, 2},  // whose plane is as large as that of NV21
-};
-
-const Layout& layoutOf(uint32_t format) {
-    return *std::find_if(std::begin(kLayouts), std::end(kLayouts),
-                         [&](const Layout& l) { return l.format == format; });
-}
+using test::isColor, test::kLayouts, test::Layout, test::layoutOf;
 
 /// All that can be converted, apart from NV41.
 const struct {
@@ -102,7 +68,7 @@ struct Picture {
         std::mt19937 random(seed);
         const Layout& layout = layoutOf(format);
         for (size_t p = 0; p < 3 && !layout.planes[p].empty(); ++p) {
-            const int sharedX = p ? layout.sharedX : pixelsInGroup(layout), sharedY = p ? layout.sharedY : 1;
+            const int sharedX = p ? layout.sharedX : layout.pixelsInGroup(), sharedY = p ? layout.sharedY : 1;
             const int groupSize = static_cast<int>(layout.planes[p].size());
             const int bytes = isPacked(format) ? 2 * width : (width + sharedX - 1) / sharedX * groupSize;
             const int rows = (height + sharedY - 1) / sharedY;
@@ -117,24 +83,13 @@ struct Picture {
             if (image.planes[p]) image.planes[p] = planes[p].data();
     }
 
-    static int pixelsInGroup(const Layout& l) {
-        return std::max<int>(1, static_cast<int>(std::count(l.planes[0].begin(), l.planes[0].end(), 'Y')));
-    }
-
     uint8_t& at(char channel, int x, int y) {
-        const Layout& l = layoutOf(image.format);
-        size_t p = 0;
-        while (l.planes[p].find(channel) == std::string_view::npos) ++p;
-        const std::string_view group = l.planes[p];
-        const int sharedX = p ? l.sharedX : pixelsInGroup(l), sharedY = p ? l.sharedY : 1;
-        const size_t byte = channel == 'Y' && x % sharedX ? group.rfind(channel) : group.find(channel);
-        const size_t inRow = static_cast<size_t>(x / sharedX) * group.size() + byte;
-        if (isPacked(image.format) && inRow >= static_cast<size_t>(2 * image.width)) return outside;
-        return planes[p][static_cast<size_t>(y / sharedY * image.pitches[p]) + inRow];
+        const test::Place place = test::placeOf(image.format, channel, x, y);
+        if (isPacked(image.format) && place.byte >= static_cast<size_t>(2 * image.width)) return outside;
+        return planes[place.plane][static_cast<size_t>(place.row * image.pitches[place.plane]) + place.byte];
     }
 };
 
-bool isColor(uint32_t format) { return format < TOV_YUV; }
 bool isOneOf(uint32_t format, std::initializer_list<uint32_t> all) {
     return std::find(all.begin(), all.end(), format) != all.end();
 }
