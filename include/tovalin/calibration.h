@@ -24,8 +24,10 @@ TOV_C_BEGIN
 /*
  * 32 values, as containers store them. Camera 1: fx, fy, cx, cy, skew, k1, k2, k3, packed width, packed
  * height (0..9); camera 2 (10..19); the rotation between them as a vector (20..22) and as three angles in
- * degrees (23..25); translation (26..28); 0. When the last two add up to 0.1 or more, they tell the kind of
- * the pair: both cameras see the same (30 > 31), or one is wide and one a tele camera.
+ * degrees (23..25); translation (26..28); 0. Rotation and translation lead from a point's place before camera
+ * 1 to its place before camera 2: with the auxiliary camera on the right, the translation is about (-b, 0,
+ * 0). Its length doesn't matter, its sign does. When the last two add up to 0.1 or more, they tell the kind
+ * of the pair: both cameras see the same (30 > 31), or one is wide and one a tele camera.
  */
 typedef struct CalibRecord32 {
     double v[32];
@@ -163,7 +165,15 @@ TOV_API int32_t TOV_GEOMKIT_Encode4OEM_64_Pelar_3690(const void* input, int32_t 
  * and tele, 0xFFC3 any pair, 0xFFD1 a maker's own values, 0xFFE1 others.
  */
 
-/* `out` has 2048 bytes. */
+/*
+ * A stereo calibration of one's own becomes a container for TOV_ZVKP_SetCaliData:
+ *
+ *     CalibRecord32 r = {0};    (cameras, rotation vector and translation as described above)
+ *     r.v[30] = 1;              (both see about the same)
+ *     TovCalibDataCompose(0xFFB1, &r, sizeof r, container);
+ *
+ * `out` has 2048 bytes.
+ */
 TOV_API int32_t TovCalibDataComposeN(const uint32_t* types, const void* const* payloads, const int32_t* sizes,
                                      uint32_t count, void* out);
 TOV_API int32_t TovCalibDataCompose(uint32_t type, const void* payload, int32_t size, void* out);

@@ -7,7 +7,9 @@
 
 #include <stdint.h>
 
-/* Pixel formats. The byte orders are those in memory; 4:2:0 chroma planes have height / 2 rows. */
+/* Pixel formats. The byte orders are those in memory. Where pixels share chroma, half sides are rounded down:
+ * an odd last column or row has no sample of its own, and requests neither read nor write one. The
+ * conversions of toolkit/color.h round up, as they say there. */
 enum {
     TOV_BGR565 = 0x101,
     TOV_RGB565 = 0x105,
@@ -32,10 +34,10 @@ enum {
     TOV_WORD32 = 0x710,     /* 4 bytes for each pixel */
     TOV_NV12 = 0x801,       /* plane 0: luma, plane 1: U, V pairs */
     TOV_NV21 = 0x802,       /* plane 0: luma, plane 1: V, U pairs */
-    TOV_LPI422H = 0x803,    /* plane 0: luma, plane 1: U, V pairs in every row */
-    TOV_LPI422H_VU = 0x804, /* the same with V, U pairs */
+    TOV_LPI422H = 0x803,    /* NV16; plane 0: luma, plane 1: U, V pairs in every row */
+    TOV_LPI422H_VU = 0x804, /* NV61; the same with V, U pairs */
     TOV_NV41 = 0x805,       /* plane 1: a V, U pair for 4 x 4 pixels */
-    TOV_LPI444_VU = 0x899,  /* plane 1: a V, U pair for every pixel */
+    TOV_LPI444_VU = 0x899,  /* NV42; plane 1: a V, U pair for every pixel */
     TOV_SIGNED16 = 0xC01,
     TOV_GRAY16 = 0xC02,
     TOV_BAYER_RGGB = 0xD01, /* mosaics of 16-bit samples */
