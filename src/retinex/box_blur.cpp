@@ -80,6 +80,6 @@ int32_t KNS_FOR_BOKEH::ImageBoxBlur(PlatMemHandle memory, const uint8_t* src, in
     // Reaching beyond the image changes nothing.
     const Window w = {std::min(left, width), std::min(top, height), std::min(right, width),
                       std::min(bottom, height)};
-    if (w.left + w.right == 0 || w.top + w.bottom == 0) return TOV_INVALID;
+    if (w.left + w.right + w.top + w.bottom == 0) return TOV_INVALID;
     return (format == TOV_BGR888 ? blur<3> : blur<1>)(memory, src, width, height, pitch, dst, w);
 }

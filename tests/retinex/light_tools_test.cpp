@@ -109,7 +109,8 @@ TEST(ImageBoxBlur, AveragesWhatTheWindowHolds) {
     for (const int channels : {1, 3}) {
         const int pitch = kWidth * channels + 2, format = channels == 3 ? TOV_BGR888 : TOV_GRAY8;
         const Bytes src = noise(static_cast<size_t>(pitch) * kHeight);
-        const int windows[][4] = {{1, 1, 1, 1}, {0, 3, 2, 0}, {4, 0, 0, 2}, {20, 20, 20, 20}, {0, 1, 1, 0}};
+        const int windows[][4] = {{1, 1, 1, 1}, {0, 3, 2, 0}, {4, 0, 0, 2}, {20, 20, 20, 20},
+                                  {0, 1, 1, 0}, {1, 0, 1, 0}, {0, 2, 0, 2}};
         for (const auto& [left, top, right, bottom] : windows) {
             Bytes dst(src.size()), same = src;
             ASSERT_EQ(ImageBoxBlur(nullptr, src.data(), kWidth, kHeight, pitch, format, dst.data(), left, top,

@@ -1,7 +1,7 @@
 // Borders around planes, for callers who read a few pixels beyond what they write.
 #include <algorithm>
 
-#include "base/plane.h"
+#include "hdr/frames/plane_tools.h"
 #include "tovalin/toolkit/hdr_tools.h"
 
 namespace {
@@ -26,31 +26,8 @@ int32_t extend(const T* src, T* dst, int width, int height) {
     return TOV_OK;
 }
 
-struct Inside {
-    int left, top, right, bottom;
-};
-
-/// Columns first, so that corners take the nearest corner inside.
-template <class T>
-int32_t fillOutside(tov::Plane<T> p, Inside in) {
-    in.left = std::max(in.left, 0);
-    in.top = std::max(in.top, 0);
-    in.right = std::min(in.right, p.width);
-    in.bottom = std::min(in.bottom, p.height);
-    if (in.left >= in.right || in.top >= in.bottom) return TOV_OK;
-    for (int y = in.top; y < in.bottom; ++y) {
-        T* const row = p.row(y);
-        std::fill(row, row + in.left, row[in.left]);
-        std::fill(row + in.right, row + p.width, row[in.right - 1]);
-    }
-    for (int y = 0; y < p.height; ++y)
-        if (y < in.top || y >= in.bottom)
-            std::copy_n(p.row(y < in.top ? in.top : in.bottom - 1), p.width, p.row(y));
-    return TOV_OK;
-}
-
 /// One more is lost on the right and at the bottom.
-Inside within(int width, int height, int border) {
+__tag_rect within(int width, int height, int border) {
     return {border, border, width - 1 - border, height - 1 - border};
 }
 
@@ -64,22 +41,26 @@ int32_t KME_ExtendSize_Int32(const int32_t* src, int32_t* dst, int32_t width, in
 }
 
 int32_t SetExtendEdge_16(int16_t* plane, int32_t width, int32_t height) {
-    return fillOutside(planeOf(plane, width, height, width), within(width, height, 1));
+    tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, 1));
+    return TOV_OK;
 }
 int32_t KME_SetExtendEdge_UInt8(uint8_t* plane, int32_t width, int32_t height) {
-    return fillOutside(planeOf(plane, width, height, width), within(width, height, 1));
+    tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, 1));
+    return TOV_OK;
 }
 int32_t KME_SetExtendEdge_UInt8_size(uint8_t* plane, int32_t width, int32_t height, int32_t border) {
-    return border < 0 ? TOV_OK
-                      : fillOutside(planeOf(plane, width, height, width), within(width, height, border));
+    if (border >= 0)
+        tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, border));
+    return TOV_OK;
 }
 int32_t KME_SetExtendEdgeByRect_UInt8(uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
                                       int32_t left, int32_t right, int32_t top, int32_t bottom) {
-    return fillOutside(planeOf(plane, width, height, pitch), {left, top, right, bottom});
+    tov::hdrFillOutsideRect(planeOf(plane, width, height, pitch), {left, top, right, bottom});
+    return TOV_OK;
 }
 
 int32_t SetExtendEdgeWhite_UInt8(uint8_t* plane, int32_t width, int32_t height) {
-    const Inside in = within(width, height, 1);
+    const __tag_rect in = within(width, height, 1);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             if (x < in.left || x >= in.right || y < in.top || y >= in.bottom)

@@ -1,6 +1,7 @@
 #include "hdr/frames/plane_tools.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "base/independent.h"
 #include "base/order.h"
@@ -15,6 +16,10 @@ namespace {
 /// mean in 1/2^16, by a rounded reciprocal.
 template <class T, class Rule>
 Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Rule& rule) {
+    // Products of larger samples don't fit in 32 bits.
+    using Scaled = std::conditional_t<sizeof(T) == 1, int32_t, int64_t>;
+    if (radius < 0) return Status::invalid;
+    if (plane.width < 1 || plane.height < 1) return Status::ok;
     const Buf<T> copy = Buf<T>::alloc(int64_t{plane.width} * plane.height);
     if (!copy) return Status::noMemory;
     const Plane<T> src = copy.plane(plane.width, plane.height);
@@ -26,14 +31,13 @@ Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Rule& ru
                              T* const out = plane.row(y);
                              for (int x = 0; x < plane.width; ++x) {
                                  const auto sum = static_cast<int32_t>(high[x] - low[x]);
-                                 if constexpr (sizeof(T) == 4) {
-                                     out[x] = static_cast<T>(rule(out[x], sum, int64_t{sum} * reciprocal));
-                                 } else {
-                                     out[x] = static_cast<T>(rule(out[x], sum, sum * reciprocal));
-                                 }
+                                 out[x] = static_cast<T>(rule(out[x], sum, Scaled{sum} * reciprocal));
                              }
                          });
 }
+
+/// The rounded reciprocal takes the largest means beyond the type.
+int64_t mean16(int64_t scaled) { return std::min<int64_t>((scaled + 32768) >> 16, INT16_MAX); }
 
 constexpr int kLanes = 32;
 
@@ -117,15 +121,16 @@ Status KME_BoxBlur_Byte(QcvParallelPool* pool, Plane<uint8_t> plane, int radius,
 }
 
 Status KME_BoxBlur_Int8(QcvParallelPool* pool, Plane<int8_t> plane, int radius) {
-    const int area = (2 * radius + 1) * (2 * radius + 1);
+    const int64_t area = (2 * int64_t{radius} + 1) * (2 * int64_t{radius} + 1);
     return boxBlur(pool, plane, radius, [=](int, int sum, int) { return sum / area; });
 }
 
 Status KME_BoxBlur_Int16(QcvParallelPool* pool, Plane<int16_t> plane, int radius, BoxGain gain) {
     if (gain == BoxGain::twice)
-        return boxBlur(pool, plane, radius,
-                       [](int, int, int scaled) { return std::min((scaled + 16384) >> 15, 256); });
-    return boxBlur(pool, plane, radius, [](int, int, int scaled) { return (scaled + 32768) >> 16; });
+        return boxBlur(pool, plane, radius, [](int, int, int64_t scaled) {
+            return std::min<int64_t>((scaled + 16384) >> 15, 256);
+        });
+    return boxBlur(pool, plane, radius, [](int, int, int64_t scaled) { return mean16(scaled); });
 }
 
 void KME_Dilate_N(Plane<uint8_t> plane, int n) {
@@ -138,19 +143,6 @@ void KME_Erode_N(Plane<uint8_t> plane, int n) {
     if (n < 1 || n > 253) return;
     measureSteps(plane, false, n);
     binarize(plane, [n](int steps) { return steps > n; });
-}
-
-void hdrFillOutsideRect(Plane<uint8_t> plane, const __tag_rect& inside) {
-    if (inside.left >= inside.right || inside.top >= inside.bottom) return;
-    for (int y = inside.top; y < inside.bottom; ++y) {
-        uint8_t* const row = plane.row(y);
-        std::fill(row, row + inside.left, row[inside.left]);
-        std::fill(row + inside.right, row + plane.width, row[inside.right - 1]);
-    }
-    for (int y = 0; y < inside.top; ++y) std::copy_n(plane.row(inside.top), plane.width, plane.row(y));
-    for (int y = inside.bottom; y < plane.height; ++y) {
-        std::copy_n(plane.row(inside.bottom - 1), plane.width, plane.row(y));
-    }
 }
 
 }  // namespace tov
@@ -194,7 +186,9 @@ int32_t KME_BoxBlur_Int16(PlatMemHandle memory, int16_t* data, int32_t width, in
                           int32_t radius, uint32_t mode) {
     const WorkMemory callers(memory);
     const Plane<int16_t> plane = planeOf(data, width, height, pitch);
-    if (mode == 0) return code(boxBlur(nullptr, plane, radius, kMeanUnlessMarked));
+    if (mode == 0)
+        return code(boxBlur(nullptr, plane, radius,
+                            [](int own, int, int64_t scaled) { return own < 0 ? own : mean16(scaled); }));
     if (mode > 2) return TOV_OK;
     return code(tov::KME_BoxBlur_Int16(nullptr, plane, radius, mode == 2 ? BoxGain::twice : BoxGain::mean));
 }

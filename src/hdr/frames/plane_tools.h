@@ -1,6 +1,8 @@
 // Box means and diamond morphology of the HDR stages, in place.
 #pragma once
 
+#include <algorithm>
+
 #include "base/plane.h"
 #include "base/status.h"
 #include "tovalin/parallel.h"
@@ -30,6 +32,21 @@ void KME_Erode_N(Plane<uint8_t> plane, int n);
 
 /// Gives every pixel outside the rectangle the value of the nearest one inside. An empty rectangle changes
 /// nothing.
-void hdrFillOutsideRect(Plane<uint8_t> plane, const __tag_rect& inside);
+template <class T>
+void hdrFillOutsideRect(Plane<T> plane, __tag_rect inside) {
+    inside = {std::max(inside.left, 0), std::max(inside.top, 0), std::min(inside.right, plane.width),
+              std::min(inside.bottom, plane.height)};
+    if (inside.left >= inside.right || inside.top >= inside.bottom) return;
+    // Columns first, so that corners take the nearest corner inside.
+    for (int y = inside.top; y < inside.bottom; ++y) {
+        T* const row = plane.row(y);
+        std::fill(row, row + inside.left, row[inside.left]);
+        std::fill(row + inside.right, row + plane.width, row[inside.right - 1]);
+    }
+    for (int y = 0; y < plane.height; ++y)
+        if (y < inside.top || y >= inside.bottom)
+            std::copy_n(plane.row(y < inside.top ? inside.top : inside.bottom - 1), plane.width,
+                        plane.row(y));
+}
 
 }  // namespace tov

@@ -47,6 +47,8 @@ TEST(HdrPlanes, BlursByMode) {
     EXPECT_EQ(blurred(::KME_BoxBlur_Int8, int8_t{-7}, 1), -7);
     EXPECT_EQ(blurred(::KME_BoxBlur_Int16, int16_t{200}, 2), 256);
     EXPECT_EQ(blurred(::KME_BoxBlur_Int16, int16_t{30000}, 1), 30001);
+    for (const auto& [mode, wanted] : {std::pair{0, 32767}, {1, 32767}, {2, 256}})
+        EXPECT_EQ(blurred(::KME_BoxBlur_Int16, int16_t{32767}, static_cast<uint32_t>(mode)), wanted) << mode;
     EXPECT_EQ(blurred(::KME_BoxBlur_Int32, int32_t{3000000}, 1), 3000092);
 
     int16_t marked[] = {-1, 90, 90, 90, 90};
@@ -57,6 +59,10 @@ TEST(HdrPlanes, BlursByMode) {
     EXPECT_EQ(::KME_BoxBlur_Byte(nullptr, peak, 5, 1, 5, 1, 3), TOV_OK);
     EXPECT_EQ(peak[1], 30);
     EXPECT_EQ(peak[2], 90);
+    EXPECT_EQ(::KME_BoxBlur_Byte(nullptr, peak, 5, 1, 5, -1, 1), TOV_INVALID);
+    EXPECT_EQ(::KME_BoxBlur_Byte(nullptr, peak, 5, 0, 5, 1, 1), TOV_OK);
+    EXPECT_EQ(::KME_BoxBlur_Int8(nullptr, nullptr, 0, 1, 0, 1, 1), TOV_OK);
+    EXPECT_EQ(peak[1], 30);
 }
 
 TEST(HdrPlanes, BordersRepeatTheNearestPixel) {
@@ -138,9 +144,9 @@ TEST(HdrPlanes, DiamondsGrowAndShrink) {
 TEST(HdrPlanes, TheOutsideRepeatsTheNearestPixelInside) {
     GuardedPlane<uint8_t> plane(9, 7);
     const auto before = plane.pixels();
-    hdrFillOutsideRect(plane, {5, 5, 5, 7});
+    hdrFillOutsideRect(plane.plane(), {5, 5, 5, 7});
     EXPECT_EQ(plane.pixels(), before);
-    hdrFillOutsideRect(plane, {2, 1, 8, 5});
+    hdrFillOutsideRect(plane.plane(), {2, 1, 8, 5});
     for (int y = 0; y < 7; ++y) {
         for (int x = 0; x < 9; ++x) {
             const int inside = std::clamp(y, 1, 4) * 9 + std::clamp(x, 2, 7);
