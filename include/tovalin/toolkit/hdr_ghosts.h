@@ -31,8 +31,7 @@ TOV_API int32_t RefineGhostSetAsNormal(PlatMemHandle, const uint8_t* normal, uin
  *     FreeGraphyCuts(memory, &graph);
  *
  * Nodes lie in tiles of 8 x 8. With gx = x + 1 and gy = y + 1, pixel (x, y) is node
- * ((gy / 8) * tilesPerRow + gx / 8) * 64 + gy % 8 * 8 + gx % 8. Other numbers are ignored. Capacities count
- * up to 2^27. */
+ * ((gy / 8) * tilesPerRow + gx / 8) * 64 + gy % 8 * 8 + gx % 8. Other numbers are ignored. */
 typedef struct GraphCutsGrid {
     void* cut;
     int32_t paddedWidth, paddedHeight; /* with the nodes around the pixels, multiples of 8 */
@@ -87,8 +86,8 @@ TOV_API int32_t lazy_snapping_diffmask(PlatMemHandle memory, const __tag_PXFR_OF
                                        const __tag_PXFR_OFFSCREEN* possible, const __tag_PXFR_OFFSCREEN* out);
 
 /* Where two images agree, between the inner rectangle, which is foreground, and the outer one without its
- * outermost pixels, whose edge is background; never where the luma of `b` is 0. By luma, or by all of three
- * planes at full size. */
+ * outermost pixels, whose edge is background; hardly ever where the luma of `b` is 0. By luma, or by all of
+ * three planes at full size. Single pixels of either may change sides where the images differ most. */
 TOV_API int32_t lazy_snapping_gray(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a,
                                    const __tag_PXFR_OFFSCREEN* b, const __tag_PXFR_OFFSCREEN* out,
                                    __tag_rect outer, __tag_rect inner);

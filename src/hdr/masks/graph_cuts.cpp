@@ -1,5 +1,4 @@
 // The grid cut for callers of the C interface, who number nodes by tiles and may link them unequally.
-#include <algorithm>
 #include <new>
 
 #include "hdr/masks/grid_cut.h"
@@ -7,16 +6,17 @@
 
 namespace {
 
-constexpr uint32_t kMost = 1u << 27;  ///< twice the sum of a node's five fits in 32 bits
+/// Callers have 32 bits for each strength, which add up to more.
+using Solver = tov::GridCut<int64_t>;
 
 struct Node {
-    int32_t terminal;  ///< to the source, or negative to the sink
-    int32_t right, fromRight, down, fromDown;
+    int64_t terminal;  ///< to the source, or negative to the sink
+    uint32_t right, fromRight, down, fromDown;
 };
 
 struct Cut {
-    tov::GraphCutsGrid solver;
-    tov::MaxFlow<tov::GraphCutsGrid> flow{solver};
+    Solver solver;
+    tov::MaxFlow<Solver> flow{solver};
     tov::Buf<Node> nodes;
     bool started = false;
 
@@ -40,7 +40,7 @@ Node* nodeOf(const GraphCutsGrid* graph, int node) {
 }
 
 int32_t numberOf(const GraphCutsGrid& graph, uint32_t index) {
-    const tov::GraphCutsGrid& solver = cutOf(&graph)->solver;
+    const Solver& solver = cutOf(&graph)->solver;
     const int x = solver.xOf(index), y = solver.yOf(index);
     return (y / 8 * graph.tilesPerRow + x / 8) * 64 + y % 8 * 8 + x % 8;
 }
@@ -50,12 +50,9 @@ uint32_t indexOf(const GraphCutsGrid& graph, int node) {
     return cutOf(&graph)->solver.index(at.x, at.y);
 }
 
-int32_t limited(uint32_t capacity) { return static_cast<int32_t>(std::min(capacity, kMost)); }
-
 /// A link that is stronger one way is one of the mean strength, and ties that charge the difference to
 /// whichever side its ends fall on. Everything counts twice, so that means are whole.
-void link(tov::GraphCutsGrid& solver, Place from, Place to, tov::GraphCutsGrid::Direction towards, int there,
-          int back) {
+void link(Solver& solver, Place from, Place to, Solver::Direction towards, int64_t there, int64_t back) {
     if (there == 0 && back == 0) return;
     solver.join(from.x, from.y, towards, there + back);
     solver.addTerminal(from.x, from.y, back - there);
@@ -82,7 +79,7 @@ int32_t CreateGraphCuts(GraphCutsGrid* graph, PlatMemHandle memory, int32_t widt
 
 void GraphCuts_SetSTCap(GraphCutsGrid* graph, int32_t node, uint32_t source, uint32_t sink) {
     Node* const n = nodeOf(graph, node);
-    if (n && source != sink) n->terminal = limited(source) - limited(sink);
+    if (n && source != sink) n->terminal = int64_t{source} - sink;
 }
 
 void GraphCuts_SetNeighborCap(GraphCutsGrid* graph, int32_t node, int32_t direction, uint32_t capacity,
@@ -90,11 +87,11 @@ void GraphCuts_SetNeighborCap(GraphCutsGrid* graph, int32_t node, int32_t direct
     Node* const n = nodeOf(graph, node);
     if (!n) return;
     if (direction == 1) {
-        n->right = limited(capacity);
-        n->fromRight = limited(reverse);
+        n->right = capacity;
+        n->fromRight = reverse;
     } else if (direction == 2) {
-        n->down = limited(capacity);
-        n->fromDown = limited(reverse);
+        n->down = capacity;
+        n->fromDown = reverse;
     }
 }
 
@@ -112,9 +109,9 @@ void FindActive(GraphCutsGrid* graph) {
         const Place at = placeOf(*graph, i);
         cut->solver.addTerminal(at.x, at.y, 2 * n.terminal);
         if (at.x + 1 < graph->paddedWidth)
-            link(cut->solver, at, {at.x + 1, at.y}, tov::GraphCutsGrid::right, n.right, n.fromRight);
+            link(cut->solver, at, {at.x + 1, at.y}, Solver::right, n.right, n.fromRight);
         if (at.y + 1 < graph->paddedHeight)
-            link(cut->solver, at, {at.x, at.y + 1}, tov::GraphCutsGrid::down, n.down, n.fromDown);
+            link(cut->solver, at, {at.x, at.y + 1}, Solver::down, n.down, n.fromDown);
     }
     cut->flow.start();
     cut->started = true;
@@ -152,7 +149,7 @@ void active_push_back(GraphCutsGrid* graph, int32_t node) {
 
 void active_pop_front(GraphCutsGrid* graph) {
     Cut* const cut = cutOf(graph);
-    if (cut && cut->solver.front() != tov::GraphCutsGrid::kNoNode) cut->flow.popFront();
+    if (cut && cut->solver.front() != Solver::kNoNode) cut->flow.popFront();
 }
 
 uint32_t get_segment(const GraphCutsGrid* graph, int32_t node) {

@@ -26,8 +26,9 @@ Status lazy_snapping_diffmask(Plane<const uint8_t> a, Plane<const uint8_t> b, Pl
 Status lazy_snapping_mask(Plane<const uint8_t> luma, Plane<const uint8_t> sure, Plane<const uint8_t> possible,
                           Plane<uint8_t> out);
 
-/// Runs where two images agree, by the squares of the differences at both ends in all planes, but never where
-/// `b`'s first plane is 0. Writes all of `out`.
+/// Runs where two images agree, by the squares of the differences at both ends in all planes, but hardly ever
+/// where `b`'s first plane is 0. Links of such strength may draw single seeds over to the other side. Writes
+/// all of `out`.
 Status lazy_snapping(std::span<const Plane<const uint8_t>> a, std::span<const Plane<const uint8_t>> b,
                      Plane<const uint8_t> sure, Plane<const uint8_t> possible, Plane<uint8_t> out);
 

@@ -13,7 +13,7 @@ namespace {
 
 using test::GuardedPlane;
 
-int32_t nodeAt(const ::GraphCutsGrid& g, int x, int y) {
+int32_t nodeAt(const GraphCutsGrid& g, int x, int y) {
     const int gx = x + 1, gy = y + 1;
     return (gy / 8 * g.tilesPerRow + gx / 8) * 64 + gy % 8 * 8 + gx % 8;
 }
@@ -21,14 +21,17 @@ int32_t nodeAt(const ::GraphCutsGrid& g, int x, int y) {
 struct Graph {
     Graph(int width, int height) { EXPECT_EQ(CreateGraphCuts(&record, nullptr, width, height), TOV_OK); }
     ~Graph() { FreeGraphyCuts(nullptr, &record); }
-    ::GraphCutsGrid record;
+    GraphCutsGrid record;
 };
 
 /// All 512 ways to divide 3 x 3 pixels; of equally cheap ones, the sink gets what all of them give it.
 TEST(GraphCuts, FindTheCheapestOfAllDivisions) {
     std::mt19937 random(3);
-    const auto any = [&](int most) { return static_cast<uint32_t>(random() % static_cast<unsigned>(most)); };
     for (int round = 0; round < 300; ++round) {
+        // The largest ones fill 32 bits, and their sums more.
+        const auto any = [&, unit = round % 4 ? 1u : 1u << 28](uint32_t most) {
+            return static_cast<uint32_t>(random()) % most * unit;
+        };
         // Across a tile's edge, too.
         const int left = round % 2 ? 5 : 0, top = round % 3 ? 6 : 1;
         Graph graph(12, 12);
@@ -44,10 +47,10 @@ TEST(GraphCuts, FindTheCheapestOfAllDivisions) {
             if (y < 2) GraphCuts_SetNeighborCap(&graph.record, node, 2, link[2] = any(6), link[3] = any(6));
         }
         ASSERT_EQ(GraphCuts_ComputeMaxflow(&graph.record), TOV_OK);
-        uint32_t least = UINT32_MAX;
+        uint64_t least = UINT64_MAX;
         int sink = 0;
         for (int cut = 0; cut < 512; ++cut) {  // a bit for each pixel on the sink's side
-            uint32_t cost = 0;
+            uint64_t cost = 0;
             for (int i = 0; i < 9; ++i) {
                 const auto isSink = [=](int j) { return cut >> j & 1; };
                 const auto& link = links[static_cast<size_t>(i)];
@@ -83,7 +86,7 @@ TEST(GraphCuts, KeepTheLastTieAndIgnoreStrangers) {
     FreeGraphyCuts(nullptr, &graph.record);
     EXPECT_EQ(GraphCuts_ComputeMaxflow(&graph.record), TOV_INVALID);
     test::failEachAllocation([] {
-        ::GraphCutsGrid record;
+        GraphCutsGrid record;
         const int32_t status = CreateGraphCuts(&record, nullptr, 20, 20);
         FreeGraphyCuts(nullptr, &record);
         return status;
@@ -93,7 +96,7 @@ TEST(GraphCuts, KeepTheLastTieAndIgnoreStrangers) {
 /// Source - a - b - sink, where the link in the middle is the narrowest place.
 TEST(GraphCuts, GoInSteps) {
     Graph graph(9, 1);  // a tile ends between the two
-    ::GraphCutsGrid* const g = &graph.record;
+    GraphCutsGrid* const g = &graph.record;
     const int32_t a = nodeAt(*g, 6, 0), b = nodeAt(*g, 7, 0);
     GraphCuts_SetSTCap(g, a, 5, 0);
     GraphCuts_SetSTCap(g, b, 0, 4);

@@ -16,7 +16,7 @@ namespace {
 
 using test::GuardedPlane;
 
-/// The definition: every seed tied to its terminal by more than any links can carry, flow pushed along
+/// The definition: every seed tied to its terminal by 2^20, flow pushed along
 /// shortest paths until there is none, and everything that can still reach the sink is background.
 class PlainCut {
   public:
@@ -63,7 +63,8 @@ class PlainCut {
 };
 
 template <class Strength>
-std::vector<uint8_t> plainSnap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Strength strength) {
+std::vector<uint8_t> plainSnap(Plane<const uint8_t> sure, Plane<const uint8_t> possible, Strength strength,
+                               int margin = 1) {
     const int width = sure.width, height = sure.height, much = 1 << 20;
     const auto node = [=](int x, int y) { return 2 + y * width + x; };
     PlainCut cut(width * height);
@@ -74,17 +75,19 @@ std::vector<uint8_t> plainSnap(Plane<const uint8_t> sure, Plane<const uint8_t> p
             } else if (sure.at(x, y) == 255) {
                 cut.link(PlainCut::source, node(x, y), much, 0);
             }
-            if (x < 1 || y < 1 || x > width - 2 || y > height - 2) continue;
-            const int right = strength(x, y, x + 1, y), down = strength(x, y, x, y + 1);
-            cut.link(node(x, y), node(x + 1, y), right, right);
-            cut.link(node(x, y), node(x, y + 1), down, down);
+            if (x < margin || y < margin || x >= width - margin || y >= height - margin) continue;
+            for (const auto& [nx, ny] : {std::pair{x + 1, y}, {x, y + 1}}) {
+                if (nx == width || ny == height) continue;
+                const int s = strength(x, y, nx, ny);
+                cut.link(node(x, y), node(nx, ny), s, s);
+            }
         }
     }
     cut.solve();
     const std::vector<int> background = cut.reachesSink();
     std::vector<uint8_t> out(static_cast<size_t>(width * height));
-    for (int y = 2; y < height - 2; ++y) {
-        for (int x = 2; x < width - 2; ++x) {
+    for (int y = 2 * margin; y < height - 2 * margin; ++y) {
+        for (int x = 2 * margin; x < width - 2 * margin; ++x) {
             out[static_cast<size_t>(y * width + x)] =
                 background[static_cast<size_t>(node(x, y))] < 0 ? 255 : 0;
         }
@@ -97,7 +100,7 @@ int difference(Plane<const uint8_t> p, int x, int y, int nx, int ny) {
 }
 
 TEST(LazySnapping, FindsTheCheapestCut) {
-    int foreground = 0, background = 0;
+    int foreground = 0, background = 0, drawnOver = 0;
     for (unsigned seed = 1; seed <= 60; ++seed) {
         std::mt19937 random(seed);
         const int width = 5 + static_cast<int>(random() % 16), height = 5 + static_cast<int>(random() % 12);
@@ -129,7 +132,25 @@ TEST(LazySnapping, FindsTheCheapestCut) {
         ASSERT_EQ(lazy_snapping_diffmask(a, b, sure, inPlace, inPlace), Status::ok);
         ASSERT_EQ(inPlace.pixels(), byDifference) << "seed " << seed;
         for (const uint8_t pixel : byDifference) ++(pixel ? foreground : background);
+
+        // Here links are strong enough to draw seeds over.
+        const auto bySquares = plainSnap(
+            sure, possible,
+            [&](int x, int y, int nx, int ny) {
+                if (b.plane().at(x, y) == 0 || b.plane().at(nx, ny) == 0) return 1 << 20;
+                const int p = a.plane().at(x, y) - b.plane().at(x, y);
+                const int q = a.plane().at(nx, ny) - b.plane().at(nx, ny);
+                return p * p + q * q;
+            },
+            0);
+        const Plane<const uint8_t> first[] = {a}, second[] = {b};
+        ASSERT_EQ(lazy_snapping(first, second, sure, possible, out), Status::ok);
+        ASSERT_EQ(out.pixels(), bySquares) << "seed " << seed;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
+                drawnOver += possible.plane().at(x, y) == 0 && out.plane().at(x, y);
     }
+    EXPECT_GT(drawnOver, 0);
     EXPECT_GT(foreground, 1000);
     EXPECT_GT(background, 1000);
 }
@@ -145,14 +166,14 @@ TEST(LazySnapping, SaysWhenMemoryIsShort) {
     FAIL() << "more allocations than expected";
 }
 
-TEST(GraphCutsGrid, WeighsTiesAgainstLinks) {
-    GraphCutsGrid cut(2, 1), apart(2, 1);
-    for (GraphCutsGrid* c : {&cut, &apart}) {
+TEST(GridCut, WeighsTiesAgainstLinks) {
+    GridCut cut(2, 1), apart(2, 1);
+    for (GridCut<>* c : {&cut, &apart}) {
         ASSERT_TRUE(*c);
         c->addTerminal(0, 0, 5);
         c->addTerminal(1, 0, -3);
     }
-    cut.join(0, 0, GraphCutsGrid::right, 4);
+    cut.join(0, 0, GridCut<>::right, 4);
     cut.solve();
     apart.solve();
     EXPECT_FALSE(cut.onSinkSide(0, 0));
