@@ -1,7 +1,6 @@
 #include "hdr/ghosts/cells.h"
 
 #include "hdr/masks/block_grid.h"
-#include "hdr/masks/mask_regions.h"
 #include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
@@ -31,24 +30,6 @@ void markCells(ConstMask pixels, Mask cells) {
     clear(cells);
     GetBlockMeanMap(pixels, cells);
     combine(cells, [](int mean) { return mean ? 255 : 0; });
-}
-
-Status GrowMaskByOverlappingRegions(ConstMask seeds, ConstMask others, int n, ConstMask except, Mask mask) {
-    const MaskRegions regions(others, true, 8);
-    MaskSet memory;
-    TOV_TRY(memory.create(1, mask.width, mask.height, nullptr));
-    if (!regions) return Status::noMemory;
-    const Mask added = memory[0];
-    for (int r = 0; r < regions.count(); ++r) {
-        const auto cells = regions.pixels(r);
-        const auto isSeed = [&](const __tag_point& p) { return seeds.at(p.x, p.y) != 0; };
-        if (std::none_of(cells.begin(), cells.end(), isSeed)) continue;
-        for (const auto [x, y] : cells) added.at(x, y) = 255;
-    }
-    KME_Dilate_N(added, n);
-    if (except) clearWhere(added, except);
-    setWhere(mask.rows(0, mask.height - 1), added);
-    return Status::ok;
 }
 
 void coverEdges(Mask cells, int width) {

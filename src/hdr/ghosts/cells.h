@@ -13,10 +13,6 @@ void GetBlockMeanMap(ConstMask pixels, Mask cells);
 /// Sets every cell with a pixel in those rows, and clears the others.
 void markCells(ConstMask pixels, Mask cells);
 
-/// Adds every region of `others` that meets `seeds`, grown by `n` steps, to `mask`, but never to `except`, if
-/// given, nor to the last row.
-Status GrowMaskByOverlappingRegions(ConstMask seeds, ConstMask others, int n, ConstMask except, Mask mask);
-
 /// Repeats the nearest cells inside over the outermost ones: `width` on the left and at the top, one more on
 /// the right and at the bottom.
 void coverEdges(Mask cells, int width = 1);

@@ -101,8 +101,8 @@ Status hdrFindMotion(const HdrFrames& run, const FrameDifference& difference, Bl
     TOV_TRY(dropSmallRegions(large.plane(), 64));
     mapPixels(nullptr, clear.plane(), clear.plane<const uint8_t>(), blocks.clipped.plane<const uint8_t>(),
               without);
-    TOV_TRY(hdrGrowOverlappingRegions(large.plane(), clear.plane(), clipped, moved));
-    TOV_TRY(hdrGrowOverlappingRegions(strong.plane(), faint.plane(), {}, moved));
+    TOV_TRY(GrowMaskByOverlappingRegions(large.plane(), clear.plane(), 2, clipped, moved));
+    TOV_TRY(GrowMaskByOverlappingRegions(strong.plane(), faint.plane(), 2, {}, moved));
 
     mapPixels(nullptr, blocks.saturated.plane(), blocks.saturated.plane<const uint8_t>(),
               blocks.moved.plane<const uint8_t>(), blocks.clipped.plane<const uint8_t>(),

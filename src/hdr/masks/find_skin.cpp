@@ -32,7 +32,7 @@ Status hdrFindSkin(const HdrFrames& run, HdrPeople& people) {
     if (faces.count == 0 && given.rects && given.orientations)
         faces.take(given.rects, given.orientations, given.count, kHdrScale);
     for (int i = 0; i < faces.count; ++i) narrow(faces.faces[i]);
-    faces.keepInside(frame.y.cols, frame.y.rows);
+    faces.keepInside(frame.y.cols - 1, frame.y.rows - 1);
     if (faces.count == 0) return Status::ok;
     people.faceCount = faces.count;
     people.firstFace = faces.faces[0];

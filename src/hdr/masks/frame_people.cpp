@@ -47,12 +47,12 @@ void FaceList::take(const __tag_rect* rects, const int32_t* heads, int n, int sc
     }
 }
 
-void FaceList::keepInside(int width, int height) {
+void FaceList::keepInside(int right, int bottom) {
     int kept = 0;
     for (int i = 0; i < count; ++i) {
         const __tag_rect& r = faces[i].rect;
-        const __tag_rect cut{std::clamp(r.left, 0, width - 1), std::clamp(r.top, 0, height - 1),
-                             std::clamp(r.right, 0, width - 1), std::clamp(r.bottom, 0, height - 1)};
+        const __tag_rect cut{std::clamp(r.left, 0, right), std::clamp(r.top, 0, bottom),
+                             std::clamp(r.right, 0, right), std::clamp(r.bottom, 0, bottom)};
         if (cut.left < cut.right && cut.top < cut.bottom) faces[kept++] = {cut, faces[i].head};
     }
     count = kept;

@@ -16,8 +16,8 @@ struct FaceList {
 
     /// Rectangles are `scale` times as large as in the frame; without directions, every head is upright.
     void take(const __tag_rect* rects, const int32_t* heads, int n, int scale);
-    /// Cuts the rectangles to the last column and row, and drops what lies outside.
-    void keepInside(int width, int height);
+    /// Cuts the rectangles there, and drops what is left of those outside.
+    void keepInside(int right, int bottom);
 };
 
 /// Chroma of a quarter of the size, as detectors take it, from planes of full size.

@@ -61,8 +61,8 @@ Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most, Plane<uint8_t> o
     return Status::ok;
 }
 
-Status hdrGrowOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
-                                 Plane<const uint8_t> except, Plane<uint8_t> mask) {
+Status GrowMaskByOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others, int n,
+                                    Plane<const uint8_t> except, Plane<uint8_t> mask) {
     const MaskRegions regions(others, true, 8);
     const Buf<uint8_t> touching = Buf<uint8_t>::zeroed(int64_t{mask.width} * mask.height);
     if (!regions || !touching) return Status::noMemory;
@@ -73,7 +73,7 @@ Status hdrGrowOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t
         if (std::none_of(pixels.begin(), pixels.end(), isSeed)) continue;
         for (const auto [x, y] : pixels) added.at(x, y) = 255;
     }
-    KME_Dilate_N(added, 2);
+    KME_Dilate_N(added, n);
     for (int y = 0; y < mask.height - 1; ++y) {
         for (int x = 0; x < mask.width; ++x) {
             if (added.at(x, y) && !(except && except.at(x, y))) mask.at(x, y) = 255;

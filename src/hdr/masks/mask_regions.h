@@ -36,9 +36,9 @@ Status dropSmallRegions(Plane<uint8_t> mask, int least);
 /// given.
 Status KME_FillCloseHoleInRegion(Plane<uint8_t> mask, int most, Plane<uint8_t> other = {});
 
-/// Adds every region of `others` that has a pixel in common with `seeds`, grown by two steps, to `mask`. What
+/// Adds every region of `others` that has a pixel in common with `seeds`, grown by `n` steps, to `mask`. What
 /// is set in `except`, if given, and the last row stay as they are. `seeds` may be `mask`.
-Status hdrGrowOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others,
-                                 Plane<const uint8_t> except, Plane<uint8_t> mask);
+Status GrowMaskByOverlappingRegions(Plane<const uint8_t> seeds, Plane<const uint8_t> others, int n,
+                                    Plane<const uint8_t> except, Plane<uint8_t> mask);
 
 }  // namespace tov

@@ -77,6 +77,7 @@ int32_t KME_CopyRegion(KME_TRegionLabel* dst, const KME_TRegionLabel* src, int32
     };
     KmeRegionItem region = from;
     region.index = dst->count;
+    region.centroidValid = 0;
     region.left = moved(from.left, offset->x, 0, dst->width);
     region.top = moved(from.top, offset->y, 0, dst->height);
     region.right = moved(from.right, offset->x, -1, dst->width - 1);

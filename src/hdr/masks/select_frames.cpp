@@ -2,8 +2,8 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/masks/follow_guide.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "hdr/masks/stages.h"
 #include "mat/map_pixels.h"
@@ -61,7 +61,7 @@ void allowOnly(const HdrFrames& run, const HdrMasks& masks, ImageMat& mask, cons
 Status selectDark(const HdrFrames& run, const HdrAlignment& alignment, const HdrPeople& people,
                   const HdrMasks& masks, ImageMat& selected) {
     Whites whites;
-    ImageMat unusable, ghosts, sure;
+    ImageMat unusable, ghosts, sure, around;
     TOV_TRY(findWhites(run, whites));
     TOV_TRY(findUnderlit(run, people, unusable));
     mapPixels(run.pool, unusable.plane(), view(unusable), view(masks.ghostMask),
@@ -82,7 +82,6 @@ Status selectDark(const HdrFrames& run, const HdrAlignment& alignment, const Hdr
                                    sure.plane(), selected.plane(), selected.plane()));
     hdrFillOutsideRect(selected.plane(), {2, 2, selected.cols - 2, selected.rows - 2});
 
-    ImageMat& around = sure;
     TOV_TRY(matCopyTo(selected, around));
     KME_Dilate_N(around.plane(), 8);
     mapPixels(run.pool, selected.plane(), view(selected), view(around), view(whites.strong),
@@ -124,11 +123,11 @@ Status hdrSelectFrames(HdrFrames& run, const HdrAlignment& alignment, const HdrP
     mapPixels(run.pool, bright.plane(), view(selected), [](int m) { return 255 - m; });
 
     const ImageMat& guide = run.darkFrame().work.y;
-    TOV_TRY(hdrFollowGuide(run.pool, guide, dark, 4, 2.0f));
+    TOV_TRY(GuidedFilter1D_HH(run.pool, guide, dark, {4, 2.0}, dark));
     mapPixels(run.pool, dark.plane(), view(dark), view(selected), view(masks.ghostMask),
               [](int weight, int own, int ghost) { return ghost && !own ? 0 : weight; });
     if (masks.ghostWithHighlights) return blendAtGhosts(run, masks, dark);
-    return hdrFollowGuide(run.pool, guide, dark, 4, 2.0f);
+    return GuidedFilter1D_HH(run.pool, guide, dark, {4, 2.0}, dark);
 }
 
 }  // namespace tov

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/masks/follow_guide.h"
 #include "hdr/masks/frame_people.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "hdr/masks/skin.h"
@@ -32,7 +32,7 @@ Status hdrSpreadSkin(const HdrFrames& run, HdrPeople& people, ImageMat& bright, 
     TOV_TRY(matCopyTo(people.skinMask, people.softSkin));
     hdrPaintBody(people.firstFace, people.softSkin.plane());
     hdrAddShadows(run.pool, luma.plane(), people.softSkin.plane());
-    return hdrFollowGuide(run.pool, luma, people.softSkin, 8, 1.0f);
+    return GuidedFilter1D_HH(run.pool, luma, people.softSkin, {8, 1.0}, people.softSkin);
 }
 
 }  // namespace tov

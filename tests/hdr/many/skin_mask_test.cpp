@@ -81,6 +81,20 @@ TEST(SkinMask, TakesBodyAndShadowsAlong) {
     EXPECT_FALSE(c.skinMask);
 }
 
+TEST(SkinMask, HasABodyBelowTheFaceOnly) {
+    Portrait run;
+    std::vector<uint8_t> wall(kWidth * kHeight * 3 / 2, 210), out(kWidth * kHeight);
+    __tag_PXFR_OFFSCREEN image{TOV_NV21, kWidth, kHeight, {wall.data(), wall.data() + kWidth * kHeight}, {}};
+    const __tag_PXFR_OFFSCREEN mask{TOV_GRAY8, kWidth, kHeight, {out.data()}, {kWidth}};
+    image.pitches[0] = image.pitches[1] = kWidth;
+    for (const auto& [bottom, last] : {std::pair{kHeight - 1, 255}, {kHeight, 0}}) {
+        run.face = {75, 90, 125, bottom};
+        int32_t faces = 0;
+        ASSERT_EQ(GetFaceSkinMask(run.context.get(), nullptr, nullptr, &image, &image, &mask, &faces), 0);
+        EXPECT_EQ(out[(kHeight - 1) * kWidth + 100], last) << bottom;
+    }
+}
+
 TEST(SkinMask, BlocksOfSkinComeFromTheReference) {
     Portrait run;
     KmeExpContext& c = *run.context;

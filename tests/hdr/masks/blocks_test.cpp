@@ -53,8 +53,8 @@ TEST(HdrRegions, GrowByWhatTouchesThem) {
     const Buf<uint8_t> others = draw({"##......##", "..........", "..........", "..........", ".........."});
     const Buf<uint8_t> except = draw({"..........", "#.........", "..........", "..........", ".........."});
     Buf<uint8_t> mask = draw({"..........", "..........", "..........", "........#.", ".........."});
-    ASSERT_EQ(hdrGrowOverlappingRegions(seeds.plane(10, 5), others.plane(10, 5), except.plane(10, 5),
-                                        mask.plane(10, 5)),
+    ASSERT_EQ(GrowMaskByOverlappingRegions(seeds.plane(10, 5), others.plane(10, 5), 2, except.plane(10, 5),
+                                           mask.plane(10, 5)),
               Status::ok);
     EXPECT_EQ(drawn(mask.plane(10, 5)),
               (Drawing{"####......", ".##.......", "##........", "........#.", ".........."}));

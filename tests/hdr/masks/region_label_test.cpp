@@ -157,6 +157,9 @@ TEST(RegionLabel, ComparesAndCopiesRegions) {
     EXPECT_EQ(KME_CopyRegion(&a, &b, 0, &up), 0);
     EXPECT_EQ(a.drawn(), (Drawing{"...331", "....11", "2.....", "2....."}));
     EXPECT_EQ(a.regions[2].bottom, 0);
+    ASSERT_EQ(KME_GetRegionCentroid(&a, 2, &centre), 0);
+    EXPECT_EQ(centre.x, 3) << "b knew its own";
+    EXPECT_EQ(centre.y, 0);
     EXPECT_EQ(KME_CopyRegionAllItems(&b, &a), 0);
     EXPECT_EQ(b.drawn(), a.drawn());
     Regions small(3, 2);
