@@ -130,7 +130,8 @@ void compareColours(const KmeExpContext& c, int y, int left, int right, Mask col
     }
 }
 
-/// Along edges of the reference, half a pixel of misplacement is a large difference: the mean is kinder.
+/// Along edges of the reference, half a pixel of misplacement is a large difference, but a thin one: twice
+/// the mean lowers it, and leaves what is wide.
 Status calmEdges(const KmeExpContext& c, Mask difference) {
     constexpr int kEdge = 64;
     MaskSet memory;

@@ -9,7 +9,7 @@
 namespace tov {
 namespace {
 
-constexpr int kNight = 1024, kCantMerge = 5;
+constexpr int kCantMerge = 5;
 constexpr int kNoDark = 1, kNoBright = 2;  ///< bits of `twoFrameMarker`
 
 /// Bits of frames that can't be used at all.
@@ -68,7 +68,7 @@ Status ReferenceClasses::create(const KmeExpContext& c) {
 class PixelJudge {
   public:
     PixelJudge(KmeExpContext& c, const GhostPixels& pixels)
-        : c_(c), pixels_(pixels), maps_(c), night_(c.modeValue == kNight) {}
+        : c_(c), pixels_(pixels), maps_(c), night_(c.atNight()) {}
 
     Status open();
     Status findWhiteGhosts(ConstMask sure);

@@ -1,55 +1,9 @@
 #include "hdr/ghosts/judge.h"
+#include "hdr/ghosts/region_verdict.h"
 #include "hdr/masks/mask_regions.h"
 
 namespace tov {
 namespace {
-
-constexpr int kNight = 1024;
-constexpr int kDarkFace = 17;  ///< below this the darkest frame doesn't show faces
-
-/// What is in a region that differs from the darkest frame, in cells.
-struct RegionFacts {
-    int size = 0, cols = 0, rows = 0;  ///< the sides less 1
-    int detail = 0;                    ///< where the darkest frame shows more
-    int brightDiff = 0, black = 0, lights = 0, face = 0, nearWhite = 0, white = 0;
-};
-
-struct Scene {
-    int cells, cols, rows;
-    bool faces, night;
-    int faceLuma;
-};
-
-enum class Verdict {
-    exposure,    ///< the darkest frame is right
-    ghost,       ///< something moved
-    largeGhost,  ///< so much that what is white there counts as moved, too
-};
-
-bool isSurelyExposure(const RegionFacts& f) {
-    if (f.detail == f.size) return true;
-    return f.black <= 1 && f.detail >= 1 && (f.size < 25 || (f.size < 40 && f.brightDiff == 0));
-}
-
-/// Where the reference is white, most differences are: small regions more likely.
-bool isClipped(const RegionFacts& f, const Scene& s) {
-    if (f.white <= 2 || f.black >= 10 || f.detail == 0) return false;
-    const bool small = 48 * f.size < s.cells && 4 * f.cols < s.cols && 4 * f.rows < s.rows;
-    if (small && !s.faces) return true;
-    if (f.lights >= 1 && s.night) return true;
-    return (f.white >= 11 && 36 * f.size < s.cells) || (f.white >= 31 && 24 * f.size < s.cells) ||
-           (f.white >= 51 && 10 * f.size < s.cells);
-}
-
-Verdict judgeRest(const RegionFacts& f, const Scene& s) {
-    constexpr int kSmall = 101;
-    if (f.white > 2 ? f.detail == 0 && f.size < kSmall : f.white <= f.detail || f.size < kSmall)
-        return Verdict::ghost;
-    if (f.size >= kSmall && (f.black >= 181 || f.black > f.white)) return Verdict::largeGhost;
-    if (4 * f.black > f.size && f.black >= 101 && f.size >= kSmall) return Verdict::largeGhost;
-    const bool showsFace = f.white >= f.black && s.faceLuma >= kDarkFace;
-    return f.face == 0 || showsFace ? Verdict::exposure : Verdict::largeGhost;
-}
 
 // ---- the darkest frame ----
 
@@ -117,9 +71,9 @@ void set(Region region, Mask mask, uint8_t value) {
 
 /// Returns the number of cells that differ. Regions judged as exposure leave `darkDiff` for `darkDetail`.
 Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& maps, Mask sure, int& differ) {
-    const Scene scene = {c.gridCells(),         c.frameGridCols,
-                         c.frameGridRows,       c.faceList && c.faceList->count > 0,
-                         c.modeValue == kNight, c.faceLuma};
+    const GhostScene scene = {c.gridCells(),   c.frameGridCols,
+                              c.frameGridRows, c.faceList && c.faceList->count > 0,
+                              c.atNight(),     c.faceLuma};
     Surroundings around;
     TOV_TRY(around.create(c, scene.faces, cells.reference));
     const MaskRegions regions(cells.darkDiff, true, 8);
@@ -128,40 +82,43 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
     for (int k = 0; k < regions.count(); ++k) {
         const Region region = regions.pixels(k);
         const RegionFacts f = look(region, cells, around);
-        const bool early = isSurelyExposure(f) || isClipped(f, scene);
-        const Verdict verdict = early ? Verdict::exposure : judgeRest(f, scene);
+        const RegionVerdict verdict = judgeRegion(f, scene);
         differ += f.size;
         c.ghosts.highLumaCells += f.nearWhite;
-        if (verdict == Verdict::exposure) {
+        if (verdict == RegionVerdict::lostByReference || verdict == RegionVerdict::exposure) {
             set(region, maps.darkUse, 255);
             set(region, cells.darkDiff, 0);
             set(region, cells.darkDetail, 255);
             black += f.black;
-            if (early && f.white >= 3 && f.face >= 1 && scene.faceLuma < kDarkFace) c.restoreReference = 1;
+            if (verdict == RegionVerdict::lostByReference && f.white >= 3 && f.face >= 1 &&
+                scene.faceLuma < kDarkFace)
+                c.restoreReference = 1;
         } else {
             set(region, maps.ghost, 255);
-            if (verdict == Verdict::largeGhost) set(region, sure, 255);
+            if (verdict == RegionVerdict::largeGhost) set(region, sure, 255);
         }
     }
     c.ghosts.darkGhostFlag = black >= 101;
     return Status::ok;
 }
 
-/// Where something moved in a region of which the darkest frame shows more, that is of no use: in all of it
-/// if much is white, or a seam would run through the white.
+/// What moved in a region of which the darkest frame shows more counts as moved; the rest is the darkest
+/// frame's.
 void settleDetail(const MaskRegions& details, const GhostCells& c, const GhostMaps& maps) {
-    constexpr int kSome = 3, kMuch = 4;  // cells; one in so many
+    constexpr int kSome = 3;
     for (int m = 0; m < details.count(); ++m) {
         const Region region = details.pixels(m);
-        const auto moved = std::count_if(region.begin(), region.end(), [&](const __tag_point& p) {
+        const auto moved = [&](const __tag_point& p) {
             return c.darkDiff.at(p.x, p.y) && c.refSat.at(p.x, p.y);
-        });
-        if (moved >= kSome && kMuch * moved >= static_cast<int64_t>(region.size())) {
-            set(region, c.darkDetail, 0);
-            set(region, maps.ghost, 255);
-            set(region, maps.darkUse, 0);
-        } else {
+        };
+        if (std::count_if(region.begin(), region.end(), moved) < kSome) {
             for (const auto [x, y] : region) c.darkDetail.at(x, y) = c.darkDiff.at(x, y) ? 0 : 255;
+            continue;
+        }
+        for (const __tag_point& p : region) {
+            if (!moved(p)) continue;
+            c.darkDetail.at(p.x, p.y) = maps.darkUse.at(p.x, p.y) = 0;
+            maps.ghost.at(p.x, p.y) = 255;
         }
     }
 }

@@ -8,7 +8,7 @@
 namespace tov {
 namespace {
 
-constexpr int kNight = 1024, kFull = 256;
+constexpr int kFull = 256;
 
 using Weights = Plane<int16_t>;
 
@@ -34,9 +34,9 @@ Status smooth(const KmeExpContext& c, HdrRole role, Buf<int16_t>& before) {
 }
 
 Status smoothDark(const KmeExpContext& c, const FrameChoice& choice, const Corrections& by) {
-    const bool night = c.modeValue == kNight;
+    const bool night = c.atNight();
     const Mask ghosts = by.memory[1], near = by.memory[2];
-    copy(c.atReducedSize(c.deghostPlanes[night ? 4 : 0]), ghosts);
+    copy(c.atReducedSize(c.deghostPlanes[night ? kAllGhosts : kDarkGhosts]), ghosts);
     KME_Dilate_N(ghosts, 2);
     copy(choice.dark, near);
     KME_Dilate_N(near, 1);
@@ -95,9 +95,9 @@ void judgeSkin(KmeExpContext& c) {
 }
 
 /// Where a frame's verdict is final: ghosts of it and where it is used.
-void settle(const KmeExpContext& c, std::initializer_list<size_t> planes, Mask settled) {
+void settle(const KmeExpContext& c, std::initializer_list<GhostPlane> planes, Mask settled) {
     clear(settled);
-    for (size_t p : planes) setWhere(settled, c.atReducedSize(c.deghostPlanes[p]));
+    for (GhostPlane p : planes) setWhere(settled, c.atReducedSize(c.deghostPlanes[p]));
 }
 
 Status meanWeights(KmeExpContext& c) {
@@ -147,15 +147,15 @@ Status setFrameWeights(KmeExpContext& c, const FrameChoice& choice) {
                 c.atReducedSize(c.deghostWeights[role]).at(x, y) = role == from ? kFull : 0;
         }
     judgeSkin(c);
-    const bool night = c.modeValue == kNight;
+    const bool night = c.atNight();
     Corrections by;
     TOV_TRY(by.create(c));
     if (night)
-        settle(c, {1, 3, 4}, by.settled);
+        settle(c, {kDarkUse, kBrightUse, kAllGhosts}, by.settled);
     else
-        settle(c, {0, 1}, by.settled);
+        settle(c, {kDarkGhosts, kDarkUse}, by.settled);
     TOV_TRY(smoothDark(c, choice, by));
-    if (!night) settle(c, {2, 3}, by.settled);
+    if (!night) settle(c, {kBrightGhosts, kBrightUse}, by.settled);
     TOV_TRY(smoothBright(c, by));
     return meanWeights(c);
 }

@@ -6,6 +6,9 @@
 
 namespace tov {
 
+/// The context's `deghostPlanes`.
+enum GhostPlane : uint8_t { kDarkGhosts, kDarkUse, kBrightGhosts, kBrightUse, kAllGhosts };
+
 struct FrameChoice {
     Mask dark, bright;  ///< neither: the reference
     ConstMask warm;     ///< white skin and lamps, which take more of the darkest frame

@@ -220,4 +220,6 @@ struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
     int64_t ghostLevel = 6;     ///< of the two-frame engine
     int32_t faceCount = 0;
     tov::HdrToneTables tone;
+
+    bool atNight() const { return modeValue == 1024; }
 };

@@ -28,10 +28,6 @@ struct Picture {
     int height() const { return static_cast<int>(rows.size()); }
 };
 
-Mask planeOf(std::vector<uint8_t>& bytes, const Picture& p) {
-    return {bytes.data(), p.width(), p.height(), p.width()};
-}
-
 Context findGhosts(const ManyFrames& f) {
     Context c = test::makeContext();
     const auto count = static_cast<int32_t>(f.count());
@@ -198,18 +194,6 @@ TEST(GhostCells, AverageFirstAndThirdRows) {
     const std::vector<uint8_t> wanted = {10, 10, 10, 7,  7,  10, 10, 10, 7,  7,  50, 50, 50,
                                          7,  7,  50, 50, 50, 7,  7,  50, 50, 50, 7,  7};
     EXPECT_EQ(cells, wanted);
-}
-
-TEST(GhostCells, GrowByRegionsThatTouch) {
-    const Picture seeds{{"#.........", "..........", "..........", "..........", "..........", ".........."}},
-        others{{"##......#.", "..........", "..........", "..........", "..........", ".........."}},
-        except{{"..........", "#.........", "..........", "..........", "..........", ".........."}},
-        wanted{{"####......", ".##.......", "##........", "..........", "..........", ".........."}};
-    auto mask = std::vector<uint8_t>(60), s = seeds.mask(), o = others.mask(), e = except.mask();
-    ASSERT_EQ(GrowMaskByOverlappingRegions(planeOf(s, seeds), planeOf(o, seeds), 2, planeOf(e, seeds),
-                                           planeOf(mask, seeds)),
-              Status::ok);
-    EXPECT_EQ(mask, wanted.mask());
 }
 
 TEST(RefineGhosts, ClearsWhatNormalRegionsShare) {
