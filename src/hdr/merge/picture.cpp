@@ -55,38 +55,17 @@ Status inputOf(const KmeExpContext& c, const Image* frames, const Layout& layout
     return Status::ok;
 }
 
-/// How far a frame counts near the edge of what it shows, in quarters: not at all in the last pixels. Most of
-/// that edge is cut off in the end.
-struct Coverage {
-    __tag_rect shown;
-    int width, height;
-
-    static int along(int at, int first, int end, int size) {
-        return std::min(first > 0 ? 4 * (at - first) : 4, end < size ? 4 * (end - 1 - at) : 4);
-    }
-    int operator()(int x, int y) const {
-        return clampTo(
-            std::min(along(x, shown.left, shown.right, width), along(y, shown.top, shown.bottom, height)), 0,
-            4);
-    }
-};
-
-/// Weights of all frames add up to 256 everywhere, and lie where the frames show something.
+/// Weights of all frames add up to 256 everywhere.
 void shareWeights(KmeExpContext& c) {
-    const int width = c.reducedWidth(), height = c.reducedHeight();
-    const auto coverage = [&](HdrRole role) {
-        return Coverage{c.flowRanges[static_cast<size_t>(c.frameOf(role))], width, height};
-    };
-    const Coverage darkest = coverage(kDarkest), brightest = coverage(kBrightest);
-    forEachRow(c.pool, height, [&](int y) {
-        int16_t *const own = c.atReducedSize(c.deghostWeights[kReference]).row(y),
-                       *const dark = c.atReducedSize(c.deghostWeights[kDarkest]).row(y),
-                       *const bright = c.atReducedSize(c.deghostWeights[kBrightest]).row(y);
-        for (int x = 0; x < width; ++x) {
+    const auto row = [&](HdrRole role, int y) { return c.atReducedSize(c.deghostWeights[role]).row(y); };
+    forEachRow(c.pool, c.reducedHeight(), [&](int y) {
+        int16_t *const own = row(kReference, y), *const dark = row(kDarkest, y),
+                       *const bright = row(kBrightest, y);
+        for (int x = 0; x < c.reducedWidth(); ++x) {
             const int d = std::max<int>(dark[x], 0), b = std::max<int>(bright[x], 0);
             const int sum = std::max(std::max<int>(own[x], 0) + d + b, 1);
-            dark[x] = static_cast<int16_t>(64 * d * darkest(x, y) / sum);
-            bright[x] = static_cast<int16_t>(64 * b * brightest(x, y) / sum);
+            dark[x] = static_cast<int16_t>(256 * d / sum);
+            bright[x] = static_cast<int16_t>(256 * b / sum);
             own[x] = static_cast<int16_t>(256 - dark[x] - bright[x]);
         }
     });

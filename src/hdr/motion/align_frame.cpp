@@ -7,6 +7,7 @@
 #include "hdr/align/warp_rows.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/residuals.h"
+#include "hdr/motion/common_motion.h"
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/registration.h"
 #include "mat/image_mat.h"
@@ -103,7 +104,7 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
     Matches matches;
     TOV_TRY(findFeatures(c, c.workImages[frame].plane(), matches));
     const std::optional<Perspective> model =
-        KME_RansacPerspective({matches.at.data(), matches.count}, c.reducedWidth(), c.reducedHeight());
+        commonMotion({matches.at.data(), matches.count}, c.reducedWidth(), c.reducedHeight());
     if (!model) {
         c.misaligned[frame] = 1;
         return Status::ok;

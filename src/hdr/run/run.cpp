@@ -1,6 +1,5 @@
 // A whole shot: from registered frames to the finished picture.
 #include <algorithm>
-#include <span>
 
 #include "hdr/merge/picture.h"
 #include "hdr/motion/registration.h"
@@ -73,27 +72,12 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     return KME_PrepareBlend(c.memory, context);
 }
 
-/// What every frame covers, without the edges where its reduced form has a part in the picture only by
-/// halves.
-__tag_rect coveredByAll(const KmeExpContext& c) {
-    constexpr int kEdge = 2, kReduction = 8;
-    __tag_rect all = c.cropBox;
-    for (const __tag_rect& r : std::span(c.flowRanges).first(static_cast<size_t>(c.frameCount))) {
-        if (r.left > 0) all.left = std::max(all.left, (r.left + kEdge) * kReduction);
-        if (r.top > 0) all.top = std::max(all.top, (r.top + kEdge) * kReduction);
-        if (r.right < c.reducedWidth()) all.right = std::min(all.right, (r.right - kEdge) * kReduction);
-        if (r.bottom < c.reducedHeight()) all.bottom = std::min(all.bottom, (r.bottom - kEdge) * kReduction);
-    }
-    return all;
-}
-
 /// Enlarges what every frame covers to the whole picture. It passes through a frame that isn't needed any
 /// more, and stays there alone when `kept` has the reference as it was.
 int32_t crop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const OwnedImage& kept) {
     const __tag_PXFR_OFFSCREEN& other = frames[c.frameCount == 3 ? c.evSmallestIndex : 1 - c.evMiddleIndex];
     __tag_PXFR_OFFSCREEN reference = frames[c.evMiddleIndex];
-    __tag_rect part = coveredByAll(c);
-    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &part);
+    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &c.cropBox);
     return status != TOV_OK ? status : KME_CopyImage_AOD(&reference, kept ? kept.get() : &other);
 }
 

@@ -72,30 +72,6 @@ TEST(MergePicture, BringsMovedFramesBack) {
             }
 }
 
-TEST(MergePicture, TakesNothingFromBeyondAFrame) {
-    constexpr int kWidth = 160, kHeight = 96, kShown = 12 * 8;
-    MergeScene s(TOV_NV21, kWidth, kHeight);
-    s.prepare(false, true);
-    s.prepareTone(true);
-    makeNeutral(s);
-    for (HdrRole role : {kReference, kDarkest, kBrightest})
-        std::fill(s.context->deghostWeights[role].begin(), s.context->deghostWeights[role].end(),
-                  static_cast<int16_t>(role == kDarkest ? 256 : 0));
-    s.context->flowRanges[2].right = kShown / 8;
-    const auto before = s.frames[0].pixels;
-    ASSERT_EQ(mergePicture(*s.context, s.images.data(), nullptr, nullptr), Status::ok);
-    const auto changed = [&](int from, int to) {
-        int count = 0;
-        for (int y = 0; y < kHeight; ++y)
-            for (size_t i = static_cast<size_t>(y * kWidth + from); i < static_cast<size_t>(y * kWidth + to);
-                 ++i)
-                count += s.frames[0].pixels[i] != before[i];
-        return count;
-    };
-    EXPECT_EQ(changed(kShown - 4, kWidth), 0);
-    EXPECT_GT(changed(0, kShown - 48), 4000);
-}
-
 TEST(MergePicture, StopsWhenAsked) {
     MergeScene s(TOV_NV21, 96, 64);
     s.prepare(false, true);

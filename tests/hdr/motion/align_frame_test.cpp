@@ -123,11 +123,9 @@ TEST(MoveMosaic, BringsEveryColourToWhereTheReferenceHasIt) {
 }
 
 TEST(MoveMosaic, LeavesFramesThatCantBeMerged) {
-    const test::ManyFrames f(640, 480, test::handHeldExposures());
+    const test::ManyFrames f(640, 480, {{}, {.light = 0.25, .dx = 7}, {.light = 4, .dx = 40}});
     const std::array<test::Mosaic, 3> frames = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
                                                 test::Mosaic(f.frames[2])};
-    for (int y = 0; y < 480; ++y)
-        for (int x = 0; x < 640; ++x) frames[2].at(x, y) = 800;
     const test::Context c = test::makeContext();
     const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image, frames[2].image};
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 3, nullptr), TOV_OK);

@@ -63,16 +63,40 @@ TEST(Registration, RefusesDamagedLists) {
 
 TEST(Registration, MarksFramesThatShowSomethingElse) {
     const Context c = test::makeContext();
-    ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
-    for (int y = 0; y < 480; ++y)
-        std::fill_n(f.frames[1].planes[0] + y * f.frames[1].pitches[0], 640,
-                    static_cast<uint8_t>(30 + y / 100));
-    ASSERT_EQ(registerAll(c, f), TOV_OK);
+    const ManyFrames apart(640, 480, {{}, {.light = 0.5, .dx = 40}, {.light = 2}});
+    ASSERT_EQ(registerAll(c, apart), TOV_OK);
     EXPECT_EQ(c->misaligned[1], 1);
     EXPECT_EQ(c->fallbackCode, 5);
     const ManyFrames good(640, 480, {{}, {.light = 0.5}, {.light = 2}});
     ASSERT_EQ(registerAll(c, good), TOV_OK);
     EXPECT_EQ(c->fallbackCode, 0) << "nothing of the last shot is left";
+}
+
+/// Levels of the sea below the evening sky, with boats on the horizon, or of a wall with a picture.
+int plainLevel(bool sea, int x, int y) {
+    if (!sea) return x >= 100 && x < 180 && y >= 120 && y < 200 ? 50 : 130;
+    return y >= 240 && y < 264 && x % 96 >= 32 && x % 96 < 64 ? 30 : y < 264 ? 150 : 80;
+}
+
+TEST(Registration, AlignsPlainScenes) {
+    constexpr int kShift = 16;
+    for (const bool sea : {true, false})
+        for (const int shift : {0, kShift}) {
+            const ManyFrames f(640, 480, {{}, {}, {}});
+            for (int k = 0; k < 3; ++k)
+                for (int y = 0; y < 480; ++y)
+                    for (int x = 0; x < 640; ++x)
+                        f.frames[static_cast<size_t>(k)].planes[0][y * 640 + x] =
+                            static_cast<uint8_t>((k == 1   ? 0.7
+                                                  : k == 2 ? 1.4
+                                                           : 1) *
+                                                 plainLevel(sea, x - (k == 1 ? shift : 0), y));
+            const Context c = test::makeContext();
+            ASSERT_EQ(registerAll(c, f), TOV_OK);
+            EXPECT_EQ(c->fallbackCode, 0) << sea << ' ' << shift;
+            EXPECT_NEAR(c->localDxGrids[kDarkest][c->localGridCols + 1], -shift, 1) << sea;
+            EXPECT_NEAR(c->localDyGrids[kDarkest][c->localGridCols + 1], 0, 1) << sea;
+        }
 }
 
 TEST(Registration, SaysWhenMemoryRunsOut) {

@@ -88,20 +88,22 @@ struct Converted {
     std::vector<uint8_t> pixels;
 };
 
-/// How alike the blocks of two pictures are whatever their light, up to 1.
-double likeness(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
-    const Part all = {0, 0, a.width, a.height};
-    const double meanA = meanOf(a, all), meanB = meanOf(b, all);
-    double ab = 0, aa = 0, bb = 0;
-    for (int y = 0; y < a.height; y += 20)
-        for (int x = 0; x < a.width; x += 20) {
-            const Part block = {x, y, x + 20, y + 20};
-            const double da = meanOf(a, block) - meanA, db = meanOf(b, block) - meanB;
-            ab += da * db;
-            aa += da * da;
-            bb += db * db;
+/// How alike the blocks of two pictures are, whatever their light, where every exposure shows something. 1 at
+/// most.
+double likeness(const __tag_PXFR_OFFSCREEN& picture, const __tag_PXFR_OFFSCREEN& wanted, int size,
+                const std::vector<__tag_PXFR_OFFSCREEN>& exposures) {
+    double count = 0, a = 0, b = 0, ab = 0, aa = 0, bb = 0;
+    for (int y = 0; y < wanted.height; y += size)
+        for (int x = 0; x < wanted.width; x += size) {
+            const Part block = {x, y, x + size, y + size};
+            const auto isLost = [&](const __tag_PXFR_OFFSCREEN& f) {
+                return meanOf(f, block) < 5 || meanOf(f, block) > 250;
+            };
+            if (std::any_of(exposures.begin(), exposures.end(), isLost)) continue;
+            const double p = meanOf(picture, block), q = meanOf(wanted, block);
+            ++count, a += p, b += q, ab += p * q, aa += p * p, bb += q * q;
         }
-    return ab / std::sqrt(aa * bb);
+    return (ab - a * b / count) / std::sqrt((aa - a * a / count) * (bb - b * b / count));
 }
 
 /// Layouts differ in which pixels their reduced frames stand for, and therefore a little in how they are
@@ -132,7 +134,7 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
             EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
         }
     }
-    EXPECT_GT(likeness(first[0].image, first[1].image), 0.9);
+    EXPECT_GT(likeness(first[0].image, first[1].image, 20, {}), 0.9);
 }
 
 TEST(RunHdr, TakesRowsWithoutGaps) {
@@ -342,17 +344,29 @@ TEST(RunHdr, TakesTwoFramesToo) {
     EXPECT_EQ(f.owners[1].pixels, f.owners[0].pixels);
 }
 
-TEST(RunHdr, ShowsWhatEveryFrameCovers) {
+TEST(RunHdr, LeavesAStillSceneWhereItIs) {
+    const std::vector<scene::Exposure> exposures = {{}, {.light = 0.2}, {.light = 4}};
+    const ManyFrames f(640, 480, exposures);
+    const Context c = test::makeContext();
+    for (uint32_t format : {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV}) {
+        std::vector<Converted> frames;
+        std::vector<__tag_PXFR_OFFSCREEN> images;
+        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+        for (const Converted& frame : frames) images.push_back(frame.image);
+        ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
+        EXPECT_GT(likeness(Converted(images[0], TOV_NV21).image, f.frames[0], 1, f.frames), 0.98)
+            << std::hex << format;
+    }
+}
+
+TEST(RunHdr, ShowsAllThatEveryFrameCovers) {
     const std::vector<scene::Exposure> exposures = {{}, {.light = 0.5, .dx = 20, .dy = 12}, {.light = 1.5}};
     const ManyFrames f(640, 480, exposures), before(640, 480, exposures), enlarged(640, 480, exposures);
     const Context c = test::makeContext();
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
-    // The second frame lacks 20 columns and 12 rows of the reference, and a little more isn't sure.
-    __tag_rect covered = {0, 0, 604, 453};
+    __tag_rect covered = {0, 0, 620, 468};
     ASSERT_EQ(KME_ImageResizeBasedRect(nullptr, &before.frames[0], &enlarged.frames[0], &covered), TOV_OK);
-    const double alike = likeness(f.frames[0], enlarged.frames[0]);
-    EXPECT_GT(alike, 0.9);
-    EXPECT_GT(alike, likeness(f.frames[0], before.frames[0]) + 0.05);
+    EXPECT_GT(likeness(f.frames[0], enlarged.frames[0], 10, {}), 0.97);
 }
 
 TEST(RunHdr, SaysWhyThereIsNoPicture) {
@@ -367,10 +381,9 @@ TEST(RunHdr, SaysWhyThereIsNoPicture) {
     EXPECT_EQ(shoot(c.get(), f.frames, stop, &calls), 6);
     EXPECT_EQ(calls, 2);
 
-    for (int y = 0; y < 480; ++y)
-        std::fill_n(f.frames[1].planes[0] + y * f.frames[1].pitches[0], 640, uint8_t{40});
-    EXPECT_EQ(shoot(c.get(), f.frames), 5);
-    EXPECT_EQ(f.owners[0].pixels, before);
+    ManyFrames apart(640, 480, {{}, {.light = 0.5, .dx = 40}, {.light = 2}});
+    EXPECT_EQ(shoot(c.get(), apart.frames), 5);
+    EXPECT_EQ(apart.owners[0].pixels, before);
 }
 
 TEST(RunHdr, SaysWhenMemoryRunsOut) {
