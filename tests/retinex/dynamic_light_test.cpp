@@ -141,6 +141,22 @@ TEST(DynamicLight, SparesCornersAndWhatIsNearlyBlack) {
     EXPECT_EQ(brightnessOf(40, black, 128), brightnessOf(40, plain(60), 128));
 }
 
+TEST(DynamicLight, GivesNearlyBlackLessColourInThreePlanes) {
+    const auto enhanced = [](int64_t format, int luma) {
+        Picture picture(format, 64, 64);
+        picture.fill([=](int, int) { return Yuv{luma, 100, 156}; });
+        auto param = plain(100);
+        param.darkRegionMethod = 1;
+        EXPECT_EQ(enhance(picture, param), 0);
+        return picture.at(32, 32);
+    };
+    EXPECT_EQ(enhanced(KDL_I420, 40), enhanced(KDL_NV21, 40));
+    const Yuv three = enhanced(KDL_I420, 8), two = enhanced(KDL_NV21, 8);
+    EXPECT_EQ(three.y, two.y);
+    EXPECT_GT(three.u, two.u + 5);
+    EXPECT_LT(three.v, two.v - 5);
+}
+
 TEST(DynamicLight, CopiesWhatNeedsNoLight) {
     Picture src(KDL_I422, 64, 48), dst(KDL_I422, 64, 48);
     dst.record.data.planar.pitches[0] += 3;  // the two needn't have equal rows

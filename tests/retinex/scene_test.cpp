@@ -92,6 +92,59 @@ TEST(SceneLuminance, IgnoresFacesInPicturesThatAreOnlyMeasured) {
     }
 }
 
+/// Of triangles, or of piles on a single level where `width` is 1.
+LightHistogram peaks(std::initializer_list<std::array<int, 3>> levelsHeightsWidths) {
+    LightHistogram h{};
+    for (const auto& [level, height, width] : levelsHeightsWidths)
+        for (int i = std::max(level - width + 1, 0); i < std::min(level + width, 256); ++i)
+            h[static_cast<size_t>(i)] += height - height * std::abs(i - level) / width;
+    return h;
+}
+
+TEST(PeakSpread, IsHowFarShadowsAndLightLieApart) {
+    EXPECT_EQ(peakSpread(peaks({{60, 150, 30}, {200, 150, 30}})), 110);
+    EXPECT_EQ(peakSpread(peaks({{15, 400, 1}, {60, 150, 30}, {200, 150, 30}})), 110) << "a thin one";
+    EXPECT_EQ(peakSpread(peaks({{0, 1000, 1}, {128, 300, 1}, {255, 1000, 1}})), 200) << "at both ends";
+    EXPECT_EQ(peakSpread(peaks({{60, 150, 30}, {130, 150, 30}})), 100) << "neither dark nor bright";
+    EXPECT_EQ(peakSpread(peaks({{60, 150, 30}, {200, 20, 30}})), 100) << "a weak one";
+}
+
+TEST(SceneLuminance, LightsShadowsBesideALargeWindow) {
+    Picture half(KDL_NV12, 128, 128), third(KDL_NV12, 100, 100);
+    half.fill([](int x, int) { return Yuv{x < 64 ? 40 : 230, 128, 128}; });
+    third.fill([](int x, int) { return Yuv{x < 30 ? 40 : 230, 128, 128}; });
+    EXPECT_EQ(measured(half, SceneMeasure::luma).strengthPercent, 50) << "though it is bright on the whole";
+    _tag_KDLSCENEINFO scene;
+    scene.saturation = 33;  // or the range would be stretched
+    // The peaks are 190 levels apart; the mean of `third` leans to the bright end, which counts as 2^-0.4.
+    EXPECT_EQ(measured(half, SceneMeasure::colours, scene).strengthPercent, 149 * 50 / 100);
+    EXPECT_EQ(measured(third, SceneMeasure::colours, scene).strengthPercent, 149 * 23 / 100);
+}
+
+TEST(SceneLuminance, GivesUpOnePixelInTenThousand) {
+    Picture picture(KDL_NV12, 128, 128);
+    // Of 3 x 16384 samples 5 may be lost at either end: one pixel, not two.
+    picture.fill([](int x, int y) {
+        const int ends[] = {2, 10, 10, 245, 245, 253};
+        return Yuv{y == 0 && x < 6 ? ends[x] : 60 + x, 128, 128};
+    });
+    const _tag_KDLSCENEINFO scene = measured(picture, SceneMeasure::colours);
+    for (const auto& [level, mapped] : {std::pair{10, 0}, {11, 1}, {128, 128}, {244, 254}, {245, 255}})
+        EXPECT_EQ(scene.lumaMap[static_cast<size_t>(level)], mapped) << level;
+}
+
+TEST(SceneLuminance, BendsASteepLineAtBothEnds) {
+    Picture picture(KDL_NV12, 64, 64);
+    picture.fill([](int, int) { return Yuv{128, 128, 128}; });
+    _tag_KDLSCENEINFO scene;
+    scene.contrastSlope = 192;
+    // Half way along the curves, whose corners are where the line ends: (43, 0) and (213, 255).
+    const auto map = measured(picture, SceneMeasure::colours, scene).lumaMap;
+    EXPECT_EQ(map[54], 33);
+    EXPECT_EQ(map[128], 128);
+    EXPECT_EQ(map[202], 223);
+}
+
 TEST(LightGains, RiseSmoothlyToTheirLimitsAndStayWithinThem) {
     for (const double strength : {0.0, 0.3, 1.0, 2.5, 10.0}) {
         const LightGains gains(nullptr, strength);
