@@ -13,7 +13,7 @@ namespace {
 constexpr int kSameLook = 44;  // the largest distance between descriptors of one place
 
 /// The dark frame as bright as the bright one. Its chroma stays, and isn't copied.
-Status KME_AdjustImageByTable(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
+Status brightenDark(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
     out = dark.work;
     matRelease(out.y);
     if (!matTryCreate(out.y, dark.work.y.rows, dark.work.y.cols, kU8)) return Status::noMemory;
@@ -80,7 +80,7 @@ Status hdrAlign(HdrFrames& run, HdrAlignment& alignment) {
     TOV_TRY(track.create(bright.work.y.plane()));
     alignment.matchTable = matchBrightness(dark.histogram, bright.histogram, run.workWidth * run.workHeight);
     Yuv444 brightened;
-    TOV_TRY(KME_AdjustImageByTable(dark, alignment.matchTable, brightened));
+    TOV_TRY(brightenDark(dark, alignment.matchTable, brightened));
     TOV_TRY(track.match(run.pool, brightened.y.plane()));
 
     const std::optional<Perspective> fitted = fitFeatures(track, run.workWidth, run.workHeight);

@@ -81,6 +81,23 @@ TEST(HdrAlign, TheDarkFrameEndsWhereAndAsBrightAsTheBrightOne) {
         << "colour ends where the frame does";
 }
 
+/// Points with descriptors between both limits count when the dark frame comes first.
+TEST(HdrAlign, TrustsMorePointsWhenTheDarkFrameComesFirst) {
+    const scene::Frame room = test::roomAround(1600, 1200);
+    const scene::Exposure bright = {.noise = 3}, dark = {.light = 0.05, .dx = 5, .noise = 3};
+    test::TwoFrames first(room, 1600, 1200, dark, bright), last(room, 1600, 1200, bright, dark);
+    int more = 0;
+    for (TwoFrameRun* run : {&first.run, &last.run}) ASSERT_EQ(hdrAlign(*run, run->alignment), Status::ok);
+    ASSERT_EQ(first.run.alignment.pointCount, last.run.alignment.pointCount);
+    for (size_t i = 0; i < static_cast<size_t>(last.run.alignment.pointCount); ++i) {
+        const bool loose = first.run.alignment.points[i].reliable,
+                   strict = last.run.alignment.points[i].reliable;
+        EXPECT_TRUE(loose || !strict) << i;
+        more += loose && !strict;
+    }
+    EXPECT_GT(more, 0);
+}
+
 TEST(HdrAlign, RejectsWhatDoesNotBelongTogether) {
     const scene::Frame room = test::roomAround(1920, 1440);
     scene::World other;

@@ -147,6 +147,50 @@ TEST(HdrFusion, SkinKeepsTheLightOfTheBrightFrame) {
     EXPECT_NEAR(run.fusion.fused.y.row(60)[80], own[80], 10);
 }
 
+/// Near white the result's own tone returns.
+TEST(HdrFusion, SkinNearWhiteKeepsTheTone) {
+    SteadyFrames frames(
+        greyScene(kWidth, kHeight, [](int x, int) { return static_cast<uint8_t>(x < 64 ? 3 : 131); }));
+    TwoFrameRun& run = frames.run;
+    run.param.lBrightness = -60;
+    ASSERT_EQ(frames.fuse(), Status::ok);
+    const int own = run.brightFrame().work.y.row(60)[80], toned = run.fusion.fused.y.row(60)[80];
+    ASSERT_GT(own, 235);
+    ASSERT_LT(toned, own - 20);
+    run.people.faceCount = 1;
+    matSetTo(run.people.skinMask, {{255}});
+    matSetTo(run.people.softSkin, {{255}});
+    ASSERT_EQ(hdrFuseLuma(run, run.people, run.masks, run.fusion), Status::ok);
+    EXPECT_NEAR(run.fusion.fused.y.row(60)[80], toned, 15);
+}
+
+/// Blown-out places come from the dark frame, what moved from the bright one.
+TEST(HdrFusion, TakesEachPlaceFromTheFrameThatShowsIt) {
+    SteadyFrames frames(greyScene(kWidth, kHeight, [](int, int) { return uint8_t{100}; }));
+    TwoFrameRun& run = frames.run;
+    ASSERT_EQ(frames.fuse(), Status::ok);
+    for (int y = 0; y < run.workHeight; ++y) {
+        std::fill_n(run.masks.saturationWeight.row(y), 80, uint8_t{255});
+        std::fill_n(run.masks.ghostWeight.row(y) + 80, 80, uint8_t{255});
+    }
+    ASSERT_EQ(hdrFuseLuma(run, run.people, run.masks, run.fusion), Status::ok);
+    const uint8_t* const fused = run.fusion.fused.y.row(60);
+    EXPECT_LT(fused[20], fused[140] - 50);
+}
+
+TEST(HdrFusion, MatchesBrightnessNotThings) {
+    SteadyFrames frames(greyScene(kWidth, kHeight, [](int, int) { return uint8_t{60}; }));
+    TwoFrameRun& run = frames.run;
+    ImageMat& matched = run.alignment.matched.y;
+    const int own = run.brightFrame().work.y.row(60)[80];
+    for (int y = 0; y < run.workHeight; ++y)
+        for (int x = 0; x < run.workWidth; ++x) matched.row(y)[x] = static_cast<uint8_t>(own - 20);
+    for (int y = 56; y < 64; ++y) std::fill_n(matched.row(y) + 76, 8, static_cast<uint8_t>(own + 50));
+    ASSERT_EQ(hdrPrepareLuma(run, run.alignment, run.masks), Status::ok);
+    EXPECT_NEAR(matched.row(20)[20], own, 2);
+    EXPECT_NEAR(matched.row(60)[80], own + 70, 3) << "only this frame shows it";
+}
+
 TEST(HdrFusion, ReportsExhaustedMemoryFromEveryStage) {
     const scene::Frame scene = greyScene(128, 96, [](int x, int y) { return static_cast<uint8_t>(x + y); });
     SteadyFrames frames(scene);
