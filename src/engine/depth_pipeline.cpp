@@ -104,7 +104,6 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     depth.segMaskRect = person.masks().networkRect;
     depth.disparityOffset = -matched.nextMinD;
     depth.disparityRange = matched.nextNumD;
-    depth.measureLevels();
     logStage(c, "DDRF end \n");
     return Status::ok;
 }

@@ -167,7 +167,6 @@ Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth) {
         d.largeRegionFlag = get<int64_t>(view->maskRect + 16) != 0;
         d.faceRegionFlag = get<int64_t>(view->maskRect + 24) != 0;
     }
-    d.measureLevels();
     depth = std::move(d);
     return Status::ok;
 }

@@ -1,6 +1,5 @@
 // The setters and getters of the engine interface. They only store; the next request reads.
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "engine/context/context.h"
@@ -30,6 +29,10 @@ int32_t store(TovZvkContext* context, T TovZvkContext::*field, V value, bool acc
 template <class T, class V>
 int32_t store(TovZvkContext* context, T tov::RefocusSettings::*field, V value, bool accepted = true) {
     return store(context, accepted, [&](TovZvkContext& c) { c.refocus.*field = static_cast<T>(value); });
+}
+
+int32_t check(const TovZvkContext* context, bool accepted = true) {
+    return context && accepted ? TOV_OK : TOV_INVALID;
 }
 
 using Context = TovZvkContext;
@@ -99,10 +102,6 @@ int32_t TOVZVK_SetIsHDRInput(Context* c, uint32_t on) { return store(c, &Context
 
 int32_t TOVZVK_SetNLXMode(Context* c, int64_t lowLight) { return store(c, &Context::nlxMode, lowLight != 0); }
 
-int32_t TOVZVK_SetDynamicTolerance(Context* c, float tolerance) {
-    return store(c, &Context::dynamicTolerance, tolerance);
-}
-
 // ---- depth camera ----
 
 int32_t TOVZVK_SetDepthCamDepthUsageState(Context* c, uint32_t state) {
@@ -122,11 +121,6 @@ int32_t TOVZVK_SetDepthCamDepthMaskCorners(Context* c, const int32_t* corners, i
                  [&](Context& x) { std::copy_n(corners, 8, x.depthCam.depthMaskRects); });
 }
 
-int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32_t count) {
-    return store(c, values && count == 2,
-                 [&](Context& x) { std::memcpy(x.depthCam.dynamicCalib.data(), values, 8); });
-}
-
 /// What was measured with the last map stays, as hosts edit a map and load it again. Its places move along
 /// when the new one has another size.
 int32_t TOVZVK_LoadDisparityMap(Context* c, const __tag_PXFR_OFFSCREEN* map) {
@@ -137,7 +131,6 @@ int32_t TOVZVK_LoadDisparityMap(Context* c, const __tag_PXFR_OFFSCREEN* map) {
     const tov::MatSize before{depth.disparityMap8.cols, depth.disparityMap8.rows};
     if (before.width > 0 && before.height > 0) depth.movePlaces(before, {levels.cols, levels.rows});
     depth.disparityMap8 = std::move(levels);
-    depth.measureLevels();
     keepDepth(*c, std::move(depth));
     return TOV_OK;
 }
@@ -172,17 +165,6 @@ int32_t TOVZVK_SetRemoveLargeShineAreaParam(Context* c, uint32_t level, int32_t 
     });
 }
 
-// Two settings that no stage reads; hosts may still send them.
-int32_t TOVZVK_SetbAntiHDRShineZigZag(Context* c, uint32_t) { return c ? TOV_OK : TOV_INVALID; }
-int32_t TOVZVK_SetImproveShineSat(Context* c, uint32_t) { return c ? TOV_OK : TOV_INVALID; }
-
-int32_t TOVZVK_SetSpotSharpenParam(Context* c, uint32_t strength, uint32_t mode) {
-    return store(c, strength <= 400 && mode <= 3, [&](Context& x) {
-        x.refocus.spotSharpenStrength = static_cast<int32_t>(strength);
-        x.refocus.spotSharpenMode = static_cast<int32_t>(mode);
-    });
-}
-
 int32_t TOVZVK_SetEnhanceColorSpotLevel(Context* c, uint32_t level) {
     return store(c, &Refocus::enhanceColorSpotLevel, level);
 }
@@ -204,10 +186,6 @@ int32_t TOVZVK_SetRefocusMethod(Context* c, uint32_t method) {
 
 int32_t TOVZVK_SetBokehCurveParam(Context* c, float curve) {
     return store(c, &Refocus::bokehCurve, curve, within(curve, 1.0f, 2.5f));
-}
-
-int32_t TOVZVK_SetFocusRect(Context* c, const __tag_rect* rect) {
-    return store(c, rect != nullptr, [&](Context& x) { x.focusRect = *rect; });
 }
 
 int32_t TOVZVK_SetFocusDepthVal(Context* c, int32_t value) {
@@ -251,16 +229,6 @@ int32_t TOVZVK_SetDepthLowTh(Context* c, float first, float second) {
     });
 }
 
-int32_t TOVZVK_SetDepthLowBlurIntensity(Context* c, uint32_t intensity) {
-    return store(c, &Context::depthLowBlurIntensity, intensity, intensity <= 100);
-}
-
-int32_t TOVZVK_SetDepthLowFaceParma(Context* c, int32_t percent, int32_t count) {
-    return store(c, within(percent, 5, 15) && within(count, 5, 30), [&](Context& x) {
-        x.depthLowFace = {static_cast<float>(percent / 100.0), static_cast<float>(count)};
-    });
-}
-
 int32_t TOVZVK_SetDOFRangeChangePara(Context* c, int64_t on, uint32_t scale, int32_t upper, int32_t lower) {
     return store(c, scale <= 100 && within(upper, 20, 30) && within(lower, 5, 15), [&](Context& x) {
         x.dofRangeChange = on != 0;
@@ -288,6 +256,23 @@ int32_t TOVZVK_SetAddRandomNoiseParam(Context* c, int64_t fullImage, uint32_t gr
                      x.refocus.randomNoiseIntensity = intensity;
                      x.refocus.randomNoiseThreshold = threshold;
                  });
+}
+
+// ---- what no stage reads; hosts may still send it ----
+
+int32_t TOVZVK_SetDynamicTolerance(Context* c, float) { return check(c); }
+int32_t TOVZVK_SetDepthCamDynamicCalibData(Context* c, const void* values, int32_t count) {
+    return check(c, values && count == 2);
+}
+int32_t TOVZVK_SetbAntiHDRShineZigZag(Context* c, uint32_t) { return check(c); }
+int32_t TOVZVK_SetImproveShineSat(Context* c, uint32_t) { return check(c); }
+int32_t TOVZVK_SetSpotSharpenParam(Context* c, uint32_t strength, uint32_t mode) {
+    return check(c, strength <= 400 && mode <= 3);
+}
+int32_t TOVZVK_SetFocusRect(Context* c, const __tag_rect* rect) { return check(c, rect); }
+int32_t TOVZVK_SetDepthLowBlurIntensity(Context* c, uint32_t intensity) { return check(c, intensity <= 100); }
+int32_t TOVZVK_SetDepthLowFaceParma(Context* c, int32_t percent, int32_t count) {
+    return check(c, within(percent, 5, 15) && within(count, 5, 30));
 }
 
 // ---- shaped highlights ----

@@ -43,7 +43,6 @@ TEST(Blob, ComesBackAsItWasStored) {
     EXPECT_EQ(blob.size(), 72u + 2 * 20 + 6 * 8 + 4 * 5);
     ASSERT_EQ(loadRefocusDepthRecord(blob.data(), static_cast<int64_t>(blob.size()), to.depth), Status::ok);
     EXPECT_EQ(blobOf(to), blob);
-    EXPECT_LT(to.depth.mapLevelMin, to.depth.mapLevelMax);
 }
 
 TEST(Blob, OlderFormHasNoMarker) {

@@ -39,6 +39,13 @@ TEST(Settings, KeepToTheirRanges) {
     EXPECT_EQ(TOVZVK_SetAddRandomNoiseParam(&c, 1, 3, 20.0f, 1.0f), 2);
     EXPECT_FALSE(r.noiseFullImageFlag);
     EXPECT_EQ(TOVZVK_SetMaxBlurLevel(nullptr, 100), 2);
+
+    // Without effect, but with limits.
+    EXPECT_EQ(TOVZVK_SetSpotSharpenParam(&c, 400, 3), 0);
+    EXPECT_EQ(TOVZVK_SetSpotSharpenParam(&c, 401, 3), 2);
+    EXPECT_EQ(TOVZVK_SetDepthLowBlurIntensity(&c, 101), 2);
+    EXPECT_EQ(TOVZVK_SetDepthLowFaceParma(&c, 15, 30), 0);
+    EXPECT_EQ(TOVZVK_SetDepthLowFaceParma(&c, 15, 31), 2);
     EXPECT_EQ(TOVZVK_GetAbsDispDiffOfDepthMap(nullptr), 2.0f);
 }
 
@@ -64,16 +71,12 @@ TEST(Settings, StoreWhatIsWithinTheirLimits) {
         TOV_SETTING(1, 10, TOVZVK_SetMaxForegroundBlurScale(c, int32_t(x)), refocus.maxForegroundBlurScale),
         TOV_SETTING(0, 5, TOVZVK_SetAddNoiseParam(c, uint32_t(x), 1), refocus.addNoiseThreshold),
         TOV_SETTING(0, 5, TOVZVK_SetAddNoiseParam(c, 1, uint32_t(x)), refocus.addNoiseRadius),
-        TOV_SETTING(0, 400, TOVZVK_SetSpotSharpenParam(c, uint32_t(x), 1), refocus.spotSharpenStrength),
-        TOV_SETTING(0, 3, TOVZVK_SetSpotSharpenParam(c, 1, uint32_t(x)), refocus.spotSharpenMode),
         TOV_SETTING(0, 3, TOVZVK_SetVyrBokehDegree(c, uint32_t(x)), refocus.vyrBokehDegree),
         TOV_SETTING(0, 30, TOVZVK_SetVyrBokehStateParam(c, uint32_t(x), 1, 1),
                     refocus.vyrBokehStateParams[0]),
         TOV_SETTING(0, 100, TOVZVK_SetVyrBokehStateParam(c, 1, uint32_t(x), 1),
                     refocus.vyrBokehStateParams[1]),
         TOV_SETTING(0, 5, TOVZVK_SetVyrBokehStateParam(c, 1, 1, uint32_t(x)), refocus.vyrBokehStateParams[2]),
-        TOV_SETTING(0, 100, TOVZVK_SetDepthLowBlurIntensity(c, uint32_t(x)), depthLowBlurIntensity),
-        TOV_SETTING(5, 30, TOVZVK_SetDepthLowFaceParma(c, 10, int32_t(x)), depthLowFace[1]),
         TOV_SETTING(0, 2, TOVZVK_SetDepthCamDepthUsageState(c, uint32_t(x)), depthCam.usageState),
         TOV_SETTING(kFlag, 1, TOVZVK_SetbAntiHighAngleShot(c, x), bAntiHighAngleShot),
         TOV_SETTING(kFlag, 1, TOVZVK_SetbKeepPorDepthConsistentBySeg(c, x), bKeepPorDepthConsistentBySeg),

@@ -59,15 +59,11 @@ struct Depth {
     __tag_rect segMaskRect{};  ///< the part of the depth map that it covers
     WorkFaceList faces;
     int32_t disparityOffset = 0;
-    int32_t disparityRange = 0;  ///< 0 with offset 0: not known
-    int32_t mapLevelMin = 0;
-    int32_t mapLevelMax = 0;
+    int32_t disparityRange = 0;    ///< 0 with offset 0: not known
     bool largeRegionFlag = false;  ///< found by the region analysis, read by the later passes
     bool faceRegionFlag = false;
 
-    /// Fills mapLevelMin and mapLevelMax.
-    void measureLevels();
-    /// From a map of one size to one of another.
+    /// Lets the places of people follow from a map of one size to one of another.
     void movePlaces(MatSize from, MatSize to);
 };
 
@@ -149,7 +145,6 @@ struct DepthCamera {
     float depthDisparityOffset = 0;
     std::optional<std::array<float, 17>> params;
     int32_t depthMaskRects[8] = {};
-    std::array<uint32_t, 2> dynamicCalib{};
 };
 
 /// How the blurred picture is rendered. The defaults are those of a new context.
@@ -174,8 +169,6 @@ struct RefocusSettings {
     float largeShineShape = 0.35f;
     int32_t largeShineCount = 20;
 
-    int32_t spotSharpenStrength = 0;
-    int32_t spotSharpenMode = 0;
     int32_t enhanceColorSpotLevel = 0;
     int32_t improveSpotSat = 0;
     int32_t improveSpotSatBias = 64;
@@ -248,7 +241,6 @@ struct TovZvkContext {
     bool antiCornerByFace = true;
     bool hdrInputFlag = false;
     bool nlxMode = false;  ///< low light
-    float dynamicTolerance = 0;
     tov::DepthCamera depthCam;
 
     // Segmentation.
@@ -259,12 +251,9 @@ struct TovZvkContext {
 
     // Refocus.
     tov::RefocusSettings refocus;
-    tov::ImageMat vyrBokehMask;  ///< the shape of highlights for effect mode 4
-    __tag_rect focusRect{};
+    tov::ImageMat vyrBokehMask;    ///< the shape of highlights for effect mode 4
     int32_t focusDepthValue = -1;  ///< negative: probe the depth at the focus point
-    int32_t depthLowBlurIntensity = 0;
     std::array<float, 2> depthLowTh = {1.0f, 4.0f};
-    std::array<float, 2> depthLowFace = {0.1f, 15.0f};
     float autoBlurWeight = 0.15f;
     int32_t autoBlurUpper = 18;
     int32_t autoBlurLower = 6;
