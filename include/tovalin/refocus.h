@@ -12,7 +12,12 @@
  *     TOV_ZVKP_Uninit(&handle);
  *
  * A handle belongs to one calling thread at a time; handles don't disturb each other. Functions return TOV_OK
- * or one of the codes in types.h; TOV_INVALID for null arguments.
+ * or one of the codes in types.h; TOV_INVALID for null arguments. Why a request failed, or gave an unblurred
+ * picture, is told in one line to the system's log and to the hook of TOVZVK_SetPrintf (toolkit/engine.h).
+ *
+ * Private photos: where there is a folder /sdcard that can be written, TOV_ZVKP_GetDisparityData also leaves
+ * the depth that it hands out in /sdcard/dm.data, in place of the last one. Without such a folder there is no
+ * copy.
  */
 #ifndef TOVALIN_REFOCUS_H
 #define TOVALIN_REFOCUS_H
@@ -51,7 +56,8 @@ TOV_API int32_t TOV_ZVKP_Reset(_tag_TOV_ZVKP_Handle* handle);
 
 /* ---- the camera pair ---- */
 
-/* Sizes of the cameras' images before they were scaled to those of the requests. Needed for depth. */
+/* Sizes of the cameras' images before they were scaled to those of the requests. Needed for depth. Like the
+ * calibration, they count from the next depth request on. */
 typedef struct _tagTOV_REFOCUSCAMERAIMAGE_PARAM {
     int32_t mainWidth;
     int32_t mainHeight;
@@ -65,8 +71,8 @@ typedef struct _tagTOV_ZV_CALDATA {
     const void* data;
     int32_t size; /* bytes */
 } _tagTOV_ZV_CALDATA;
-/* The module's calibration as TOV_GEOMKIT_Encode4... packs it. Takes effect with the next depth request after
- * TOV_ZVKP_Init or TOV_ZVKP_Reset. */
+/* The module's calibration as TOV_GEOMKIT_Encode4... packs it. What can't be decoded changes nothing, with
+ * TOV_OK; TOV_GEOMKIT_Decode of calibration.h tells whether it can. */
 TOV_API int32_t TOV_ZVKP_SetCaliData(_tag_TOV_ZVKP_Handle* handle, const _tagTOV_ZV_CALDATA* calibration);
 /* The same in other layouts: 0 as above, 1 and 4 makers' records, 2 the 512-byte module record, 3 and 5 a
  * container with one pair. Other types change nothing. */
@@ -88,22 +94,28 @@ typedef struct _tag_TOV_ZVKP_METADATA {
     /* The clockwise turn that sets the images upright: 0, 90, 180 or 270. Other angles are for modules whose
      * lenses lie askew to the images: the turn that brings them onto a row. */
     int32_t imageDegree;
-    const __tag_rect* faces;
-    const int32_t* orientations; /* where each head points: 1 up, 2 left, 3 right, 4 down */
+    const __tag_rect* faces; /* these three aren't used: the library finds faces itself */
+    const int32_t* orientations;
     int32_t faceCount;
 } _tag_TOV_ZVKP_METADATA;
 
 /* Both images TOV_NV12 or both TOV_NV21. TOV_FAILED while the camera images' sizes or the calibration are
- * missing; TOV_BAD_DISPARITY for a pair that shows too little to compare. */
+ * missing, or when it doesn't fit the images; TOV_BAD_DISPARITY for a pair that shows too little to compare.
+ * After a failure the depth is flat: the next picture comes back unblurred. */
 TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux,
                                            const _tag_TOV_ZVKP_METADATA* metadata);
-/* 0, 1, 2, 3: the camera is turned by that many quarters. Other codes change nothing. */
+/* Helps to find people in turned images: their `imageDegree` in quarters, 0 to 3, which has to be given here,
+ * too. Other codes change nothing. */
 TOV_API int32_t TOV_ZVKP_SetCameraRoll(_tag_TOV_ZVKP_Handle* handle, uint32_t code);
+/* For TOV_ZVKP_CalcDisparityData_Inter of tuning.h; TOV_ZVKP_CalcDisparityData takes the angle of its
+ * metadata.
+ */
 TOV_API int32_t TOV_ZVKP_SetImageDegree(_tag_TOV_ZVKP_Handle* handle, int32_t degree);
 
-/* The last depth as one block to store; ask for the size after every depth request. TOV_BAD_DISPARITY when
- * there is too little to store. Where a writable folder /sdcard exists, a copy goes to /sdcard/dm.data. */
+/* The last depth as one block to store; ask for the size after every depth request. The size is told without
+ * a depth as well; TOV_ZVKP_GetDisparityData then gives TOV_BAD_DISPARITY. After a depth request that failed,
+ * both give TOV_OK and a flat depth. */
 TOV_API int32_t TOV_ZVKP_GetDisparityDataSize(_tag_TOV_ZVKP_Handle* handle, uint32_t* size);
 TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t* data);
 
@@ -125,28 +137,38 @@ typedef struct _tag_TOV_ZVKP_REFOCUS_PARAM {
 } _tag_TOV_ZVKP_REFOCUS_PARAM;
 
 /*
- * Renders `source`, TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888, with a shallow depth of field. `depth` is a
- * stored block, packed or not. A destination of another size gets the picture, or the crop rectangle, scaled;
- * both images are then TOV_NV12 or TOV_NV21. Where the depth says too little, the picture comes back
- * unblurred.
+ * Renders `source`, TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888, with a shallow depth of field. It may be
+ * the destination, too. `depth` is a stored block, packed or not.
+ *
+ * A handle of mode 1 uses the depth that it has measured last, whatever `depth` holds. For stored depth take
+ * one of mode 2; it keeps the first block until TOV_ZVKP_Reset.
+ *
+ * A destination of another size gets the picture, or the crop rectangle, scaled; both images are then
+ * TOV_NV12 or TOV_NV21. With a flat depth, or too little memory for the blur, the source comes back as it is,
+ * with TOV_OK.
  */
 TOV_API int32_t TOV_ZVKP_Process(_tag_TOV_ZVKP_Handle* handle, const uint8_t* depth, int32_t depthSize,
                                  const __tag_PXFR_OFFSCREEN* source,
                                  const _tag_TOV_ZVKP_REFOCUS_PARAM* request,
                                  const __tag_PXFR_OFFSCREEN* destination);
-/* For the next picture only, in source pixels; right and bottom belong to it. It is fitted to the source's
- * proportions. */
+/* For the next picture only, in source pixels; right and bottom belong to it. It is cut to the source's
+ * proportions and then fills the destination, which should have them, too: others stretch the picture. */
 TOV_API int32_t TOV_ZVKP_SetCropRect(_tag_TOV_ZVKP_Handle* handle, const __tag_rect* rect);
 /* Above 50 the rendering is kinder to noise. */
 TOV_API int32_t TOV_ZVKP_SetCurrentISO(_tag_TOV_ZVKP_Handle* handle, int32_t iso);
 
 /* ---- effects: they hold for all pictures that follow ---- */
 
-/* A portrait look, 1 to 12, or 0 for none, and how much of it, in percent; 100 at first. The destination is
- * TOV_NV12 or TOV_NV21. */
+/* A colour look for the whole picture, and how much of it, in percent; 100 at first. The destination is
+ * TOV_NV12 or TOV_NV21. Looks that spare what surrounds a person take TOV_ZVKP_Process_Inter of tuning.h, and
+ * faces.
+ *
+ *     0 none    2 film     4 rose     6 teal     8 cool    10 golden    12 stage
+ *     1 clear   3 fresh    5 vivid    7 airy     9 matte   11 berry
+ */
 TOV_API int32_t TOV_ZVKP_SetFilterMode(_tag_TOV_ZVKP_Handle* handle, uint32_t look);
 TOV_API int32_t TOV_ZVKP_SetFilterIntensity(_tag_TOV_ZVKP_Handle* handle, int32_t percent);
-/* Random grain in the blurred parts, off at first. Level 1 is finer than 2. */
+/* Random grain, off at first. Level 1, as at first, is finer than 2; there are no others. */
 TOV_API int32_t TOV_ZVKP_SetNoiseOnOff(_tag_TOV_ZVKP_Handle* handle, uint32_t on);
 TOV_API int32_t TOV_ZVKP_SetNoiseLevel(_tag_TOV_ZVKP_Handle* handle, uint32_t level);
 /* Level 0 to 5 of highlights, and their brightness, 0 to 255. */

@@ -142,8 +142,8 @@ TOV_API int32_t TOV_ZVKP_SetDumpInfo(_tag_TOV_ZVKP_Handle* handle, int64_t times
 
 /* ---- refocused pictures ---- */
 
-/* The focus rectangle is cut to the source. With faces, a portrait look follows the people in the depth data.
- */
+/* The focus rectangle is cut to the source. With faces in the metadata, a portrait look goes over the people
+ * that `depth` outlines only, if it does. */
 TOV_API int32_t TOV_ZVKP_Process_Inter(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* source,
                                        const uint8_t* depth, int32_t depthSize,
                                        const Zorvane_Param_Image* params,

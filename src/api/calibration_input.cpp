@@ -5,6 +5,8 @@
 
 #include "api/dumps.h"
 #include "base/numeric.h"
+#include "engine/calibration.h"
+#include "engine/context/log.h"
 #include "tovalin/calibration.h"
 
 namespace {
@@ -35,55 +37,76 @@ struct Padded {
 
 }  // namespace
 
-void tov::IQUtils_Base::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type,
+bool tov::IQUtils_Base::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, int32_t type,
                                               _tagCALIBRATIONDATA& record, bool swapCameras) {
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
-        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) == 0) record = all;
-    } else if (type == 3 || type == 5) {
+        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) != 0) return false;
+        record = all;
+        return true;
+    }
+    if (type == 3 || type == 5) {
         CalibRecordF24 pair{};
         const Padded<kPairContainer> container(data);
         const bool padded = type == 3;
         const auto decode = swapCameras ? TOV_GEOMKIT_DecodeF_sc : TOV_GEOMKIT_DecodeF;
-        if (decode(padded ? container.bytes : data.data, padded ? kPairContainer : data.size, &pair) == 0)
-            placePair(pair, record);
-    } else if (type == 1 || type == 2 || type == 4) {
-        uint8_t container[kContainer] = {};
-        const int32_t packed =
-            type == 2
-                ? TOV_GEOMKIT_Encode4QZ(data.data, data.size, 1, container, kContainer)
-                : TOV_GEOMKIT_Encode4OEM(type == 1 ? 4 : 3, data.data, data.size, container, kContainer);
-        CalibRecordD24 pair{};
-        const auto decode = swapCameras ? TOV_GEOMKIT_DecodeD_sc : TOV_GEOMKIT_DecodeD;
-        if (packed == 0 && decode(container, kContainer, &pair) == 0) placePair(pair, record);
+        if (decode(padded ? container.bytes : data.data, padded ? kPairContainer : data.size, &pair) != 0)
+            return false;
+        placePair(pair, record);
+        return true;
     }
+    if (type != 1 && type != 2 && type != 4) return false;
+    uint8_t container[kContainer] = {};
+    const int32_t packed =
+        type == 2 ? TOV_GEOMKIT_Encode4QZ(data.data, data.size, 1, container, kContainer)
+                  : TOV_GEOMKIT_Encode4OEM(type == 1 ? 4 : 3, data.data, data.size, container, kContainer);
+    CalibRecordD24 pair{};
+    const auto decode = swapCameras ? TOV_GEOMKIT_DecodeD_sc : TOV_GEOMKIT_DecodeD;
+    if (packed != 0 || decode(container, kContainer, &pair) != 0) return false;
+    placePair(pair, record);
+    return true;
 }
 
-int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
-                                   const __tag_PXFR_OFFSCREEN* aux) {
-    if (!handle || !main || !aux) return TOV_INVALID;
-    Handle& h = *handle;
-    if (h.camera.mainWidth < 1 || h.camera.auxWidth < 1) return TOV_FAILED;
-    if (const int32_t s = TOVZVK_SetCaliData(h.engine, h.calibration.v, sizeof h.calibration)) return s;
+tov::Status tov::describeCameras(Handle& h, const __tag_PXFR_OFFSCREEN& main,
+                                 const __tag_PXFR_OFFSCREEN& aux) {
+    TovZvkContext& engine = *h.engine;
+    if (h.camera.mainWidth < 1 || h.camera.auxWidth < 1)
+        return because(engine, Status::failed, "the sizes of the camera images are missing");
+    const auto hasCamera = [&](int focalLengths) {
+        return h.calibration.v[focalLengths] > 0 && h.calibration.v[focalLengths + 1] > 0;
+    };
+    if (!hasCamera(22) || !hasCamera(26))
+        return because(engine, Status::failed, "there is no calibration, or none that could be decoded");
+    TOVZVK_SetCaliData(&engine, h.calibration.v, sizeof h.calibration);
     if (h.distortion.enabled) {
         const auto& [mainTable, auxTable] = h.distortion.percent;
-        TOVZVK_SetDistortionCoef(h.engine, mainTable.data(), auxTable.data());
-        TOVZVK_SetEnableDistortionCoef(h.engine, 1);
+        TOVZVK_SetDistortionCoef(&engine, mainTable.data(), auxTable.data());
+        TOVZVK_SetEnableDistortionCoef(&engine, 1);
     }
     constexpr double kNoTurn[3] = {};
     const auto scale = [](int32_t now, int32_t camera) {
         return static_cast<float>(now) / static_cast<float>(camera);
     };
-    TOVZVK_SetCaliTransParam(h.engine, 38, h.camera.mainWidth, h.camera.mainHeight, h.camera.auxWidth,
-                             h.camera.auxHeight, kNoTurn, scale(main->width, h.camera.mainWidth),
-                             scale(aux->width, h.camera.auxWidth));
+    TOVZVK_SetCaliTransParam(&engine, 38, h.camera.mainWidth, h.camera.mainHeight, h.camera.auxWidth,
+                             h.camera.auxHeight, kNoTurn, scale(main.width, h.camera.mainWidth),
+                             scale(aux.width, h.camera.auxWidth));
+    // A size of other proportions than the frames' is refused, and the performance level chooses.
+    engine.dispResolution = {};
     if (h.tuning.useDisparitySize)
-        TOVZVK_SetDispResolution(h.engine, main->width, main->height, h.tuning.disparityWidth,
+        TOVZVK_SetDispResolution(&engine, main.width, main.height, h.tuning.disparityWidth,
                                  h.tuning.disparityHeight);
-    return h.upright() ? TOVZVK_CalCaliData(h.engine, main->width, main->height, aux->width, aux->height)
-                       : TOVZVK_CalCaliData_Diagonal(h.engine, main->width, main->height, aux->width,
-                                                     aux->height, h.imageDegree);
+    return calibrate(engine, {main.width, main.height}, {aux.width, aux.height},
+                     h.upright() ? std::nullopt : std::optional(h.imageDegree));
+}
+
+int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
+                                   const __tag_PXFR_OFFSCREEN* aux) {
+    if (!handle || !main || !aux || main->width < 1 || main->height < 1 || aux->width < 1 || aux->height < 1)
+        return TOV_INVALID;
+    const tov::Status status = tov::describeCameras(*handle, *main, *aux);
+    logOutcome(*handle->engine, "Calibration", status);
+    return code(status);
 }
 
 int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {
@@ -105,7 +128,8 @@ int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibrati
 
 int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
     if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
-    tov::IQUtils_Base::DecodeCalibrationData(*calibration, type, handle->calibration);
+    if (!tov::IQUtils_Base::DecodeCalibrationData(*calibration, type, handle->calibration))
+        tov::logFailure("Calibration", TOV_OK, "these data can't be decoded and change nothing");
     return TOV_OK;
 }
 

@@ -3,13 +3,16 @@
 #include <functional>
 #include <span>
 
+#include "api/calibration_input.h"
 #include "api/dumps.h"
 #include "api/handle.h"
 #include "base/people.h"
+#include "engine/context/log.h"
 #include "engine/depth_request.h"
 
 namespace {
 
+using tov::Status;
 using Handle = _tag_TOV_ZVKP_Handle;
 
 DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
@@ -42,14 +45,22 @@ void dump(const Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     tov::IQUtils_Base::DumpCropSizes(folder, h.created, h.camera);
 }
 
+constexpr char kRequest[] = "Depth request";
+
+bool isEmpty(const __tag_PXFR_OFFSCREEN* frame) { return !frame || frame->width < 1 || frame->height < 1; }
+
+/// Ends a request that doesn't reach the engine as the engine ends its own.
+int32_t refuse(TovZvkContext& engine, const __tag_PXFR_OFFSCREEN* main, Status status) {
+    tov::keepFlatDepth(engine, main);
+    logOutcome(engine, kRequest, status);
+    return code(status);
+}
+
 int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OFFSCREEN& aux,
                 const Zorvane_Param_Image& params, _tag_TOV_ZVK_METADATA_INTER& metadata,
                 const char* folder) {
     h.dumpTimestamp = tov::millisecondsNow();
-    if (TOV_ZVKP_SetCaliTransParam(&h, &main, &aux) != TOV_OK) {
-        tov::keepFlatDepth(*h.engine, &main);
-        return TOV_FAILED;
-    }
+    if (tov::describeCameras(h, main, aux) != Status::ok) return refuse(*h.engine, &main, Status::failed);
     dropStrayFaces(metadata.faces, main);
     DisparityInputInfo info;
     TOVZVK_GetDefaultParam(&info);
@@ -61,7 +72,7 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     const auto findPeople = [&](DisparityInputInfo& found) {
         // The detector's faces only: a host's may come from a preview with another crop.
         found.faces = findFaces(h, main);
-        h.bodyDetector.DoDetectio(main, params.cameraRoll);  // without bodies the request goes on
+        h.bodyDetector.detect(main, params.cameraRoll);  // without bodies the request goes on
         HbdResult& bodies = h.bodyDetector.result;
         std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
                        [](float confidence) { return static_cast<int32_t>(100 * confidence); });
@@ -77,7 +88,7 @@ void tov::Bodydetection_Imp::Uninit() {
     if (engine_) Tovalin_HBD_UinitEngine(nullptr, &engine_);
 }
 
-int32_t tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
+int32_t tov::Bodydetection_Imp::detect(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
     const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
     Tovalin_HBD_SetOrt(engine_, orientation);
     const int32_t status = Tovalin_HBD_Detection(nullptr, engine_, &image, HBD_FIND, &result);
@@ -87,7 +98,8 @@ int32_t tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, in
 
 int32_t TOV_ZVKP_CalcDisparityData(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                    const __tag_PXFR_OFFSCREEN* aux, const _tag_TOV_ZVKP_METADATA* given) {
-    if (!handle || !given) return TOV_INVALID;
+    if (!handle || !given)
+        return TOV_ZVKP_CalcDisparityData_Inter(handle, main, aux, nullptr, nullptr, 0, nullptr);
     _tag_TOV_ZVK_METADATA_INTER metadata{};
     metadata.faces.count = std::clamp(given->faceCount, 0, 16);
     if (given->faces) std::copy_n(given->faces, metadata.faces.count, metadata.faces.rects);
@@ -102,11 +114,12 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
                                          const char* folder) {
     if (!handle) return TOV_INVALID;
     TovZvkContext& engine = *handle->engine;
-    if (engine.mode != 1) return TOV_INVALID;  // its depth is the host's
-    if (!main || !aux || !params || !metadata || main->width < 1 || aux->width < 1) {
-        tov::keepFlatDepth(engine, main);
+    if (engine.mode != 1) {  // its depth is the host's
+        tov::logFailure(kRequest, TOV_INVALID, "a handle of this mode only refocuses");
         return TOV_INVALID;
     }
+    if (isEmpty(main) || isEmpty(aux) || !params || !metadata)
+        return refuse(engine, main, because(engine, Status::invalid, "a frame or an argument is missing"));
     return measure(*handle, *main, *aux, *params, *metadata, dumps == 1 ? folder : nullptr);
 }
 

@@ -49,7 +49,7 @@ int32_t TOV_ZVKP_SetNoiseOnOff(Handle* h, uint32_t on) {
 }
 
 int32_t TOV_ZVKP_SetNoiseLevel(Handle* h, uint32_t level) {
-    return set(h, &Zorvane_Param_Image::noiseLevel, level);
+    return set(h, &Zorvane_Param_Image::noiseLevel, level, level == 1 || level == 2);
 }
 
 int32_t TOV_ZVKP_SetShineParam(Handle* h, uint32_t level, uint32_t brightness) {
@@ -121,6 +121,7 @@ int32_t TOV_ZVKP_GetDepthMaskForNLX(Handle* handle, const uint8_t* data, int32_t
     if (!handle || !data || size < 1 || !source || !params || !metadata || !mask) return TOV_INVALID;
     tov::StoredDepth depth;
     if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
+    tov::SetRefocusParams(handle->engine, *params);
     const _tag_REFOCUS_PARAM request = {metadata->focus.x, metadata->focus.y, params->i32BlurIntensity};
     return TOVZVK_GetDepthMaskForNLX(handle->engine, depth.data(), depth.size(), source, &request, mask);
 }

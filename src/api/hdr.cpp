@@ -4,6 +4,8 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
+#include "engine/context/log.h"
+#include "hdr/hdr_engine.h"
 #include "tovalin/toolkit/hdr_engine.h"
 
 struct TovHdr {
@@ -76,11 +78,27 @@ Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
     return taken;
 }
 
+const char* reasonOf(int32_t status) {
+    switch (status) {
+        case TOV_INVALID:
+            return "two frames are needed, alike in size and format, and an output of their format";
+        case TOV_NO_MEMORY:
+            return "out of memory";
+        case tov::kHdrBadFormat:
+            return "frames have to be TOV_NV12 or TOV_NV21";
+        default:
+            return "the engine isn't whole";
+    }
+}
+
 int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, const Image* frames,
             int32_t count, Image* output) {
     const Faces faces = ConvertToSDKFaceInfo(hdr, given);
-    if (const int32_t status = KHDR_SetFaceInfo(hdr.engine, &faces)) return status;
-    return KHDR_Run(hdr.pool.manager(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
+    int32_t status = KHDR_SetFaceInfo(hdr.engine, &faces);
+    if (status == TOV_OK)
+        status = KHDR_Run(hdr.pool.manager(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
+    if (status != TOV_OK) tov::logFailure("HDR request", status, reasonOf(status));
+    return status;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "api/depth_container.h"
 #include "api/handle.h"
+#include "engine/context/log.h"
 
 namespace {
 
@@ -41,7 +42,10 @@ int32_t TOV_ZVKP_HDRProcess_Inter(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINF
     if (tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
 
     tov::StoredDepth depth;
-    if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
+    if (const auto status = depth.open(data, size); status != tov::Status::ok) {
+        tov::logFailure("HDR request", code(status), "the stored depth can't be unpacked");
+        return code(status);
+    }
     Image depthImage{};
     if (const auto blob = tov::DisparityBlob::parse(depth.data(), depth.size()))
         tov::describeDepth(*blob, depthImage);

@@ -4,6 +4,7 @@
 
 #include "api/portrait_light/filter.h"
 #include "api/refocus.h"
+#include "engine/context/log.h"
 #include "engine/refocus/subject_weight_mask.h"
 
 namespace tov {
@@ -38,14 +39,17 @@ Status useFilter(_tag_TOV_ZVKP_Handle& h, int32_t look) {
 
 }  // namespace
 
-Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
-                                   const __tag_PXFR_OFFSCREEN& picture) {
+Status applyLook(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
+                 const __tag_PXFR_OFFSCREEN& picture) {
     const int32_t look = request.params.filterMode;
     TOV_TRY(useFilter(h, look));
     if (look < 1) return Status::ok;
+    if (picture.format != TOV_NV12 && picture.format != TOV_NV21)
+        return because(*h.engine, Status::unsupported,
+                       "a look for format %#x, where it takes TOV_NV12 or TOV_NV21", picture.format);
     Buf<uint8_t> pixels;
     Plane<uint8_t> people;
-    TOV_TRY(outlinePeople(request.depth, pixels, people));
+    if (request.metadata.faces.count > 0) TOV_TRY(outlinePeople(request.depth, pixels, people));
     if (people) {
         const __tag_PXFR_OFFSCREEN mask = {
             TOV_GRAY8, people.width, people.height, {people.data}, {static_cast<int32_t>(people.pitch)}};

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "api/dumps.h"
+#include "engine/context/log.h"
 #include "engine/refocus.h"
 #include "imgproc/image/image.h"
+#include "imgproc/image/layout.h"
 
 namespace {
 
@@ -18,7 +20,7 @@ using Request = tov::PictureRequest;
 
 void setNoise(TovZvkContext* engine, const Params& p) {
     const int32_t mode = p.addNoise ? p.nAddNoiseMode : 0;
-    if (p.addNoise && (mode < 1 || mode > 2)) return;  // the engine's own stays
+    if (mode < 0 || mode > 2) return;  // the engine's own stays
     TOVZVK_SetAddNoiseMode(engine, static_cast<uint32_t>(mode));
     if (mode == 1) {
         TOVZVK_SetAddNoiseParam(engine, static_cast<uint32_t>(p.noiseThreshold),
@@ -29,21 +31,6 @@ void setNoise(TovZvkContext* engine, const Params& p) {
         TOVZVK_SetAddRandomNoiseParam(engine, p.bAddedToFullImg, static_cast<uint32_t>(p.nRandomNoiseMode),
                                       p.fRandomNoiseIntensity, p.fRandomNoiseAcceptTh);
     }
-}
-
-void SetRefocusParams(TovZvkContext* engine, const Params& p) {
-    TOVZVK_SetBokehCurveParam(engine, std::max(static_cast<float>(p.fBokehCurveParam) / 1000, 1.0f));
-    TOVZVK_SetForegroundBlurScale(engine, p.nForegroundBlurScale);
-    TOVZVK_SetMaxForegroundBlurScale(engine, p.maxForegroundBlurScale);
-    TOVZVK_SetRemoveLargeShineAreaParam(engine, static_cast<uint32_t>(p.largeShineLevel), p.largeShineArea,
-                                        p.largeShineScale, p.largeShineRectangle, p.largeShineShape,
-                                        p.largeShineCount);
-    setNoise(engine, p);
-    TOVZVK_SetShineParma(engine, p.nShineThres, p.nShineLevel);
-    // Noise would pass for lights, and blurring twice smooths it better.
-    const bool noisy = p.iso > 50;
-    TOVZVK_SetRemoveLargeShineArea(engine, noisy);
-    TOVZVK_SetRefocusMethod(engine, noisy ? 2 : 1);
 }
 
 /// The point to focus on. Cuts the focus rectangle to the picture.
@@ -78,16 +65,24 @@ Status render(Handle& h, const Request& request, const Image& destination) {
     if (!written || status == Status::invalid || status == Status::badDisparity ||
         status == Status::unsupported)
         return status;
-    return PortraitLight_FilterProcess(h, request, destination);
+    return applyLook(h, request, destination);
 }
 
 Status renderScaled(Handle& h, const Request& request, const Image& destination) {
     const Image& source = request.source;
-    if (source.format != TOV_NV12 && source.format != TOV_NV21) return Status::unsupported;
+    TovZvkContext& engine = *h.engine;
+    if ((source.format != TOV_NV12 && source.format != TOV_NV21) || destination.format != source.format)
+        return because(engine, Status::unsupported,
+                       "formats %#x and %#x, where cropping and scaling need TOV_NV12 or TOV_NV21 for both",
+                       source.format, destination.format);
+    tov::Plane<uint8_t> planes[4];
+    if (tov::planesOf(destination, planes) != Status::ok)
+        return because(engine, Status::invalid, "a destination of %d x %d without room for them",
+                       destination.width, destination.height);
     const bool cropped = !isEmpty(h.crop);
     if (cropped &&
         (h.crop.left < 0 || h.crop.top < 0 || h.crop.right >= source.width || h.crop.bottom >= source.height))
-        return Status::invalid;
+        return because(engine, Status::invalid, "the crop rectangle reaches out of the picture");
 
     Image picture{};
     picture.format = source.format;
@@ -104,7 +99,7 @@ Status renderScaled(Handle& h, const Request& request, const Image& destination)
             view.planes[0] += static_cast<ptrdiff_t>(part.top) * view.pitches[0] + part.left;
             view.planes[1] += static_cast<ptrdiff_t>(part.top / 2) * view.pitches[1] + part.left;
         }
-        status = tov::resizePicture(h.engine->bandPool, view, destination);
+        status = tov::resizePicture(engine.bandPool, view, destination);
     }
     PlatMemFree(nullptr, picture.planes[0]);
     return status;
@@ -124,6 +119,15 @@ void dumpResult(const Handle& h, const Request& request, const Image& destinatio
                                        {folder, h.dumpTimestamp});
 }
 
+Status openDepth(Handle& h, const uint8_t* data, int32_t size, StoredDepth& depth) {
+    if (size < 0) return because(*h.engine, Status::failed, "a depth of %d bytes", size);
+    if (h.tuning.effectMode > 100) return because(*h.engine, Status::failed, "an effect mode above 100");
+    const Status status = depth.open(data, size);
+    return status == Status::badDisparity
+               ? because(*h.engine, status, "the stored depth of %d bytes is damaged", size)
+               : status;
+}
+
 /// The crop serves one picture. Dumps go to `folder`; none without one.
 Status DoRefocus(Handle& h, const Request& request, const Image& destination, int32_t dumps,
                  const char* folder) {
@@ -138,6 +142,21 @@ Status DoRefocus(Handle& h, const Request& request, const Image& destination, in
 
 }  // namespace
 
+void tov::SetRefocusParams(TovZvkContext* engine, const Params& p) {
+    TOVZVK_SetBokehCurveParam(engine, std::max(static_cast<float>(p.fBokehCurveParam) / 1000, 1.0f));
+    TOVZVK_SetForegroundBlurScale(engine, p.nForegroundBlurScale);
+    TOVZVK_SetMaxForegroundBlurScale(engine, p.maxForegroundBlurScale);
+    TOVZVK_SetRemoveLargeShineAreaParam(engine, static_cast<uint32_t>(p.largeShineLevel), p.largeShineArea,
+                                        p.largeShineScale, p.largeShineRectangle, p.largeShineShape,
+                                        p.largeShineCount);
+    setNoise(engine, p);
+    TOVZVK_SetShineParma(engine, p.nShineThres, p.nShineLevel);
+    // Noise would pass for lights, and blurring twice smooths it better.
+    const bool noisy = p.iso > 50;
+    TOVZVK_SetRemoveLargeShineArea(engine, noisy);
+    TOVZVK_SetRefocusMethod(engine, noisy ? 2 : 1);
+}
+
 int32_t TOV_ZVKP_Process(Handle* handle, const uint8_t* depth, int32_t depthSize, const Image* source,
                          const _tag_TOV_ZVKP_REFOCUS_PARAM* request, const Image* destination) {
     if (!handle || !request) return TOV_INVALID;
@@ -151,12 +170,15 @@ int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_
                                int32_t dumps, const char* folder) {
     if (!handle || !source || !data || size == 0 || !params || !metadata || !destination) return TOV_INVALID;
     Handle& h = *handle;
-    if (size < 0 || h.tuning.effectMode > 100) return TOV_FAILED;
     StoredDepth depth;
-    if (const Status status = depth.open(data, size); status != Status::ok) return code(status);
-    const Request request{*source, depth, *params, *metadata, focusOf(*metadata, *source)};
-    SetRefocusParams(h.engine, *params);
-    return code(DoRefocus(h, request, *destination, dumps, folder));
+    Status status = openDepth(h, data, size, depth);
+    if (status == Status::ok) {
+        const Request request{*source, depth, *params, *metadata, focusOf(*metadata, *source)};
+        tov::SetRefocusParams(h.engine, *params);
+        status = DoRefocus(h, request, *destination, dumps, folder);
+    }
+    logOutcome(*h.engine, "Picture", status);
+    return code(status);
 }
 
 int32_t TOV_ZVKP_SetCropRect(Handle* handle, const __tag_rect* rect) {

@@ -27,9 +27,12 @@ struct PictureRequest {
     __tag_point focus;
 };
 
-/// Grades the finished picture in the look that is asked for; where there are faces, only the people that the
-/// depth data outlines. Nothing without a look.
-Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
-                                   const __tag_PXFR_OFFSCREEN& picture);
+/// Hands the engine what all its pictures and masks depend on.
+void SetRefocusParams(TovZvkContext* engine, const Zorvane_Param_Image& params);
+
+/// Grades the finished picture in the look that is asked for; with faces in the metadata, only the people
+/// that the depth data outlines. Nothing without a look.
+Status applyLook(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
+                 const __tag_PXFR_OFFSCREEN& picture);
 
 }  // namespace tov

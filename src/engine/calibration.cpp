@@ -65,20 +65,25 @@ Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::opti
 }  // namespace
 
 Status calibrate(TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree) {
-    if (!c.calibration) return Status::invalid;
+    if (!c.calibration) return because(c, Status::invalid, "no calibration");
     MapsInput wanted;
     const Status described = describeMaps(c, main, aux, imageDegree, wanted);
     c.workWidth = wanted.work.width;  // a failed request needs it, too
     c.workHeight = wanted.work.height;
-    TOV_TRY(described);
+    if (described != Status::ok) return because(c, described, "the distortion tables don't fit their crop");
     c.transformedCalibration = c.calibration;
     for (const Range& r : kSameValues)
         std::copy_n(&wanted.cameras[r.record], r.count, &(*c.transformedCalibration)[r.calibration]);
     if (c.maps.mapsReady && c.maps.madeFrom == wanted) return Status::ok;
-    if (imageDegree) return genRectifyMapsDiagonal(c.bandPool, wanted, c.maps);
-    const auto generate = wanted.distortion.largeFovEnabled ? genRectifyMapsLargeFov : genRectifyMaps;
-    TOV_TRY(generate(c.bandPool, wanted, c.maps));
-    zvkLogPrintf("CCD end \n");
+    const auto generate = imageDegree                         ? genRectifyMapsDiagonal
+                          : wanted.distortion.largeFovEnabled ? genRectifyMapsLargeFov
+                                                              : genRectifyMaps;
+    const Status made = generate(c.bandPool, wanted, c.maps);
+    if (made != Status::ok && made != Status::noMemory)
+        return because(c, made, "the calibration doesn't bring frames of %d x %d and %d x %d onto equal rows",
+                       main.width, main.height, aux.width, aux.height);
+    TOV_TRY(made);
+    if (!imageDegree) zvkLogPrintf("CCD end \n");
     return Status::ok;
 }
 
@@ -192,11 +197,16 @@ int32_t TOVZVK_SetDepthCamCaliData(Context* c, const double* values, int32_t cou
 int32_t TOVZVK_CalCaliData(Context* c, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                            int32_t auxHeight) {
     if (!c || mainWidth < 1 || mainHeight < 1 || auxWidth < 1 || auxHeight < 1) return TOV_INVALID;
-    return code(tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight}));
+    const tov::Status status = tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight});
+    tov::logOutcome(*c, "Calibration", status);
+    return code(status);
 }
 
 int32_t TOVZVK_CalCaliData_Diagonal(Context* c, int32_t mainWidth, int32_t mainHeight, int32_t auxWidth,
                                     int32_t auxHeight, int32_t imageDegree) {
     if (!c || mainWidth < 1 || mainHeight < 1 || auxWidth < 1 || auxHeight < 1) return TOV_INVALID;
-    return code(tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight}, imageDegree));
+    const tov::Status status =
+        tov::calibrate(*c, {mainWidth, mainHeight}, {auxWidth, auxHeight}, imageDegree);
+    tov::logOutcome(*c, "Calibration", status);
+    return code(status);
 }

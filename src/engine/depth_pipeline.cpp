@@ -18,14 +18,21 @@
 namespace tov {
 namespace {
 
-Status checkRequest(const TovZvkContext& c, const DisparityInputInfo& info) {
-    const __tag_PXFR_OFFSCREEN *const main = c.requestMainImage, *const aux = c.requestAuxImage;
-    const bool valid = main && aux && (main->format == TOV_NV12 || main->format == TOV_NV21) &&
-                       aux->format == main->format && info.fieldOfView > 0 && main->width >= 2 &&
-                       main->height >= 2 && aux->width >= 2 && aux->height >= 2;
-    const bool quarter = info.imageDegree >= 0 && info.imageDegree <= 270 && info.imageDegree % 90 == 0;
-    return valid && (c.requestAtAnyAngle ? c.calibration.has_value() : quarter) ? Status::ok
-                                                                                : Status::invalid;
+Status checkRequest(TovZvkContext& c, const DisparityInputInfo& info) {
+    constexpr Status kInvalid = Status::invalid;
+    if (!c.requestMainImage || !c.requestAuxImage) return because(c, kInvalid, "a frame is missing");
+    const __tag_PXFR_OFFSCREEN &main = *c.requestMainImage, &aux = *c.requestAuxImage;
+    if ((main.format != TOV_NV12 && main.format != TOV_NV21) || aux.format != main.format)
+        return because(c, kInvalid, "formats %#x and %#x, where both must be TOV_NV12 or TOV_NV21",
+                       main.format, aux.format);
+    if (main.width < 2 || main.height < 2 || aux.width < 2 || aux.height < 2)
+        return because(c, kInvalid, "frames of %d x %d and %d x %d", main.width, main.height, aux.width,
+                       aux.height);
+    if (!(info.fieldOfView > 0)) return because(c, kInvalid, "no field of view");
+    const int degree = info.imageDegree;
+    if (c.requestAtAnyAngle) return c.calibration ? Status::ok : because(c, kInvalid, "no calibration");
+    if (degree >= 0 && degree <= 270 && degree % 90 == 0) return Status::ok;
+    return because(c, kInvalid, "images turned by %d degrees", degree);
 }
 
 /// Sees to the working size and, with a calibration, to its maps.
@@ -165,6 +172,7 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
         keepFlatDepth(c, main);
     }
     c.requestMainImage = c.requestAuxImage = nullptr;
+    logOutcome(c, "Depth request", status);
     logStage(c, "CD all end \n");
     return code(status);
 }

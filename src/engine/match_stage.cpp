@@ -110,10 +110,16 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (!c.requestAtAnyAngle)
         zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,
                      rule.leastMatches, found.residual);
+    if (measured == Status::outOfRange)
+        return because(c, measured,
+                       "the frames show too little: %d matches found, %d of them agree, %d needed",
+                       found.found, found.kept, rule.leastMatches);
     TOV_TRY(measured);
     const int side = std::max(view.cols, view.rows);
     for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})
-        if (disparity < -side || disparity > side) return Status::outOfRange;
+        if (disparity < -side || disparity > side)
+            return because(c, Status::outOfRange, "the matches suggest a disparity of %d pixels in %d",
+                           disparity, side);
     if (!calibration.correction.corrects()) return Status::ok;
     // The correction refers to the main frame's part of the auxiliary canvas.
     const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *

@@ -185,6 +185,13 @@ bool overlap(const __tag_PXFR_OFFSCREEN& a, const __tag_PXFR_OFFSCREEN& b) {
     return false;
 }
 
+Status doNotFit(TovZvkContext& c, Status status, const __tag_PXFR_OFFSCREEN& source,
+                const __tag_PXFR_OFFSCREEN& destination) {
+    return because(c, status, "%d x %d pixels of format %#x don't go into %d x %d of format %#x",
+                   source.width, source.height, source.format, destination.width, destination.height,
+                   destination.format);
+}
+
 Status copyOf(const __tag_PXFR_OFFSCREEN& picture, ConvertedImage& copy) {
     TOV_TRY(imageRecordAlloc(nullptr, picture.width, picture.height, picture.format, copy.image));
     return copyNvImage(picture, copy.image);
@@ -202,9 +209,13 @@ void keepDepth(TovZvkContext& c, Depth&& depth) {
 Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
                          const __tag_PXFR_OFFSCREEN& given, const _tag_REFOCUS_PARAM& param,
                          const __tag_PXFR_OFFSCREEN& destination) {
-    if (given.width < 1 || given.height < 1) return {Status::invalid, false};
-    if (c.mode == 2 && !blob && c.depth.disparityMap8.empty()) return {Status::invalid, false};
-    if (c.mode == 1 && c.depth.disparityMap8.empty()) return {Status::badDisparity, false};
+    if (given.width < 1 || given.height < 1)
+        return {because(c, Status::invalid, "a picture of %d x %d", given.width, given.height), false};
+    const bool needsDepth = c.depth.disparityMap8.empty();
+    if (needsDepth && c.mode == 2 && !blob) return {because(c, Status::invalid, "no stored depth"), false};
+    if (needsDepth && c.mode == 1)
+        return {because(c, Status::badDisparity, "no depth has been measured; stored depth needs mode 2"),
+                false};
 
     // The stages write the destination while they still read the source, but for packed colours.
     ConvertedImage copy;
@@ -214,8 +225,9 @@ Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
     if (ready != Status::ok) return {ready, false};
     const __tag_PXFR_OFFSCREEN& source = inPlace ? copy.image : given;
 
-    Status status = Status::ok;
-    if (c.depth.disparityMap8.empty()) status = loadDepth(c, blob, blobSize);
+    Status status = needsDepth ? loadDepth(c, blob, blobSize) : Status::ok;
+    if (status == Status::badDisparity)
+        (void)because(c, status, "the stored depth of %d bytes is damaged", blobSize);
     if (status == Status::ok) {
         const __tag_point focus = toMap({param.focusX, param.focusY}, {source.width, source.height},
                                         {c.depth.disparityMap8.cols, c.depth.disparityMap8.rows});
@@ -223,7 +235,11 @@ Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
     }
     const Status copied = status == Status::ok ? status : copyUnblurred(c.bandPool, source, destination);
     zvkLogPrintf("DF all end \n");
-    return copied == Status::ok ? Refocused{status, true} : Refocused{copied, false};
+    if (copied != Status::ok) return {doNotFit(c, copied, source, destination), false};
+    if (status == Status::flatDepth || status == Status::noMemory)
+        (void)because(c, status, "%s, and the picture stays as it is",
+                      status == Status::flatDepth ? "the depth is flat" : "out of memory");
+    return {status, true};
 }
 
 }  // namespace tov
@@ -232,5 +248,8 @@ int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobS
                          const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* param,
                          const __tag_PXFR_OFFSCREEN* destination) {
     if (!context || !param || !source || !destination) return TOV_INVALID;
-    return code(tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination).status);
+    const tov::Status status =
+        tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination).status;
+    tov::logOutcome(*context, "Picture", status);
+    return code(status);
 }

@@ -73,6 +73,8 @@ TEST_F(Effects, SettersCheckTheirRanges) {
     EXPECT_EQ(TOV_ZVKP_SetCameraRoll(h, 4), 0);
     EXPECT_EQ(h->params.cameraRoll, 180);
     EXPECT_EQ(TOV_ZVKP_SetVyrBokehDegree(h, 4), TOV_INVALID);
+    EXPECT_EQ(TOV_ZVKP_SetNoiseLevel(h, 0), TOV_INVALID);
+    EXPECT_EQ(TOV_ZVKP_SetNoiseLevel(h, 3), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetVyrBokehParams(), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetNoiseOnOff(nullptr, 1), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetFilterIntensity(nullptr, 1), TOV_INVALID);
@@ -94,7 +96,7 @@ TEST_F(Effects, PortraitLooksFollowTheirIntensity) {
     EXPECT_NEAR(difference(half, plain, kWhole), difference(whole, plain, kWhole) / 2, 1);
 }
 
-TEST_F(Effects, WithFacesOnlyPeopleAreGraded) {
+TEST_F(Effects, OnlyFacesLimitALookToPeople) {
     TovZvkContext& engine = *handle()->engine;
     matCreate(engine.depth.segNetMask, 60, 60, kU8);
     matSetTo(engine.depth.segNetMask, {{255}});
@@ -104,23 +106,25 @@ TEST_F(Effects, WithFacesOnlyPeopleAreGraded) {
     Bytes depth;
     ASSERT_EQ(session_->fetch(depth), 0);
 
-    Bytes pixels[2];
-    for (const int look : {0, 3}) {
+    const auto render = [&](int look, int faces) {
         Zorvane_Param_Image params = kDefaultParams;
         params.filterMode = look;
         _tag_TOV_ZVK_METADATA_INTER metadata{};
         metadata.focus = {280, 360};
-        metadata.faces.count = 1;
+        metadata.faces.count = faces;
         Picture out(shot_->main);
-        ASSERT_EQ(TOV_ZVKP_Process_Inter(handle(), &shot_->main.image, depth.data(),
+        EXPECT_EQ(TOV_ZVKP_Process_Inter(handle(), &shot_->main.image, depth.data(),
                                          static_cast<int32_t>(depth.size()), &params, &metadata, &out.image,
                                          0, nullptr),
                   0);
-        pixels[look != 0] = out.pixels;
-    }
+        return out.pixels;
+    };
+    const Bytes plain = render(0, 0), people = render(3, 1), whole = render(3, 0);
     matRelease(engine.depth.segNetMask);
-    EXPECT_GT(difference(pixels[0], pixels[1], {260, 260, 340, 440}), 2);
-    EXPECT_LE(difference(pixels[0], pixels[1], {500, 0, 800, 600}), 1.01);
+    constexpr __tag_rect kPerson = {260, 260, 340, 440}, kRest = {500, 0, 800, 600};
+    EXPECT_GT(difference(plain, people, kPerson), 2);
+    EXPECT_LE(difference(plain, people, kRest), 1.01);
+    EXPECT_GT(difference(plain, whole, kRest), 2);
 }
 
 TEST_F(Effects, NoiseIsOffUntilWanted) {
@@ -199,7 +203,12 @@ TEST_F(Effects, TheLowLightMaskIsSharpAtTheFocus) {
         return TOV_ZVKP_GetDepthMaskForNLX(handle(), depth_->data(), static_cast<int32_t>(size),
                                            &shot_->main.image, &kDefaultParams, &metadata, &mask);
     };
+    ASSERT_EQ(TOVZVK_SetBokehCurveParam(handle()->engine, 2.5f), 0);  // not what the request asks for
     ASSERT_EQ(ask(depth_->size()), 0);
+    const Bytes first = pixels;
+    picture();
+    ASSERT_EQ(ask(depth_->size()), 0);
+    EXPECT_TRUE(pixels == first);
     EXPECT_LT(pixels[360 * kWidth + 280] + 30, pixels[60 * kWidth + 400]);
     EXPECT_EQ(ask(5000), TOV_BAD_DISPARITY);
     EXPECT_EQ(ask(0), TOV_INVALID);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "api/iq_files.h"
 #include "api/session.h"
 
 namespace tov {
@@ -193,12 +194,16 @@ TEST(People, AreGradedApartFromTheBackground) {
     const Person person(shot, stored.image.width, stored.image.height);
     const int scale = kWidth / stored.image.width;
 
-    const _tag_TOV_ZVKP_REFOCUS_PARAM request = {kWidth / 2, kHeight / 2, 90};
     const test::Picture plain(shot.main), graded(shot.main);
     for (const test::Picture* const out : {&plain, &graded}) {
-        ASSERT_EQ(TOV_ZVKP_SetFilterMode(session, out == &graded ? 9 : 0), TOV_OK);
-        ASSERT_EQ(TOV_ZVKP_Process(session, depth.data(), static_cast<int32_t>(depth.size()),
-                                   &shot.main.image, &request, &out->image),
+        Zorvane_Param_Image params = kDefaultParams;
+        params.filterMode = out == &graded ? 9 : 0;
+        _tag_TOV_ZVK_METADATA_INTER metadata{};
+        metadata.focus = {kWidth / 2, kHeight / 2};
+        metadata.faces.count = 1;
+        ASSERT_EQ(TOV_ZVKP_Process_Inter(session, &shot.main.image, depth.data(),
+                                         static_cast<int32_t>(depth.size()), &params, &metadata, &out->image,
+                                         0, nullptr),
                   TOV_OK);
     }
     Share own, others;

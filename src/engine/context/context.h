@@ -202,6 +202,7 @@ struct TovZvkContext {
     const __tag_PXFR_OFFSCREEN* requestAuxImage = nullptr;
     bool requestAtAnyAngle = false;  ///< the pictures needn't stand upright or lie on a side
     tov::TimeBudget timeBudget;
+    std::array<char, 200> reason{};  ///< why it doesn't give what it should; empty until somebody knows
 
     // Calibration.
     std::optional<tov::CalibrationFloats> calibration;  ///< as handed in
