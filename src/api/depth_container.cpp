@@ -7,12 +7,14 @@
 
 #include "api/handle.h"
 #include "base/file.h"
+#include "engine/context/log.h"
 
 namespace tov {
 namespace {
 
 constexpr int kPieces = 50, kPiece = 1024, kFiller = 128, kFirstPiece = 1056;
 constexpr int32_t kInPieces = kPieces * kPiece;
+constexpr int32_t kMajorVersion = 2, kVersion = kMajorVersion | 100 << 16;
 
 int32_t wordAt(const uint8_t* data, int offset) {
     int32_t word;
@@ -22,9 +24,9 @@ int32_t wordAt(const uint8_t* data, int offset) {
 
 bool isContainer(const uint8_t* data, int64_t size) { return size >= 4 && !std::memcmp(data, "PMPD", 4); }
 
-/// The size of the blob inside; 0 for a damaged container.
+/// The size of the blob inside; 0 for a container that is damaged or of another major version.
 int32_t blobSizeIn(const uint8_t* container, int64_t size) {
-    if (size < kFirstPiece) return 0;
+    if (size < kFirstPiece || (wordAt(container, 4) & 0xFFFF) != kMajorVersion) return 0;
     const int64_t blob = wordAt(container, 16);
     const bool whole = blob >= kInPieces && wordAt(container, 20) == kFirstPiece &&
                        size >= blob + kFirstPiece + kPieces * kFiller;
@@ -37,6 +39,15 @@ Status DecodeDepthmap(const uint8_t* container, int32_t blobSize, uint8_t* blob)
     for (int i = 0; i < kPieces; ++i, from += kPiece + kFiller) std::copy_n(from, kPiece, blob + i * kPiece);
     std::copy_n(from, blobSize - kInPieces, blob + kInPieces);
     return DepthmapEncoder::FlipDepthmap(blob, blobSize);
+}
+
+/// Unpacks the blob, and tells its size. `memoryFor(size)` finds the place for it.
+template <class MemoryFor>
+Status unpack(const uint8_t* container, int64_t containerSize, int32_t& size, MemoryFor memoryFor) {
+    size = blobSizeIn(container, containerSize);
+    if (size == 0) return Status::badDisparity;
+    uint8_t* const blob = memoryFor(size);
+    return blob ? DecodeDepthmap(container, size, blob) : Status::noMemory;
 }
 
 }  // namespace
@@ -54,8 +65,8 @@ Status DepthmapEncoder::FlipDepthmap(uint8_t* blob, int32_t size) {
 Status DepthmapEncoder::EncodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     if (size < kInPieces) return Status::badDisparity;
     TOV_TRY(FlipDepthmap(blob, size));
-    const int32_t header[] = {0x44504D50, 2 | 100 << 16, 1, static_cast<int32_t>(size + kContainerOverhead),
-                              size,       kFirstPiece,   0, 0};
+    const auto capacity = static_cast<int32_t>(size + kContainerOverhead);
+    const int32_t header[] = {0x44504D50, kVersion, 1, capacity, size, kFirstPiece, 0, 0};
     std::memcpy(out, header, sizeof header);
     std::memset(out + sizeof header, 0x80, kFirstPiece - sizeof header);
     uint8_t* to = out + kFirstPiece;
@@ -72,12 +83,11 @@ Status StoredDepth::open(const uint8_t* stored, int32_t storedSize) {
     data_ = stored;
     size_ = storedSize;
     if (!isContainer(stored, storedSize)) return Status::ok;
-    size_ = blobSizeIn(stored, storedSize);
-    if (size_ == 0) return Status::badDisparity;
-    unpacked_ = Buf<uint8_t>::alloc(size_);
-    if (!unpacked_) return Status::noMemory;
-    data_ = unpacked_.data();
-    return DecodeDepthmap(stored, size_, unpacked_.data());
+    return unpack(stored, storedSize, size_, [&](int32_t size) {
+        unpacked_ = Buf<uint8_t>::alloc(size);
+        data_ = unpacked_.data();
+        return unpacked_.data();
+    });
 }
 
 void describeDepth(const DisparityBlob& blob, __tag_PXFR_OFFSCREEN& image) {
@@ -110,14 +120,21 @@ int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
     if (!handle || !data) return TOV_INVALID;
     uint32_t size = 0;
     if (const int32_t status = TOVZVK_GetDispMapSize(handle->engine, &size)) return status;
-    if (size != handle->blobSize) return TOV_BAD_DISPARITY;  // the host's memory is for another map
+    if (size != handle->blobSize) {  // the host's memory is for another map
+        tov::logFailure("Stored depth", TOV_BAD_DISPARITY, "its size wasn't asked for since it was measured");
+        return TOV_BAD_DISPARITY;
+    }
     const tov::Buf<uint8_t> blob = tov::Buf<uint8_t>::alloc(size);
     if (!blob) return TOV_FAILED;
     if (const int32_t status = TOVZVK_GetDisparityMap(handle->engine, blob.data())) return status;
     // Where field tools look for the last depth; other systems have no such folder.
     if (const tov::File copy = tov::openFile("/sdcard/dm.data", "wb"))
         std::fwrite(blob.data(), 1, size, copy.get());
-    return code(tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(size), data));
+    const tov::Status status =
+        tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(size), data);
+    if (status != tov::Status::ok)
+        tov::logFailure("Stored depth", code(status), "there is none, or too little to store");
+    return code(status);
 }
 
 int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,
@@ -127,9 +144,12 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
     *blobSize = size;
     *owned = 0;
     if (!tov::isContainer(data, size)) return 0;
-    const int32_t unpacked = tov::blobSizeIn(data, size);
-    auto* const memory = unpacked ? static_cast<uint8_t*>(std::malloc(unpacked)) : nullptr;
-    if (!memory || tov::DecodeDepthmap(data, unpacked, memory) != tov::Status::ok) {
+    uint8_t* memory = nullptr;
+    int32_t unpacked;
+    const tov::Status status = tov::unpack(data, size, unpacked, [&](int32_t bytes) {
+        return memory = static_cast<uint8_t*>(std::malloc(static_cast<size_t>(bytes)));
+    });
+    if (status != tov::Status::ok) {
         std::free(memory);
         return -1;
     }

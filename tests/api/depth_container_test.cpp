@@ -72,6 +72,11 @@ TEST(DepthContainer, RefusesDamagedOnes) {
     for (const size_t size : {4, 31, 1055, 1056, 58656}) {
         EXPECT_EQ(open({whole.begin(), whole.begin() + static_cast<ptrdiff_t>(size)}), Status::badDisparity);
     }
+    Bytes newer = whole;
+    newer[6] = 101;  // minor
+    EXPECT_EQ(open(newer), Status::ok);
+    newer[4] = 3;  // major
+    EXPECT_EQ(open(newer), Status::badDisparity);
     std::mt19937 random(5);
     for (int i = 0; i < 400; ++i) {
         Bytes damaged = whole;
