@@ -139,9 +139,10 @@ Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst,
 
     bool shifts;
     const Mat3 m = sourceOf(toDestination, dst.width, dst.height, shifts);
-    const int inside = shifts ? 0 : 1;  // between pixels, the last one has no neighbour
-    const Reach reach{-16 * margins.left, -16 * margins.top, 16 * (src.width - 1 + margins.right) - inside,
-                      16 * (src.height - 1 + margins.bottom) - inside};
+    // The nearest pixel is the one that a position lies in; between pixels, the last one has no neighbour.
+    const int further = nearest ? 15 : shifts ? 0 : -1;
+    const Reach reach{-16 * margins.left, -16 * margins.top, 16 * (src.width - 1 + margins.right) + further,
+                      16 * (src.height - 1 + margins.bottom) + further};
     if (words) {
         drawNearest(pool, withMargins<uint32_t>(from[0], margins), to[0].as<uint32_t>(), m, reach);
         return Status::ok;

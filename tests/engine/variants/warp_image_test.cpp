@@ -156,6 +156,16 @@ TEST(WarpImage, NearestPixelsComeFromTheMirroredPlane) {
     EXPECT_EQ(warpGrayPlaneNearest(nullptr, src, dst, Mat3::translation(100, 0)), Status::outOfRange);
 }
 
+TEST(WarpImage, AgreesWithTheWarpOfResults) {
+    GuardedPlane<uint8_t> src(kWidth, kHeight), dst(kWidth, kHeight, 2), results(kWidth, kHeight, 3);
+    dst.fill(0);
+    ASSERT_EQ(
+        warpProjective(nullptr, imageOf(TOV_GRAY8, src), imageOf(TOV_GRAY8, dst), tilt(), Filter::nearest),
+        Status::ok);
+    warpDisparityToView(nullptr, src, results, inverse(tilt()), Filter::nearest);
+    EXPECT_EQ(dst.pixels(), results.pixels());
+}
+
 TEST(WarpImage, KnowsWhatAWarpLooksAt) {
     const __tag_rect moved = warpSourceBounds(Mat3::translation(7.4, -3), 40, 30);
     EXPECT_EQ(moved.left, -7);
