@@ -72,16 +72,14 @@ Status runMatchingStage(TovZvkContext& c, int imageDegree, const SelfCalibration
 
 /// Takes the correction of the main frame back.
 Status warpBack(QcvParallelPool* pool, const Mat3& correction, MatchingStageOutput& result) {
-    for (ImageMat* m : {&result.disparity, &result.second, &result.texture}) {
-        ImageMat warped;
-        if (!matTryCreate(warped, m->rows, m->cols, kU8)) return Status::noMemory;
-        warpDisparityToView(pool, m->plane(), warped.plane(), correction, Filter::nearest);
-        *m = warped;
-    }
-    ImageMat warped;
-    if (!matTryCreate(warped, result.confidence.rows, result.confidence.cols, kS32)) return Status::noMemory;
-    warpConfidenceToView(pool, result.confidence.plane<uint32_t>(), warped.plane<uint32_t>(), correction);
-    result.confidence = warped;
+    ImageMat* const maps[] = {&result.disparity, &result.second, &result.texture, &result.confidence};
+    ImageMat warped[4];
+    for (int i = 0; i < 4; ++i)
+        if (!matTryCreate(warped[i], maps[i]->rows, maps[i]->cols, maps[i]->type)) return Status::noMemory;
+    const auto bytes = [&](int i) { return Warped<uint8_t>{maps[i]->plane(), warped[i].plane()}; };
+    warpResultsToView(pool, correction, {bytes(0), bytes(1), bytes(2)},
+                      {maps[3]->plane<uint32_t>(), warped[3].plane<uint32_t>()});
+    for (int i = 0; i < 4; ++i) *maps[i] = warped[i];
     return Status::ok;
 }
 

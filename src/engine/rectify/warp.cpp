@@ -29,11 +29,53 @@ void copyShifted(Plane<const T> src, Plane<T> dst, __tag_point by) {
     }
 }
 
-template <class T>
-void warpNearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, const Mat3& m) {
-    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
-        u >>= 4, v >>= 4;
-        if (u >= 0 && v >= 0 && u < src.width && v < src.height) dst.at(x, y) = src.at(u, v);
+constexpr int kChunk = 256;
+
+/// Which source pixels some pixels of a row show. Finding them first leaves the divisions to a loop without
+/// scattered reads, which runs in vectors.
+struct SourcePixels {
+    int32_t column[kChunk], row[kChunk];  ///< outside, -1 or the size
+
+    void find(const Mat3& m, const Vec3& start, int first, int count, int width, int height) {
+        const double x0 = start[0], y0 = start[1], z0 = start[2], dx = m(0, 0), dy = m(1, 0), dz = m(2, 0);
+        const auto pixelAt = [](double at, double size) {
+            at = at >= 0 ? at : -1;
+            return static_cast<int32_t>(at < size ? at : size);
+        };
+        for (int i = 0; i < count; ++i) {
+            const double x = first + i, depth = z0 + dz * x;
+            const double z = depth > 0 ? depth : 0;  // what lies behind the camera isn't shown
+            column[i] = pixelAt((x0 + dx * x) / z, width);
+            row[i] = pixelAt((y0 + dy * x) / z, height);
+        }
+    }
+
+    template <class T>
+    void show(Plane<const T> src, int count, T* out) const {
+        const auto width = static_cast<uint32_t>(src.width), height = static_cast<uint32_t>(src.height);
+        for (int i = 0; i < count; ++i) {
+            const bool inside =
+                static_cast<uint32_t>(column[i]) < width && static_cast<uint32_t>(row[i]) < height;
+            out[i] = inside ? src.at(column[i], row[i]) : T{};
+        }
+    }
+};
+
+/// Planes of one size.
+template <class... T>
+void warpNearest(QcvParallelPool* pool, const Mat3& m, int width, int height, const Warped<T>&... planes) {
+    if (const auto shift = wholeShift(m, width, height))
+        return (copyShifted(planes.src, planes.dst, *shift), ...);
+    forBands(pool, height, bands(8), [&](int first, int end, int) {
+        SourcePixels source;
+        for (int y = first; y < end; ++y) {
+            const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};
+            for (int x = 0; x < width; x += kChunk) {
+                const int count = std::min(width - x, kChunk);
+                source.find(m, start, x, count, width, height);
+                (source.show(planes.src, count, planes.dst.row(y) + x), ...);
+            }
+        }
     });
 }
 
@@ -41,9 +83,10 @@ void warpNearest(QcvParallelPool* pool, Plane<const T> src, Plane<T> dst, const 
 
 void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, const Mat3& m,
                          Filter filter) {
+    if (filter == Filter::nearest)
+        return warpNearest(pool, m, dst.width, dst.height, Warped<uint8_t>{src, dst});
     if (const auto shift = wholeShift(m, src.width, src.height)) return copyShifted(src, dst, *shift);
     clear(dst);
-    if (filter == Filter::nearest) return warpNearest(pool, src, dst, m);
     forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
         const int i = u >> 4, j = v >> 4;
         if (i < 0 || j < 0 || i >= src.width - 1 || j >= src.height - 1) return;
@@ -54,9 +97,13 @@ void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
 
 void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst,
                           const Mat3& m) {
-    if (const auto shift = wholeShift(m, src.width, src.height)) return copyShifted(src, dst, *shift);
-    clear(dst);
-    warpNearest(pool, src, dst, m);
+    warpNearest(pool, m, dst.width, dst.height, Warped<uint32_t>{src, dst});
+}
+
+void warpResultsToView(QcvParallelPool* pool, const Mat3& m, const Warped<uint8_t> (&bytes)[3],
+                       const Warped<uint32_t>& words) {
+    const Plane<uint32_t>& all = words.dst;
+    warpNearest(pool, m, all.width, all.height, bytes[0], bytes[1], bytes[2], words);
 }
 
 Mat3 scaleHomographyPair(const Mat3& h, double scaleX, double scaleY) {

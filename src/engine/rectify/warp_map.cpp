@@ -8,46 +8,74 @@
 namespace tov {
 namespace {
 
-/// A map between its entries, and beyond its edges.
-void sample(const FrameMap& map, double u, double v, float& x, float& y) {
-    const int right = map.x.width - 1, bottom = map.x.height - 1;
-    // The comparison also catches what isn't a number.
-    const auto inside = [](double p, int last) {
-        return p > 0 ? std::min(p, static_cast<double>(last)) : 0.0;
-    };
-    const double at = inside(u, right), down = inside(v, bottom);
-    const int i = std::min(static_cast<int>(at), std::max(right - 1, 0));
-    const int j = std::min(static_cast<int>(down), std::max(bottom - 1, 0));
-    const int i1 = std::min(i + 1, right), j1 = std::min(j + 1, bottom);
-    const auto wu = static_cast<float>(at - i), wv = static_cast<float>(down - j);
-    const auto blend = [&](const Plane<const float>& m) {
-        const float upper = m.at(i, j) + wu * (m.at(i1, j) - m.at(i, j));
-        const float lower = m.at(i, j1) + wu * (m.at(i1, j1) - m.at(i, j1));
-        return upper + wv * (lower - upper);
-    };
-    x = blend(map.x);
-    y = blend(map.y);
-}
+constexpr int kChunk = 256;
+
+/// Where in a stored map some entries of a new one lie. Finding these places first leaves the divisions to a
+/// loop without scattered reads, which runs in vectors.
+struct MapPlaces {
+    int32_t column[kChunk], row[kChunk];  ///< the upper left of four neighbours
+    float across[kChunk], down[kChunk];   ///< from there
+
+    /// `place` makes a position in the stored map of one in the new map.
+    template <class Place>
+    void find(const Mat3& back, const Vec3& start, int first, int count, int lastColumn, int lastRow,
+              Place place) {
+        const double x0 = start[0], y0 = start[1], z0 = start[2];
+        const double dx = back(0, 0), dy = back(1, 0), dz = back(2, 0);
+        const int lastLeft = std::max(lastColumn - 1, 0), lastUpper = std::max(lastRow - 1, 0);
+        // The comparison also catches what isn't a number.
+        const auto inside = [](double p, double last) {
+            p = p > 0 ? p : 0;
+            return p < last ? p : last;
+        };
+        for (int i = 0; i < count; ++i) {
+            const double x = first + i, r = 1 / (z0 + dz * x);
+            const auto [s, t] = place((x0 + dx * x) * r, (y0 + dy * x) * r);
+            const double at = inside(s, lastColumn), below = inside(t, lastRow);
+            const int left = static_cast<int>(at), upper = static_cast<int>(below);
+            column[i] = left < lastLeft ? left : lastLeft;
+            row[i] = upper < lastUpper ? upper : lastUpper;
+            across[i] = static_cast<float>(at - column[i]);
+            down[i] = static_cast<float>(below - row[i]);
+        }
+    }
+
+    /// A map between its entries.
+    void sample(const Plane<const float>& map, int count, float* __restrict out) const {
+        const ptrdiff_t right = map.width > 1 ? 1 : 0, under = map.height > 1 ? map.pitch / 4 : 0;
+        float a[kChunk], b[kChunk], c[kChunk], d[kChunk];
+        for (int i = 0; i < count; ++i) {
+            const float* const p = &map.at(column[i], row[i]);
+            a[i] = p[0], b[i] = p[right], c[i] = p[under], d[i] = p[under + right];
+        }
+        for (int i = 0; i < count; ++i) {
+            const float upper = a[i] + across[i] * (b[i] - a[i]), lower = c[i] + across[i] * (d[i] - c[i]);
+            out[i] = upper + down[i] * (lower - upper);
+        }
+    }
+};
 
 }  // namespace
 
 template <int degree>
 void warpMap(QcvParallelPool* pool, const Mat3& back, const FrameMap& map, const Region& region,
              Plane<float> x, Plane<float> y) {
-    const double right = region.width - 1, bottom = region.height - 1;
+    const auto turned = [right = region.width - 1.0, bottom = region.height - 1.0](double u, double v) {
+        return degree == 90    ? std::pair{v, right - u}
+               : degree == 180 ? std::pair{right - u, bottom - v}
+               : degree == 270 ? std::pair{bottom - v, u}
+                               : std::pair{u, v};
+    };
     forBands(pool, region.height, bands(8), [&](int first, int end, int) {
+        MapPlaces places;
         for (int row = first; row < end; ++row) {
             const Vec3 start = back * Vec3{0, static_cast<double>(row), 1};
             const Range columns = region.span(row);
-            for (int column = columns.begin; column < columns.end; ++column) {
-                const double r = 1 / (start[2] + back(2, 0) * column);
-                const double u = (start[0] + back(0, 0) * column) * r,
-                             v = (start[1] + back(1, 0) * column) * r;
-                const auto [s, t] = degree == 90    ? std::pair{v, right - u}
-                                    : degree == 180 ? std::pair{right - u, bottom - v}
-                                    : degree == 270 ? std::pair{bottom - v, u}
-                                                    : std::pair{u, v};
-                sample(map, s, t, x.at(column, row), y.at(column, row));
+            for (int column = columns.begin; column < columns.end; column += kChunk) {
+                const int count = std::min(columns.end - column, kChunk);
+                places.find(back, start, column, count, map.x.width - 1, map.x.height - 1, turned);
+                places.sample(map.x, count, x.row(row) + column);
+                places.sample(map.y, count, y.row(row) + column);
             }
         }
     });

@@ -62,5 +62,41 @@ TEST(WarpMap, FindsThePlaceInTheStoredMap) {
     }
 }
 
+/// One value of a stored map, between its entries and beyond its edges.
+float plainValue(Plane<const float> map, double u, double v) {
+    const double right = map.width - 1, bottom = map.height - 1;
+    const double x = u > 0 ? std::min(u, right) : 0, y = v > 0 ? std::min(v, bottom) : 0;
+    const int i = std::min(static_cast<int>(x), std::max(map.width - 2, 0)),
+              j = std::min(static_cast<int>(y), std::max(map.height - 2, 0));
+    const int i1 = std::min(i + 1, map.width - 1), j1 = std::min(j + 1, map.height - 1);
+    const auto wu = static_cast<float>(x - i), wv = static_cast<float>(y - j);
+    const float upper = map.at(i, j) + wu * (map.at(i1, j) - map.at(i, j));
+    const float lower = map.at(i, j1) + wu * (map.at(i1, j1) - map.at(i, j1));
+    return upper + wv * (lower - upper);
+}
+
+TEST(WarpMap, GivesThePlainValues) {
+    const Mat3 back{{1.03, 0.02, -7.5, -0.03, 0.98, 4.25, 1e-4, -2e-5, 1}};
+    for (const test::Size s : {test::Size{1, 1}, {1, 9}, {9, 1}, {2, 2}, {255, 3}, {256, 3}, {600, 17}}) {
+        GuardedPlane<uint8_t> noise(s.width, s.height);
+        GuardedPlane<float> stored(s.width, s.height), x(s.width, s.height), y(s.width, s.height);
+        for (int j = 0; j < s.height; ++j)
+            for (int i = 0; i < s.width; ++i)
+                stored.plane().at(i, j) =
+                    static_cast<float>(noise.plane().at(i, j)) / 7 + static_cast<float>(i);
+        warpMapByHomographyMT(nullptr, back, {stored, stored}, {s.width, s.height}, x, y);
+        for (int j = 0; j < s.height; ++j) {
+            const Vec3 start = back * Vec3{0, static_cast<double>(j), 1};
+            for (int i = 0; i < s.width; ++i) {
+                const double r = 1 / (start[2] + back(2, 0) * i);
+                const float expected =
+                    plainValue(stored, (start[0] + back(0, 0) * i) * r, (start[1] + back(1, 0) * i) * r);
+                ASSERT_EQ(x.plane().at(i, j), expected) << s.width << ": " << i << ", " << j;
+                ASSERT_EQ(y.plane().at(i, j), expected);
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace tov

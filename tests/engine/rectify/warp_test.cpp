@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
+#include "engine/rectify/warp_walk.h"
 #include "support/guarded_plane.h"
+#include "support/pools.h"
 
 namespace tov {
 namespace {
@@ -57,6 +60,40 @@ TEST(WarpToView, FollowsATurn) {
                 ASSERT_NEAR(out.plane().at(x, y), expected, filter == Filter::nearest ? 0.01 : 1);
             }
     }
+}
+
+/// The pixels of the plain walk, whatever the size and wherever the horizon lies.
+TEST(WarpToView, FindsNearestPixelsLikeThePlainWalk) {
+    std::mt19937 random(1);
+    const auto from = [&](double low, double high) {
+        return low + (high - low) * (random() % 10007) / 10006;
+    };
+    const test::Pool pool;
+    int drawn = 0;
+    for (int i = 0; i < 300; ++i) {
+        const int width = 1 + static_cast<int>(random() % 600), height = 1 + static_cast<int>(random() % 20);
+        const double tilt = i % 3 ? 1e-5 : 0.02;
+        const double a = from(-0.1, 0.1), b = from(-0.1, 0.1), c = from(-9, 9), d = from(-9, 9);
+        const double e = from(-tilt, tilt), f = from(-tilt, tilt);
+        const Mat3 m{{1 + a, b, c, -b, 1 - a, d, e, f, 1}};
+        if (wholeShift(m, width, height)) continue;
+        test::GuardedPlane<uint8_t> src(width, height), expected(width, height, 2),
+            out[3] = {{width, height, 3}, {width, height, 4}, {width, height, 5}};
+        test::GuardedPlane<uint32_t> wide(width, height), wideExpected(width, height, 2),
+            wideOut(width, height, 3);
+        expected.fill(0), wideExpected.fill(0);
+        forSources(nullptr, width, height, m, [&](int x, int y, int u, int v) {
+            u >>= 4, v >>= 4;
+            if (u < 0 || v < 0 || u >= width || v >= height) return;
+            expected.plane().at(x, y) = src.plane().at(u, v);
+            wideExpected.plane().at(x, y) = wide.plane().at(u, v);
+            ++drawn;
+        });
+        warpResultsToView(pool, m, {{src, out[0]}, {src, out[1]}, {src, out[2]}}, {wide, wideOut});
+        for (auto& o : out) ASSERT_EQ(o.pixels(), expected.pixels()) << i;
+        ASSERT_EQ(wideOut.pixels(), wideExpected.pixels()) << i;
+    }
+    EXPECT_GT(drawn, 300000);
 }
 
 }  // namespace
