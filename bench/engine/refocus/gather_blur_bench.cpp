@@ -35,7 +35,7 @@ static void gatherTables(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     for (auto _ : state) {
         GatherBlur blur(s.refocus);
-        if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+        if (!s.ready || blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
             return state.SkipWithError("");
     }
 }
@@ -45,7 +45,7 @@ BENCHMARK(gatherTables)->Arg(70)->UseRealTime()->Unit(benchmark::kMillisecond);
 static void gatherLuma(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     GatherBlur blur(s.refocus);
-    if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+    if (!s.ready || blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
         return state.SkipWithError("");
     const Plane<const uint8_t> levels = s.refocus.blurLevelMap.plane();
     for (auto _ : state) {
@@ -65,7 +65,7 @@ BENCHMARK(gatherLuma)
 static void gatherChroma(benchmark::State& state) {
     BlurScene s(static_cast<int>(state.range(0)));
     GatherBlur blur(s.refocus);
-    if (!s.ready || blur.buildGatherIntegrals(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
+    if (!s.ready || blur.setPicture(s.luma, s.chroma.plane().as<ChromaPair>()) != Status::ok)
         return state.SkipWithError("");
     const int kernels = s.refocus.chromaShapes.count();
     const LevelTable table = resampleTableQ14(1, kernels, 254.0f / static_cast<float>(kernels + 1));

@@ -58,7 +58,7 @@ Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
     const auto luma = r.workLuma.plane<const uint8_t>();
     const auto chroma = r.workChroma.plane<const ChromaPair>();
     GatherBlur blur(r);
-    TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
+    TOV_TRY(blur.setPicture(luma, chroma));
     const int lumaKernels = lumaShapeCount(r), chromaKernels = r.chromaShapes.count();
     const LevelTable table = resampleTableQ14(r.blurLevelMin, lumaKernels, stepFor(r, lumaKernels));
     if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1)
@@ -80,11 +80,15 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTab
     const TwoPassTables chromaTables =
         resampleTableQ14c(r.blurLevelMin, r.chromaShapes.count(), stepFor(r, r.tpChromaKernelSizeA / 2),
                           stepFor(r, r.tpChromaKernelSizeB / 2));
+    const ScratchMaps<1> firstLuma(luma.width, luma.height), firstChroma(2 * chroma.width, chroma.height);
+    if (!firstLuma || !firstChroma) return Status::noMemory;
+    const Plane<uint8_t> blurredLuma = firstLuma.planes[0];
+    const Plane<ChromaPair> blurredChroma = firstChroma.planes[0].as<ChromaPair>();
     GatherBlur blur(r);
-    TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
-    blur.integralKernelBlurMT3(levels, tables.first, luma, outLuma);
-    blur.integralKernelBlurMT4(levels, chromaTables.first, chroma, outChroma);
-    blur.buildGatherIntegralsTp(outLuma, outChroma);
+    TOV_TRY(blur.setPicture(luma, chroma));
+    blur.integralKernelBlurMT3(levels, tables.first, luma, blurredLuma);
+    blur.integralKernelBlurMT4(levels, chromaTables.first, chroma, blurredChroma);
+    TOV_TRY(blur.setPicture(blurredLuma, blurredChroma));
     blur.integralKernelBlurMT2(levels, tables.second, luma, outLuma);
     blur.integralKernelBlurMT4(levels, chromaTables.second, chroma, outChroma);
     return Status::ok;

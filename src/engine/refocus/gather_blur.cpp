@@ -1,7 +1,9 @@
 #include "engine/refocus/gather_blur.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
+#include <type_traits>
 
 #include "base/vec.h"
 #include "imgproc/parallel/bands.h"
@@ -11,40 +13,61 @@ namespace tov {
 namespace {
 
 constexpr int kLanes = 8;
-constexpr int kBands = 16;
-constexpr int kChunk = 64;  // pixels that are averaged before they are mixed and stored
+constexpr int kVectors = 2;  // that share the reading of a kernel's corners
+// Some bands are blurred all over and others hardly. With many, all threads end at about the same time.
+constexpr int kBands = 40;
+constexpr BandRule kRule = bands(kBands, kBands);
+constexpr int kStripHeight = 10;  // in radii of the largest kernel; neighbours share twice its radius
 
-/// A row of `width` items with `border` mirrored ones on each side.
-template <class T>
-void fillBorderedRow(const T* row, int width, int border, T* out) {
-    std::copy_n(row, width, out + border);
-    for (int i = 0; i < border; ++i) {
-        out[i] = row[borderInterpolate(i - border, width, kBorderReflect101)];
-        out[border + width + i] = row[borderInterpolate(width + i, width, kBorderReflect101)];
-    }
-}
-
-/// sums += weights * values, of every `Channels`-th value.
-template <int Channels>
+/// sums += weights * values, of every `Step`-th value.
+template <int Step>
 void addProducts(const int16_t* weights, const uint8_t* values, int count, uint32_t* __restrict sums) {
-    for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(weights[x] * values[Channels * x]);
+    for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(weights[x] * values[Step * x]);
+}
+void addWeights(const int16_t* weights, int count, uint32_t* __restrict sums) {
+    for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(weights[x]);
 }
 
-/// Entries for all that lies above and to the left of the next row.
-template <int Channels>
-void extendSums(const int16_t* weights, const uint8_t* values, int count, const uint32_t* above,
-                uint32_t* __restrict sums) {
-    uint32_t row = 0;
-    sums[0] = 0;
-    for (int x = 0; x < count; ++x) {
-        row += static_cast<uint32_t>(weights[x] * values[Channels * x]);
-        sums[x + 1] = above[x + 1] + row;
+int mix(int a, int b, int weightOfB) { return (a * (16384 - weightOfB) + b * weightOfB + 8192) >> 14; }
+
+bool anySet(const uint8_t* mask, int count) {
+    uint8_t any = 0;
+    for (int i = 0; i < count; ++i) any |= mask[i];
+    return any != 0;
+}
+
+/// How far a kernel goes on in a row of levels, of which every `Step`-th counts.
+template <int Step>
+class KernelRuns {
+  public:
+    explicit KernelRuns(const LevelTable& table) {
+        for (int level = 0, first = 0; level < 256; ++level) {
+            if (table.kernel[level] != table.kernel[first]) first = level;
+            first_[level] = static_cast<uint8_t>(first);
+        }
+        for (int level = 255, last = 255; level >= 0; --level) {
+            if (table.kernel[level] != table.kernel[last]) last = level;
+            more_[level] = static_cast<uint8_t>(last - first_[level]);
+        }
     }
-}
+    /// From `level` on, at most `most`.
+    int length(const uint8_t* level, int most) const {
+        const uint8_t first = first_[*level], more = more_[*level];
+        const auto shares = [=](int i) { return static_cast<uint8_t>(level[Step * i] - first) <= more; };
+        constexpr int kAtOnce = 16;
+        int n = 1;
+        for (bool all = true; all && n + kAtOnce <= most; n += all ? kAtOnce : 0) {
+            uint8_t others = 0;
+            for (int i = 0; i < kAtOnce; ++i) others |= !shares(n + i);
+            all = others == 0;
+        }
+        while (n < most && shares(n)) ++n;
+        return n;
+    }
 
-uint8_t mix(int a, int b, int weightOfB) {
-    return static_cast<uint8_t>((a * (16384 - weightOfB) + b * weightOfB + 8192) >> 14);
-}
+  private:
+    std::array<uint8_t, 256> first_, more_;  // levels with the same kernel begin there; how many follow
+};
 
 }  // namespace
 
@@ -56,177 +79,201 @@ void GatherBlur::flattenRectLists(const KernelShapes& shapes, int pitch, const B
     });
 }
 
-/// `width`, `height`, `inner` and `mirrored` are set.
-Status GatherBlur::Tables::make(const KernelShapes& shapes) {
+/// `inner` and `mirrored` are set.
+Status GatherBlur::Tables::make(const KernelShapes& shapes, int channels) {
     width = inner.width;
     height = inner.height;
     border = shapes.count();
-    pitch = rowSize() + 1;
-    // Whole vectors are read from the last entry on.
-    const int64_t size = int64_t{pitch} * (rows() + 1) + kLanes;
+    pitch = width + 2 * border + 1;
+    strips = std::max(height / std::max(kStripHeight * border, 1), 1);
+    const int64_t rows = (height + strips - 1) / strips + 2 * border;
+    for (int layer = 0; layer <= channels; ++layer) {
+        // Whole vectors are read from the last entry on.
+        sums[layer] = Buf<uint32_t>::alloc(pitch * (rows + 1) + kLanes);
+        if (!sums[layer]) return Status::noMemory;
+    }
     corners = Buf<Corners>::alloc(shapes.rects.size());
-    weightRows = Buf<int16_t>::zeroed(int64_t{kBands} * rowSize());
-    valueRows = Buf<uint8_t>::alloc(int64_t{kBands} * 2 * rowSize());
-    weights = Buf<uint32_t>::alloc(size);
-    for (auto& v : values) v = Buf<uint32_t>::alloc(size);
-    if (!corners || !weightRows || !valueRows || !weights || !values[0] || !values[1])
-        return Status::noMemory;
-
+    if (!corners) return Status::noMemory;
     flattenRectLists(shapes, pitch, corners);
+    if (!mirrored) return Status::ok;
+
+    weightRows = Buf<int16_t>::alloc(int64_t{kBands} * pitch);
+    valueRows = Buf<uint8_t>::alloc(int64_t{kBands} * channels * pitch);
+    mirrorColumns = Buf<int32_t>::alloc(int64_t{2} * border);
+    if (!weightRows || !valueRows || !mirrorColumns) return Status::noMemory;
+    for (int i = 0; i < border; ++i) {
+        mirrorColumns[i] = borderInterpolate(i - border, width, kBorderReflect101);
+        mirrorColumns[border + i] = borderInterpolate(width + i, width, kBorderReflect101);
+    }
     return Status::ok;
 }
 
-const int16_t* GatherBlur::Tables::weightRow(int y, int band) const {
-    int16_t* const row = weightRows.data() + int64_t{band} * rowSize();
-    const int from = y - border;
-    if (mirrored)
-        fillBorderedRow(inner.row(borderInterpolate(from, height, kBorderReflect101)), width, border, row);
-    else if (from >= 0 && from < height)
-        std::copy_n(inner.row(from), width, row + border);
-    else
-        std::fill_n(row + border, width, int16_t{0});
-    return row;
-}
-
+/// Row y of the picture, which may lie beyond it.
 template <class Pixel>
-const uint8_t* GatherBlur::Tables::valueRow(Plane<const Pixel> picture, int y, int band) const {
-    uint8_t* const row = valueRows.data() + int64_t{band} * 2 * rowSize();
-    fillBorderedRow(picture.row(borderInterpolate(y - border, height, kBorderReflect101)), width, border,
-                    reinterpret_cast<Pixel*>(row));
-    return row;
+GatherBlur::Row GatherBlur::rowOf(const Tables& t, Plane<const Pixel> picture, int y, int band) {
+    if (!t.mirrored) {
+        if (y < 0 || y >= t.height) return {nullptr, nullptr, 0, 0};
+        return {t.inner.row(y), reinterpret_cast<const uint8_t*>(picture.row(y)), t.border, t.width};
+    }
+    y = borderInterpolate(y, t.height, kBorderReflect101);
+    const auto mirror = [&t](const auto* row, auto* out) {
+        std::copy_n(row, t.width, out + t.border);
+        for (int i = 0; i < t.border; ++i) {
+            out[i] = row[t.mirrorColumns[i]];
+            out[t.border + t.width + i] = row[t.mirrorColumns[t.border + i]];
+        }
+        return out;
+    };
+    auto* const values = reinterpret_cast<Pixel*>(t.valueRows.data()) + int64_t{band} * t.pitch;
+    return {mirror(t.inner.row(y), t.weightRows.data() + int64_t{band} * t.pitch),
+            reinterpret_cast<const uint8_t*>(mirror(picture.row(y), values)), 0, t.pitch - 1};
 }
 
-/// Fills one table for each channel of valueRow(y, band). A band can only begin when the sums above it are
-/// known: so the bands are first summed as wholes, each into the row where the next one begins.
-template <int Channels, class ValueRow>
-void GatherBlur::sumUp(QcvParallelPool* pool, const Tables& t, const Buf<uint32_t>* sums, ValueRow valueRow) {
-    constexpr BandRule kRule = bands(kBands, kBands);
-    const int size = t.rowSize(), rows = t.rows();
-    const auto entries = [&](int c, int y) { return sums[c].data() + int64_t{y} * t.pitch; };
+/// For the pixels from row `top` to `bottom`. A band can only begin when the sums above it are known: so the
+/// bands are first summed as wholes, each into the row where the next one begins.
+template <class Pixel>
+void GatherBlur::buildGatherIntegrals(QcvParallelPool* pool, const Tables& t, Plane<const Pixel> picture,
+                                      int top, int bottom) {
+    constexpr int kChannels = sizeof(Pixel), kLayers = kChannels + 1;
+    const int firstRow = top - t.border, rows = bottom - top + 2 * t.border;
+    using Entries = std::array<uint32_t*, kLayers>;
+    const auto entriesOf = [&](int row) {
+        Entries e;
+        for (int i = 0; i < kLayers; ++i) e[i] = t.entries(i, row);
+        return e;
+    };
 
     forBands(pool, rows, kRule, [&](int first, int end, int band) {
         if (end == rows) return;
-        for (int c = 0; c < Channels; ++c) std::fill_n(entries(c, end), t.pitch, 0u);
+        const Entries sums = entriesOf(end);
+        for (uint32_t* s : sums) std::fill_n(s, t.pitch, 0u);
         for (int y = first; y < end; ++y) {
-            const int16_t* const weights = t.weightRow(y, band);
-            const uint8_t* const values = valueRow(y, band);
-            for (int c = 0; c < Channels; ++c)
-                addProducts<Channels>(weights, values + c, size, entries(c, end) + 1);
+            const Row row = rowOf(t, picture, firstRow + y, band);
+            addWeights(row.weights, row.count, sums[0] + row.first + 1);
+            for (int c = 0; c < kChannels; ++c)
+                addProducts<kChannels>(row.weights, row.values + c, row.count, sums[c + 1] + row.first + 1);
         }
-        for (int c = 0; c < Channels; ++c)
-            std::partial_sum(entries(c, end), entries(c, end) + t.pitch, entries(c, end));
+        for (uint32_t* s : sums) std::partial_sum(s, s + t.pitch, s);
     });
-    for (int c = 0; c < Channels; ++c) {
-        std::fill_n(entries(c, 0), t.pitch, 0u);
-        for (int band = 1; band < kBands; ++band) {
-            const int before = kRule.first(rows, band - 1), first = kRule.first(rows, band);
-            for (int x = 0; x < t.pitch && first > 0; ++x) entries(c, first)[x] += entries(c, before)[x];
-        }
+    for (uint32_t* s : entriesOf(0)) std::fill_n(s, t.pitch, 0u);
+    for (int band = 1; band < kBands; ++band) {
+        const int before = kRule.first(rows, band - 1), first = kRule.first(rows, band);
+        if (first == before) continue;
+        const Entries sums = entriesOf(first), above = entriesOf(before);
+        for (int i = 0; i < kLayers; ++i)
+            for (int x = 0; x < t.pitch; ++x) sums[i][x] += above[i][x];
     }
     forBands(pool, rows, kRule, [&](int first, int end, int band) {
         for (int y = first; y < (end == rows ? end : end - 1); ++y) {
-            const int16_t* const weights = t.weightRow(y, band);
-            const uint8_t* const values = valueRow(y, band);
-            for (int c = 0; c < Channels; ++c)
-                extendSums<Channels>(weights, values + c, size, entries(c, y), entries(c, y + 1));
+            const Row row = rowOf(t, picture, firstRow + y, band);
+            const Entries above = entriesOf(y), sums = entriesOf(y + 1);
+            std::array<uint32_t, kLayers> sum{};
+            for (uint32_t* s : sums) std::fill_n(s, row.first + 1, 0u);
+            for (int x = 0; x < row.count; ++x) {
+                const auto weight = static_cast<uint32_t>(row.weights[x]);
+                const int at = row.first + 1 + x;
+                sum[0] += weight;
+                for (int c = 0; c < kChannels; ++c) sum[c + 1] += weight * row.values[kChannels * x + c];
+                for (int i = 0; i < kLayers; ++i) sums[i][at] = above[i][at] + sum[i];
+            }
+            for (int i = 0; i < kLayers; ++i)
+                for (int x = row.first + row.count + 1; x < t.pitch; ++x) sums[i][x] = above[i][x] + sum[i];
         }
     });
 }
 
-Status GatherBlur::setWeights() {
+/// body(top, first, end) for bands of all rows, where `top` is the first row that the tables cover.
+template <class Pixel, class Body>
+void GatherBlur::forStrips(const Tables& t, Plane<const Pixel> picture, const Body& body) const {
+    for (int strip = 0; strip < t.strips; ++strip) {
+        const int top = t.first(strip), bottom = t.first(strip + 1);
+        buildGatherIntegrals(refocus_.pool, t, picture, top, bottom);
+        forBands(refocus_.pool, bottom - top, kRule,
+                 [&](int first, int end, int) { body(top, top + first, top + end); });
+    }
+}
+
+Status GatherBlur::setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+    lumaPicture_ = luma;
+    chromaPicture_ = chroma;
+    if (luma_.inner) return Status::ok;
     luma_.inner = refocus_.gatherWeights.plane<const int16_t>();
     if (!matTryCreate(halfWeights_, luma_.inner.height / 2, luma_.inner.width / 2, kS16))
         return Status::noMemory;
     downscale2x16(refocus_.pool, luma_.inner, halfWeights_.plane<int16_t>());
     chroma_.inner = halfWeights_.plane<int16_t>();
     chroma_.mirrored = true;
-    TOV_TRY(luma_.make(refocus_.lumaShapes));
-    TOV_TRY(chroma_.make(refocus_.chromaShapes));
-    for (const Tables* t : {&luma_, &chroma_}) {
-        std::fill(t->valueRows.begin(), t->valueRows.end(), uint8_t{1});
-        sumUp<1>(refocus_.pool, *t, &t->weights, [t](int, int) { return t->valueRows.data(); });
-    }
-    return Status::ok;
+    TOV_TRY(luma_.make(refocus_.lumaShapes, 1));
+    return chroma_.make(refocus_.chromaShapes, 2);
 }
 
-Status GatherBlur::buildGatherIntegrals(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
-    TOV_TRY(setWeights());
-    buildGatherIntegralsTp(luma, chroma);
-    return Status::ok;
-}
-
-void GatherBlur::buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
-    sumUp<1>(refocus_.pool, luma_, luma_.values,
-             [&](int y, int band) { return luma_.valueRow(luma, y, band); });
-    sumUp<2>(refocus_.pool, chroma_, chroma_.values,
-             [&](int y, int band) { return chroma_.valueRow(chroma, y, band); });
-}
-
-/// The weighted means around `count` pixels from (x, y) on; channels interleaved.
+/// The weighted means around `count` pixels from column x of a strip's row on, and up to kLanes - 1 more.
 template <int Channels>
-void GatherBlur::means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int y, int count,
-                       float rounding, uint8_t* out) {
+void GatherBlur::means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int row, int count,
+                       float rounding, Means (&out)[Channels]) {
     using U = Vec<uint32_t, kLanes>;
+    using I = Vec<int32_t, kLanes>;
     using F = Vec<float, kLanes>;
     const KernelShape& shape = shapes.shapes[kernel];
     const Corners* const first = t.corners.data() + shape.firstRect;
     const Corners* const end = first + shape.rectCount;
-    for (int i = 0; i < count; i += kLanes) {
-        const int64_t entry = t.entry(x + i, y);
-        const auto sum = [&](const Buf<uint32_t>& table) {
-            const uint32_t* const at = table.data() + entry;
-            U total{};
-            for (const Corners* c = first; c != end; ++c)
-                total += load<U>(at + c->bottomRight) - load<U>(at + c->bottomLeft) -
-                         load<U>(at + c->topRight) + load<U>(at + c->topLeft);
-            // Kernel sums stay below 2^31.
-            return convert<F>(reinterpret_cast<Vec<int32_t, kLanes>>(total));
-        };
-        const F weight = sum(t.weights);
-        const F divisor = vmax(weight, splat<F>(1.0f));
-        for (int c = 0; c < Channels; ++c) {
-            const auto mean = convert<Vec<int32_t, kLanes>>(sum(t.values[c]) / divisor + rounding);
-            for (int k = 0; k < std::min(kLanes, count - i); ++k)
-                out[Channels * (i + k) + c] = static_cast<uint8_t>(mean[k]);
-        }
-    }
+    const auto vectors = [&]<int Count>(std::integral_constant<int, Count>, int i) {
+        const uint32_t* layers[Channels + 1];
+        for (int k = 0; k <= Channels; ++k) layers[k] = t.entries(k, row + t.border) + x + i + t.border;
+        U sums[Channels + 1][Count] = {};
+        for (const Corners* c = first; c != end; ++c)
+            for (int k = 0; k <= Channels; ++k)
+                for (int v = 0; v < Count; ++v) {
+                    const uint32_t* const at = layers[k] + v * kLanes;
+                    sums[k][v] += load<U>(at + c->bottomRight) - load<U>(at + c->bottomLeft) -
+                                  load<U>(at + c->topRight) + load<U>(at + c->topLeft);
+                }
+        // Kernel sums stay below 2^31.
+        const auto real = [](U sum) { return convert<F>(reinterpret_cast<I>(sum)); };
+        for (int v = 0; v < Count; ++v)
+            for (int c = 0; c < Channels; ++c) {
+                const F mean = real(sums[c + 1][v]) / vmax(real(sums[0][v]), splat<F>(1.0f));
+                store(&out[c][i + v * kLanes], convert<I>(mean + rounding));
+            }
+    };
+    int i = 0;
+    for (; i + kVectors * kLanes <= count; i += kVectors * kLanes)
+        vectors(std::integral_constant<int, kVectors>(), i);
+    for (; i < count; i += kLanes) vectors(std::integral_constant<int, 1>(), i);
 }
 
 void GatherBlur::blurLuma(Plane<const uint8_t> levels, const LevelTable& table, const LevelBlend& blend,
                           Plane<const uint8_t> sharp, Plane<uint8_t> out) const {
     const int last = luma_.border - 1;
+    const KernelRuns<1> runs(table);
     constexpr float kExact = 1.0f / 4096;  // a mean of equal values must not fall below them
-    forBands(refocus_.pool, out.height, bands(16, 16), [&](int begin, int end, int) {
-        uint8_t near[kChunk], far[kChunk];
+    forStrips(luma_, lumaPicture_, [&](int top, int begin, int end) {
+        Means near[1], far[1];
         for (int y = begin; y < end; ++y) {
-            const uint8_t* const level = levels.row(y);
-            const uint8_t* const source = sharp.row(y);
-            uint8_t* const to = out.row(y);
-            const auto mixed = [&](int x) {
-                return blend.everywhere || (blend.where && blend.where.at(x, y));
-            };
+            const uint8_t* const mixed = blend.where ? blend.where.row(y) : nullptr;
             int count;
             for (int x = 0; x < out.width; x += count) {
                 // Neighbours mostly share a kernel; they are averaged side by side.
-                const int kernel = table.kernel[level[x]];
-                bool mixes = false;
-                for (count = 0; count < kChunk && x + count < out.width; ++count) {
-                    if (table.kernel[level[x + count]] != kernel) break;
-                    mixes |= mixed(x + count);
+                const uint8_t* const level = levels.row(y) + x;
+                const int kernel = table.kernel[*level];
+                count = runs.length(level, std::min(kChunk, out.width - x));
+                const bool mixes = kernel >= -1 && kernel < last &&
+                                   (blend.everywhere || (mixed && anySet(mixed + x, count)));
+                uint8_t* const to = out.row(y) + x;
+                if (kernel >= 0)
+                    means<1>(luma_, refocus_.lumaShapes, kernel, x, y - top, count, kExact, near);
+                else if (mixes)
+                    std::copy_n(sharp.row(y) + x, count, near[0]);
+                else
+                    std::copy_n(sharp.row(y) + x, count, to);
+                if (mixes) {
+                    means<1>(luma_, refocus_.lumaShapes, kernel + 1, x, y - top, count, kExact, far);
+                    for (int i = 0; i < count; ++i) {
+                        const int weight = blend.everywhere || mixed[x + i] ? table.fraction[level[i]] : 0;
+                        near[0][i] = mix(near[0][i], far[0][i], weight);
+                    }
                 }
-                mixes &= kernel >= -1 && kernel < last;
-                const uint8_t* base = source + x;
-                if (kernel >= 0) {
-                    means<1>(luma_, refocus_.lumaShapes, kernel, x, y, count, kExact, near);
-                    base = near;
-                }
-                if (!mixes) {
-                    std::copy_n(base, count, to + x);
-                    continue;
-                }
-                means<1>(luma_, refocus_.lumaShapes, kernel + 1, x, y, count, kExact, far);
-                for (int i = 0; i < count; ++i)
-                    to[x + i] = mixed(x + i) ? mix(base[i], far[i], table.fraction[level[x + i]]) : base[i];
+                if (kernel >= 0 || mixes) std::copy_n(near[0], count, to);
             }
         }
     });
@@ -234,19 +281,23 @@ void GatherBlur::blurLuma(Plane<const uint8_t> levels, const LevelTable& table, 
 
 void GatherBlur::integralKernelBlurMT4(Plane<const uint8_t> levels, const LevelTable& table,
                                        Plane<const ChromaPair> sharp, Plane<ChromaPair> out) const {
-    forBands(refocus_.pool, out.height, bands(16, 16), [&](int begin, int end, int) {
+    const KernelRuns<2> runs(table);
+    forStrips(chroma_, chromaPicture_, [&](int top, int begin, int end) {
+        Means mean[2];
         for (int y = begin; y < end; ++y) {
-            const uint8_t* const level = levels.row(2 * y);
             int count;
             for (int x = 0; x < out.width; x += count) {
-                const int kernel = table.kernel[level[2 * x]];
-                for (count = 1; x + count < out.width; ++count)
-                    if (table.kernel[level[2 * (x + count)]] != kernel) break;
-                if (kernel < 0)
-                    std::copy_n(sharp.row(y) + x, count, out.row(y) + x);
-                else
-                    means<2>(chroma_, refocus_.chromaShapes, kernel, x, y, count, 0.5f,
-                             reinterpret_cast<uint8_t*>(out.row(y) + x));
+                const uint8_t* const level = levels.row(2 * y) + 2 * x;
+                const int kernel = table.kernel[*level];
+                count = runs.length(level, std::min(kChunk, out.width - x));
+                ChromaPair* const to = out.row(y) + x;
+                if (kernel < 0) {
+                    std::copy_n(sharp.row(y) + x, count, to);
+                    continue;
+                }
+                means<2>(chroma_, refocus_.chromaShapes, kernel, x, y - top, count, 0.5f, mean);
+                for (int i = 0; i < count; ++i)
+                    to[i] = {static_cast<uint8_t>(mean[0][i]), static_cast<uint8_t>(mean[1][i])};
             }
         }
     });

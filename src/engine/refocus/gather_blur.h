@@ -2,7 +2,7 @@
 // and bright pixels weigh more. Summed-area tables make its cost depend on the kernel's outline only.
 //
 //     GatherBlur blur(refocus);
-//     TOV_TRY(blur.buildGatherIntegrals(luma, chroma));
+//     TOV_TRY(blur.setPicture(luma, chroma));
 //     blur.integralKernelBlurMT(levels, table, where, sharp, out);
 #pragma once
 
@@ -15,13 +15,13 @@ class GatherBlur {
   public:
     explicit GatherBlur(const RefocusObject& refocus) : refocus_(refocus) {}
 
-    /// Takes over gatherWeights, the kernels and the picture to take means of, at working size.
-    Status buildGatherIntegrals(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
-    /// Another picture, with the weights and kernels of before.
-    void buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+    /// What to take means of, at working size, until the next one. The first picture takes over
+    /// gatherWeights and the kernels.
+    Status setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
 
-    // The luma. `levels` has the size of `out`; sharp pixels are copied from `sharp`. A pixel between two
-    // kernels gets a mixture of both where `mixed` isn't 0, everywhere, or nowhere.
+    // The luma. `levels` has the size of `out`, which isn't the picture; sharp pixels are copied from
+    // `sharp`. A pixel between two kernels gets a mixture of both where `mixed` isn't 0, everywhere, or
+    // nowhere.
     void integralKernelBlurMT(Plane<const uint8_t> levels, const LevelTable& table,
                               Plane<const uint8_t> mixed, Plane<const uint8_t> sharp,
                               Plane<uint8_t> out) const {
@@ -51,36 +51,49 @@ class GatherBlur {
         int32_t topLeft, topRight, bottomLeft, bottomRight;
     };
     static void flattenRectLists(const KernelShapes& shapes, int pitch, const Buf<Corners>& corners);
-    /// Sums of weights and of up to two channels of weighted values over all rows above and all columns to
-    /// the left, modulo 2^32, with a border as wide as the largest kernel.
+    /// Sums over all rows above and all columns to the left, modulo 2^32, with a border as wide as the
+    /// largest kernel: of the weights in layer 0, and of each channel's weighted values in those behind.
+    /// They cover one strip of the picture at a time, which the cache can hold.
     struct Tables {
         int width = 0, height = 0, border = 0, pitch = 0;
+        int strips = 0;
         Plane<const int16_t> inner;  ///< the pixels' weights
         bool mirrored = false;       ///< beyond them the same again; else nothing counts there
-        Buf<uint32_t> weights, values[2];
+        Buf<uint32_t> sums[3];
         Buf<Corners> corners;
-        Buf<int16_t> weightRows;  ///< with borders, one for each band
+        Buf<int16_t> weightRows;  ///< mirrored ones, one for each band
         Buf<uint8_t> valueRows;
+        Buf<int32_t> mirrorColumns;  ///< the border's, left and right
 
-        Status make(const KernelShapes& shapes);
-        int rowSize() const { return width + 2 * border; }
-        int rows() const { return height + 2 * border; }
-        int64_t entry(int x, int y) const { return int64_t{y + border} * pitch + x + border; }
-        const int16_t* weightRow(int y, int band) const;
-        template <class Pixel>
-        const uint8_t* valueRow(Plane<const Pixel> picture, int y, int band) const;
+        Status make(const KernelShapes& shapes, int channels);
+        int first(int strip) const { return static_cast<int>(int64_t{height} * strip / strips); }
+        uint32_t* entries(int layer, int row) const { return sums[layer].data() + int64_t{row} * pitch; }
     };
-    template <int Channels, class ValueRow>
-    static void sumUp(QcvParallelPool* pool, const Tables& t, const Buf<uint32_t>* sums, ValueRow valueRow);
-    template <int Channels>
-    static void means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int y, int count,
-                      float rounding, uint8_t* out);
+    /// A part of a table's row. There are no weights beyond it.
+    struct Row {
+        const int16_t* weights;
+        const uint8_t* values;
+        int first, count;
+    };
+    template <class Pixel>
+    static Row rowOf(const Tables& t, Plane<const Pixel> picture, int y, int band);
+    template <class Pixel>
+    static void buildGatherIntegrals(QcvParallelPool* pool, const Tables& t, Plane<const Pixel> picture,
+                                     int top, int bottom);
+    template <class Pixel, class Body>
+    void forStrips(const Tables& t, Plane<const Pixel> picture, const Body& body) const;
 
-    Status setWeights();
+    static constexpr int kChunk = 64;  ///< pixels that are averaged before they are mixed and stored
+    using Means = int32_t[kChunk];
+    template <int Channels>
+    static void means(const Tables& t, const KernelShapes& shapes, int kernel, int x, int row, int count,
+                      float rounding, Means (&out)[Channels]);
 
     const RefocusObject& refocus_;
     ImageMat halfWeights_;
     Tables luma_, chroma_;
+    Plane<const uint8_t> lumaPicture_;
+    Plane<const ChromaPair> chromaPicture_;
 };
 
 }  // namespace tov

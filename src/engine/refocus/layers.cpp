@@ -67,64 +67,24 @@ Status addSubject(const RefocusObject& r, Plane<uint8_t> weight, Plane<uint8_t> 
     return Status::ok;
 }
 
-/// Smooths the weight where the blur jumps. `jumpMask` refers to the working size.
-Status smoothJumps(const RefocusObject& r, Plane<const uint8_t> jumpMask, Plane<uint8_t> weight,
-                   Plane<uint8_t> scratch) {
-    const int halfWidth = (weight.width + 1) / 2, halfHeight = (weight.height + 1) / 2;
-    ImageMat resized;
-    if (jumpMask.width != halfWidth || jumpMask.height != halfHeight) {
-        if (!matTryCreate(resized, halfHeight, halfWidth, kU8)) return Status::noMemory;
-        TOV_TRY(scaleMap(r.pool, jumpMask, resized.plane()));
-        jumpMask = resized.plane();
-    }
-    copyPlane<uint8_t>(r.pool, weight, scratch);
-    maskedMedianHalfRes(r.pool, scratch, weight, jumpMask, 3);
-    return Status::ok;
-}
-
-/// The same with jumps a pixel wider, as which they come back. `narrow` is scratch of their size.
-Status smoothWideJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t> narrow,
-                       Plane<uint8_t> weight, Plane<uint8_t> scratch) {
-    copyPlane<uint8_t>(r.pool, jumpMask, narrow);
-    dilate3x3(r.pool, narrow, jumpMask);
-    return smoothJumps(r, jumpMask, weight, scratch);
-}
-
-/// Smooths the weight of the destination's size and blends by it. `scratch` has that size too.
-Status composite(const RefocusObject& r, Plane<const uint8_t> weight, Plane<uint8_t> scratch,
-                 const LayerImages& images) {
-    TOV_TRY(blur5Tap(r.pool, weight, scratch));
-    mapPixels(r.pool, images.luma, Plane<const uint8_t>(images.luma), images.sharpLuma,
-              Plane<const uint8_t>(scratch), [](int a, int b, int w) { return blendExactly(a, b, w); });
-    forBands(r.pool, images.chroma.height, bands(8), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            ChromaPair* const out = images.chroma.row(y);
-            const ChromaPair* const sharp = images.sharpChroma.row(y);
-            const uint8_t* const w = scratch.row(2 * y);
-            TOV_INDEPENDENT
-            for (int x = 0, width = images.chroma.width; x < width; ++x)
-                out[x] = {blendExactly(out[x].v, sharp[x].v, w[2 * x]),
-                          blendExactly(out[x].u, sharp[x].u, w[2 * x])};
-        }
-    });
-    return Status::ok;
+/// `scratch` has the mask's size.
+void widenJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t> scratch) {
+    copyPlane<uint8_t>(r.pool, jumpMask, scratch);
+    dilate3x3(r.pool, scratch, jumpMask);
 }
 
 }  // namespace
 
 Status renderBlurLayer(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
                        Plane<uint8_t> jumpMask, const LayerImages& images) {
-    const ScratchMaps<1> work(jumpMask.width, jumpMask.height);
-    const ScratchMaps<2> full(images.luma.width, images.luma.height);
-    if (!work || !full) return Status::noMemory;
-    const Plane<uint8_t> sharpWeight = work.planes[0];
-    const auto [large, scratch] = full.planes;
+    const ScratchMaps<2> work(jumpMask.width, jumpMask.height);
+    if (!work) return Status::noMemory;
+    const auto [sharpWeight, scratch] = work.planes;
 
     TOV_TRY(guidedSharpWeight(r, range, tables, sharpWeight));
     TOV_TRY(addSubject(r, sharpWeight, jumpMask));
-    TOV_TRY(scaleMap(r.pool, sharpWeight, large));
-    TOV_TRY(smoothWideJumps(r, jumpMask, sharpWeight, large, scratch));
-    return composite(r, large, scratch, images);
+    widenJumps(r, jumpMask, scratch);
+    return blendSharp(r.pool, sharpWeight, jumpMask, images);
 }
 
 Status renderBlurLayerAlt(const RefocusObject& r, const LevelRange& range, const TwoPassTables* tables,
@@ -138,10 +98,11 @@ Status renderBlurLayerAlt(const RefocusObject& r, const LevelRange& range, const
     plainSharpWeight(r, range, tables, sharpWeight);
     TOV_TRY(addSubject(r, sharpWeight, jumpMask));
     TOV_TRY(scaleMap(r.pool, sharpWeight, large));
-    TOV_TRY(smoothWideJumps(r, jumpMask, sharpWeight, large, scratch));
+    widenJumps(r, jumpMask, sharpWeight);
+    TOV_TRY(smoothJumps(r.pool, jumpMask, large, scratch));
     TOV_TRY(scaleMap(r.pool, least, scratch));
     maxInPlace8(r.pool, large, scratch);
-    return composite(r, large, scratch, images);
+    return blendSmoothed(r.pool, large, scratch, images);
 }
 
 Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<uint8_t> jumpMask,
@@ -151,11 +112,9 @@ Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<u
         return renderBlurLayer(r, range, nullptr, jumpMask, images);
     const ScratchMaps<2> work(jumpMask.width, jumpMask.height);
     const ScratchMaps<4> half(width / 2, height / 2);
-    const ScratchMaps<2> full(width, height);
-    if (!work || !half || !full) return Status::noMemory;
+    if (!work || !half) return Status::noMemory;
     const auto [sharpWeight, wideJumps] = work.planes;
     const auto [halfWeight, cleaned, halfJumps, halfLuma] = half.planes;
-    const auto [large, scratch] = full.planes;
 
     TOV_TRY(guidedSharpWeight(r, range, nullptr, sharpWeight));
     TOV_TRY(addSubject(r, sharpWeight, jumpMask));
@@ -172,9 +131,7 @@ Status renderBlurLayer2(const RefocusObject& r, const LevelRange& range, Plane<u
         copyPlane<uint8_t>(r.pool, cleaned, halfWeight);
     }
     maskedMedian(r.pool, cleaned, halfWeight, halfJumps, 2);
-    upscale2xBilinear(r.pool, halfWeight, large);
-    TOV_TRY(smoothJumps(r, halfJumps, large, scratch));
-    return composite(r, large, scratch, images);
+    return blendSharp(r.pool, halfWeight, halfJumps, images);
 }
 
 }  // namespace tov

@@ -4,16 +4,9 @@
 
 #include "engine/refocus/layer_passes.h"
 #include "engine/refocus/refocus_object.h"
+#include "engine/refocus/sharp_blend.h"
 
 namespace tov {
-
-/// The source and the destination, which comes blurred; of one size.
-struct LayerImages {
-    Plane<const uint8_t> sharpLuma;
-    Plane<const ChromaPair> sharpChroma;
-    Plane<uint8_t> luma;
-    Plane<ChromaPair> chroma;
-};
 
 /// `tables` when the picture was blurred twice. `jumpMask`, the mask of diffThresholdMaskMT, comes back a
 /// pixel wider and without the refined subject.

@@ -64,8 +64,8 @@ struct Sample {
 void expectBlurred(Picture& p) {
     const int width = p.r.blurLevelMap.cols, height = p.r.blurLevelMap.rows;
     GatherBlur blur(p.r);
-    ASSERT_EQ(blur.buildGatherIntegrals(p.sharp, p.sharpChroma), Status::ok);
-    blur.buildGatherIntegralsTp(p.luma, p.chroma);  // the weights stay
+    ASSERT_EQ(blur.setPicture(p.sharp, p.sharpChroma), Status::ok);
+    ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);  // the weights stay
 
     const int kernels = p.r.lumaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));
@@ -98,7 +98,7 @@ void expectBlurred(Picture& p) {
 void expectBlurredChroma(Picture& p) {
     const int width = p.r.blurLevelMap.cols / 2, height = p.r.blurLevelMap.rows / 2;
     GatherBlur blur(p.r);
-    ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
+    ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);
     GuardedPlane<int16_t> weights(width, height);
     downscale2x16(nullptr, p.weights(), weights);
     const int kernels = p.r.chromaShapes.count();
@@ -125,7 +125,7 @@ void expectBlurredChroma(Picture& p) {
 
 constexpr struct {
     int width, height, levels, maxWeight;
-} kPictures[] = {{131, 67, 21, 5000}, {6, 4, 15, 300}, {150, 40, 3, 300}, {70, 90, 33, 0}};
+} kPictures[] = {{131, 67, 21, 5000}, {6, 4, 15, 300}, {150, 40, 3, 300}, {70, 90, 33, 0}, {50, 170, 9, 300}};
 
 TEST(GatherBlur, TakesTheWeightedMeanOverTheKernelOfEachPixel) {
     test::Pool pool;
@@ -150,7 +150,7 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
         p.chroma.fill({byte, byte});
         p.sharpChroma.fill({byte, byte});
         GatherBlur blur(p.r);
-        ASSERT_EQ(blur.buildGatherIntegrals(p.luma, p.chroma), Status::ok);
+        ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);
         GuardedPlane<uint8_t> luma(90, 50);
         GuardedPlane<ChromaPair> chroma(45, 25);
         blur.integralKernelBlurMT2(p.levels, resampleTableQ14(1, 17, 14), p.sharp, luma);
@@ -162,7 +162,7 @@ TEST(GatherBlur, LeavesPlainAreasAsTheyAre) {
 
 TEST(GatherBlur, ReportsMissingMemory) {
     Picture p(40, 30, 15, 300);
-    test::failEachAllocation([&] { return GatherBlur(p.r).buildGatherIntegrals(p.luma, p.chroma); });
+    test::failEachAllocation([&] { return GatherBlur(p.r).setPicture(p.luma, p.chroma); });
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ struct Edge {
                 levels.plane().at(x, y) = y < 30 ? 10 : 80;
                 mask.plane().at(x, y) = x < 60;
             }
-        EXPECT_EQ(blur.buildGatherIntegrals(luma, chroma), Status::ok);
+        EXPECT_EQ(blur.setPicture(luma, chroma), Status::ok);
     }
 
     RefocusObject r;
