@@ -40,7 +40,9 @@ void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __ta
 
 void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
     if (!c.bayerInput) {
-        c.cropBox = {r.left, r.top, even(r.right), even(r.bottom)};
+        // An odd side that every frame shows is no reason to enlarge the picture.
+        c.cropBox = {r.left, r.top, r.right < c.frameWidth ? even(r.right) : r.right,
+                     r.bottom < c.frameHeight ? even(r.bottom) : r.bottom};
         return;
     }
     // Mosaics are cut at whole blocks, and never get wider again.

@@ -93,8 +93,8 @@ struct Converted {
 double likeness(const __tag_PXFR_OFFSCREEN& picture, const __tag_PXFR_OFFSCREEN& wanted, int size,
                 const std::vector<__tag_PXFR_OFFSCREEN>& exposures) {
     double count = 0, a = 0, b = 0, ab = 0, aa = 0, bb = 0;
-    for (int y = 0; y < wanted.height; y += size)
-        for (int x = 0; x < wanted.width; x += size) {
+    for (int y = 0; y < picture.height; y += size)
+        for (int x = 0; x < picture.width; x += size) {
             const Part block = {x, y, x + size, y + size};
             const auto isLost = [&](const __tag_PXFR_OFFSCREEN& f) {
                 return meanOf(f, block) < 5 || meanOf(f, block) > 250;
@@ -345,18 +345,24 @@ TEST(RunHdr, TakesTwoFramesToo) {
 }
 
 TEST(RunHdr, LeavesAStillSceneWhereItIs) {
-    const std::vector<scene::Exposure> exposures = {{}, {.light = 0.2}, {.light = 4}};
-    const ManyFrames f(640, 480, exposures);
+    const ManyFrames f(640, 480, {{}, {.light = 0.2}, {.light = 4}});
     const Context c = test::makeContext();
-    for (uint32_t format : {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV}) {
-        std::vector<Converted> frames;
-        std::vector<__tag_PXFR_OFFSCREEN> images;
-        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
-        for (const Converted& frame : frames) images.push_back(frame.image);
-        ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
-        EXPECT_GT(likeness(Converted(images[0], TOV_NV21).image, f.frames[0], 1, f.frames), 0.98)
-            << std::hex << format;
-    }
+    for (uint32_t format : {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV})
+        for (const int missing : {0, 1}) {
+            std::vector<test::TightImage> frames;
+            std::vector<__tag_PXFR_OFFSCREEN> images;
+            for (const auto& frame : f.frames) {
+                Converted converted(frame, format);
+                converted.image.width -= missing;
+                converted.image.height -= missing;
+                frames.emplace_back(converted.image);
+            }
+            for (const auto& frame : frames) images.push_back(frame.image);
+            ASSERT_EQ(shoot(c.get(), images), TOV_OK) << std::hex << format;
+            const Converted picture(withPitches(images[0], *layoutOf(format)), TOV_NV21);
+            EXPECT_GT(likeness(picture.image, f.frames[0], 1, f.frames), 0.98)
+                << std::hex << format << ' ' << missing;
+        }
 }
 
 TEST(RunHdr, ShowsAllThatEveryFrameCovers) {
