@@ -125,7 +125,8 @@ class GroupWeights {
             if constexpr (takes & kFirst) sum += now_[0] = share(lines.firstWeight, first[6]);
             if constexpr (takes & kSecond) sum += now_[kOthers - 1] = share(lines.secondWeight, second[6]);
             for (size_t f = 0; f < kOthers; ++f) {
-                const uint32_t p = before[f], g = now_[f] *= t.reciprocal[sum];
+                const uint32_t g = now_[f] *= t.reciprocal[sum],
+                               p = before[f] == kNoGroupBefore ? g : before[f];
                 pixels_[f] = {(3 * p + g + 2) >> 2, (p + g) >> 1, (p + 3 * g + 2) >> 2, g};
             }
         }

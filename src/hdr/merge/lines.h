@@ -81,18 +81,18 @@ struct RowSource {
 };
 
 /// What the kernels of single frames are told about the group before: weights that frames without a part
-/// lose.
+/// lose. Before a row's first group there is none to fade in from.
 class CarriedWeights {
   public:
     /// Begins a stretch.
     void enter(int takes) {
         for (int f = 0; f < 2; ++f)
-            if (!(takes_ >> f & 1)) weights_[static_cast<size_t>(f)] = 0;
+            if (!(takes_ >> f & 1)) weights_[static_cast<size_t>(f)] = before_;
+        before_ = 0;
         takes_ = takes;
         int i = 0;
         for (int f = 0; f < 2; ++f)
             if (takes >> f & 1) state_[i++] = weights_[static_cast<size_t>(f)];
-        state_[i] = 32768 - weights_[0] - weights_[1];
     }
     void leave() {
         int i = 0;
@@ -103,8 +103,9 @@ class CarriedWeights {
 
   private:
     int takes_ = 0;
+    uint32_t before_ = kNoGroupBefore;
     std::array<uint32_t, 2> weights_{};
-    uint32_t state_[3] = {0, 0, 32768};
+    uint32_t state_[3] = {};
 };
 
 /// Calls merge(takes, x, end, state) for the row's stretches from left to right, with the other frames that

@@ -107,5 +107,7 @@ SamplePlanes<T> samplePlanes(T* packed, int pitch) {
 
 /// The merge takes four columns at once.
 inline constexpr int kMergeGroup = 4;
+/// In place of a frame's weight in the group before: its own counts from the group's first pixel on.
+inline constexpr uint32_t kNoGroupBefore = UINT32_MAX;
 
 }  // namespace tov

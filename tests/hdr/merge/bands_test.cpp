@@ -162,6 +162,36 @@ TEST(MergeBands, GiveBackEqualFrames) {
     checkEqualFrames(FAMILY(I422H, TOV_I422H, 3, none));
 }
 
+/// There is nothing to the left of the first columns that other frames could fade in from.
+TEST(MergeBands, BeginRowsWithAllFrames) {
+    MergeScene s(TOV_NV21, 72, 40);
+    for (size_t k = 0; k < 3; ++k)
+        std::fill(s.frames[k].pixels.begin(), s.frames[k].pixels.end(), static_cast<uint8_t>(60 + 40 * k));
+    s.prepare(false);
+    KmeExpContext* const c = s.context.get();
+    for (const int others : {1, 2, 3}) {  // the darkest frame, the brightest, both
+        std::fill(c->weightGrids[kReference].begin(), c->weightGrids[kReference].end(), int16_t{100});
+        std::fill(c->weightGrids[kDarkest].begin(), c->weightGrids[kDarkest].end(),
+                  static_cast<int16_t>(others & 1 ? 100 : 0));
+        std::fill(c->weightGrids[kBrightest].begin(), c->weightGrids[kBrightest].end(),
+                  static_cast<int16_t>(others & 2 ? 100 : 0));
+        const Result out(*c, *layoutOf(TOV_NV21), false);
+        const KmeBandRange band = {0, 0, 40, 0};
+        const BandFrames<2> frames = {s.arguments};
+        const void* const unread = nullptr;
+        const KmeProgressCallback silent = nullptr;
+        void* const user = nullptr;
+        const int32_t* const rect = &c->mergeRect.left;
+        ASSERT_EQ(callWith(KME_CombineNV21NV12_Stage2_Thread, &band, c, s.arguments.planes[0].data(), 3,
+                           &frames, rect, unread, unread, silent, user),
+                  TOV_OK);
+        for (size_t plane : {0u, 1u}) {
+            const auto merged = out.plane(plane);
+            for (size_t x = 0; x < 16; ++x) EXPECT_EQ(merged[x], merged[20]) << others << ' ' << x;
+        }
+    }
+}
+
 TEST(MergeBands, SayWhatIsMissingAndStop) {
     MergeScene s(TOV_NV21, 72, 100);
     KmeExpContext* const c = s.context.get();
