@@ -105,7 +105,8 @@ TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag
 /* For hosts that want to set the tone themselves, again and again if need be: aligns the frames, which
  * needn't be registered, and merges them into one picture of linear light. KME_TonemapHighDynamicRangeImage
  * (toolkit/hdr_steps.h) makes pictures of it, and KME_EXP_FreeBuffer forgets it. Of frames that don't go
- * together it shows the reference alone. Bayer frames are refused.
+ * together it shows the reference alone. Nothing is cropped: where another frame doesn't reach, the reference
+ * is seen, and a flat strip where it is burnt out. Bayer frames are refused.
  *
  * The light stays in the context when `rows` is null. Otherwise it lies there in 16 bits, in the planes of
  * the frames' layout: whole in rows[0], or with `rowOption` 2 even rows in rows[0] and odd ones in rows[1].

@@ -1,5 +1,7 @@
 // A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
 // worked on side by side.
+#include <algorithm>
+
 #include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
@@ -12,6 +14,11 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 
+bool hasMergeInLight(uint32_t format) {
+    constexpr uint32_t formats[] = {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV};
+    return std::find(std::begin(formats), std::end(formats), format) != std::end(formats);
+}
+
 class LightMerge {
   public:
     LightMerge(KmeExpContext& context, const Image* frames, int count, KmeProgressCallback progress,
@@ -20,10 +27,10 @@ class LightMerge {
 
     /// `rows` is null, or where the host wants the light, and `option` how.
     Status run(const Image* rows, int option) {
+        if (!hasMergeInLight(frames_[0].format)) return Status::unsupported;
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.inputFrames;
         const Layout& layout = *layoutOf(c_.frameFormat);
-        if (!layout.u || layout.u.shiftX != 1 || layout.u.shiftY > 1) return Status::unsupported;
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
                                                          progress_, userData_)));
         c_.progress = count_;  // the search for shifts has steps of its own

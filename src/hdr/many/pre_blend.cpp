@@ -173,10 +173,13 @@ Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int to
     if (!isReady(c) || !toneFrames) return Status::noMemory;
     TOV_TRY(openBand(c, c.bands[0], width));
     TOV_TRY(prepareOffsets(c));
+    // Here the reference's blocks have a border on every road; of two frames the tables need the room.
+    const auto luminance = Buf<int16_t>::alloc(c.gridCells(), c.memory);
+    if (!luminance) return Status::noMemory;
+    std::copy_n(c.lumaDeltaRefGrid.data(), c.gridCells(), luminance.data());
     TOV_TRY(prepareTables(c));
     if (c.matchSwitch) {
-        const auto* const luminance = reinterpret_cast<const int16_t*>(c.blockGrid(c.evMiddleIndex));
-        if (KME_BlendingImage_UVRegion(c.memory, &c, 0, 0, luminance, 0, 0, c.frameGridCols,
+        if (KME_BlendingImage_UVRegion(c.memory, &c, 0, 0, luminance.data(), 0, 0, c.frameGridCols,
                                        c.frameGridRows) != TOV_OK)
             return Status::noMemory;
     } else if (!c.brightWeightGrid) {

@@ -17,9 +17,19 @@ namespace {
 constexpr int kSmallestSide = 64;  ///< for features to be found at an eighth of it
 constexpr int kCantMerge = 5;
 
+bool isMosaic(uint32_t format) { return format >= TOV_BAYER_RGGB && format <= TOV_BAYER_BGGR; }
+
+/// Merges take four columns with two chroma samples of each kind, which share a row with one luma row or two.
+bool canBeMerged(uint32_t format) {
+    const Layout* const l = layoutOf(format);
+    return isMosaic(format) ||
+           (l && l->u && l->bytes == 1 && l->u.shiftX == 1 && l->u.shiftY <= 1 && l->y.offset == 0);
+}
+
 /// All alike, with pixels, and in a layout that can be merged.
 Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
     if (count < 1 || count > kHdrRoles) return Status::invalid;
+    if (!canBeMerged(frames[0].format)) return Status::unsupported;
     for (int k = 0; k < count; ++k) {
         Plane<uint8_t> planes[4];
         TOV_TRY(planesOf(frames[k], planes));
@@ -38,7 +48,7 @@ void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
     c.frameHeight = c.validRect.height = frame.height;
     c.framePitch = frame.pitches[0];
     c.frameFormat = frame.format;
-    c.bayerInput = frame.format >= TOV_BAYER_RGGB && frame.format <= TOV_BAYER_BGGR;
+    c.bayerInput = isMosaic(frame.format);
     c.blockCols = (frame.width + 31) / 32;
     c.blockRows = (frame.height + 31) / 32;
     c.frameGridCols = c.blockCols + 2;

@@ -246,6 +246,54 @@ TEST(MergeLight, LeavesTheToneToTheHost) {
               TOV_INVALID);
 }
 
+TEST(MergeLight, CorrectsBrightColoursWhereTheyAre) {
+    const ManyFrames f(1280, 960, {{.light = 0.3}, {.light = 0.15}, {.light = 0.6}});
+    constexpr Part bright = {704, 320, 1024, 640};
+    for (const auto& frame : f.frames)
+        for (int y = bright.top; y < bright.bottom; ++y)
+            std::fill_n(frame.planes[0] + y * frame.pitches[0] + bright.left, bright.right - bright.left,
+                        uint8_t{230});
+    const Context c = test::makeContext();
+    c->matchSwitch = 1;
+    ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0,
+                                             nullptr, nullptr),
+              TOV_OK);
+    for (int row = 1; row < c->frameGridRows - 1; ++row)
+        for (int col = 1; col < c->frameGridCols - 1; ++col) {
+            const int x = 32 * col - 16, y = 32 * row - 16;
+            const auto within = [&](int margin) {
+                return x >= bright.left - margin && x < bright.right + margin && y >= bright.top - margin &&
+                       y < bright.bottom + margin;
+            };
+            const int weight = c->brightWeightGrid[int64_t{row} * c->frameGridCols + col];
+            if (within(0) || !within(64)) {
+                ASSERT_EQ(weight, within(0) ? 255 : 0) << x << ", " << y;
+            }
+        }
+}
+
+TEST(MergeLight, RefusesOtherFormatsBeforeAnyWork) {
+    const ManyFrames f(128, 96, {{}, {.light = 0.5}, {.light = 2}});
+    const Context c = test::makeContext();
+    int calls = 0;
+    const auto count = [](int32_t, int32_t, void* n) { return ++*static_cast<int*>(n); };
+    for (uint32_t format : {TOV_UYVY, TOV_YVYU, TOV_LPI422H_VU, TOV_I444}) {
+        std::vector<Converted> frames;
+        std::vector<__tag_PXFR_OFFSCREEN> images;
+        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+        for (const Converted& frame : frames) images.push_back(frame.image);
+        EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), images.data(), 0, 3, nullptr, 0, 0, 0,
+                                                 count, &calls),
+                  TOV_UNSUPPORTED)
+            << std::hex << format;
+        EXPECT_NE(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), images.data(), 0, &images[0], 40, 0,
+                                                   nullptr, nullptr),
+                  TOV_OK);
+        EXPECT_EQ(frames[0].pixels, Converted(f.frames[0], format).pixels);
+    }
+    EXPECT_EQ(calls, 0);
+}
+
 /// The pictures of a shot that was merged into light, with the light in the context or over the frames.
 std::vector<uint8_t> toned(KmeExpContext* c, ManyFrames& f, bool overFrames) {
     const auto count = static_cast<int32_t>(f.frames.size());
