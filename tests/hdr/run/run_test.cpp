@@ -452,6 +452,31 @@ TEST(RunHdr, SaysWhenMemoryRunsOut) {
     EXPECT_GT(allocations, 50);
 }
 
+/// A face before a white window, of which the darkest frame has nothing: the reference stays, and the picture
+/// goes into the brightest frame alone.
+TEST(RunHdr, ReturnsTheReferenceForADarkFaceInWhite) {
+    const __tag_rect face = {34, 24, 46, 36};  // at an eighth of the size
+    const int32_t upright = 1;
+    const _tag_TOV_HDR_FACEINFO faces = {1, &face, &upright};
+    for (const int light : {8, 30}) {
+        const ManyFrames f(640, 480, {{}, {.light = 0.25}, {.light = 4}});
+        const auto paint = [&](size_t frame, const Part& p, int level) {
+            const __tag_PXFR_OFFSCREEN& image = f.frames[frame];
+            for (int y = p.top; y < p.bottom; ++y)
+                std::fill_n(image.planes[0] + y * image.pitches[0] + p.left, p.right - p.left,
+                            static_cast<uint8_t>(level));
+        };
+        for (size_t k : {0u, 1u, 2u}) paint(k, {128, 48, 512, 432}, k == 1 ? 200 : 255);
+        paint(1, {272, 192, 368, 288}, light);
+        const auto before = f.owners[0].pixels;
+        const Context c = test::makeContext();
+        c->faceList = &faces;
+        ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
+        EXPECT_EQ(f.owners[0].pixels == before, light < 17) << light;
+        EXPECT_EQ(f.owners[2].pixels == f.owners[0].pixels, light >= 17) << light;
+    }
+}
+
 TEST(RunHdr, MarksFacesInsideThePictureOnly) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const Context c = test::makeContext();
