@@ -12,9 +12,7 @@
 namespace tov {
 
 inline constexpr int kGroup = 4;
-inline constexpr int kCellBits = 8;
-static_assert(1 << kCellBits == kHdrWarpCell);
-inline constexpr int kShiftBits = 2 * kCellBits - 4;  // below the 1/16 pixel of a shift
+inline constexpr int kShiftBits = 2 * kHdrWarpCellBits - 4;  // below the 1/16 pixel of a shift
 
 /// A shift along one segment of a row, in 1 / kHdrWarpCell^2 pixel.
 struct Ramp {
@@ -42,8 +40,8 @@ struct MovedGroups {
     void find(const HdrWarpGrid& grid, int firstX, int row, int width, int height) {
         // The first node stands half a cell outside.
         const int besideX = firstX + kHdrWarpCell / 2, besideY = row + kHdrWarpCell / 2;
-        const int col = besideX >> kCellBits, partX = besideX & (kHdrWarpCell - 1);
-        const int gridRow = besideY >> kCellBits, partY = besideY & (kHdrWarpCell - 1);
+        const int col = besideX >> kHdrWarpCellBits, partX = besideX & (kHdrWarpCell - 1);
+        const int gridRow = besideY >> kHdrWarpCellBits, partY = besideY & (kHdrWarpCell - 1);
         size = std::min(kHdrWarpCell - partX, width - firstX);
         const Ramp alongX(grid.x, gridRow, partY, col, partX), alongY(grid.y, gridRow, partY, col, partX);
         const int groups = (size + kGroup - 1) / kGroup;

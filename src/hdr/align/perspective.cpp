@@ -6,9 +6,6 @@
 namespace tov {
 namespace {
 
-constexpr int kHdrWarpCellBits = 8;
-static_assert(1 << kHdrWarpCellBits == kHdrWarpCell);
-
 /// Rows of nodes without gaps.
 void sampleModel(const Perspective& model, int k, MatSize nodes, int32_t* gridX, int32_t* gridY) {
     const auto whole = [](double x) { return truncSat<int32_t>(x < 0 ? x - 0.5 : x + 0.5); };

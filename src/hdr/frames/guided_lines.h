@@ -26,7 +26,8 @@ Status GuidedFilter1D_AB_HH(QcvParallelPool* pool, const ImageMat& guide, const 
                             GuidedWindow window, ImageMat& slope, ImageMat& offset);
 
 /// The same with edge pixels repeated instead of mirrored, for what may have more than 8 bits: 0 to 510.
-/// Output and input may be one.
+/// Output and input may be one. Hosts get this filter from KME_GuidedFilter1DS16, which averages a and b
+/// within eight bands of rows, and so differs near the bands' edges.
 Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const int16_t> input,
                    GuidedWindow window, Plane<int16_t> output);
 Status guideValues(QcvParallelPool* pool, Plane<const uint8_t> guide, Plane<const uint8_t> input,

@@ -14,9 +14,10 @@
 
 namespace tov {
 
-inline constexpr int kHdrScale = 8;       ///< input pixels per working pixel, in each direction
-inline constexpr int kHdrBlock = 32;      ///< input pixels per block of the mask stage
-inline constexpr int kHdrWarpCell = 256;  ///< input pixels between two nodes of the warp grid
+inline constexpr int kHdrScale = 8;   ///< input pixels per working pixel, in each direction
+inline constexpr int kHdrBlock = 32;  ///< input pixels per block of the mask stage
+inline constexpr int kHdrWarpCellBits = 8;
+inline constexpr int kHdrWarpCell = 1 << kHdrWarpCellBits;  ///< input pixels between nodes of the warp grid
 
 /// Three 8-bit planes of full resolution.
 struct Yuv444 {

@@ -10,7 +10,8 @@ namespace tov {
 /// their neighbours'; a last column that is only partly covered keeps its values.
 void GetBlockMeanMap(ConstMask pixels, Mask cells);
 
-/// Sets every cell with a pixel in those rows, and clears the others.
+/// Sets every cell with a pixel in those rows, and clears the others. hdrMaskToBlockGrid() leaves the frame
+/// clear instead, and a last row of cells that isn't whole.
 void markCells(ConstMask pixels, Mask cells);
 
 /// Repeats the nearest cells inside over the outermost ones: `width` on the left and at the top, one more on

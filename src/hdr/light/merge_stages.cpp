@@ -3,7 +3,7 @@
 #include <array>
 #include <tuple>
 
-#include "hdr/many/context.h"
+#include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_merge.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -22,7 +22,7 @@ class Merge {
   public:
     Merge(KmeExpContext* context, const Image* frames, int count, KmeProgressCallback progress,
           void* userData)
-        : context_(context), first_(frames[0]), progress_(progress), userData_(userData) {
+        : context_(context), first_(pitchedFrames(frames, 1)[0]), progress_(progress), userData_(userData) {
         for (size_t k = 0; k < static_cast<size_t>(count); ++k)
             for (size_t p = 0; p < 3; ++p) planes_[p][k] = frames[k].planes[p];
     }
@@ -54,7 +54,7 @@ class Merge {
     }
 
     KmeExpContext* context_;
-    const Image& first_;
+    Image first_;
     KmeProgressCallback progress_;
     void* userData_;
     std::array<std::array<const uint8_t*, 3>, 3> planes_{};

@@ -114,10 +114,11 @@ struct Stage {
     void* userData;
 };
 
-int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int first, int end, Reports kind,
+int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& to, int first, int end, Reports kind,
                  Stage stage) {
-    const Layout* const layout = layoutOf(out.format);
-    if (!context || !layout || !context->mergedEvenRows || !out.planes[0]) return TOV_NO_MEMORY;
+    const Layout* const layout = layoutOf(to.format);
+    if (!context || !layout || !context->mergedEvenRows || !to.planes[0]) return TOV_NO_MEMORY;
+    const __tag_PXFR_OFFSCREEN out = withPitches(to, *layout);
     const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
     if (!gain) return TOV_NO_MEMORY;
     const auto light = tableForLight(*context);

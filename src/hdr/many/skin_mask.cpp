@@ -6,6 +6,7 @@
 #include "hdr/frames/plane_tools.h"
 #include "hdr/many/context.h"
 #include "hdr/masks/frame_people.h"
+#include "imgproc/image/layout.h"
 #include "mat/map_pixels.h"
 
 namespace tov {
@@ -28,10 +29,6 @@ struct Nv21 {
         return Status::ok;
     }
 };
-
-Plane<uint8_t> plane0(const Image& image) {
-    return {image.planes[0], image.width, image.height, image.pitches[0]};
-}
 
 /// Those that the host knows, or what the detector finds at this scale.
 Status facesOf(const KmeExpContext& c, const Image& image, int scale, bool detect, FaceList& faces,
@@ -74,7 +71,7 @@ Status sharedSkin(const KmeExpContext& c, PlatMemHandle memory, const Image& ima
     const bool known = c.detectFaces == 0 && c.faceList && (c.faceList->count == 0 || c.faceList->rects);
     TOV_TRY(facesOf(c, image, 16, !known, faces, memory));
     if (faces.count == 0) return Status::ok;
-    const Plane<uint8_t> skin = plane0(mask);
+    const Plane<uint8_t> skin = lumaPlane(mask);
     const auto other = Buf<uint8_t>::alloc(int64_t{skin.width} * skin.height, memory);
     if (!other) return Status::noMemory;
     const Plane<uint8_t> there = other.plane(skin.width, skin.height);
@@ -84,7 +81,7 @@ Status sharedSkin(const KmeExpContext& c, PlatMemHandle memory, const Image& ima
     mapPixels(c.pool, skin, Plane<const uint8_t>(skin), Plane<const uint8_t>(there),
               [](int near, int s) { return near && s ? std::min(near + s, 255) : 0; });
     hdrPaintBody(faces.faces[0], skin);
-    hdrAddShadows(c.pool, plane0(image), skin);
+    hdrAddShadows(c.pool, lumaPlane(image), skin);
     faceCount = faces.count;
     return Status::ok;
 }

@@ -127,7 +127,8 @@ using namespace tov;
 int32_t KME_CalHistogram(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, uint32_t* hist) {
     const Layout* const layout = image ? layoutOf(image->format) : nullptr;
     const bool known = layout && layout->y && layout->bytes == 1;
-    const Source luma = known ? Source{image->planes[0], image->pitches[0], layout->y} : Source{};
+    const Source luma =
+        known ? Source{image->planes[0], withPitches(*image, *layout).pitches[0], layout->y} : Source{};
     return countAll(image, hist, known, luma);
 }
 
@@ -199,7 +200,8 @@ void KME_CalUVHist(PlatMemHandle, const KmeExpContext* context, uint32_t* const*
 
 void KME_CalUVAverage(const KmeExpContext*, const __tag_PXFR_OFFSCREEN* frames, int32_t frameIndex,
                       uint16_t* outA, uint16_t* outB) {
-    const __tag_PXFR_OFFSCREEN& f = frames[frameIndex];
+    const Layout* const layout = layoutOf(frames[frameIndex].format);
+    const __tag_PXFR_OFFSCREEN f = layout ? withPitches(frames[frameIndex], *layout) : frames[frameIndex];
     chromaMeans({f.planes[0], f.planes[1], f.planes[2]}, {f.pitches[0], f.pitches[1], f.pitches[2]}, f.width,
                 f.height, f.format, outA, outB, (f.width + kStatBlock - 1) / kStatBlock,
                 (f.height + kStatBlock - 1) / kStatBlock);
@@ -238,7 +240,7 @@ double KME_CalEVAndYAverage(KmeExpContext* context, const __tag_PXFR_OFFSCREEN* 
     std::fill_n(hist, 256, 0u);
     std::fill_n(grid, int64_t{context->blockCols} * context->blockRows, uint16_t{0});
     if (!layout || !layout->u) return kBlackFrame;
-    const Source luma = {f.planes[0], f.pitches[0], layout->y};
+    const Source luma = {f.planes[0], withPitches(f, *layout).pitches[0], layout->y};
     measure(hist, table, luma, f.width, f.height, grid, context->blockCols, context->blockRows);
     return sampledExposure(hist, table, f.width, f.height, kBlackFrame, kMostExposure);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "imgproc/image/layout.h"
 #include "mat/map_pixels.h"
 #include "tovalin/faces.h"
 #include "tovalin/skin.h"
@@ -101,11 +102,12 @@ Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, 
         rects[i] = faces.faces[i].rect;
         angles[i] = degreesOf(faces.faces[i].head);
     }
-    const MskdImg frame{MSKD_NV21,
-                        image.width,
-                        image.height,
-                        {image.planes[0], image.planes[1]},
-                        {image.pitches[0], image.pitches[1]}};
+    const MskdImg frame{
+        MSKD_NV21,
+        image.width,
+        image.height,
+        {image.planes[0], image.planes[1]},
+        {static_cast<int32_t>(lumaPlane(image).pitch), static_cast<int32_t>(chromaPlane(image).pitch)}};
     const MskdFaceInfo list{rects.data(), angles.data(), nullptr, faces.count};
     MskdMsk mask{skin.data, static_cast<int32_t>(skin.pitch), skin.width, skin.height};
     KseEngine* engine = nullptr;

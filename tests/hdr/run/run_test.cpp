@@ -317,6 +317,32 @@ TEST(MergeLight, MayLieOverTheFrames) {
     EXPECT_EQ(toned(c.get(), f, true), wanted);
 }
 
+TEST(MergeLight, TakesRowsWithoutGaps) {
+    const Context c = test::makeContext();
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    std::vector<Converted> frames;
+    std::vector<test::TightImage> tight;
+    std::vector<__tag_PXFR_OFFSCREEN> shots[2];
+    for (const auto& frame : f.frames) {
+        frames.emplace_back(frame, TOV_I420);
+        tight.emplace_back(frames.back().image);
+    }
+    for (size_t k = 0; k < 3; ++k) {
+        shots[0].push_back(frames[k].image);
+        shots[1].push_back(tight[k].image);
+    }
+    for (auto& shot : shots) {
+        ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), shot.data(), 0, 3, nullptr, 0, 0, 0,
+                                                 nullptr, nullptr),
+                  TOV_OK);
+        ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), shot.data(), 0, &shot[0], 40, 0, nullptr,
+                                                   nullptr),
+                  TOV_OK);
+    }
+    const test::TightImage wanted(shots[0][0]);
+    for (size_t p = 0; p < 3; ++p) EXPECT_EQ(tight[0].planes[p], wanted.planes[p]) << p;
+}
+
 TEST(MergeLight, TakesTwoFramesToo) {
     const Context c = test::makeContext();
     constexpr Part sun = {480, 10, 600, 160};
