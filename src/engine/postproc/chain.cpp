@@ -1,12 +1,12 @@
 #include "engine/postproc/chain.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstdlib>
 
 #include "base/buf.h"
 #include "base/numeric.h"
+#include "engine/postproc/block_cost.h"
 #include "engine/postproc/census.h"
 #include "engine/postproc/histogram.h"
 #include "engine/postproc/smooth.h"
@@ -17,8 +17,7 @@
 namespace tov {
 namespace {
 
-constexpr int kHalfBlock = 8;  ///< blocks of 17 x 17 pixels are compared...
-constexpr int kSearch = 40;    ///< ...with others up to so many pixels away
+constexpr BlockSearch kSearch;
 
 /// An interval of disparities in 1/16 pixel.
 struct Interval {
@@ -34,16 +33,15 @@ struct Window {
         const int margin = std::max(map.height >> 5, 15), most = 3 * map.width >> 5;
         const int lead = std::min(margin + std::max(minDisp + dispCount - 1, 0), most);
         const int tail = std::min(margin + std::max(-minDisp, 0), most);
-        left = std::max(lead, kHalfBlock);
-        right = guide.width - std::max(tail, kHalfBlock);
+        left = std::max(lead, kSearch.size / 2);
+        right = guide.width - std::max(tail, kSearch.size / 2);
         top = margin;
         bottom = guide.height - margin;
     }
     bool contains(int x, int y) const { return left < x && x < right && top < y && y < bottom; }
 };
 
-/// How much a point's neighbourhood differs from all others of its row. Repeating patterns and flat areas
-/// give small costs, and matches there can't be trusted.
+/// Whether a point's neighbourhood differs from all others of its row.
 class Distinctiveness {
   public:
     Status prepare(QcvParallelPool* pool, const Guide& guide, int costKind) {
@@ -67,39 +65,12 @@ class Distinctiveness {
     }
 
     bool isDistinctive(int x, int y) const {
-        const int threshold = code_ ? 2602 : 2313;  // 9 and 8 for each pixel of a block
-        const int last = mean_.width - kHalfBlock;
-        const int begin = std::clamp(x - kSearch, kHalfBlock, last), end = std::min(x + kSearch, last);
-        for (int other = begin; other < end; ++other) {
-            const bool overlapsMuch = other >= x - kHalfBlock && other < x + kHalfBlock;
-            if (overlapsMuch) continue;
-            if ((code_ ? censusBlockCost(x, other, y) : sadBlockCost(x, other, y)) < threshold) return false;
-        }
-        return true;
+        constexpr int kLeastCensus = 2602, kLeastSad = 2313;  // 9 and 8 for each pixel of a block
+        if (code_) return minCensusBlockCost(code_, mean_, x, y, kSearch, kLeastCensus) >= kLeastCensus;
+        return minSadBlockCost(mean_, x, y, kSearch, kLeastSad) >= kLeastSad;
     }
 
   private:
-    int sadBlockCost(int x, int other, int y) const {
-        int cost = 0;
-        for (int v = y - kHalfBlock; v <= y + kHalfBlock; ++v) {
-            const uint8_t *const a = mean_.row(v) + x, *const b = mean_.row(v) + other;
-            for (int i = -kHalfBlock; i <= kHalfBlock; ++i) cost += std::abs(a[i] - b[i]);
-        }
-        return cost;
-    }
-
-    int censusBlockCost(int x, int other, int y) const {
-        int cost = 0;
-        for (int v = y - kHalfBlock; v <= y + kHalfBlock; ++v) {
-            const uint8_t *const a = mean_.row(v) + x, *const b = mean_.row(v) + other;
-            const uint32_t *const codeA = code_.row(v) + x, *const codeB = code_.row(v) + other;
-            for (int i = -kHalfBlock; i <= kHalfBlock; ++i) {
-                cost += std::popcount(codeA[i] ^ codeB[i]) + (std::abs(a[i] - b[i]) >> 2);
-            }
-        }
-        return cost;
-    }
-
     Buf<uint8_t> means_;
     Buf<uint32_t> codes_;
     Plane<uint8_t> mean_;

@@ -1,7 +1,9 @@
 #include "engine/postproc/chain.h"
 
+#include <algorithm>
 #include <numeric>
 #include <random>
+#include <utility>
 
 #include "region_fixture.h"
 #include "support/fail.h"
@@ -86,6 +88,65 @@ TEST(PostProcess, TrustsTheExpectedRangeWithoutGoodPoints) {
     Wall narrow(0);
     ASSERT_EQ(narrow.process(nullptr, {10, 25}), Status::ok);  // up to 35
     EXPECT_EQ(narrow.result(), kPatchGone);
+}
+
+/// A wall with points all over it and, in its first rows, every disparity that there is: those that remain
+/// are the range that the points gave.
+struct Ramp : Wall {
+    Ramp() : Wall(0) {
+        map.fill(kTrue * 16);
+        for (int value = 1; value < kDispCount * 16; ++value)
+            map.plane().at(value % kWidth, 1 + value / kWidth) = static_cast<int16_t>(value);
+        for (int i = 0; i < 60; ++i) {
+            const auto x = static_cast<float>(100 + i % 10 * 18), y = static_cast<float>(30 + i / 10 * 30);
+            points.push_back({x, y, x - kTrue, y});
+        }
+    }
+    std::pair<int, int> range(PostProcessRule rule) {
+        rule.finalPass = 1;
+        EXPECT_EQ(process(nullptr, rule), Status::ok);
+        int first = 0, last = 0;
+        for (int value = 1; value < kDispCount * 16; ++value) {
+            if (map.plane().at(value % kWidth, 1 + value / kWidth) != value) continue;
+            if (first == 0) first = value;
+            last = value;
+        }
+        return {first, last};
+    }
+};
+
+TEST(PostProcess, TakesTheRangeOfPointsThatAgree) {
+    const PostProcessRule rule{.priorMin = 0, .priorMax = 60, .marginLow = 1, .marginHigh = 3};
+    Ramp ramp;
+    const struct {
+        float columns, rows;
+    } off[] = {{4.5f, 0}, {-4.5f, 0}, {5.5f, 0}, {-5.5f, 0}, {4.75f, 2.5f}, {-4.75f, 3.5f}};
+    for (size_t i = 0; i < std::size(off); ++i) {
+        ramp.points[10 * i].x2 += off[i].columns;
+        ramp.points[10 * i].y2 += off[i].rows;
+    }
+    // From 20 - 4.75 - 1 to 20 + 4.5 + 3 pixels.
+    EXPECT_EQ(ramp.range(rule), std::pair(228, 440));
+}
+
+TEST(PostProcess, AsksPointsOnlyWhileHalfOfThemLieOnDisparities) {
+    for (const int holes : {30, 31}) {
+        Ramp ramp;
+        for (size_t i = 0; i < static_cast<size_t>(holes); ++i)
+            ramp.map.plane().at(static_cast<int>(ramp.points[i].x1), static_cast<int>(ramp.points[i].y1)) =
+                -16;
+        EXPECT_EQ(ramp.range({.priorMin = 10, .priorMax = 25}),
+                  holes == 30 ? std::pair(18 * 16, 22 * 16) : std::pair(9 * 16, 35 * 16));
+    }
+}
+
+TEST(PostProcess, LeavesRoomAroundTheExpectedRange) {
+    for (const int priorMin : {10, -180}) {  // 10 pixels above, or 7.5 % of the range
+        Ramp ramp;
+        ramp.points.clear();
+        const int priorMax = priorMin == 10 ? 25 : 20;
+        EXPECT_EQ(ramp.range({priorMin, priorMax}), std::pair(std::max(16 * priorMin - 16, 1), 35 * 16));
+    }
 }
 
 TEST(PostProcess, FiltersTheHistogramAloneWhenAsked) {
