@@ -59,6 +59,39 @@ inline V vmax(V a, V b) {
     return a > b ? a : b;
 }
 
+/// The lower and the upper half of the lanes.
+template <class V>
+inline auto halves(V v) {
+    struct {
+        Vec<std::remove_reference_t<decltype(v[0])>, sizeof v / sizeof v[0] / 2> low, high;
+    } both;
+    static_assert(sizeof both == sizeof v);
+    std::memcpy(&both, &v, sizeof v);
+    return both;
+}
+
+/// The smallest lane of 16 or 32 bytes.
+template <class V>
+[[gnu::always_inline]] inline auto lowestLane(V v) {
+#if __has_builtin(__builtin_reduce_min)
+    return __builtin_reduce_min(v);
+#else
+    // GCC would compare one lane after the other.
+    if constexpr (sizeof v == 32) {
+        const auto [low, high] = halves(v);
+        return lowestLane(vmin(low, high));
+    } else {
+        using Wide = Vec<uint64_t, 2>;
+        const auto with = [&](Wide other) { v = vmin(v, reinterpret_cast<V>(other)); };
+        const auto wide = reinterpret_cast<Wide>(v);
+        with(__builtin_shufflevector(wide, wide, 1, 0));
+        for (int bits = 32; bits >= 8 * static_cast<int>(sizeof v[0]); bits /= 2)
+            with(reinterpret_cast<Wide>(v) >> bits);
+        return v[0];
+    }
+#endif
+}
+
 /// Converts lane by lane, as a cast of each lane would.
 template <class To, class From>
 inline To convert(From v) {

@@ -33,8 +33,8 @@ struct Winners {
 /// Smooths the costs in both orders, first crossAggregateHV, and picks every pixel's disparity with the
 /// smallest sum, to 1/16 pixel. The smoothed costs are left in `out`, which may be `in`. Outside `region`
 /// disparities get the code Invalid::outsideRegion and uniqueness 0. Without memory the winners stay.
-/// `columns` serves the right view, which is searched on the full rectangle only. Invalid: more than 256
-/// disparities.
+/// `columns` serves the right view, which is searched on the full rectangle only. Invalid: more than
+/// kMostDisparities.
 Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns);

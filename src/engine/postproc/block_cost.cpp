@@ -4,48 +4,62 @@
 #include <bit>
 #include <cstdlib>
 
+#include "base/vec.h"
+
 namespace tov {
 namespace {
 
 /// `rowCost(v, other)` compares row v of the block with the same row of the one around column `other`.
 template <class RowCost>
-int minBlockCost(int width, int x, int y, const BlockSearch& search, int enough, const RowCost& rowCost) {
+int minBlockCost(int width, int x, int y, const BlockSearch& search, int below, const RowCost& rowCost) {
     const int half = search.size / 2, last = width - half;
     const int begin = std::min(last, std::max(x + search.from, half));
     const int end = std::min(last, std::max(x + search.to, half));
     int best = 255 * search.size * search.size;
-    for (int other = begin; other < end && best >= enough; ++other) {
+    for (int other = begin; other < end; ++other) {
         const bool overlapsMuch = other >= x - half && other < x + half;
         if (overlapsMuch) continue;
+        const int limit = below > 0 ? below : best;
         int cost = 0;
-        for (int v = y - half; v <= y + half; ++v) cost += rowCost(v, other);
-        best = std::min(best, cost);
+        for (int v = y - half; v <= y + half && cost < limit; ++v) cost += rowCost(v, other);
+        if (cost >= limit) continue;
+        best = cost;
+        if (below > 0) break;
     }
     return best;
 }
 
+int difference(const uint8_t* a, const uint8_t* b, int count, int shift) {
+    int sum = 0;
+    for (int i = 0; i < count; ++i) sum += std::abs(a[i] - b[i]) >> shift;
+    return sum;
+}
+
+/// In how many bits two rows of codes differ. Two codes at a time.
+int distance(const uint32_t* a, const uint32_t* b, int count) {
+    int sum = 0, i = 0;
+    for (; i + 2 <= count; i += 2) sum += std::popcount(load<uint64_t>(a + i) ^ load<uint64_t>(b + i));
+    return i < count ? sum + std::popcount(a[i] ^ b[i]) : sum;
+}
+
 }  // namespace
 
-int minSadBlockCost(Plane<const uint8_t> image, int x, int y, const BlockSearch& search, int enough) {
+int minSadBlockCost(Plane<const uint8_t> image, int x, int y, const BlockSearch& search, int below) {
     const int half = search.size / 2;
-    return minBlockCost(image.width, x, y, search, enough, [&](int v, int other) {
-        const uint8_t *const a = image.row(v) + x, *const b = image.row(v) + other;
-        int cost = 0;
-        for (int i = -half; i <= half; ++i) cost += std::abs(a[i] - b[i]);
-        return cost;
+    return minBlockCost(image.width, x, y, search, below, [&](int v, int other) {
+        const uint8_t* const row = image.row(v) - half;
+        return difference(row + x, row + other, search.size, 0);
     });
 }
 
 int minCensusBlockCost(Plane<const uint32_t> codes, Plane<const uint8_t> image, int x, int y,
-                       const BlockSearch& search, int enough) {
+                       const BlockSearch& search, int below) {
     const int half = search.size / 2;
-    return minBlockCost(image.width, x, y, search, enough, [&](int v, int other) {
-        const uint8_t *const a = image.row(v) + x, *const b = image.row(v) + other;
-        const uint32_t *const codeA = codes.row(v) + x, *const codeB = codes.row(v) + other;
-        int cost = 0;
-        for (int i = -half; i <= half; ++i)
-            cost += std::popcount(codeA[i] ^ codeB[i]) + (std::abs(a[i] - b[i]) >> 2);
-        return cost;
+    return minBlockCost(image.width, x, y, search, below, [&](int v, int other) {
+        const uint8_t* const row = image.row(v) - half;
+        const uint32_t* const code = codes.row(v) - half;
+        return distance(code + x, code + other, search.size) +
+               difference(row + x, row + other, search.size, 2);
     });
 }
 

@@ -14,12 +14,13 @@ struct BlockSearch {
 };
 
 /// The smallest sum of differences between the block around (x, y) and any other, 255 for each pixel when
-/// there is none. The search may end at the first cost below `enough`, which is then the result. The block
-/// lies wholly inside the image's height.
-int minSadBlockCost(Plane<const uint8_t> image, int x, int y, const BlockSearch& search, int enough = 0);
+/// there is none. The block lies wholly inside the image's height. Whoever only wants to know whether there
+/// is a cost below some other one names that as `below`; the result then is such a cost, and not always the
+/// smallest.
+int minSadBlockCost(Plane<const uint8_t> image, int x, int y, const BlockSearch& search, int below = 0);
 
 /// The same for the number of bits in which census codes differ, and a quarter of each pixel's difference.
 int minCensusBlockCost(Plane<const uint32_t> codes, Plane<const uint8_t> image, int x, int y,
-                       const BlockSearch& search, int enough = 0);
+                       const BlockSearch& search, int below = 0);
 
 }  // namespace tov

@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <type_traits>
 
-#include "base/numeric.h"
+#include "base/vec.h"
+#include "engine/postproc/disparity.h"
 #include "engine/postproc/subpixel.h"
 
 namespace tov {
@@ -16,31 +18,49 @@ struct Winner {
     T runnerUp;  ///< the smallest of all but the best and its two neighbours; the type's largest without any
 };
 
-inline constexpr int kMostCosts = 256;
-
-/// At most kMostCosts of them.
+/// Of 1 to kMostDisparities costs.
 template <class T>
 Winner<T> pickWinner(const T* costs, int count) {
     constexpr T kMost = std::numeric_limits<T>::max();
-    T all[kMostCosts + 2];
-    T* const copy = all + 1;  // with room for the neighbours of the first and the last
-    std::copy_n(costs, count, copy);
-    const auto smallest = [&] {
-        T least = kMost;
-        for (int i = 0; i < count; ++i) least = std::min(least, copy[i]);
-        return least;
+    constexpr int kLanes = 32 / sizeof(T);
+    using Costs = Vec<T, kLanes>;
+    using Index = std::make_unsigned_t<T>;
+    using Indices = Vec<Index, kLanes>;
+    T padded[kLanes];
+    if (count < kLanes) {
+        std::fill(std::copy_n(costs, count, padded), padded + kLanes, kMost);
+        costs = padded;
+        count = kLanes;
+    }
+    // The last lanes may come twice; that changes no minimum.
+    const auto lowestOf = [&](auto start, auto&& lanes) __attribute__((always_inline)) {
+        auto lowest = start;
+        for (int i = 0; i < count; i += kLanes) lowest = vmin(lowest, lanes(std::min(i, count - kLanes)));
+        return lowestLane(lowest);
     };
-    const T best = smallest();
-    const auto index = static_cast<int>(std::find(copy, copy + count, best) - copy);
-    copy[index - 1] = copy[index] = copy[index + 1] = kMost;
-    return {index, best, smallest()};
+    const auto most = splat<Costs>(kMost);
+    const auto none = splat<Indices>(std::numeric_limits<Index>::max());
+    const auto indices = [](int i) __attribute__((always_inline)) {
+        Indices all;
+        for (int k = 0; k < kLanes; ++k) all[k] = static_cast<Index>(k);
+        return all + static_cast<Index>(i);
+    };
+    const T best = lowestOf(most, [&](int i) { return load<Costs>(costs + i); });
+    const int index =
+        lowestOf(none, [&](int i) { return select(load<Costs>(costs + i) == best, indices(i), none); });
+    const T runnerUp = lowestOf(most, [&](int i) {
+        const Indices fromBefore = indices(i) - static_cast<Index>(index - 1);
+        return select(fromBefore > 2, load<Costs>(costs + i), most);
+    });
+    return {index, best, runnerUp};
 }
 
 /// (runnerUp - best) / best with 14 fraction bits, at most 1; 0 where either cost is 0.
 template <class T>
 uint16_t uniquenessQ14(const Winner<T>& w) {
     if (w.best == 0 || w.runnerUp == 0) return 0;
-    return static_cast<uint16_t>(std::min<int64_t>((int64_t{w.runnerUp} - w.best) * 16384 / w.best, 16384));
+    using Wide = std::conditional_t<sizeof(T) < 4, int32_t, int64_t>;  // no wider, as division takes long
+    return static_cast<uint16_t>(std::min<Wide>((Wide{w.runnerUp} - w.best) * 16384 / w.best, 16384));
 }
 
 /// Refines a winner by its neighbours, mirrored at the ends of the range.

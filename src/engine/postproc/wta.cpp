@@ -34,12 +34,12 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const CostVolume<uint8_t>& out, const CrossArms& arms, const Winners& winners,
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
-    if (dispCount > kMostCosts) return Status::invalid;
+    if (dispCount > kMostDisparities) return Status::invalid;
     TOV_TRY(crossAggregateHV(pool, in, out, arms, region));
 
     const int outside = invalidCode(minDisp, Invalid::outsideRegion);
     const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
-        uint32_t costs[kMostCosts];
+        uint32_t costs[kMostDisparities];
         const WinnerRow row(winners, y);
         const Range span = region.span(y);
         for (int x = 0; x < span.begin; ++x) row.set(x, outside, 0);

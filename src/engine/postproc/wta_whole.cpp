@@ -11,7 +11,7 @@ namespace tov {
 template <class T>
 Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 disparity,
                 Plane<uint16_t> confidence, const Region& region, int minDisp) {
-    if (costs.dispCount > kMostCosts) return Status::invalid;
+    if (costs.dispCount > kMostDisparities) return Status::invalid;
     const int16_t outside = invalidCode(minDisp, Invalid::outsideRegion);
     const int largest = minDisp + costs.dispCount - 1;
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {

@@ -14,7 +14,7 @@ namespace tov {
 ///
 /// where `second` leaves out the two neighbours. Where every cost is the largest of its type, nothing wins:
 /// the disparity is minDisp + dispCount, one more than any that is searched. Outside `region` the maps hold
-/// Invalid::outsideRegion and 0. Invalid, with nothing written, for more than 256 disparities.
+/// Invalid::outsideRegion and 0. Invalid, with nothing written, for more than kMostDisparities.
 template <class T>
 Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 disparity,
                 Plane<uint16_t> confidence, const Region& region, int minDisp);

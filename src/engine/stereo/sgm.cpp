@@ -24,13 +24,26 @@ void writeSum(V costs, Sum* sum) {
     store(sum, wide);
 }
 
-template <class V>
-uint8_t lowestLane(V v) {
-    uint8_t lanes[sizeof v], lowest = kMost;
-    store(lanes, v);
-    for (const uint8_t lane : lanes) lowest = lower(lowest, lane);
-    return lowest;
-}
+/// Gathers the smallest of a pixel's costs.
+class Lowest {
+  public:
+    template <class V>
+    [[gnu::always_inline]] void add(V costs) {
+        if constexpr (sizeof costs == 32) {
+            const auto [low, high] = halves(costs);
+            lanes_ = vmin(lanes_, vmin(low, high));
+        } else if constexpr (sizeof costs == 16) {
+            lanes_ = vmin(lanes_, costs);
+        } else {
+            for (size_t i = 0; i < sizeof costs; ++i) rest_ = lower(rest_, costs[i]);
+        }
+    }
+    uint8_t get() const { return lower(lowestLane(lanes_), rest_); }
+
+  private:
+    u8x16 lanes_ = splat<u8x16>(kMost);
+    uint8_t rest_ = kMost;
+};
 
 }  // namespace
 
@@ -52,12 +65,11 @@ void SgmPaths::resetCell(uint8_t* cell) const {
 
 /// One pixel of a path. Returns the smallest of its costs. `from` and `to` are different cells.
 template <bool Add, class Sum>
-inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least, int guideStep, const uint8_t* cost,
-                              Sum* sum) const {
+[[gnu::always_inline]] inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least,
+                                                     int guideStep, const uint8_t* cost, Sum* sum) const {
     const auto anywhere = static_cast<uint8_t>(std::min(sgmP2Table_[guideStep] + least, kMost));
     const auto before = static_cast<uint8_t>(least), p1 = static_cast<uint8_t>(p1_);
-    Vec<uint8_t, 32> lowest = splat<Vec<uint8_t, 32>>(kMost);
-    uint8_t lowestOfRest = kMost;
+    Lowest lowest;
     forLanes(costs_.dispCount, [&](auto v, int i) {
         using V = decltype(v);
         const V beside = vmin(load<V>(from + i - 1), load<V>(from + i + 1));
@@ -66,13 +78,9 @@ inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least, int g
         const V path = best - before + load<V>(cost + i);
         store(to + i, path);
         writeSum<Add>(path, sum + i);
-        if constexpr (sizeof(V) == 32) {
-            lowest = vmin(lowest, path);
-        } else {
-            lowestOfRest = std::min(lowestOfRest, lowestLane(path));
-        }
+        lowest.add(path);
     });
-    return std::min(lowestLane(lowest), lowestOfRest);
+    return lowest.get();
 }
 
 template <class Sum>
@@ -117,27 +125,32 @@ Status SgmPaths::vertical(QcvParallelPool* pool, const CostVolume<Sum>& sums) co
 }
 
 template <class Sum>
-void SgmPaths::walkRow(int y, int begin, int end, int direction, const CostVolume<Sum>& sums,
-                       uint8_t* memory) const {
-    const uint8_t* const guide = guide_.row(y);
-    uint8_t *from = cell(memory, 0), *to = cell(memory, 1);
-    resetCell(from);
-    resetCell(to);
-    uint8_t least = 0;
-    for (int x = begin; x != end; x += direction) {
-        const int before = x == begin ? x : x - direction;
-        least =
-            step<true>(from, to, least, std::abs(guide[x] - guide[before]), costs_.at(x, y), sums.at(x, y));
-        std::swap(from, to);
-    }
-}
-
-template <class Sum>
 void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const {
     const Range span = region_.span(y);
     if (span.empty()) return;
-    walkRow(y, span.begin, span.end, 1, sums, memory);
-    walkRow(y, span.end - 1, span.begin - 1, -1, sums, memory);
+    const uint8_t* const guide = guide_.row(y);
+    struct Path {
+        uint8_t *from, *to;
+        int x, direction, lastGuide;
+        uint8_t least;
+    };
+    const auto start = [&](int firstCell, int x, int direction) {
+        const Path path{cell(memory, firstCell), cell(memory, firstCell + 1), x, direction, guide[x], 0};
+        resetCell(path.from);
+        resetCell(path.to);
+        return path;
+    };
+    Path paths[] = {start(0, span.begin, 1), start(2, span.end - 1, -1)};
+    for (int i = 0; i < span.length(); ++i) {
+        // Side by side, as each of them waits for its own last pixel only.
+        for (Path& p : paths) {
+            p.least = step<true>(p.from, p.to, p.least, std::abs(guide[p.x] - p.lastGuide), costs_.at(p.x, y),
+                                 sums.at(p.x, y));
+            p.lastGuide = guide[p.x];
+            p.x += p.direction;
+            std::swap(p.from, p.to);
+        }
+    }
 }
 
 template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<uint8_t>&) const;

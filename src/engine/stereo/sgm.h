@@ -39,16 +39,13 @@ class SgmPaths {
     /// call.
     template <class Sum>
     void addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const;
-    int64_t horizontalScratch() const { return 2 * cellSize_; }
+    int64_t horizontalScratch() const { return 4 * cellSize_; }
 
   private:
     uint8_t* cell(uint8_t* memory, int64_t i) const { return memory + i * cellSize_ + kGuard; }
     template <bool Add, class Sum>
     uint8_t step(const uint8_t* from, uint8_t* to, int least, int guideStep, const uint8_t* cost,
                  Sum* sum) const;
-    template <class Sum>
-    void walkRow(int y, int begin, int end, int direction, const CostVolume<Sum>& sums,
-                 uint8_t* memory) const;
     void resetCell(uint8_t* cell) const;
 
     static constexpr int kGuard = 32;  // in front of a cell's costs, and behind them

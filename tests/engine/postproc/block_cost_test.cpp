@@ -37,8 +37,8 @@ TEST(BlockCost, IsTheSmallestAlongTheRow) {
             }
             ASSERT_EQ(minSadBlockCost(pixels, x, y, search), sad) << search.size << ", " << x;
             ASSERT_EQ(minCensusBlockCost(bits, pixels, x, y, search), census) << search.size << ", " << x;
-            // A search that may end early still knows whether there is a smaller cost.
-            ASSERT_EQ(minSadBlockCost(pixels, x, y, search, sad), sad);
+            // Whoever asks for less may get another cost, but no other answer.
+            ASSERT_GE(minSadBlockCost(pixels, x, y, search, sad), sad);
             ASSERT_LT(minSadBlockCost(pixels, x, y, search, sad + 100), sad + 100);
         }
     }

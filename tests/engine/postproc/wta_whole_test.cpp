@@ -65,16 +65,17 @@ TEST(WtaWhole, IsNeverSureOfCostsBelowOne) {
     EXPECT_EQ(confidence.plane().at(0, 0), 0);
 }
 
-TEST(WtaWhole, RefusesMoreDisparitiesThanItHasRoomFor) {
-    const std::vector<uint8_t> costs(257, 1);
+TEST(WtaWhole, RefusesMoreDisparitiesThanAreSearched) {
+    constexpr int kMost = kMostDisparities;
+    const std::vector<uint8_t> costs(kMost + 1, 1);
     GuardedPlane<int16_t> disparity(1, 1);
     GuardedPlane<uint16_t> confidence(1, 1);
     const auto before = disparity.pixels();
-    EXPECT_EQ(wtaIntSpansU8MT(nullptr, {costs.data(), 257}, disparity, confidence, {1, 1}, 0),
+    EXPECT_EQ(wtaIntSpansU8MT(nullptr, {costs.data(), kMost + 1}, disparity, confidence, {1, 1}, 0),
               Status::invalid);
     EXPECT_EQ(disparity.pixels(), before);
-    EXPECT_EQ(wtaIntSpansU8MT(nullptr, {costs.data(), 256}, disparity, confidence, {1, 1}, 0), Status::ok);
-    EXPECT_EQ(disparity.plane().at(0, 0), 255 * 16);
+    EXPECT_EQ(wtaIntSpansU8MT(nullptr, {costs.data(), kMost}, disparity, confidence, {1, 1}, 0), Status::ok);
+    EXPECT_EQ(disparity.plane().at(0, 0), (kMost - 1) * 16);
 }
 
 }  // namespace
