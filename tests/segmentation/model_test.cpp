@@ -9,7 +9,8 @@
 
 namespace {
 
-/// In a process of its own, which finds no driver.
+/// In a process of its own, which finds no driver. It ends without looking for leaks: leak checkers may trip
+/// over what a library leaves behind that was loaded in vain.
 TEST(BrioModelDeathTest, RunsOnTheProcessorWithoutADriver) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     const auto live = [] {
@@ -26,16 +27,16 @@ TEST(BrioModelDeathTest, RunsOnTheProcessorWithoutADriver) {
             .height = kSide, .width = kSide, .channels = 3, .mean = {}, .scale = {255, 255, 255}};
         entry.outputs[0] = {.height = kSide, .width = kSide, .channels = 2};
         BrioModel<unsigned char> refused(entry, nullptr);
-        if (refused.init() == SegStatus::ok) std::exit(1);
+        if (refused.init() == SegStatus::ok) std::_Exit(1);
         entry.spare = data(tov::nn::kNeon);
         BrioModel<unsigned char> model(entry, nullptr);
-        if (model.init() != SegStatus::ok) std::exit(2);
+        if (model.init() != SegStatus::ok) std::_Exit(2);
         const std::vector<uint8_t> image(size_t{3} * kSide * kSide, 90);
         std::vector<float> scores(size_t{2} * kSide * kSide);
         const uint8_t* const in[] = {image.data()};
         float* const out[] = {scores.data()};
-        if (model.forward(in, out, data_format::planar) != SegStatus::ok) std::exit(3);
-        std::exit(scores[0] > scores[size_t{kSide} * kSide] ? 0 : 4);
+        if (model.forward(in, out, data_format::planar) != SegStatus::ok) std::_Exit(3);
+        std::_Exit(scores[0] > scores[size_t{kSide} * kSide] ? 0 : 4);
     };
     EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
