@@ -65,8 +65,8 @@ int onlyValue(Plane<const uint8_t> plane) {
 }
 
 /// A part of the picture, given in pixels of a weight of half its size.
-Status blendPart(Plane<const uint8_t> weight, Plane<const uint8_t> jumps, const Area& part,
-                 const LayerImages& images) {
+Status blendPart(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<const uint8_t> jumps,
+                 const Area& part, const LayerImages& images) {
     constexpr int kReach = 3;  // of the median and the smoothing behind it
     const Area around = part.grown(kReach, weight);
     const LayerImages here = partOf(images, part);
@@ -81,7 +81,8 @@ Status blendPart(Plane<const uint8_t> weight, Plane<const uint8_t> jumps, const 
     if (!maps) return Status::noMemory;
     const auto [large, scratch] = maps.planes;
     upscale2xBilinear(nullptr, around.of(weight), large);
-    TOV_TRY(smoothJumps(nullptr, around.of(jumps), large, scratch));
+    copyPlane<uint8_t>(nullptr, large, scratch);
+    maskedMedianHalfRes(pool, scratch, large, around.of(jumps), 3);  // weighs by the mask with a pool only
     TOV_TRY(blur5Tap(nullptr, large, scratch));
     blend(nullptr,
           scratch.window(2 * (part.left - around.left), 2 * (part.top - around.top), here.luma.width,
@@ -134,7 +135,7 @@ Status blendSharp(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<cons
         const int top = row * kHeight, bottom = std::min(top + kHeight, weight.height);
         for (int x = 0; x < weight.width; x += kWidth) {
             const Area part{x, top, std::min(x + kWidth, weight.width), bottom};
-            if (blendPart(weight, jumps, part, images) != Status::ok) failed = true;
+            if (blendPart(pool, weight, jumps, part, images) != Status::ok) failed = true;
         }
     });
     return failed ? Status::noMemory : Status::ok;
