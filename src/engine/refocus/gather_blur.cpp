@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <type_traits>
 
 #include "base/vec.h"
@@ -26,6 +25,10 @@ void addProducts(const int16_t* weights, const uint8_t* values, int count, uint3
 }
 void addWeights(const int16_t* weights, int count, uint32_t* __restrict sums) {
     for (int x = 0; x < count; ++x) sums[x] += static_cast<uint32_t>(weights[x]);
+}
+
+void addTo(uint32_t* __restrict sums, const uint32_t* more, int count) {
+    for (int x = 0; x < count; ++x) sums[x] += more[x];
 }
 
 int mix(int a, int b, int weightOfB) { return (a * (16384 - weightOfB) + b * weightOfB + 8192) >> 14; }
@@ -92,8 +95,9 @@ Status GatherBlur::Tables::make(const KernelShapes& shapes, int channels) {
         sums[layer] = Buf<uint32_t>::alloc(pitch * (rows + 1) + kLanes);
         if (!sums[layer]) return Status::noMemory;
     }
+    columnSums = Buf<uint32_t>::alloc(int64_t{kBands} * (channels + 1) * pitch);
     corners = Buf<Corners>::alloc(shapes.rects.size());
-    if (!corners) return Status::noMemory;
+    if (!columnSums || !corners) return Status::noMemory;
     flattenRectLists(shapes, pitch, corners);
     if (!mirrored) return Status::ok;
 
@@ -129,55 +133,44 @@ GatherBlur::Row GatherBlur::rowOf(const Tables& t, Plane<const Pixel> picture, i
             reinterpret_cast<const uint8_t*>(mirror(picture.row(y), values)), 0, t.pitch - 1};
 }
 
-/// For the pixels from row `top` to `bottom`. A band can only begin when the sums above it are known: so the
-/// bands are first summed as wholes, each into the row where the next one begins.
+/// For the pixels from row `top` to `bottom`. A band can only begin when the sums of all columns above it are
+/// known: so the bands are first summed as wholes.
 template <class Pixel>
 void GatherBlur::buildGatherIntegrals(QcvParallelPool* pool, const Tables& t, Plane<const Pixel> picture,
                                       int top, int bottom) {
     constexpr int kChannels = sizeof(Pixel), kLayers = kChannels + 1;
-    const int firstRow = top - t.border, rows = bottom - top + 2 * t.border;
-    using Entries = std::array<uint32_t*, kLayers>;
-    const auto entriesOf = [&](int row) {
-        Entries e;
-        for (int i = 0; i < kLayers; ++i) e[i] = t.entries(i, row);
-        return e;
+    const int firstRow = top - t.border, rows = bottom - top + 2 * t.border, columns = t.pitch - 1;
+    const BandRule rule = bands(rows, kBands);
+    const auto columnsOf = [&](int layer, int band) {
+        return t.columnSums.data() + int64_t{band * kLayers + layer} * columns;
+    };
+    const auto add = [&](int y, int band, int sums) {
+        const Row row = rowOf(t, picture, firstRow + y, band);
+        addWeights(row.weights, row.count, columnsOf(0, sums) + row.first);
+        for (int c = 0; c < kChannels; ++c)
+            addProducts<kChannels>(row.weights, row.values + c, row.count,
+                                   columnsOf(c + 1, sums) + row.first);
     };
 
-    forBands(pool, rows, kRule, [&](int first, int end, int band) {
+    std::fill_n(columnsOf(0, 0), kLayers * columns, 0u);
+    forBands(pool, rows, rule, [&](int first, int end, int band) {
         if (end == rows) return;
-        const Entries sums = entriesOf(end);
-        for (uint32_t* s : sums) std::fill_n(s, t.pitch, 0u);
-        for (int y = first; y < end; ++y) {
-            const Row row = rowOf(t, picture, firstRow + y, band);
-            addWeights(row.weights, row.count, sums[0] + row.first + 1);
-            for (int c = 0; c < kChannels; ++c)
-                addProducts<kChannels>(row.weights, row.values + c, row.count, sums[c + 1] + row.first + 1);
-        }
-        for (uint32_t* s : sums) std::partial_sum(s, s + t.pitch, s);
+        std::fill_n(columnsOf(0, band + 1), kLayers * columns, 0u);
+        for (int y = first; y < end; ++y) add(y, band, band + 1);
     });
-    for (uint32_t* s : entriesOf(0)) std::fill_n(s, t.pitch, 0u);
-    for (int band = 1; band < kBands; ++band) {
-        const int before = kRule.first(rows, band - 1), first = kRule.first(rows, band);
-        if (first == before) continue;
-        const Entries sums = entriesOf(first), above = entriesOf(before);
-        for (int i = 0; i < kLayers; ++i)
-            for (int x = 0; x < t.pitch; ++x) sums[i][x] += above[i][x];
-    }
-    forBands(pool, rows, kRule, [&](int first, int end, int band) {
-        for (int y = first; y < (end == rows ? end : end - 1); ++y) {
-            const Row row = rowOf(t, picture, firstRow + y, band);
-            const Entries above = entriesOf(y), sums = entriesOf(y + 1);
-            std::array<uint32_t, kLayers> sum{};
-            for (uint32_t* s : sums) std::fill_n(s, row.first + 1, 0u);
-            for (int x = 0; x < row.count; ++x) {
-                const auto weight = static_cast<uint32_t>(row.weights[x]);
-                const int at = row.first + 1 + x;
-                sum[0] += weight;
-                for (int c = 0; c < kChannels; ++c) sum[c + 1] += weight * row.values[kChannels * x + c];
-                for (int i = 0; i < kLayers; ++i) sums[i][at] = above[i][at] + sum[i];
+    for (int band = 2; band < rule.count; ++band)
+        addTo(columnsOf(0, band), columnsOf(0, band - 1), kLayers * columns);
+    for (int layer = 0; layer < kLayers; ++layer) std::fill_n(t.entries(layer, 0), t.pitch, 0u);
+    forBands(pool, rows, rule, [&](int first, int end, int band) {
+        for (int y = first; y < end; ++y) {
+            add(y, band, band);
+            for (int layer = 0; layer < kLayers; ++layer) {
+                const uint32_t* const column = columnsOf(layer, band);
+                uint32_t* const entries = t.entries(layer, y + 1);
+                uint32_t sum = entries[0] = 0;
+#pragma GCC unroll 8
+                for (int x = 0; x < columns; ++x) entries[x + 1] = sum += column[x];
             }
-            for (int i = 0; i < kLayers; ++i)
-                for (int x = row.first + row.count + 1; x < t.pitch; ++x) sums[i][x] = above[i][x] + sum[i];
         }
     });
 }

@@ -60,6 +60,7 @@ class GatherBlur {
         Plane<const int16_t> inner;  ///< the pixels' weights
         bool mirrored = false;       ///< beyond them the same again; else nothing counts there
         Buf<uint32_t> sums[3];
+        Buf<uint32_t> columnSums;  ///< of all rows above a band
         Buf<Corners> corners;
         Buf<int16_t> weightRows;  ///< mirrored ones, one for each band
         Buf<uint8_t> valueRows;
