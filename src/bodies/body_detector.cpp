@@ -1,23 +1,11 @@
-// Finds bodies in whole frames and follows them from frame to frame.
+#include "bodies/body_detector.h"
+
 #include <algorithm>
 #include <bit>
 #include <new>
 
 #include "base/numeric.h"
-#include "bodies/body_net.h"
 #include "bodies/frame_input.h"
-#include "tovalin/bodies.h"
-
-struct TovBodyDetector {
-    PlatMemHandle memory;
-    HbdNet* wholeFrame;
-    HbdNet* surroundings;
-    float transform[6];  ///< from the network's input to the frame
-    uint8_t orientation;
-    __tag_rect last;  ///< the body that is followed, in the frame
-    bool following;
-    uint8_t history;  ///< a bit for each of the last eight calls, set when it found somebody
-};
 
 namespace tov {
 namespace {
@@ -92,6 +80,18 @@ void gate(TovBodyDetector& d, HbdResult& result) {
 }
 
 }  // namespace
+
+void report(TovBodyDetector& d, HbdNet& net, int32_t mode, const __tag_rect& last, HbdResult& result) {
+    collect(d, net, result);
+    d.following = result.count > 0;
+    if (d.following) {
+        d.history |= 1;
+        if (&net == d.surroundings && last.right > last.left && last.bottom > last.top) steady(last, result);
+        d.last = result.rects[0];
+    }
+    if (mode != HBD_FIND) gate(d, result);
+}
+
 }  // namespace tov
 
 int32_t Tovalin_HBD_InitEngine(PlatMemHandle memory, TovBodyDetector** engine) {
@@ -128,6 +128,11 @@ int32_t Tovalin_HBD_Detection(PlatMemHandle memory, TovBodyDetector* engine,
     if (!engine || !frame || !result || engine->memory != memory) return TOV_INVALID;
     TovBodyDetector& d = *engine;
     *result = {};
+    if (frame->width != d.frameWidth || frame->height != d.frameHeight) {
+        // A place in frames of another size says nothing about this one.
+        d.last = {}, d.following = false, d.history = 0;
+        d.frameWidth = frame->width, d.frameHeight = frame->height;
+    }
     d.history = static_cast<uint8_t>(d.history << 1);
     const __tag_rect last = d.last;
     const bool whole = mode == HBD_FIND || (mode == HBD_VIDEO && !d.following);
@@ -138,14 +143,6 @@ int32_t Tovalin_HBD_Detection(PlatMemHandle memory, TovBodyDetector* engine,
               : crop_img_raw_roi_hbd(frame, &net.input, d.orientation, &d.last, d.transform);
     if (prepared != TOV_OK) return prepared;
     if (const int32_t status = Tovalin_BodyDetection_Forward(memory, &net)) return status;
-
-    collect(d, net, *result);
-    d.following = result->count > 0;
-    if (d.following) {
-        d.history |= 1;
-        if (!whole && last.right > last.left && last.bottom > last.top) steady(last, *result);
-        d.last = result->rects[0];
-    }
-    if (mode != HBD_FIND) gate(d, *result);
+    report(d, net, mode, last, *result);
     return TOV_OK;
 }

@@ -6,6 +6,9 @@
 #include <new>
 
 #include "bodies/embedded.h"
+#include "platform/device.h"
+
+#define HBD_LOG(...) ::tov::systemLog(::tov::LogLevel::error, "HBD", __VA_ARGS__)
 
 namespace tov {
 namespace {
@@ -69,7 +72,7 @@ int32_t fill(HbdNet& net, PlatMemHandle memory) {
     }
     net.net = createNet(*net.model);
     if (net.net) return TOV_OK;
-    std::printf("qcSuperNetCLCreate: %x \n", TOV_FAILED);
+    HBD_LOG("qcSuperNetCLCreate: %x \n", TOV_FAILED);
     return TOV_FAILED;
 }
 
@@ -87,7 +90,7 @@ float sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
 
 /// A head has six planes for each anchor: x, y, width, height, how sure, and the class, of which there is
 /// one.
-void decode(HbdNet& net, int head) {
+void decodeHead(HbdNet& net, int head) {
     const BodyNetModel& model = *net.model;
     const QCNNEXTIMG& out = net.request.astOutImg[head];
     const float sure = -std::log(1 / model.confidence - 1);
@@ -125,6 +128,11 @@ float overlapOf(const HbdRecord& a, const HbdRecord& b) {
 
 }  // namespace
 
+void decode(HbdNet& net) {
+    net.recordNum = 0;
+    for (int head = 0; head < HbdNet::kHeads; ++head) decodeHead(net, head);
+}
+
 void suppressWeaker(std::span<HbdRecord> records, float overlap) {
     std::sort(records.begin(), records.end(),
               [](const HbdRecord& a, const HbdRecord& b) { return HBD_CompareScore(&a, &b) < 0; });
@@ -157,10 +165,10 @@ int32_t Tovalin_BodyDetection_Forward(PlatMemHandle, HbdNet* net) {
     net->recordNum = 0;
     const uint32_t word = qcSuperNetForward_Sgl(net->net, 1, &net->request);
     if (word) {
-        std::printf("Error: qcSuperNetCLForward: %x \n", word);
+        HBD_LOG("Error: qcSuperNetCLForward: %x \n", word);
         return static_cast<int32_t>(word);
     }
-    for (int head = 0; head < HbdNet::kHeads; ++head) tov::decode(*net, head);
+    tov::decode(*net);
     return TOV_OK;
 }
 

@@ -60,6 +60,9 @@ TOV_C_END
 
 namespace tov {
 
+/// The boxes in the heads into the records, surer ones than the model's limit only.
+void decode(HbdNet& net);
+
 /// Brings the surest records to the front and gives those that they cover a confidence of 0.
 void suppressWeaker(std::span<HbdRecord> records, float overlap);
 

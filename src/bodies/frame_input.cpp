@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/numeric.h"
+#include "imgproc/image/layout.h"
 
 namespace tov {
 namespace {
@@ -20,62 +21,25 @@ Rgb fromYuv(int32_t y, int32_t u, int32_t v) {
             tenBits(1024 * y + 1815 * u - 232320)};
 }
 
-/// One pixel out of a frame.
-using Read = Rgb (*)(const __tag_PXFR_OFFSCREEN&, int64_t x, int64_t y);
+constexpr uint32_t kFormats[] = {TOV_BGR888, TOV_RGB888, TOV_BGRA8888, TOV_RGBA8888, TOV_YUYV,
+                                 TOV_I420,   TOV_YV12,   TOV_NV12,     TOV_NV21};
 
-const uint8_t* sample(const __tag_PXFR_OFFSCREEN& f, int plane, int64_t column, int64_t row) {
-    return f.planes[plane] + row * f.pitches[plane] + column;
-}
-
-template <int step, int r, int b>
-Rgb interleaved(const __tag_PXFR_OFFSCREEN& f, int64_t x, int64_t y) {
-    const uint8_t* const p = sample(f, 0, step * x, y);
-    return {p[r], p[1], p[b]};
-}
-/// `u` is the place of U in a pair.
-template <int u>
-Rgb pairs(const __tag_PXFR_OFFSCREEN& f, int64_t x, int64_t y) {
-    const uint8_t* const p = sample(f, 1, x & ~1, y / 2);
-    return fromYuv(*sample(f, 0, x, y), p[u], p[1 - u]);
-}
-template <int u>
-Rgb planes(const __tag_PXFR_OFFSCREEN& f, int64_t x, int64_t y) {
-    return fromYuv(*sample(f, 0, x, y), *sample(f, u, x / 2, y / 2), *sample(f, 3 - u, x / 2, y / 2));
-}
-Rgb packed(const __tag_PXFR_OFFSCREEN& f, int64_t x, int64_t y) {
-    const uint8_t* const two = sample(f, 0, (x & ~1) * 2, y);
-    return fromYuv(two[(x & 1) * 2], two[1], two[3]);
+bool isFrame(uint32_t format) {
+    return std::find(std::begin(kFormats), std::end(kFormats), format) != std::end(kFormats);
 }
 
-struct Format {
-    uint32_t code;
-    int planes;
-    Read read;
+/// A frame's pixels by their place.
+struct Pixels {
+    const Layout& layout;
+    Plane<uint8_t> planes[4];
+
+    uint8_t at(const Samples& s, int x, int y) const { return planes[s.plane].row(s.row(y))[s.column(x)]; }
+    Rgb operator()(int x, int y) const {
+        const Layout& l = layout;
+        if (l.r) return {at(l.r, x, y), at(l.g, x, y), at(l.b, x, y)};
+        return fromYuv(at(l.y, x, y), at(l.u, x, y), at(l.v, x, y));
+    }
 };
-constexpr Format kFormats[] = {{TOV_BGR888, 1, interleaved<3, 2, 0>},
-                               {TOV_RGB888, 1, interleaved<3, 0, 2>},
-                               {TOV_BGRA8888, 1, interleaved<4, 2, 0>},
-                               {TOV_RGBA8888, 1, interleaved<4, 0, 2>},
-                               {TOV_YUYV, 1, packed},
-                               {TOV_I420, 3, planes<1>},
-                               {TOV_YV12, 3, planes<2>},
-                               {TOV_NV12, 2, pairs<0>},
-                               {TOV_NV21, 2, pairs<1>}};
-
-const Format* formatOf(const __tag_PXFR_OFFSCREEN& image) {
-    const Format* const end = std::end(kFormats);
-    const Format* const f =
-        std::find_if(kFormats, end, [&](const Format& g) { return g.code == image.format; });
-    return f == end ? nullptr : f;
-}
-
-Read reader(const __tag_PXFR_OFFSCREEN& source, uint32_t wanted) {
-    const Format* const f = formatOf(source);
-    if (!f || (f->code == TOV_YUYV && wanted != TOV_BGR888)) return nullptr;
-    return std::all_of(source.planes, source.planes + f->planes, [](const uint8_t* p) { return p; })
-               ? f->read
-               : nullptr;
-}
 
 /// What the destination shows: a part of the source, told by its middle and its size.
 struct Area {
@@ -96,34 +60,39 @@ std::array<float, 6> backwards(const __tag_PXFR_OFFSCREEN& to, int32_t orientati
 
 int64_t fixed(float x) { return truncSat<int64_t>(x * 65536); }
 
-void fill(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to, Read read,
+void fill(const Pixels& source, int width, int height, const Plane<uint8_t>& to, uint32_t format,
           const std::array<float, 6>& t) {
-    const int r = to.format == TOV_RGB888 ? 0 : 2;
+    const int r = format == TOV_RGB888 ? 0 : 2;
     const int64_t stepX = fixed(t[0]), stepY = fixed(t[3]);
     for (int64_t y = 0; y < to.height; ++y) {
-        uint8_t* out = to.planes[0] + y * to.pitches[0];
+        uint8_t* out = to.row(static_cast<int>(y));
         int64_t fromX = fixed(t[1]) * y + fixed(t[2]), fromY = fixed(t[4]) * y + fixed(t[5]);
-        for (int x = 0; x < to.width; ++x, out += 3, fromX += stepX, fromY += stepY) {
+        for (int x = 0; x < to.width / 3; ++x, out += 3, fromX += stepX, fromY += stepY) {
             const int64_t column = fromX >> 16, row = fromY >> 16;
-            if (column < 0 || column > source.width - 2 || row < 0 || row > source.height - 2) continue;
-            const Rgb pixel = read(source, column, row);
+            // The last row and column may have no chroma.
+            if (column < 0 || column > width - 2 || row < 0 || row > height - 2) continue;
+            const Rgb pixel = source(static_cast<int>(column), static_cast<int>(row));
             out[r] = pixel.r, out[1] = pixel.g, out[2 - r] = pixel.b;
         }
     }
 }
 
-int32_t crop(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to, int32_t orientation,
-             const Area& area, float* transform) {
+Status crop(const Image& source, const Image& destination, int32_t orientation, const Area& area,
+            float* transform) {
     constexpr uint8_t kGray = 128;
-    for (int64_t y = 0; y < to.height; ++y)
-        std::fill_n(to.planes[0] + y * to.pitches[0], 3 * to.width, kGray);
-    if (to.format != TOV_RGB888 && to.format != TOV_BGR888) return TOV_UNSUPPORTED;
-    const Read read = reader(source, to.format);
-    if (!read || source.width < 1 || source.height < 1) return TOV_UNSUPPORTED;
-    const std::array<float, 6> back = backwards(to, orientation, area);
+    Plane<uint8_t> to[4];
+    TOV_TRY(planesOf(destination, to));
+    for (const Plane<uint8_t>& plane : to)
+        for (int y = 0; y < plane.height; ++y) std::fill_n(plane.row(y), plane.width, kGray);
+    if (destination.format != TOV_RGB888 && destination.format != TOV_BGR888) return Status::unsupported;
+    if (!isFrame(source.format) || (source.format == TOV_YUYV && destination.format != TOV_BGR888))
+        return Status::unsupported;
+    Pixels pixels{*layoutOf(source.format), {}};
+    TOV_TRY(planesOf(source, pixels.planes));
+    const std::array<float, 6> back = backwards(destination, orientation, area);
     std::copy(back.begin(), back.end(), transform);
-    fill(source, to, read, back);
-    return TOV_OK;
+    fill(pixels, source.width, source.height, to[0], destination.format, back);
+    return Status::ok;
 }
 
 }  // namespace
@@ -133,20 +102,22 @@ int32_t crop_img_raw_hbd(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OF
                          int32_t orientation, float* transform) {
     const float width = static_cast<float>(source->width), height = static_cast<float>(source->height);
     const float side = std::max(width, height);  // the same scale however the frame is turned
-    return tov::crop(*source, *destination, orientation, {width / 2, height / 2, side, side}, transform);
+    return code(
+        tov::crop(*source, *destination, orientation, {width / 2, height / 2, side, side}, transform));
 }
 
 int32_t crop_img_raw_roi_hbd(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* destination,
                              int32_t orientation, const __tag_rect* region, float* transform) {
     const auto [left, top, right, bottom] = *region;
     if (right <= left || bottom <= top) return crop_img_raw_hbd(source, destination, orientation, transform);
-    const float width = static_cast<float>(right - left), height = static_cast<float>(bottom - top);
-    return tov::crop(
-        *source, *destination, orientation,
-        {static_cast<float>(left) + width / 2, static_cast<float>(top) + height / 2, width, height},
-        transform);
+    const float width = static_cast<float>(right) - static_cast<float>(left),
+                height = static_cast<float>(bottom) - static_cast<float>(top);
+    return code(
+        tov::crop(*source, *destination, orientation,
+                  {static_cast<float>(left) + width / 2, static_cast<float>(top) + height / 2, width, height},
+                  transform));
 }
 
 int32_t check_img_format_hbd(const __tag_PXFR_OFFSCREEN* image) {
-    return image->format != TOV_YV12 && tov::formatOf(*image) ? TOV_OK : TOV_UNSUPPORTED;
+    return image->format != TOV_YV12 && tov::isFrame(image->format) ? TOV_OK : TOV_UNSUPPORTED;
 }

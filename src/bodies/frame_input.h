@@ -9,7 +9,8 @@ TOV_C_BEGIN
 
 /// `destination` is TOV_RGB888 or TOV_BGR888. The pixel (x, y) of it shows the source at (a x + b y + c,
 /// d x + e y + f), where `transform` = {a, b, c, d, e, f}. `orientation` is that of Tovalin_HBD_SetOrt.
-/// Returns TOV_UNSUPPORTED for other formats; the destination is all gray then.
+/// TOV_UNSUPPORTED for other formats, TOV_INVALID for bad sides, pitches or missing planes; the destination
+/// is all gray then.
 TOV_API int32_t crop_img_raw_hbd(const __tag_PXFR_OFFSCREEN* source, const __tag_PXFR_OFFSCREEN* destination,
                                  int32_t orientation, float* transform);
 /// The same for a part of the source. An empty one stands for the whole.

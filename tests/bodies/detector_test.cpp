@@ -1,12 +1,12 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <cmath>
 #include <cstring>
 
-#include "bodies/body_net.h"
+#include "bodies/body_detector.h"
 #include "bodies/figure.h"
 #include "support/fail.h"
-#include "tovalin/bodies.h"
 
 namespace tov::test {
 namespace {
@@ -87,6 +87,29 @@ struct Detector {
     }
 };
 
+/// Each head's cells are empty but for one, which is as sure as it is told to be.
+TEST(BodyNetworks, TakeOnlyBoxesThatAreSureEnough) {
+    Detector d;
+    const struct {
+        HbdNet* net;
+        float sure;
+        int records;
+    } cases[] = {{d.engine->wholeFrame, 0.48f, 0},
+                 {d.engine->wholeFrame, 0.52f, 2},
+                 {d.engine->surroundings, 0.38f, 0},
+                 {d.engine->surroundings, 0.42f, 2}};
+    for (const auto& c : cases) {
+        for (int head = 0; head < HbdNet::kHeads; ++head) {
+            Buf<float>& planes = c.net->heads[head];
+            std::fill(planes.begin(), planes.end(), -20.0f);
+            planes[4 * c.net->request.astOutImg[head].iPlanePitch] = std::log(c.sure / (1 - c.sure));
+        }
+        decode(*c.net);
+        EXPECT_EQ(c.net->recordNum, c.records) << c.sure;
+        for (int i = 0; i < c.records; ++i) EXPECT_NEAR(c.net->records[i].confidence, c.sure, 1e-5);
+    }
+}
+
 void expectNear(const __tag_rect& a, const __tag_rect& b, int pixels) {
     EXPECT_NEAR(a.left, b.left, pixels);
     EXPECT_NEAR(a.top, b.top, pixels);
@@ -136,6 +159,102 @@ TEST(BodyDetector, FollowsAndReportsNobodyBeforeItIsSure) {
     EXPECT_EQ(d.result.count, 0);
     ASSERT_EQ(d.find(person, HBD_VIDEO), TOV_OK);
     EXPECT_EQ(d.result.count, 0);
+}
+
+/// A place in larger frames would lie outside of these.
+TEST(BodyDetector, ForgetsTheBodyWhenFramesGetAnotherSize) {
+    for (const int mode : {HBD_VIDEO, HBD_FOLLOW}) {
+        Detector d;
+        Picture large = personInRoom(1920, 1440), small = personInRoom(480, 360);
+        for (int call = 1; call <= 6; ++call) ASSERT_EQ(d.find(large, mode), TOV_OK);
+        ASSERT_EQ(d.result.count, 1);
+        for (int call = 1; call <= 6; ++call) {
+            ASSERT_EQ(d.find(small, mode), TOV_OK);
+            EXPECT_EQ(d.result.count, call > 5) << mode << ' ' << call;
+        }
+        expectNear(d.result.rects[0], kFigure, 70);
+    }
+}
+
+/// Rows without gaps needn't say how long they are.
+TEST(BodyDetector, TakesFramesWithoutPitches) {
+    Detector d;
+    Picture person = personInRoom(480, 360);
+    ASSERT_EQ(d.find(person), TOV_OK);
+    const HbdResult wanted = d.result;
+    __tag_PXFR_OFFSCREEN frame = person.frame();
+    frame.pitches[0] = 0;
+    ASSERT_EQ(Tovalin_HBD_Detection(nullptr, d.engine, &frame, HBD_FIND, &d.result), TOV_OK);
+    EXPECT_EQ(d.result.count, 1);
+    EXPECT_EQ(std::memcmp(&d.result, &wanted, sizeof wanted), 0);
+    frame.pitches[0] = 3 * 480 - 1;
+    EXPECT_EQ(Tovalin_HBD_Detection(nullptr, d.engine, &frame, HBD_FIND, &d.result), TOV_INVALID);
+}
+
+/// What a run made of the records that a network found, in a frame of 10000 x 10000.
+struct Found {
+    Detector d;
+    HbdNet& net;
+
+    explicit Found(bool following) : net(following ? *d.engine->surroundings : *d.engine->wholeFrame) {
+        const float scale = 10000 / static_cast<float>(net.model->side);
+        const float transform[] = {scale, 0, 0, 0, scale, 0};
+        std::copy(std::begin(transform), std::end(transform), d.engine->transform);
+        d.engine->history = 0xFE;
+    }
+    const HbdResult& report(std::initializer_list<HbdRecord> records, const __tag_rect& last = {}) {
+        std::copy(records.begin(), records.end(), net.records);
+        net.recordNum = static_cast<int32_t>(records.size());
+        d.result = {};
+        tov::report(*d.engine, net, HBD_VIDEO, last, d.result);
+        return d.result;
+    }
+};
+
+TEST(BodyDetector, LeavesSmallBodiesOut) {
+    const struct {
+        float width, height;
+        int whole, following;
+    } cases[] = {{0.15f, 0.5f, 1, 1}, {0.5f, 0.15f, 1, 1}, {0.3f, 0.3f, 1, 0}, {0.15f, 0.15f, 0, 0}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(Found(false).report({{0.5f, 0.5f, c.width, c.height, 0, 0.9f}}).count, c.whole) << c.width;
+        EXPECT_EQ(Found(true).report({{0.5f, 0.5f, c.width, c.height, 0, 0.9f}}).count, c.following)
+            << c.width;
+    }
+}
+
+/// The surest one is somebody else. The nearer a body is to its last place, the less it moves.
+TEST(BodyDetector, KeepsTheFollowedBodyInFrontAndSteady) {
+    const struct {
+        int moved;   ///< the last place, to the right of the body at 6000 to 10000
+        float keep;  ///< how much of that remains
+    } cases[] = {{200, 0.95f}, {1000, 0.6f}, {2600, 0.75f}, {3800, 0.9f}};
+    for (const auto& c : cases) {
+        Found f(true);
+        const HbdResult& r = f.report({{0.2f, 0.5f, 0.4f, 0.8f, 0, 0.9f}, {0.8f, 0.5f, 0.4f, 0.8f, 0, 0.7f}},
+                                      {6000 + c.moved, 1000, 10000 + c.moved, 9000});
+        ASSERT_EQ(r.count, 2);
+        EXPECT_EQ(r.confidences[0], 0.7f);
+        EXPECT_EQ(r.confidences[1], 0.9f);
+        const int left = 6000 + static_cast<int>(static_cast<float>(c.moved) * c.keep);
+        expectNear(r.rects[0], {left, 1000, left + 4000, 9000}, 1);
+        expectNear(r.rects[1], {0, 1000, 4000, 9000}, 1);
+        EXPECT_EQ(std::memcmp(&f.d.engine->last, &r.rects[0], sizeof r.rects[0]), 0);
+    }
+}
+
+/// A quarter of its size on every side, as far as the frame goes.
+TEST(BodyDetector, LooksAroundTheLastPlace) {
+    Detector d;
+    Picture p = room(480, 360);
+    ASSERT_EQ(d.find(p), TOV_OK);
+    d.engine->last = {100, 20, 180, 140};
+    ASSERT_EQ(d.find(p, HBD_FOLLOW), TOV_OK);
+    expectNear(d.engine->last, {80, 0, 200, 170}, 0);
+    const auto [a, b, c, e, f, g] = d.engine->transform;
+    EXPECT_NEAR(a, 170 / 192.0, 1e-5);
+    EXPECT_NEAR(96 * a + c, 140, 1e-3);
+    EXPECT_NEAR(96 * f + g, 85, 1e-3);
 }
 
 /// There is no last place yet: it looks at the whole frame.

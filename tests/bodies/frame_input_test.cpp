@@ -95,8 +95,11 @@ TEST(BodyFrameInput, ReadsEveryFormat) {
             frame.planes[p] = planes[p];
             frame.pitches[p] = c.pitches[p];
         }
-        Square to;
+        Square to, packed;
         ASSERT_EQ(crop_img_raw_hbd(&frame, &to.image, 3, to.transform), TOV_OK) << c.format;
+        std::fill(std::begin(frame.pitches), std::end(frame.pitches), 0);
+        ASSERT_EQ(crop_img_raw_hbd(&frame, &packed.image, 3, packed.transform), TOV_OK) << c.format;
+        EXPECT_EQ(std::memcmp(packed.at(0, 0), to.at(0, 0), 3 * 64 * 64), 0) << c.format;
         EXPECT_TRUE(std::equal(c.wanted.begin(), c.wanted.end(), to.at(20, 20)))
             << std::hex << c.format << ' ' << int{to.at(20, 20)[0]} << ' ' << int{to.at(20, 20)[1]} << ' '
             << int{to.at(20, 20)[2]};
