@@ -55,7 +55,7 @@ typedef struct KmeExpSettings {
     const uint8_t* levelTableB;        /* the same of the brightest; both null: measured. For mosaics only */
     KmeToneParams toneParams;
     int32_t sceneValueA;                   /* added to the saturation; above 10 the contrast grows as well */
-    int32_t sceneValueB;                   /* added to the contrast */
+    int32_t sceneValueB;                   /* added to the contrast; for NV21 and NV12 see KME_EXP_Init */
     int32_t matchSwitch;                   /* not 0: colours beside moving things are checked once more */
     const _tag_TOV_HDR_FACEINFO* faceList; /* in pixels of frames an eighth as large; null: no faces */
     int32_t detectFaces;                   /* 1: find the faces of the reference instead */
@@ -64,7 +64,8 @@ typedef struct KmeExpSettings {
 /* Called as (progress, 0, userData), progress from 0 to 100. The answer 6 ends the run. */
 typedef int32_t (*KmeProgressCallback)(int32_t progress, int32_t zero, void* userData);
 
-/* `mode` is 0, or 1024 for scenes at night. */
+/* `mode` is 0, 1024 for scenes at night, or 256 to give RunHDR's pictures more contrast in NV21 and NV12,
+ * too; other layouts always have it. */
 TOV_API int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context);
 TOV_API int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context);
 /* Gives back all that registered frames take, for a shot that isn't run after all. */

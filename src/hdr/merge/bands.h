@@ -130,12 +130,13 @@ inline std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& c) {
 template <class L>
 inline constexpr bool kMergesLevels = std::is_same_v<L, NV21NV12> || std::is_same_v<L, I420>;
 
-/// Levels in 12 bits as they are.
-inline constexpr std::array<uint8_t, 4096> kLevels = [] {
-    std::array<uint8_t, 4096> curve{};
-    for (size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<uint8_t>(i >> 4);
-    return curve;
-}();
+/// Whether merged levels get the host's contrast, on top of what the fusion made of the scene. NV21 and NV12
+/// frames do in one mode only, and then everywhere: by parts it would show as steps.
+template <class L>
+bool takesContrast(const KmeExpContext& c) {
+    constexpr int32_t kContrastMode = 256;
+    return !std::is_same_v<L, NV21NV12> || c.modeValue == kContrastMode;
+}
 
 inline bool isPlain(const std::array<uint16_t, 256>& levels) {
     int changed = 0;
@@ -161,7 +162,7 @@ void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, cons
                                        rows,
                                        groups,
                                        {l.weight, l.firstWeight, l.secondWeight},
-                                       kLevels.data(),
+                                       takesContrast<L>(c) ? curves.luma : nullptr,
                                        curves.chroma[1],
                                        lumaOnly,
                                        isPlain(c.refGammaTable)});
@@ -188,10 +189,10 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
     const auto lightCurve = toneOfLight(c);
     const HdrToneTables& t = c.tone;
     const bool twoCurves = std::is_same_v<L, LPI422H> && !blended;
-    // The fusion grids already lead to the finished tone.
+    // In blend mode the fusion grids lead to the finished tone. The curve adds the host's contrast.
     const ToneCurves curves = {
         lines.gain(),
-        blended ? c.gammaTable8 : lightCurve.data(),
+        blended && levels ? t.toneTable.data() : lightCurve.data(),
         {twoCurves ? t.saturationTableB.data() : t.saturationTableA.data(), t.saturationTableA.data()}};
     const uint16_t* const tables = blended ? c.mergeTableTone.data() : c.mergeTable.data();
     if (blended) lines.noGains();

@@ -50,7 +50,8 @@ struct LevelRow {
     MergedRows<uint8_t> rows;
     uint16_t* groups;  ///< those of `rows`
     std::array<const int16_t*, 3> weights;
-    const uint8_t *lumaCurve, *chromaCurve;
+    const uint8_t* lumaCurve;  ///< null: levels as they are
+    const uint8_t* chromaCurve;
     bool lumaOnly, plain;  ///< plain: the reference's levels are as they are
 
     void operator()(int takes, int x, int end, uint32_t* state) const {
@@ -59,15 +60,24 @@ struct LevelRow {
             lines.followGuide(x, end, groups);
         }
         if (takes & kSecond) lines.build(2, x, end);
+        if (lumaCurve) {
+            merge<kByPixelToCurve>(takes, x, end, state);
+        } else {
+            merge<kByPixel>(takes, x, end, state);
+        }
+    }
+
+  private:
+    template <LevelRule rule>
+    void merge(int takes, int x, int end, uint32_t* state) const {
         const uint16_t* const ownLevels = c.refGammaTable.data();
         inWholeGroups<L>(x, end, rows.reference, rows.to, [&](int from, int until, auto reference, auto to) {
             const LevelStretch s = {
                 from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),
                 lumaCurve, chromaCurve, state};
-            if (takes == kNone && plain) return correctLevels<L>(s, reference, to);
+            if (takes == kNone && plain) return correctLevels<L, rule.lumaCurve>(s, reference, to);
             const auto level = [&](int i) { return int{ownLevels[reference.luma[i * L::kLuma]]}; };
-            withFrames(takes,
-                       [&](auto frames) { mergeLevels<L, frames(), kByPixel>(s, level, reference, to); });
+            withFrames(takes, [&](auto frames) { mergeLevels<L, frames(), rule>(s, level, reference, to); });
         });
     }
 };

@@ -31,6 +31,7 @@ struct LevelRule {
 inline constexpr LevelRule kByGroup = {.lumaCurve = true}, kCorrectedPixels = {.correctionPerPixel = true},
                            kCorrectedPixelsToCurve = {.correctionPerPixel = true, .lumaCurve = true},
                            kByPixel = {.weightPerPixel = true, .correctionPerPixel = true},
+                           kByPixelToCurve = {true, true, true},
                            kByPixelRestIsSecond = {true, true, false, true};
 
 /// `luma(i)` is the reference's level i columns from x0 on; its chroma begins at x0, and so does `to`.
@@ -89,11 +90,17 @@ void mergeLevels(const LevelStretch s, const Luma luma, SampleRow<const uint8_t>
 
 /// The same for the reference alone, by pixel and with levels as they are: most of a picture. `to` may be the
 /// reference itself.
-template <class Steps>
+template <class Steps, bool lumaCurve>
 void correctLevels(const LevelStretch& s, const SampleRow<const uint8_t>& reference,
                    const SampleRow<uint8_t>& to) {
     // Bytes that are written could be anything, also the pointers in these records.
-    const auto correct = [](const uint8_t* own, uint8_t* out, const int16_t* luma, int columns) {
+    const auto correct = [](const uint8_t* own, uint8_t* out, const int16_t* luma, int columns,
+                            const uint8_t* curve) {
+        if constexpr (lumaCurve) {
+            for (int i = 0; i < columns; ++i)
+                out[i * Steps::kLuma] = curve[clampTo(16 * (own[i * Steps::kLuma] + luma[i] - 256), 0, 4095)];
+            return;
+        }
         TOV_INDEPENDENT
         for (int i = 0; i < columns; ++i)
             out[i * Steps::kLuma] = clampU8(own[i * Steps::kLuma] + luma[i] - 256);
@@ -104,7 +111,7 @@ void correctLevels(const LevelStretch& s, const SampleRow<const uint8_t>& refere
             out[i * Steps::kPair] = curve[16 * clampU8(own[i * Steps::kPair] + shift[2 * i])];
     };
     const int columns = roundUp(s.x1 - s.x0, kMergeGroup);
-    correct(reference.luma, to.luma, s.corrections.luma[0] + s.x0, columns);
+    correct(reference.luma, to.luma, s.corrections.luma[0] + s.x0, columns, s.lumaCurve);
     for (size_t kind = 0; kind < 2 && !s.lumaOnly; ++kind)
         recolour(reference.chroma[kind], to.chroma[kind], s.corrections.chroma[kind][0] + s.x0, s.chromaCurve,
                  columns / 2);

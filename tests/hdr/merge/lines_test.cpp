@@ -188,10 +188,10 @@ struct LastToneRow : LastRow<planes> {
     LastToneRow(MergeScene& scene, bool blended) : Last(scene) {
         const KmeExpContext* const context = this->c;
         this->table = blended ? context->mergeTableTone.data() : context->mergeTable.data();
-        // Light goes through the tone table as the eye sees it.
+        // Light goes through the tone table as the eye sees it, levels as they are.
+        const bool levels = blended && layoutOf(context->frameFormat)->u.shiftY;
         for (size_t i = 0; i < luma.size(); ++i)
-            luma[i] = blended ? context->gammaTable8[i]
-                              : context->tone.toneTable[size_t{16} * context->gammaTable8[i]];
+            luma[i] = context->tone.toneTable[levels ? i : size_t{16} * context->gammaTable8[i]];
         std::copy_n(context->tone.saturationTableA.begin(), 4096, chroma.begin());
         std::copy_n(context->tone.saturationTableB.begin(), 4096, chroma.begin() + 4096);
     }

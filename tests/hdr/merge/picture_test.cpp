@@ -17,7 +17,8 @@ void makeNeutral(MergeScene& s) {
     std::fill(c.guideSlope.begin(), c.guideSlope.end(), int16_t{0});
     std::fill(c.guideOffset.begin(), c.guideOffset.end(), 256 * 1024);
     for (size_t i = 0; i < 256; ++i) c.darkGammaTable[i] = static_cast<uint16_t>(i);
-    for (size_t i = 0; i < 4096; ++i) c.tone.saturationTableA[i] = static_cast<uint8_t>(i >> 4);
+    for (size_t i = 0; i < 4096; ++i)
+        c.tone.toneTable[i] = c.tone.saturationTableA[i] = static_cast<uint8_t>(i >> 4);
 }
 
 /// Frames that are alike give themselves, to the last row and column, and whatever their weights.

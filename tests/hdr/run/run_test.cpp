@@ -110,7 +110,7 @@ double likeness(const __tag_PXFR_OFFSCREEN& picture, const __tag_PXFR_OFFSCREEN&
 /// moved.
 TEST(RunHdr, GivesOnePictureInEveryLayout) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
-    const Context c = test::makeContext();
+    const Context c = test::makeContext(256);  // in which all get the contrast
     std::vector<Converted> first;
     for (const auto& alike :
          {std::vector{TOV_NV21, TOV_NV12, TOV_YUYV}, {TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H}}) {
@@ -135,6 +135,32 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
         }
     }
     EXPECT_GT(likeness(first[0].image, first[1].image, 20, {}), 0.9);
+}
+
+TEST(RunHdr, AddsTheContrastThatTheHostSets) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    constexpr Part sun = {340, 20, 600, 460}, shadow = {40, 20, 300, 460};
+    const struct {
+        uint32_t format;
+        int64_t mode;
+        double gain;
+    } cases[] = {{TOV_I420, 0, 25},    {TOV_LPI422H, 0, 25}, {TOV_I422H, 0, 25},
+                 {TOV_YUYV, 1024, 25}, {TOV_NV12, 256, 25},  {TOV_NV21, 0, 0}};
+    for (const auto& e : cases) {
+        double apart[2];
+        for (const int contrast : {0, 60}) {
+            std::vector<Converted> frames;
+            std::vector<__tag_PXFR_OFFSCREEN> images;
+            for (const auto& frame : f.frames) frames.emplace_back(frame, e.format);
+            for (const Converted& frame : frames) images.push_back(frame.image);
+            const Context c = test::makeContext(e.mode);
+            c->sceneValueB = contrast;
+            ASSERT_EQ(shoot(c.get(), images), TOV_OK);
+            const Converted picture(images[0], TOV_NV21);
+            apart[contrast > 0] = meanOf(picture.image, sun) - meanOf(picture.image, shadow);
+        }
+        EXPECT_NEAR(apart[1] - apart[0], e.gain, e.gain / 2) << std::hex << e.format;
+    }
 }
 
 TEST(RunHdr, TakesRowsWithoutGaps) {
