@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
 #include "engine/refocus/gather_blur.h"
 #include "engine/refocus/highlights.h"
@@ -126,13 +125,9 @@ Status cleanJumps(const RefocusObject& r, Plane<uint8_t> jumpMask, Plane<uint8_t
         const int method = r.settings.refocusMethod;
         if (method == 1 || method == 2) maskZeroMT(r.pool, r.refinedArea.plane(), jumpMask);
     }
-    const int halfWidth = (luma.width + 1) / 2, halfHeight = (luma.height + 1) / 2;
-    const ScratchMaps<1> half(halfWidth, halfHeight), copy(luma.width, luma.height);
-    if (!half || !copy) return Status::noMemory;
-    TOV_TRY(scaleMap(r.pool, jumpMask, half.planes[0]));
-    copyPlane<uint8_t>(r.pool, luma, copy.planes[0]);
-    maskedMedianHalfRes(r.pool, copy.planes[0], luma, half.planes[0], radius);
-    return Status::ok;
+    const ScratchMaps<1> scratch(luma.width, luma.height);
+    if (!scratch) return Status::noMemory;
+    return smoothJumps(r.pool, jumpMask, luma, radius, scratch.planes[0]);
 }
 
 /// Fringes come from enlarging.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <type_traits>
 
 #include "base/vec.h"
@@ -15,8 +16,16 @@ constexpr int kLanes = 8;
 constexpr int kVectors = 2;  // that share the reading of a kernel's corners
 // Some bands are blurred all over and others hardly. With many, all threads end at about the same time.
 constexpr int kBands = 40;
-constexpr BandRule kRule = bands(kBands, kBands);
 constexpr int kStripHeight = 10;  // in radii of the largest kernel; neighbours share twice its radius
+
+/// body(first, end, band) for bands of equal height, but for the last one. Returns their number.
+template <class Body>
+int forEvenBands(QcvParallelPool* pool, int rows, const Body& body) {
+    const int height = (rows + kBands - 1) / kBands, count = (rows + height - 1) / height;
+    forBands(pool, count, bands(count, kBands),
+             [&](int band, int, int) { body(band * height, std::min((band + 1) * height, rows), band); });
+    return count;
+}
 
 /// sums += weights * values, of every `Step`-th value.
 template <int Step>
@@ -56,19 +65,22 @@ class KernelRuns {
     /// From `level` on, at most `most`.
     int length(const uint8_t* level, int most) const {
         const uint8_t first = first_[*level], more = more_[*level];
-        const auto shares = [=](int i) { return static_cast<uint8_t>(level[Step * i] - first) <= more; };
-        constexpr int kAtOnce = 16;
-        int n = 1;
-        for (bool all = true; all && n + kAtOnce <= most; n += all ? kAtOnce : 0) {
-            uint8_t others = 0;
-            for (int i = 0; i < kAtOnce; ++i) others |= !shares(n + i);
-            all = others == 0;
+        int n = 0;
+        for (; n + 8 <= most; n += 8) {
+            const Bytes others = load8(level + Step * n) - splat<Bytes>(first) > splat<Bytes>(more);
+            if (const auto bits = load<uint64_t>(&others)) return n + std::countr_zero(bits) / 8;
         }
-        while (n < most && shares(n)) ++n;
+        while (n < most && static_cast<uint8_t>(level[Step * n] - first) <= more) ++n;
         return n;
     }
 
   private:
+    using Bytes = Vec<uint8_t, 8>;
+    static Bytes load8(const uint8_t* level) {
+        if constexpr (Step == 1) return load<Bytes>(level);
+        return convert<Bytes>(load<u16x8>(level));
+    }
+
     std::array<uint8_t, 256> first_, more_;  // levels with the same kernel begin there; how many follow
 };
 
@@ -140,7 +152,6 @@ void GatherBlur::buildGatherIntegrals(QcvParallelPool* pool, const Tables& t, Pl
                                       int top, int bottom) {
     constexpr int kChannels = sizeof(Pixel), kLayers = kChannels + 1;
     const int firstRow = top - t.border, rows = bottom - top + 2 * t.border, columns = t.pitch - 1;
-    const BandRule rule = bands(rows, kBands);
     const auto columnsOf = [&](int layer, int band) {
         return t.columnSums.data() + int64_t{band * kLayers + layer} * columns;
     };
@@ -153,15 +164,15 @@ void GatherBlur::buildGatherIntegrals(QcvParallelPool* pool, const Tables& t, Pl
     };
 
     std::fill_n(columnsOf(0, 0), kLayers * columns, 0u);
-    forBands(pool, rows, rule, [&](int first, int end, int band) {
+    const int bandCount = forEvenBands(pool, rows, [&](int first, int end, int band) {
         if (end == rows) return;
         std::fill_n(columnsOf(0, band + 1), kLayers * columns, 0u);
         for (int y = first; y < end; ++y) add(y, band, band + 1);
     });
-    for (int band = 2; band < rule.count; ++band)
+    for (int band = 2; band < bandCount; ++band)
         addTo(columnsOf(0, band), columnsOf(0, band - 1), kLayers * columns);
     for (int layer = 0; layer < kLayers; ++layer) std::fill_n(t.entries(layer, 0), t.pitch, 0u);
-    forBands(pool, rows, rule, [&](int first, int end, int band) {
+    forEvenBands(pool, rows, [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) {
             add(y, band, band);
             for (int layer = 0; layer < kLayers; ++layer) {
@@ -181,8 +192,8 @@ void GatherBlur::forStrips(const Tables& t, Plane<const Pixel> picture, const Bo
     for (int strip = 0; strip < t.strips; ++strip) {
         const int top = t.first(strip), bottom = t.first(strip + 1);
         buildGatherIntegrals(refocus_.pool, t, picture, top, bottom);
-        forBands(refocus_.pool, bottom - top, kRule,
-                 [&](int first, int end, int) { body(top, top + first, top + end); });
+        forEvenBands(refocus_.pool, bottom - top,
+                     [&](int first, int end, int) { body(top, top + first, top + end); });
     }
 }
 

@@ -99,7 +99,7 @@ Status renderBlurLayerAlt(const RefocusObject& r, const LevelRange& range, const
     TOV_TRY(addSubject(r, sharpWeight, jumpMask));
     TOV_TRY(scaleMap(r.pool, sharpWeight, large));
     widenJumps(r, jumpMask, sharpWeight);
-    TOV_TRY(smoothJumps(r.pool, jumpMask, large, scratch));
+    TOV_TRY(smoothJumps(r.pool, jumpMask, large, 3, scratch));
     TOV_TRY(scaleMap(r.pool, least, scratch));
     maxInPlace8(r.pool, large, scratch);
     return blendSmoothed(r.pool, large, scratch, images);

@@ -64,6 +64,24 @@ int onlyValue(Plane<const uint8_t> plane) {
     return value;
 }
 
+/// Copies an image where a filter will look at it, which reaches that far around the pixels of a mask of half
+/// its size. Most masks are nearly empty.
+void copyAround(QcvParallelPool* pool, Plane<const uint8_t> mask, int reach, Plane<const uint8_t> image,
+                Plane<uint8_t> copy) {
+    constexpr int kSide = 32;
+    const int across = (mask.width + kSide - 1) / kSide, down = (mask.height + kSide - 1) / kSide;
+    forBands(pool, down, bands(down, down), [&](int row, int, int) {
+        for (int i = 0; i < across; ++i) {
+            const int x = i * kSide, y = row * kSide;
+            const Area part{x, y, std::min(x + kSide, mask.width), std::min(y + kSide, mask.height)};
+            if (onlyValue(part.grown(reach, mask).of(mask)) == 0) continue;
+            const Area whole{2 * part.left, 2 * part.top, std::min(2 * part.right, image.width),
+                             std::min(2 * part.bottom, image.height)};
+            copyPlane(nullptr, whole.of(image), whole.of(copy));
+        }
+    });
+}
+
 /// A part of the picture, given in pixels of a weight of half its size.
 Status blendPart(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<const uint8_t> jumps,
                  const Area& part, const LayerImages& images) {
@@ -93,17 +111,17 @@ Status blendPart(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<const
 
 }  // namespace
 
-Status smoothJumps(QcvParallelPool* pool, Plane<const uint8_t> jumps, Plane<uint8_t> weight,
+Status smoothJumps(QcvParallelPool* pool, Plane<const uint8_t> jumps, Plane<uint8_t> image, int radius,
                    Plane<uint8_t> scratch) {
-    const int halfWidth = (weight.width + 1) / 2, halfHeight = (weight.height + 1) / 2;
+    const int halfWidth = (image.width + 1) / 2, halfHeight = (image.height + 1) / 2;
     ImageMat resized;
     if (jumps.width != halfWidth || jumps.height != halfHeight) {
         if (!matTryCreate(resized, halfHeight, halfWidth, kU8)) return Status::noMemory;
         TOV_TRY(scaleMap(pool, jumps, resized.plane()));
         jumps = resized.plane();
     }
-    copyPlane<uint8_t>(pool, weight, scratch);
-    maskedMedianHalfRes(pool, scratch, weight, jumps, 3);
+    copyAround(pool, jumps, (radius + 1) / 2, image, scratch);
+    maskedMedianHalfRes(pool, scratch, image, jumps, radius);
     return Status::ok;
 }
 
@@ -124,19 +142,18 @@ Status blendSharp(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<cons
         if (!maps) return Status::noMemory;
         const auto [large, scratch] = maps.planes;
         TOV_TRY(scaleMap(pool, weight, large));
-        TOV_TRY(smoothJumps(pool, jumps, large, scratch));
+        TOV_TRY(smoothJumps(pool, jumps, large, 3, scratch));
         return blendSmoothed(pool, large, scratch, images);
     }
     // Most of a picture is either sharp or blurred. Parts stay in the cache from the first step to the last.
     constexpr int kWidth = 128, kHeight = 64;
-    const int rows = (weight.height + kHeight - 1) / kHeight;
+    const int across = (weight.width + kWidth - 1) / kWidth;
+    const int count = across * ((weight.height + kHeight - 1) / kHeight);
     std::atomic<bool> failed = false;
-    forBands(pool, rows, bands(rows, rows), [&](int row, int, int) {
-        const int top = row * kHeight, bottom = std::min(top + kHeight, weight.height);
-        for (int x = 0; x < weight.width; x += kWidth) {
-            const Area part{x, top, std::min(x + kWidth, weight.width), bottom};
-            if (blendPart(pool, weight, jumps, part, images) != Status::ok) failed = true;
-        }
+    forBands(pool, count, bands(count, count), [&](int i, int, int) {
+        const int x = i % across * kWidth, y = i / across * kHeight;
+        const Area part{x, y, std::min(x + kWidth, weight.width), std::min(y + kHeight, weight.height)};
+        if (blendPart(pool, weight, jumps, part, images) != Status::ok) failed = true;
     });
     return failed ? Status::noMemory : Status::ok;
 }

@@ -21,7 +21,9 @@ Status blendSharp(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<cons
                   const LayerImages& images);
 
 // Its steps for a weight of the images' size, with `scratch` as large. The blend smooths the weight.
-Status smoothJumps(QcvParallelPool* pool, Plane<const uint8_t> jumps, Plane<uint8_t> weight,
+
+/// The first is good for other images, too.
+Status smoothJumps(QcvParallelPool* pool, Plane<const uint8_t> jumps, Plane<uint8_t> image, int radius,
                    Plane<uint8_t> scratch);
 Status blendSmoothed(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<uint8_t> scratch,
                      const LayerImages& images);

@@ -46,7 +46,7 @@ TEST(SharpBlend, GoesPartByPartAsItWouldAllAtOnce) {
 
         GuardedPlane<uint8_t> large(width, height), scratch(width, height);
         upscale2xBilinear(nullptr, weight.view(), large.plane());
-        ASSERT_EQ(smoothJumps(pool, jumps.view(), large.plane(), scratch.plane()), Status::ok);
+        ASSERT_EQ(smoothJumps(pool, jumps.view(), large.plane(), 3, scratch.plane()), Status::ok);
         ASSERT_EQ(blendSmoothed(nullptr, large.view(), scratch.plane(), whole.planes()), Status::ok);
         EXPECT_TRUE(parts.out.pixels() == whole.out.pixels());
         for (int y = 0; y < height / 2; ++y)
