@@ -6,19 +6,14 @@
 namespace tov {
 namespace {
 
-template <class Sums, class Count>
-void writeRow(const Sums& sums, int y, Range span, const CostVolume<uint8_t>& out, int index, Count count) {
-    for (int x = span.begin; x < span.end; ++x) writeMeans(sums.at(x, y), count, out.at(x, y) + index);
-}
-
 template <class Sums>
 Status aggregate(QcvParallelPool* pool, const CostVolume<const uint8_t>& in, const CostVolume<uint8_t>& out,
                  const CrossArms& arms, const Region& region) {
-    return forRegionSums<Sums>(
-        pool, in, in.data == out.data, arms, region, kSumBlock,
-        [&](const Sums& sums, int y, int index, int count) {
-            withCount(count, [&](auto n) { writeRow(sums, y, region.span(y), out, index, n); });
-        });
+    SumPass<Sums> pass(pool, in, in.data == out.data, arms, region, kSumBlock);
+    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(pass.memorySize());
+    if (!memory) return Status::noMemory;
+    pass.run(memory.data(), meansInto(out, region));
+    return Status::ok;
 }
 
 }  // namespace

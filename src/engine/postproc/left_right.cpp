@@ -148,15 +148,17 @@ void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan sp
 }
 
 template <class T>
-Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 right,
-                        const Region& region, int minDisp, const ColumnMap& map) {
+int64_t RightView<T>::memorySize() const {
+    return region.rowSpans ? int64_t{WorkBands::kMost} * region.width * costs.dispCount : 0;
+}
+
+template <class T>
+void RightView<T>::search(QcvParallelPool* pool, DisparityMap16 right, int minDisp, const ColumnMap& map,
+                          T* memory) const {
     const int width = region.width, dispCount = costs.dispCount;
-    const int64_t rowSize = region.rowSpans ? int64_t{width} * dispCount : 0;
-    const WorkBands rows = splitRowsByWork(region);
-    const Buf<T> unpacked = Buf<T>::alloc(rows.count * rowSize);
-    if (!unpacked) return Status::noMemory;
-    forBands(pool, region.height, rows, [&](int first, int end, int band) {
-        T* const row = unpacked.data() + band * rowSize;
+    const int64_t rowSize = int64_t{width} * dispCount;
+    forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int band) {
+        T* const row = memory + band * rowSize;
         for (int y = first; y < end; ++y) {
             if (!region.rowSpans) {
                 rightDisparityWta(costs.at(0, y), right.row(y), width, minDisp, dispCount, map);
@@ -171,10 +173,20 @@ Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs,
             rightDisparityWtaSpan(row, right.row(y), width, span, minDisp, dispCount, map);
         }
     });
+}
+
+template <class T>
+Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 right,
+                        const Region& region, int minDisp, const ColumnMap& map) {
+    const RightView<T> view{costs, region};
+    const Buf<T> memory = Buf<T>::alloc(view.memorySize());
+    if (!memory) return Status::noMemory;
+    view.search(pool, right, minDisp, map, memory.data());
     return Status::ok;
 }
 
 #define INSTANTIATE(T)                                                                                    \
+    template struct RightView<T>;                                                                         \
     template void rightDisparityWta<T>(const T*, int16_t*, int, int, int, const ColumnMap&);              \
     template void rightDisparityWtaSpan<T>(const T*, int16_t*, int, RowSpan, int, int, const ColumnMap&); \
     template Status rightDisparityMT<T>(QcvParallelPool*, const CostVolume<const T>&, Plane<int16_t>,     \

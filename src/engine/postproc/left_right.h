@@ -38,7 +38,18 @@ template <class T>
 void rightDisparityWtaSpan(const T* costs, int16_t* right, int width, RowSpan span, int minDisp,
                            int dispCount, const ColumnMap& map);
 
-/// The right view's winners of all rows, span-packed costs or not.
+/// The right view's winners of all rows, span-packed costs or not, for callers with memory of their own.
+template <class T>
+struct RightView {
+    CostVolume<const T> costs;
+    const Region& region;
+
+    int64_t memorySize() const;  ///< in elements
+    void search(QcvParallelPool* pool, DisparityMap16 right, int minDisp, const ColumnMap& map,
+                T* memory) const;
+};
+
+/// The same for all others.
 template <class T>
 Status rightDisparityMT(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 right,
                         const Region& region, int minDisp, const ColumnMap& map);

@@ -21,27 +21,19 @@ Reach longestArms(const CrossArms& arms, const Region& region) {
     return longest;
 }
 
-Status OriginalCosts::prepare(QcvParallelPool* pool, const CostVolume<const uint8_t>& volume,
-                              const Region& region, const WorkBands& bands, Reach reach, bool overwritten) {
-    volume_ = volume;
-    bands_ = bands;
-    reach_ = reach;
-    width_ = region.width;
-    if (!overwritten) return Status::ok;
-    copies_ = Buf<uint8_t>::alloc(scratchSize(width_, volume.dispCount, bands.count, reach));
-    if (!copies_) return Status::noMemory;
-    const int cuts = bands.count - 1;
+void OriginalCosts::keep(QcvParallelPool* pool, uint8_t* memory) {
+    copies_ = memory;
+    const int cuts = bands_.count - 1;
     forBands(pool, cuts, {cuts}, [&](int first, int, int) {
-        const int cut = first + 1, row = bands.cuts[cut];
-        const int end = std::min(row + reach.down, region.height);
-        for (int y = std::max(row - reach.up, 0); y < end; ++y) {
-            const Range span = region.span(y);
+        const int cut = first + 1, row = bands_.cuts[cut];
+        const int end = std::min(row + reach_.down, region_.height);
+        for (int y = std::max(row - reach_.up, 0); y < end; ++y) {
+            const Range span = region_.span(y);
             if (span.empty()) continue;
-            std::memcpy(copy(span.begin, y, cut), volume.at(span.begin, y),
-                        static_cast<size_t>(span.length()) * static_cast<size_t>(volume.dispCount));
+            std::memcpy(copy(span.begin, y, cut), volume_.at(span.begin, y),
+                        static_cast<size_t>(span.length()) * static_cast<size_t>(volume_.dispCount));
         }
     });
-    return Status::ok;
 }
 
 VerticalFirst::VerticalFirst(const SumBlock& block, Carver scratch)

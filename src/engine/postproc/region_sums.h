@@ -67,9 +67,16 @@ class Carver {
 /// before anybody wrote.
 class OriginalCosts {
   public:
-    /// `overwritten`: whether the results go back into `volume`.
-    Status prepare(QcvParallelPool* pool, const CostVolume<const uint8_t>& volume, const Region& region,
-                   const WorkBands& bands, Reach reach, bool overwritten);
+    OriginalCosts(const CostVolume<const uint8_t>& volume, const Region& region, const WorkBands& bands,
+                  Reach reach)
+        : volume_(volume), region_(region), bands_(bands), reach_(reach) {}
+
+    /// What keep() needs.
+    int64_t memorySize() const {
+        return int64_t{bands_.count - 1} * (reach_.up + reach_.down) * region_.width * volume_.dispCount;
+    }
+    /// To be called when results go back into the volume.
+    void keep(QcvParallelPool* pool, uint8_t* memory);
 
     /// The costs of pixel (x, y) for a band.
     const uint8_t* at(int x, int y, int band) const {
@@ -77,22 +84,18 @@ class OriginalCosts {
         return copies_ && (above || below) ? copy(x, y, above ? band : band + 1) : volume_.at(x, y);
     }
 
-    static int64_t scratchSize(int width, int dispCount, int bands, Reach reach) {
-        return int64_t{bands - 1} * (reach.up + reach.down) * width * dispCount;
-    }
-
   private:
     /// Around cuts[cut] the rows from reach.up above to reach.down below are kept.
     uint8_t* copy(int x, int y, int cut) const {
         const int64_t row = int64_t{cut - 1} * (reach_.up + reach_.down) + y - (bands_.cuts[cut] - reach_.up);
-        return copies_.data() + (row * width_ + x) * volume_.dispCount;
+        return copies_ + (row * region_.width + x) * volume_.dispCount;
     }
 
     CostVolume<const uint8_t> volume_;
+    Region region_;
     WorkBands bands_;
     Reach reach_;
-    int width_ = 0;
-    Buf<uint8_t> copies_;
+    uint8_t* copies_ = nullptr;
 };
 
 /// What the sums of one band and one block of disparity indices are made from.
@@ -200,70 +203,98 @@ class HorizontalFirst {
     uint16_t* along_;               ///< sums of the costs left of a column; wraps like VerticalFirst's
 };
 
-/// Scratch memory for as many threads as can work at a time.
+/// For SumPass: writes every region's mean costs.
+inline auto meansInto(const CostVolume<uint8_t>& out, const Region& region) {
+    return [&out, &region](const auto& sums, int y, int index, int count) {
+        withCount(count, [&](auto n) {
+            const Range span = region.span(y);
+            for (int x = span.begin; x < span.end; ++x) writeMeans(sums.at(x, y), n, out.at(x, y) + index);
+        });
+    };
+}
+
+/// Parts of a block of memory for as many threads as can work at a time.
 class ScratchSlots {
   public:
-    ScratchSlots(QcvParallelPool* pool, int jobs, int64_t size)
-        : size_(size),
-          count_(pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1),
-          block_(Buf<uint8_t>::alloc(count_ * size)) {}
+    ScratchSlots(uint8_t* block, int count, int64_t size) : block_(block), count_(count), size_(size) {}
 
-    explicit operator bool() const { return bool(block_); }
+    static int count(QcvParallelPool* pool, int jobs) {
+        return pool ? std::min(static_cast<int>(qcvParallelEngineCores(pool)) + 1, jobs) : 1;
+    }
 
     /// Runs job(scratch) with a slot that nobody else has.
     template <class Job>
     void use(Job&& job) {
         int slot = 0;
         while (taken_.fetch_or(1u << slot) >> slot & 1) slot = (slot + 1) % count_;
-        job(Carver(block_.data() + slot * size_));
+        job(Carver(block_ + slot * size_));
         taken_.fetch_and(~(1u << slot));
     }
 
   private:
-    int64_t size_;
+    uint8_t* block_;
     int count_;
-    Buf<uint8_t> block_;
+    int64_t size_;
     std::atomic<uint32_t> taken_{0};
 };
 
-/// How the work is cut: into bands of rows and blocks of disparity indices. Rows cost more to cut, because
-/// the bands share what their arms reach.
-struct SumJobs {
-    int rowBands;
-    int blocks;
+/// One pass over the sums of all support regions. Its memory comes from the caller, who may want to be sure
+/// of that of several passes before the first one writes.
+template <class Sums>
+class SumPass {
+  public:
+    /// Works on at most `blockSize` disparity indices at a time. `overwritten`: the results go back into
+    /// `costs`. `arms` and `region` outlive the pass.
+    SumPass(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs, bool overwritten,
+            const CrossArms& arms, const Region& region, int blockSize)
+        : pool_(pool),
+          arms_(arms),
+          region_(region),
+          reach_(longestArms(arms, region)),
+          blockSize_(std::min(blockSize, costs.dispCount)),
+          // Rows cost more to cut, because the bands share what their arms reach.
+          bands_(splitRowsByWork(region, costs.dispCount > blockSize ? 4 : 8)),
+          jobs_(bands_.count * ((costs.dispCount + blockSize - 1) / blockSize)),
+          dispCount_(costs.dispCount),
+          originals_(costs, region, bands_, reach_),
+          copySize_(overwritten ? roundUp<int64_t>(originals_.memorySize(), 64) : 0),
+          slots_(ScratchSlots::count(pool, jobs_)),
+          slotSize_(Sums::scratchSize(region.width, blockSize_, reach_)) {}
 
-    SumJobs(int dispCount, int blockSize)
-        : rowBands(dispCount > blockSize ? 4 : 8), blocks((dispCount + blockSize - 1) / blockSize) {}
-    int count() const { return rowBands * blocks; }
-};
+    int64_t memorySize() const { return copySize_ + slots_ * slotSize_; }
 
-/// Calls body(sums, y, index, count) for every row of `region` and every block of at most `blockSize`
-/// disparity indices, with Sums at that row. `overwritten`: body writes the results back into `costs`.
-template <class Sums, class Body>
-Status forRegionSums(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs, bool overwritten,
-                     const CrossArms& arms, const Region& region, int blockSize, Body&& body) {
-    const Reach reach = longestArms(arms, region);
-    const SumJobs jobs(costs.dispCount, blockSize);
-    const WorkBands bands = splitRowsByWork(region, jobs.rowBands);
-    OriginalCosts originals;
-    TOV_TRY(originals.prepare(pool, costs, region, bands, reach, overwritten));
-    const int most = std::min(blockSize, costs.dispCount);
-    ScratchSlots scratch(pool, jobs.count(), Sums::scratchSize(region.width, most, reach));
-    if (!scratch) return Status::noMemory;
-
-    forBands(pool, jobs.count(), {jobs.count()}, [&](int job, int, int) {
-        const int band = job % jobs.rowBands, index = job / jobs.rowBands * blockSize;
-        const int first = bands.cuts[band], end = bands.cuts[band + 1];
-        const int count = std::min(blockSize, costs.dispCount - index);
-        scratch.use([&](Carver memory) {
-            Sums sums({originals, arms, region, reach, costs.dispCount, band, first, index, count}, memory);
-            for (int y = first; y < end; ++y) {
-                sums.moveTo(y);
-                body(sums, y, index, count);
-            }
+    /// Calls body(sums, y, index, count) for every row and every block of indices, with Sums at that row.
+    template <class Body>
+    void run(uint8_t* memory, Body&& body) {
+        if (copySize_ > 0) originals_.keep(pool_, memory);
+        ScratchSlots scratch(memory + copySize_, slots_, slotSize_);
+        forBands(pool_, jobs_, {jobs_}, [&](int job, int, int) {
+            const int band = job % bands_.count, index = job / bands_.count * blockSize_;
+            const int first = bands_.cuts[band], end = bands_.cuts[band + 1];
+            const int count = std::min(blockSize_, dispCount_ - index);
+            scratch.use([&](Carver part) {
+                Sums sums({originals_, arms_, region_, reach_, dispCount_, band, first, index, count}, part);
+                for (int y = first; y < end; ++y) {
+                    sums.moveTo(y);
+                    body(sums, y, index, count);
+                }
+            });
         });
-    });
-    return Status::ok;
-}
+    }
+
+  private:
+    QcvParallelPool* pool_;
+    const CrossArms& arms_;
+    const Region& region_;
+    Reach reach_;
+    int blockSize_;
+    WorkBands bands_;
+    int jobs_;
+    int dispCount_;
+    OriginalCosts originals_;
+    int64_t copySize_;
+    int slots_;
+    int64_t slotSize_;
+};
 
 }  // namespace tov

@@ -1,4 +1,7 @@
-#include "engine/postproc/aggregate.h"
+#include "engine/postproc/wta.h"
+
+#include <algorithm>
+
 #include "engine/postproc/left_right.h"
 #include "engine/postproc/region_sums.h"
 #include "engine/postproc/winner.h"
@@ -35,7 +38,12 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
     if (dispCount > kMostDisparities) return Status::invalid;
-    TOV_TRY(crossAggregateHV(pool, in, out, arms, region));
+    SumPass<HorizontalFirst> smooth(pool, in, in.data == out.data, arms, region, kSumBlock);
+    SumPass<VerticalFirst> choose(pool, out, true, arms, region, dispCount);
+    const RightView<uint8_t> rightView{out, region};
+    const Buf<uint8_t> memory =
+        Buf<uint8_t>::alloc(std::max({smooth.memorySize(), choose.memorySize(), rightView.memorySize()}));
+    if (!memory) return Status::noMemory;
 
     const int outside = invalidCode(minDisp, Invalid::outsideRegion);
     const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
@@ -53,12 +61,17 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                     isUnique(winner) ? kUnique : uint16_t{0});
         }
         for (int x = span.end; x < region.width; ++x) row.set(x, outside, 0);
+        // While the row's costs are still in the cache.
         if (winners.rightDisparity && !region.rowSpans) {
             rightDisparityWta<uint8_t>(out.at(0, y), winners.rightDisparity.row(y), region.width, minDisp,
                                        dispCount, columns);
         }
     };
-    return forRegionSums<VerticalFirst>(pool, out, true, arms, region, dispCount, decide);
+    smooth.run(memory.data(), meansInto(out, region));
+    choose.run(memory.data(), decide);
+    if (winners.rightDisparity && region.rowSpans)
+        rightView.search(pool, winners.rightDisparity, minDisp, columns, memory.data());
+    return Status::ok;
 }
 
 }  // namespace tov

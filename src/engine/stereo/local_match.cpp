@@ -1,9 +1,9 @@
 // Method 2: takes the best cost of every pixel's support region, without asking the neighbours.
-#include "engine/postproc/aggregate.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/left_right.h"
 #include "engine/postproc/near_outliers.h"
 #include "engine/postproc/speckle.h"
+#include "engine/postproc/wta.h"
 #include "engine/stereo/match_run.h"
 
 namespace tov {
@@ -26,8 +26,6 @@ Status matchLocally(MatchRun& run) {
     const auto right = run.disparityRight.plane<int16_t>();
     const Winners winners{raw, checked, right, run.uniquenessQ14.plane<uint16_t>()};
     TOV_TRY(wtaSubpixelMT(run.pool, costs, costs, raised, winners, run.region, minD, run.columns()));
-    if (run.region.rowSpans)
-        TOV_TRY(rightDisparityMT<uint8_t>(run.pool, costs, right, run.region, minD, run.columns()));
     invalidMarkMT(run.pool, raw, right, checked, run.region, minD, numD, run.tolerance(), run.columns());
 
     TOV_TRY(disparityPercentileDriver(run.pool, checked, arms, run.region, minD, numD, 0.3f));

@@ -15,8 +15,8 @@
 #pragma once
 
 #include "base/status.h"
-#include "engine/postproc/chain.h"
 #include "engine/postproc/disparity.h"
+#include "engine/postproc/post_process.h"
 #include "engine/stereo/depth_prior.h"
 #include "mat/image_mat.h"
 #include "tovalin/parallel.h"

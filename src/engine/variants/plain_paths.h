@@ -2,7 +2,7 @@
 // costs and penalties of one's own that don't fit into 8 bits.
 #pragma once
 
-#include "engine/postproc/aggregate.h"
+#include "engine/postproc/wta.h"
 #include "engine/stereo/sgm.h"
 
 namespace tov {

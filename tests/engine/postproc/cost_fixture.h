@@ -34,4 +34,22 @@ class RandomCosts {
     CostVolume<const T> volume_;
 };
 
+/// Random costs of a region, in the layout that it asks for, to be written to.
+struct Volume {
+    std::vector<int32_t> offsets;
+    std::vector<uint8_t> costs;
+    CostVolume<uint8_t> view;
+
+    Volume(const Region& region, int dispCount, unsigned seed) : offsets(static_cast<size_t>(region.height)) {
+        int64_t size = int64_t{region.width} * region.height * dispCount;
+        if (region.rowSpans) size = packVolumeRows(region.height, region.rowSpans, dispCount, offsets.data());
+        std::mt19937 random(seed);
+        costs.resize(static_cast<size_t>(size));
+        for (uint8_t& c : costs) c = static_cast<uint8_t>(random() >> 8);
+        view = {costs.data(), dispCount, ptrdiff_t{region.width} * dispCount,
+                region.rowSpans ? offsets.data() : nullptr, region.rowSpans};
+    }
+    Volume(const Volume&) = delete;
+};
+
 }  // namespace tov::test

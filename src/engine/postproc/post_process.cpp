@@ -1,4 +1,4 @@
-#include "engine/postproc/chain.h"
+#include "engine/postproc/post_process.h"
 
 #include <algorithm>
 #include <cmath>
