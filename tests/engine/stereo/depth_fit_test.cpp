@@ -34,13 +34,16 @@ std::optional<float> fit(const std::vector<PointMatch>& points) {
 }
 
 TEST(DepthFit, MeasuresTheOffsetDespiteOutliers) {
-    std::vector<PointMatch> points;
-    for (int i = 0; i < 40; ++i) points.push_back(pointAt(i < 20 ? 20.0f + i : 260.0f + i, 10.0f + 4 * i, 3));
-    ASSERT_TRUE(fit(points));
-    EXPECT_NEAR(*fit(points), 3, 1e-3);
+    for (const float offset : {3.0f, -60.0f}) {  // with the second, all disparities are negative
+        std::vector<PointMatch> points;
+        for (int i = 0; i < 40; ++i)
+            points.push_back(pointAt(i < 20 ? 20.0f + i : 260.0f + i, 10.0f + 4 * i, offset));
+        ASSERT_TRUE(fit(points));
+        EXPECT_NEAR(*fit(points), offset, 1e-3);
 
-    points[5].x2 -= 90;  // one wrong match of 40
-    EXPECT_NEAR(*fit(points), 3, 1e-3);
+        points[5].x2 -= 90;  // one wrong match of 40
+        EXPECT_NEAR(*fit(points), offset, 1e-3);
+    }
 }
 
 TEST(DepthFit, NeedsMatchesWithADepth) {

@@ -232,6 +232,24 @@ TEST(MatcherPriorRecord, FindsWhatTheDepthCameraCannotSee) {
     }
 }
 
+TEST(MatcherPriorRecord, KeepsWhatNoShadowExplains) {
+    // A gap beside the post as wide as the step of 20 in disparity, and below it one that is too wide.
+    Refined r(200, 120);
+    r.prior.focal = 100;
+    r.prior.baselineX = 192;
+    fill(r.depth, {100, 0, 140, 120}, 20);
+    fill(r.depth, {80, 0, 100, 60}, 0);
+    fill(r.depth, {70, 60, 100, 120}, 0);
+    r.find({70, 0, 140, 120}, 30);
+    r.run.texture.row(10)[85] = kFlatTexture + 1;
+    r.find({92, 20, 93, 22}, 29);
+    ASSERT_EQ(depthShadowInvalidate(r.run, r.prior, r.planes()), Status::ok);
+    EXPECT_EQ(r.found(95, 20), kShadow);
+    EXPECT_EQ(r.found(85, 20), 30 * 16);  // the picture shows something there
+    EXPECT_EQ(r.found(92, 20), 29 * 16);  // behind the post
+    EXPECT_EQ(r.found(90, 90), 30 * 16);
+}
+
 TEST(MatcherPriorRecord, TakesBrightHolesForFar) {
     Refined r(400, 300);
     fill(r.depth, {0, 0, 400, 150}, 0);  // the sky

@@ -92,6 +92,30 @@ TEST(Matcher, KnowsHowFarDisparitiesSpread) {
     EXPECT_TRUE(stereoMatcherRangeBelow(placed, spread + 1));
 }
 
+TEST(Matcher, ProposesARangeWithRoomForTheNextFrame) {
+    constexpr int kHigh = 40;
+    std::vector<uint8_t> wide((kWidth + 30) * kHigh);
+    std::mt19937 random(6);
+    for (uint8_t& p : wide) p = static_cast<uint8_t>(random());
+    const std::vector<ChromaPair> chroma(kWidth / 2 * kHigh / 2, {128, 128});
+    const struct {
+        int disparity, minD, nextMinD, nextNumD;
+    } cases[] = {{4, 0, 0, 16}, {20, 0, 0, 32}, {4, -15, -11, 24}};
+    for (const auto& c : cases) {
+        MatchingStageInput in;
+        in.mainLuma = {wide.data(), kWidth, kHigh, kWidth + 30};
+        in.auxLuma = {wide.data() + c.disparity, kWidth, kHigh, kWidth + 30};
+        in.mainChroma = {chroma.data(), kWidth / 2, kHigh / 2, kWidth};
+        MatcherParams params;
+        params.minD = c.minD;
+        params.numD = 48;
+        MatchingStageOutput result;
+        ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
+        EXPECT_EQ(result.dispMax, 16 * c.disparity);
+        EXPECT_EQ(std::pair(result.nextMinD, result.nextNumD), std::pair(c.nextMinD, c.nextNumD));
+    }
+}
+
 TEST(Matcher, FindsTwoPlanes) {
     const Pair pair;
     test::Pool workers;
