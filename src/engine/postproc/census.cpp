@@ -1,8 +1,10 @@
 #include "engine/postproc/census.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
+#include "base/vec.h"
 #include "engine/postproc/spans.h"
 
 namespace tov {
@@ -38,10 +40,9 @@ constexpr auto kLower5x5 = flipped(kUpper5x5);
 constexpr auto kUpper9x7 = readingOrder<31>(4, 3);
 constexpr auto kLower9x7 = flipped(kUpper9x7);
 
-/// The rows around one row of a window into a padded image.
-template <class T>
+/// The rows around one row of a window into a padded image, as far as there is padding.
+template <class T, int kReach>
 struct RowsAround {
-    static constexpr int kReach = 4;
     const T* rows[2 * kReach + 1];
 
     RowsAround(Plane<const T> src, int y) {
@@ -50,27 +51,54 @@ struct RowsAround {
     const T* operator[](int dy) const { return rows[kReach + dy]; }
 };
 
-/// The neighbours are spelled out by a fold because the compiler vectorises a loop over x only when no loop
-/// is left inside.
-template <const auto& neighbours, size_t... k>
-void codeRow(const RowsAround<uint8_t>& src, Range span, uint32_t* __restrict out,
-             std::index_sequence<k...>) {
-    const uint8_t* const centre = src[0];
-    for (int x = span.begin; x < span.end; ++x) {
-        uint32_t code = 0;
-        ((code = (code | (src[neighbours[k].y][x + neighbours[k].x] < centre[x])) << 1), ...);
-        out[x] = code;
+/// One pixel: bit by bit, the first neighbour on top.
+template <const auto& neighbours, class Rows>
+uint32_t codeAt(const Rows& src, int x) {
+    uint32_t code = 0;
+    for (const Offset n : neighbours) code = (code | (src[n.y][x + n.x] < src[0][x])) << 1;
+    return code;
+}
+
+/// The same for 32 pixels. Bits are gathered in bytes, eight neighbours at a time, before the codes need
+/// their wider lanes.
+template <const auto& neighbours, class Rows>
+void codeGroup(const Rows& src, int x, uint32_t* out) {
+    constexpr size_t count = neighbours.size();
+    const auto centre = load<u8x32>(src[0] + x);
+    uint8_t bytes[(count + 7) / 8][32];
+    for (size_t k = 0; k < count; k += 8) {
+        u8x32 notDarker{};
+        for (size_t i = k; i < std::min(k + 8, count); ++i) {
+            const auto neighbour = load<u8x32>(src[neighbours[i].y] + x + neighbours[i].x);
+            notDarker = notDarker + notDarker - (u8x32)(neighbour >= centre);  // set lanes are -1
+        }
+        store(bytes[k / 8], notDarker);
+    }
+    constexpr uint32_t kAll = (uint32_t{1} << count) - 1;
+    for (int i = 0; i < 32; ++i) {
+        uint32_t notDarker = 0;
+        for (size_t k = 0; k < count; k += 8)
+            notDarker = notDarker << std::min<size_t>(count - k, 8) | bytes[k / 8][i];
+        out[i] = (notDarker ^ kAll) << 1;
     }
 }
 
-template <const auto& neighbours>
-void codeRow(const RowsAround<uint8_t>& src, Range span, uint32_t* out) {
-    codeRow<neighbours>(src, span, out, std::make_index_sequence<neighbours.size()>());
+template <const auto& neighbours, class Rows>
+void codeRow(const Rows& src, Range span, uint32_t* out) {
+    if (span.length() < 32) {
+        for (int x = span.begin; x < span.end; ++x) out[x] = codeAt<neighbours>(src, x);
+        return;
+    }
+    // The last group may overlap the one before.
+    for (int x = span.begin; x < span.end; x += 32) {
+        const int first = std::min(x, span.end - 32);
+        codeGroup<neighbours>(src, first, out + first);
+    }
 }
 
 template <const auto& neighbours, size_t... k>
-void gradientCodeRow(const RowsAround<uint8_t>& src, const RowsAround<int16_t>& gradient, const int16_t* mean,
-                     Range span, uint32_t* __restrict out, std::index_sequence<k...>) {
+void gradientCodeRow(const RowsAround<uint8_t, 2>& src, const RowsAround<int16_t, 2>& gradient,
+                     const int16_t* mean, Range span, uint32_t* __restrict out, std::index_sequence<k...>) {
     const uint8_t* const centre = src[0];
     const int16_t* const slope = gradient[0];
     for (int x = span.begin; x < span.end; ++x) {
@@ -89,7 +117,8 @@ void censusTransformMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
                        const Region& region) {
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
-            codeRow<kAll5x5>({src, region.sourceRow(y)}, region.span(y), dst.row(y));
+            const RowsAround<uint8_t, 2> rows(src, region.sourceRow(y));
+            codeRow<kAll5x5>(rows, region.span(y), dst.row(y));
         }
     });
 }
@@ -98,7 +127,7 @@ void censusTransformDualMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plan
                            Plane<uint32_t> lower, const Region& region) {
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
-            const RowsAround<uint8_t> rows(src, region.sourceRow(y));
+            const RowsAround<uint8_t, 4> rows(src, region.sourceRow(y));
             codeRow<kUpper9x7>(rows, region.span(y), upper.row(y));
             codeRow<kLower9x7>(rows, region.span(y), lower.row(y));
         }
@@ -112,8 +141,8 @@ void censusGradientSignMT(QcvParallelPool* pool, Plane<const uint8_t> src, Plane
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const int source = region.sourceRow(y);
-            const RowsAround<uint8_t> rows(src, source);
-            const RowsAround<int16_t> slopes(gradient, source);
+            const RowsAround<uint8_t, 2> rows(src, source);
+            const RowsAround<int16_t, 2> slopes(gradient, source);
             const int16_t* const means = mean.row(source);
             gradientCodeRow<kUpper5x5>(rows, slopes, means, region.span(y), upper.row(y), twelve);
             gradientCodeRow<kLower5x5>(rows, slopes, means, region.span(y), lower.row(y), twelve);
