@@ -17,6 +17,7 @@ namespace {
 constexpr int kMaxWorkingRadius = 90;
 
 int reduction(const GuidedFilterParams& params) { return params.mode == 2 ? params.subsample : 1; }
+bool isReduced(const GuidedFilterHandle& filter) { return reduction(filter.params) > 1; }
 
 WindowShape workingShape(const GuidedFilterHandle& filter) {
     const int by = reduction(filter.params);
@@ -26,8 +27,7 @@ WindowShape workingShape(const GuidedFilterHandle& filter) {
 /// The guide that windows run over.
 Plane<const uint8_t> workingGuide(const GuidedFilterHandle& filter, int channel) {
     const auto [width, height, radius] = workingShape(filter);
-    return planeOf(filter.reducedGuide.size() > 0 ? filter.reducedGuide : filter.guide, channel, width,
-                   height);
+    return planeOf(isReduced(filter) ? filter.reducedGuide : filter.guide, channel, width, height);
 }
 
 /* ---- the guide ---- */
@@ -83,8 +83,8 @@ Status guidedFilterPrepareFast(GuidedFilterHandle& filter, QcvParallelPool* pool
 
 template <int channels>
 Status prepare(GuidedFilterHandle& filter, QcvParallelPool* pool) {
-    const auto run = reduction(filter.params) == 1 ? guidedFilterPrepareStandard<channels>
-                                                   : guidedFilterPrepareFast<channels>;
+    const auto run =
+        isReduced(filter) ? guidedFilterPrepareFast<channels> : guidedFilterPrepareStandard<channels>;
     return run(filter, pool);
 }
 
@@ -187,8 +187,7 @@ Status guidedFilterFast(const GuidedFilterHandle& filter, QcvParallelPool* pool,
 
 template <int channels>
 Status filterPlane(const GuidedFilterHandle& filter, QcvParallelPool* pool, Plane<uint8_t> plane) {
-    const auto run =
-        reduction(filter.params) == 1 ? guidedFilterStandard<channels> : guidedFilterFast<channels>;
+    const auto run = isReduced(filter) ? guidedFilterFast<channels> : guidedFilterStandard<channels>;
     return run(filter, pool, plane);
 }
 

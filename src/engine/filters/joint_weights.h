@@ -9,7 +9,7 @@
 #include "base/buf.h"
 #include "base/plane.h"
 #include "base/status.h"
-#include "engine/filters/masked_median.h"
+#include "engine/filters/joint_bilateral.h"
 
 namespace tov {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "engine/filters/joint_weights.h"
 #include "engine/filters/selected.h"
 #include "engine/filters/window_histogram.h"
 
@@ -30,23 +29,6 @@ void maskedMedianHalfRes(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
             out = static_cast<uint8_t>(pool ? ((255 - m) * out + m * median + 128) >> 8 : median);
         });
     });
-}
-
-Status maskedJointBilateral(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<const uint8_t> luma,
-                            Plane<const uint8_t> chroma, Plane<const uint8_t> mask, Plane<uint8_t> dst,
-                            int window, int threshold, const JointBilateralSigmas& sigmas) {
-    const int reach = window / 2;
-    JointWeights weights;
-    TOV_TRY(weights.fill(reach, 2, sigmas));
-
-    const Plane<const ChromaPair> pairs = chroma.as<const ChromaPair>();
-    const auto pairAt = [=](int x, int y) { return pairs.at(x, y); };
-    forInnerRows(pool, src.height, reach, 8, [&](int first, int end) {
-        forSelected(mask, 0, first, end, reach, src.width - reach, [&](int x, int y) {
-            if (src.at(x, y) > threshold) dst.at(x, y) = weights.median(src, luma, pairAt, x, y);
-        });
-    });
-    return Status::ok;
 }
 
 }  // namespace tov

@@ -7,7 +7,7 @@
 
 #include "base/independent.h"
 #include "base/numeric.h"
-#include "engine/filters/masked_median.h"
+#include "engine/filters/joint_bilateral.h"
 #include "engine/filters/morphology.h"
 #include "engine/refocus/gather_pixels.h"
 #include "engine/refocus/scale_map.h"

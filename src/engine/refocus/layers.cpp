@@ -2,6 +2,7 @@
 
 #include "base/independent.h"
 #include "engine/filters/guided_filter.h"
+#include "engine/filters/joint_bilateral.h"
 #include "engine/filters/masked_median.h"
 #include "engine/filters/morphology.h"
 #include "engine/refocus/scale_map.h"

@@ -3,7 +3,6 @@
 
 #include "engine/postproc/left_right.h"
 #include "engine/postproc/winner.h"
-#include "engine/postproc/wta_whole.h"
 
 namespace tov {
 
@@ -32,11 +31,6 @@ inline constexpr auto& sgmSpanWinnerS16 = sgmWinners<int16_t>;
 inline constexpr auto& sgmFullWinnerSumU8 = sgmWinners<uint8_t>;
 inline constexpr auto& sgmFullWinnerSumU16 = sgmWinners<int16_t>;
 inline constexpr auto& sgmFullWinnerS16 = sgmWinners<int16_t>;
-
-/// The same for all rows of costs that nobody has summed.
-inline constexpr auto& wtaUniquenessU8MT = wtaWhole<uint8_t>;
-inline constexpr auto& wtaUniquenessS16MT = wtaWhole<int16_t>;
-inline constexpr auto& wtaUniquenessU32MT = wtaWhole<uint32_t>;
 
 /// The right view's, of one row and of all.
 inline constexpr auto& rightDisparityWtaS16 = rightDisparityWta<int16_t>;

@@ -21,16 +21,6 @@ struct Row {
 };
 
 template <class T, class Pick>
-void expectWinners(const Pick& all) {
-    Row<T> r;
-    ASSERT_EQ(
-        all(nullptr, r.volume, {r.disparity.data(), 3, 1, 6}, {r.uniqueness.data(), 3, 1, 6}, {3, 1}, 0),
-        Status::ok);
-    EXPECT_EQ(r.disparity, r.winners);
-    EXPECT_EQ(r.uniqueness, r.certain);
-}
-
-template <class T, class Pick>
 void expectRowWinners(const Pick& full, const Pick& inSpans) {
     Row<T> r;
     const CostVolume<T> sums{r.costs.data(), 4, 12};
@@ -57,9 +47,6 @@ void expectRightWinners(const Row1& one, const All& all) {
 }
 
 TEST(Winners, AreThoseOfTheSmallestCost) {
-    expectWinners<uint8_t>(wtaUniquenessU8MT);
-    expectWinners<int16_t>(wtaUniquenessS16MT);
-    expectWinners<uint32_t>(wtaUniquenessU32MT);
     expectRowWinners<uint8_t>(sgmFullWinnerSumU8, sgmSpanWinnerSumU8);
     expectRowWinners<int16_t>(sgmFullWinnerSumU16, sgmSpanWinnerSumU16);
     expectRowWinners<int16_t>(sgmFullWinnerS16, sgmSpanWinnerS16);

@@ -1,5 +1,5 @@
 // Whole disparities straight from the costs, without support regions: a quick look at a cost volume, to judge
-// it or to seed a search. No stage calls it.
+// it or to seed a search.
 #pragma once
 
 #include "base/status.h"
@@ -19,8 +19,12 @@ template <class T>
 Status wtaWhole(QcvParallelPool* pool, const CostVolume<const T>& costs, DisparityMap16 disparity,
                 Plane<uint16_t> confidence, const Region& region, int minDisp);
 
+/// By the type of the costs, and by region: spans, or whole rows.
 inline constexpr auto& wtaIntSpansU8MT = wtaWhole<uint8_t>;
 inline constexpr auto& wtaIntSpansS16MT = wtaWhole<int16_t>;
 inline constexpr auto& wtaIntSpansU32MT = wtaWhole<uint32_t>;
+inline constexpr auto& wtaUniquenessU8MT = wtaWhole<uint8_t>;
+inline constexpr auto& wtaUniquenessS16MT = wtaWhole<int16_t>;
+inline constexpr auto& wtaUniquenessU32MT = wtaWhole<uint32_t>;
 
 }  // namespace tov

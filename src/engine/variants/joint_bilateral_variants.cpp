@@ -1,4 +1,4 @@
-#include "engine/variants/joint_bilateral.h"
+#include "engine/variants/joint_bilateral_variants.h"
 
 #include <algorithm>
 

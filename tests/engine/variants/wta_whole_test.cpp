@@ -1,10 +1,10 @@
-#include "engine/postproc/wta_whole.h"
+#include "engine/variants/wta_whole.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "cost_fixture.h"
-#include "region_fixture.h"
+#include "engine/postproc/cost_fixture.h"
+#include "engine/postproc/region_fixture.h"
 #include "support/pools.h"
 
 namespace tov {

@@ -4,7 +4,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "engine/filters/masked_median.h"
+#include "engine/filters/joint_bilateral.h"
 #include "tovalin/parallel.h"
 
 namespace tov {

@@ -1,4 +1,4 @@
-#include "engine/postproc/wta_whole.h"
+#include "engine/variants/wta_whole.h"
 
 #include <algorithm>
 #include <limits>
