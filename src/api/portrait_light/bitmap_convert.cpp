@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/buf.h"
+#include "imgproc/color/convert.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/colour.h"
 #include "mat/image_desc.h"
@@ -11,7 +12,6 @@
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
-using tov::Bgr;
 using tov::ChromaPair;
 using tov::Plane;
 
@@ -20,22 +20,6 @@ bool isYuv(const Image& i) { return i.format == TOV_NV12 || i.format == TOV_NV21
 void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
     tov::swapChromaPairs(pool, dst);
-}
-
-/// The exact formulas with and without a pool, here and on the way back: the faster, coarser ones of the
-/// colour library would make a picture depend on whether there are threads.
-int32_t yuvToBgr(PlatMemHandle memory, QcvParallelPool* pool, const Image& src, Plane<Bgr> dst) {
-    Plane<ChromaPair> pairs = tov::chromaPlane(src);
-    tov::Buf<ChromaPair> swapped;
-    if (src.format == TOV_NV12) {
-        swapped = tov::Buf<ChromaPair>::alloc(int64_t{pairs.width} * pairs.height, memory);
-        if (!swapped) return TOV_NO_MEMORY;
-        const Plane<ChromaPair> vu = swapped.plane(pairs.width, pairs.height);
-        copyPairsSwapped(pool, pairs, vu);
-        pairs = vu;
-    }
-    tov::convertNv21ToBgrQ14(pool, tov::lumaPlane(src), pairs, dst);
-    return TOV_OK;
 }
 
 using ResizePlane = decltype(&qcvResizeSingleComponentBilinear);
@@ -61,7 +45,7 @@ int32_t resizeYuv(QcvParallelPool* pool, Image src, Image dst) {
 
 }  // namespace
 
-int32_t bitmapColorConvert_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image* source,
+int32_t bitmapColorConvert_MT(PlatMemHandle, QcvParallelPool* pool, const Image* source,
                               const Image* destination) {
     if (!source || !destination || source->width != destination->width ||
         source->height != destination->height)
@@ -72,16 +56,18 @@ int32_t bitmapColorConvert_MT(PlatMemHandle memory, QcvParallelPool* pool, const
         if (!isYuv(*i) && i->format != TOV_BGR888) return TOV_UNSUPPORTED;
     Plane<uint8_t> in[4], out[4];
     if (planesOf(src, in) != tov::Status::ok || planesOf(dst, out) != tov::Status::ok) return TOV_INVALID;
-    if (!isYuv(dst)) return yuvToBgr(memory, pool, src, out[0].as<Bgr>());
-    const Plane<uint8_t> luma = out[0];
-    const Plane<ChromaPair> pairs = out[1].as<ChromaPair>();
-    if (!isYuv(src)) {
-        tov::convertBgrToNv21Q14(pool, in[0].as<Bgr>(), luma, pairs);
-        if (dst.format == TOV_NV12) tov::swapChromaPairs(pool, pairs);
+    if (isYuv(src) && isYuv(dst)) {
+        for (int y = 0; y < src.height; ++y) std::copy_n(in[0].row(y), src.width, out[0].row(y));
+        copyPairsSwapped(pool, in[1].as<ChromaPair>(), out[1].as<ChromaPair>());
         return TOV_OK;
     }
-    for (int y = 0; y < luma.height; ++y) std::copy_n(in[0].row(y), luma.width, luma.row(y));
-    copyPairsSwapped(pool, in[1].as<ChromaPair>(), pairs);
+    auto conversion = tov::planConversion(src, src.format, dst, dst.format, 255);
+    if (!conversion) return TOV_INVALID;
+    // Chroma of an odd last row or column has no room here.
+    conversion->width &= ~1;
+    conversion->height &= ~1;
+    tov::forBands(pool, conversion->height, tov::evenBands(8),
+                  [&](int first, int end, int) { conversion->qcvColorBandWorker(first, end); });
     return TOV_OK;
 }
 

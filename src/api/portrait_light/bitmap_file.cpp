@@ -5,7 +5,7 @@
 #include "base/buf.h"
 #include "base/file.h"
 #include "base/numeric.h"
-#include "mat/colour.h"
+#include "imgproc/color/convert.h"
 #include "mat/image_desc.h"
 #include "tovalin/toolkit/bitmap.h"
 
@@ -29,16 +29,13 @@ void readPacked(const uint8_t* in, const Packed& format, int width, Bgr* out) {
     for (int x = 0; x < width; ++x, in += format.bytes) out[x] = {in[format.b], in[format.g], in[format.r]};
 }
 
-/// As bitmapColorConvert_MT shows it, and also the last row or column of an odd size, which takes the chroma
-/// beside it.
-void readNv21(const Image& image, int y, Bgr* out) {
-    const uint8_t* const luma = tov::lumaPlane(image).row(y);
-    const auto chroma = tov::chromaPlane(image);
-    const auto* const pairs = chroma.row(std::min(y / 2, chroma.height - 1));
-    for (int x = 0; x < image.width; ++x) {
-        const auto [v, u] = pairs[std::min(x / 2, chroma.width - 1)];
-        out[x] = tov::yuvPixelToBgr(luma[x], u, v);
-    }
+/// The picture in colour. An odd last column or row, which has no chroma, takes the pixels beside it.
+void convertNv21(const Image& image, const Image& colour) {
+    tov::convertColor(&image, TOV_NV21, &colour, TOV_BGR888);
+    const tov::Plane<Bgr> out{reinterpret_cast<Bgr*>(colour.planes[0]), colour.width, colour.height,
+                              colour.pitches[0]};
+    for (int y = 0; out.width % 2 && y < out.height; ++y) out.at(out.width - 1, y) = out.at(out.width - 2, y);
+    if (out.height % 2) std::copy_n(out.row(out.height - 2), out.width, out.row(out.height - 1));
 }
 
 /// The file's first 54 bytes, little-endian as the processors that this runs on.
@@ -98,24 +95,27 @@ int32_t bitmapSave2File(const Image* image, const char* path) {
     if (!image || !path || !image->planes[0] || image->width < 1 || image->height < 1) return TOV_INVALID;
     const bool isNv21 =
         image->format == TOV_NV21 && image->planes[1] && image->width > 1 && image->height > 1;
+    const uint32_t format = isNv21 ? uint32_t{TOV_BGR888} : image->format;
     const Packed* const packed = std::find_if(std::begin(kPacked), std::end(kPacked),
-                                              [=](const Packed& p) { return p.format == image->format; });
-    if (!isNv21 && packed == std::end(kPacked)) return TOV_UNSUPPORTED;
+                                              [=](const Packed& p) { return p.format == format; });
+    if (packed == std::end(kPacked)) return TOV_UNSUPPORTED;
 
     const int64_t rowBytes = tov::roundUp<int64_t>(int64_t{3} * image->width, 4),
                   size = rowBytes * image->height;
     if (size > std::numeric_limits<int32_t>::max() - 54) return TOV_INVALID;
     const auto pixels = tov::Buf<uint8_t>::zeroed(size);
     if (!pixels) return TOV_NO_MEMORY;
-    const Image in = withPitches(*image, *tov::layoutOf(image->format));
-    uint8_t* out = pixels.end() - rowBytes;  // the file begins with the last row
-    for (int y = 0; y < image->height; ++y, out -= rowBytes) {
-        auto* const row = reinterpret_cast<Bgr*>(out);
-        if (isNv21)
-            readNv21(*image, y, row);
-        else
-            readPacked(in.planes[0] + int64_t{y} * in.pitches[0], *packed, in.width, row);
+    Image in = withPitches(*image, *tov::layoutOf(image->format));
+    tov::Buf<uint8_t> converted;
+    if (isNv21) {
+        converted = tov::Buf<uint8_t>::alloc(size);
+        if (!converted) return TOV_NO_MEMORY;
+        in = {TOV_BGR888, in.width, in.height, {converted.data()}, {static_cast<int32_t>(rowBytes)}};
+        convertNv21(*image, in);
     }
+    uint8_t* out = pixels.end() - rowBytes;  // the file begins with the last row
+    for (int y = 0; y < in.height; ++y, out -= rowBytes)
+        readPacked(in.planes[0] + int64_t{y} * in.pitches[0], *packed, in.width, reinterpret_cast<Bgr*>(out));
 
     const tov::File file = tov::openFile(path, "wb");
     if (!file) return TOV_CANT_OPEN_FILE;

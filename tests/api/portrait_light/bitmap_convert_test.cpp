@@ -3,6 +3,7 @@
 #include "api/portrait_light/bitmap.h"
 #include "support/pools.h"
 #include "tovalin/toolkit/bitmap.h"
+#include "tovalin/toolkit/color.h"
 
 namespace tov {
 namespace {
@@ -35,6 +36,17 @@ TEST(BitmapConvert, EveryPairThereAndBack) {
                 for (int x = 0; x < 66; ++x)
                     ASSERT_NEAR(back.at(0, x, y), colour.at(0, x, y), 3) << x << ", " << y;
             }
+        }
+    }
+    // The picture library's arithmetic, with threads and without.
+    Bitmap expected(TOV_NV21, 22, 14), threaded(TOV_NV21, 22, 14), alone(TOV_NV21, 22, 14);
+    ASSERT_EQ(qcvColorCvt(&colour, &expected, 255), 0);
+    ASSERT_EQ(bitmapColorConvert_MT(nullptr, pool, &colour, &threaded), TOV_OK);
+    ASSERT_EQ(bitmapColorConvert_MT(nullptr, nullptr, &colour, &alone), TOV_OK);
+    for (int y = 0; y < 14; ++y) {
+        for (int x = 0; x < 22; ++x) {
+            EXPECT_EQ(threaded.at(y % 2, x, y / 2), expected.at(y % 2, x, y / 2));
+            EXPECT_EQ(alone.at(y % 2, x, y / 2), expected.at(y % 2, x, y / 2));
         }
     }
     Bitmap map(TOV_GRAY8, 22, 14), larger(TOV_NV21, 22, 15);
