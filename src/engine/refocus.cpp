@@ -64,8 +64,14 @@ Plan planBlur(TovZvkContext& c, const Request& request, int low, int high) {
 
 RefocusInput inputOf(const TovZvkContext& c, const __tag_PXFR_OFFSCREEN& source) {
     const RefocusSettings& s = c.refocus;
-    return {fingerprint(source), source.format, source.width,         source.height,
-            s.refocusMethod,     s.bigBokeh,    s.refocusNoDownScale, s.enhanceColorSpotLevel == 2,
+    return {fingerprint(c.bandPool, source),
+            source.format,
+            source.width,
+            source.height,
+            s.refocusMethod,
+            s.bigBokeh,
+            s.refocusNoDownScale,
+            s.enhanceColorSpotLevel == 2,
             c.dofRangeChange};
 }
 

@@ -172,6 +172,25 @@ TEST_F(Refocus, OtherFormatsGiveTheSamePicture) {
         }
 }
 
+/// What is kept of a picture must not outlive it, also when it has only got a date stamp.
+TEST_F(Refocus, NoticesASmallEdit) {
+    scene::Frame edited = shot_->main;
+    for (int i = 0; i < 2; ++i)
+        edited.image.planes[i] = edited.pixels.data() + (source().planes[i] - shot_->main.pixels.data());
+    const _tag_REFOCUS_PARAM request{kSubject.x, kSubject.y, 80};
+    const auto render = [&] {
+        const __tag_PXFR_OFFSCREEN to = destination();
+        EXPECT_EQ(TOVZVK_DoRefocus(context_, nullptr, 0, &edited.image, &request, &to), 0);
+        return out_;
+    };
+    render();
+    for (int y = 34; y < 62; ++y) std::fill_n(edited.image.planes[0] + y * kWidth + 500, 200, uint8_t{255});
+    const std::vector<uint8_t> again = render();
+    TearDown();
+    SetUp();
+    EXPECT_TRUE(render() == again);
+}
+
 TEST_F(Refocus, ColoursReachTheEdgesOfOddSides) {
     constexpr int kOddWidth = 401, kOddHeight = 301;
     std::vector<uint8_t> white(3 * kOddWidth * kOddHeight, 255), out(white.size());

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <numeric>
 
 #include "imgproc/image/layout.h"
+#include "imgproc/parallel/bands.h"
 
 namespace tov {
 namespace {
@@ -26,18 +28,24 @@ uint64_t sumOf(const uint8_t* row, int bytes) {
     return all;
 }
 
-uint64_t sumOf(Plane<const uint8_t> plane) {
-    uint64_t all = 0;
-    for (int y = 0; y < plane.height; y += 32) all = 3 * all + sumOf(plane.row(y), plane.width);
-    return all;
+uint64_t sumOf(QcvParallelPool* pool, Plane<const uint8_t> plane) {
+    constexpr int kBands = 8;
+    std::array<uint64_t, kBands> sums{};
+    forBands(pool, plane.height, bands(kBands), [&](int first, int end, int band) {
+        uint64_t sum = 0;  // each row counts as its place does, so that the bands' sums add up in any order
+        for (int y = first; y < end; ++y)
+            sum += (2 * static_cast<uint64_t>(y) + 1) * sumOf(plane.row(y), plane.width);
+        sums[static_cast<size_t>(band)] = sum;
+    });
+    return std::accumulate(sums.begin(), sums.end(), uint64_t{0});
 }
 
 }  // namespace
 
-uint64_t fingerprint(const __tag_PXFR_OFFSCREEN& p) {
+uint64_t fingerprint(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& p) {
     Plane<uint8_t> planes[4];
     if (planesOf(p, planes) != Status::ok) return 0;
-    return sumOf(planes[0]) + 5 * sumOf(planes[1]);
+    return sumOf(pool, planes[0]) + 5 * sumOf(pool, planes[1]);
 }
 
 }  // namespace tov
