@@ -278,7 +278,7 @@ TEST(RefocusApi, AFailedRequestForgetsTheLastDepth) {
         ASSERT_EQ(handle.fetch(depth), 0);
         const DepthMap map = unpack(depth);
         EXPECT_EQ(map.width, 800);
-        EXPECT_EQ(std::ranges::count(map.levels, 0), 800 * 600);
+        EXPECT_EQ(std::count(map.levels.begin(), map.levels.end(), 0), 800 * 600);
 
         // Without blur, too, what can't take the picture is refused.
         Image gray = out.image, planar = out.image, half = out.image;

@@ -1,12 +1,8 @@
-// Plays random calls on one context and compares every result with that of a new one, which gets the same
-// settings and the same depth but has no past.
-#include <gtest/gtest.h>
+// The engine's functions in any order.
+#include "support/any_order.h"
 
 #include <array>
-#include <functional>
 #include <random>
-#include <string>
-#include <vector>
 
 #include "support/scene/scene.h"
 #include "tovalin/calibration.h"
@@ -37,24 +33,9 @@ const std::array<Camera, 3>& cameras() {
     return all;
 }
 
-struct Result {
-    int32_t status = 0;
-    std::vector<uint8_t> bytes;
-    bool operator==(const Result&) const = default;
-};
-
-enum class Kind {
-    setting,
-    depth,    ///< replaces the depth
-    map,      ///< only its map
-    picture,  ///< only reads
-    nothing,  ///< changes no result
-};
-struct Call {
-    Kind kind;
-    std::string name;
-    std::function<Result(TovZvkContext*)> run;
-};
+using test::Kind;
+using test::Result;
+using Call = test::AnyOrder<TovZvkContext>::Call;
 
 Result storedDepth(TovZvkContext* c, int32_t status) {
     Result r{status, {}};
@@ -65,7 +46,7 @@ Result storedDepth(TovZvkContext* c, int32_t status) {
     return r;
 }
 
-class AnyOrder : public testing::TestWithParam<int> {
+class EngineInAnyOrder : public testing::TestWithParam<int> {
   protected:
     int upTo(int most) { return static_cast<int>(random_() % static_cast<unsigned>(most + 1)); }
 
@@ -156,7 +137,7 @@ class AnyOrder : public testing::TestWithParam<int> {
         if (dice < 12) return load();
         if (dice < 18) return render();
         if (dice == 18)
-            return {Kind::depth, "reset", [](TovZvkContext* x) { return storedDepth(x, TOVZVK_Reset(x)); }};
+            return {Kind::reset, "reset", [](TovZvkContext* x) { return storedDepth(x, TOVZVK_Reset(x)); }};
         const int a = upTo(1);
         return {Kind::nothing, a ? "free" : "prepare", [=](TovZvkContext* x) {
                     if (!a) (void)TOVZVK_CalCaliData(x, 640, 480, 640, 480);
@@ -167,41 +148,17 @@ class AnyOrder : public testing::TestWithParam<int> {
     std::mt19937 random_{static_cast<unsigned>(GetParam())};
 };
 
-INSTANTIATE_TEST_SUITE_P(Engine, AnyOrder, testing::Range(1, 6));
+INSTANTIATE_TEST_SUITE_P(Seeds, EngineInAnyOrder, testing::Range(1, 6));
 
-TEST_P(AnyOrder, ThePastLeavesNoTrace) {
-    TovZvkContext* used = nullptr;
-    ASSERT_EQ(TOVZVK_Init(&used, 1), 0);
-    std::vector<Call> past;  // what still counts
-    std::string story;
-    int pictures = 0, depths = 0;
-    for (int i = 0; i < 60; ++i) {
-        const Call call = next();
-        story += call.name + ", ";
-        const Result result = call.run(used);
-        if (call.kind == Kind::nothing) continue;
-        if (call.kind != Kind::setting) {
-            TovZvkContext* fresh = nullptr;
-            ASSERT_EQ(TOVZVK_Init(&fresh, 1), 0);
-            for (const Call& c : past)
-                if (c.kind == Kind::setting || call.kind != Kind::depth) c.run(fresh);
-            const Result expected = call.run(fresh);
-            TOVZVK_Uninit(&fresh);
-            ASSERT_EQ(result.status, expected.status) << story;
-            ASSERT_TRUE(result == expected) << story;
-            pictures += call.kind == Kind::picture && result.status == 0;
-            depths += call.name[0] == 'm' && result.status == 0;
-        }
-        std::erase_if(past, [&](const Call& c) {
-            if (call.kind == Kind::map) return c.kind == Kind::map;
-            return call.kind == Kind::depth && (c.kind == Kind::map || c.kind == Kind::depth) &&
-                   c.name != "reset";
-        });
-        if (call.kind != Kind::picture) past.push_back(call);
-    }
-    EXPECT_GT(pictures, 3) << story;
-    EXPECT_GT(depths, 2) << story;
-    TOVZVK_Uninit(&used);
+TEST_P(EngineInAnyOrder, ThePastLeavesNoTrace) {
+    test::AnyOrder<TovZvkContext> order([] {
+        TovZvkContext* context = nullptr;
+        EXPECT_EQ(TOVZVK_Init(&context, 1), 0);
+        return std::shared_ptr<TovZvkContext>(context, [](TovZvkContext* c) { TOVZVK_Uninit(&c); });
+    });
+    for (int i = 0; i < 60; ++i) ASSERT_TRUE(order.play(next()));
+    EXPECT_GT(order.succeeded("render"), 3) << order.story();
+    EXPECT_GT(order.succeeded("measure"), 2) << order.story();
 }
 
 }  // namespace
