@@ -73,7 +73,8 @@ void buildLevelCurve16(const CurveLevels& l, int percent, uint16_t* curve) {
                high = {l.fusedEnds.highlight, l.referenceEnds.highlight};
     stretchCurve(l, curve);
     std::fill_n(curve, std::clamp(low.from, 0, top), uint16_t{0});
-    if (knot.from < knot.to || 100 * blacks / pixels >= 11 || knot.from <= low.from || knot.from >= high.from)
+    // On an end it still turns the curve: much of the picture may have the darkest level.
+    if (knot.from < knot.to || 100 * blacks / pixels >= 11 || knot.from < low.from || knot.from > high.from)
         return;
     line(curve, low, knot);
     line(curve, knot, high);

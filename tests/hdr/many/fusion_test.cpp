@@ -157,6 +157,11 @@ TEST(LevelCurves, LeadFromTheFusedEndsToTheReferences) {
         EXPECT_NEAR(curve[800], 960, 70) << kind;
         EXPECT_EQ(curve[1023], 1023) << kind;
     }
+    // Much of a scene in one shade, which is also the darkest one, stays as light as in the reference.
+    fused[20] = reference[18] = 5000;
+    buildLevelCurve16(levels, 10, curve.data());
+    EXPECT_EQ(curve[79], 0);
+    EXPECT_EQ(curve[80], 72);
 }
 
 TEST(PreBlend, PreparesMovementAndTables) {
