@@ -54,7 +54,7 @@ TEST(Registration, RefusesDamagedLists) {
     EXPECT_EQ(with([](auto& g) { g[2].width -= 2; }), TOV_INVALID);
     EXPECT_EQ(with([](auto& g) { g[1].format = TOV_NV12; }), TOV_INVALID);
     EXPECT_EQ(with([](auto& g) { g[0].pitches[0] = 10; }), TOV_INVALID);
-    for (uint32_t format : {0x123, TOV_UYVY, TOV_I444, TOV_GRAY8})
+    for (uint32_t format : std::initializer_list<uint32_t>{0x123, TOV_UYVY, TOV_I444, TOV_GRAY8})
         EXPECT_EQ(with([=](auto& g) { g[0].format = g[1].format = g[2].format = format; }), TOV_UNSUPPORTED);
     EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), nullptr, 3, nullptr), TOV_INVALID);
     EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 4, nullptr), TOV_INVALID);
