@@ -213,8 +213,8 @@ Status fuseBayer(KmeExpContext& c) {
                 single = out.plane(width, height);
     const Plane<uint8_t> cells = grid.plane(c.frameGridCols, c.frameGridRows);
 
-    // The other frames show something else there, so the reference stands for all exposures, and its own edges
-    // guide the filter: the darkest frame's are those of what has moved.
+    // The other frames show something else there, so the reference stands for all exposures, and its own
+    // edges guide the filter: the darkest frame's are those of what has moved.
     const auto darkLevels = levelsIn(c, kDarkest), brightLevels = levelsIn(c, kBrightest);
     mapPixels(c.pool, asDark, reference, [&](uint8_t v) { return darkLevels[v]; });
     mapPixels(c.pool, asBright, reference, [&](uint8_t v) { return brightLevels[v]; });
