@@ -8,13 +8,15 @@
 
 namespace tov {
 
-enum class Head : int32_t { up = 1, left = 2, right = 3, down = 4 };
+/// Hosts and stored depth may leave it open; detectors don't.
+enum class Head : int32_t { unknown = 0, up = 1, left = 2, right = 3, down = 4 };
 
-/// Detectors tell twelve directions; the nearest of the four. Anything else counts as upright.
-constexpr Head headFrom(int32_t detectorCode) {
+/// Detectors tell twelve directions; the nearest of the four. Anything else counts as upright, unless the
+/// caller can do with less.
+constexpr Head headFrom(int32_t detectorCode, Head otherwise = Head::up) {
     constexpr Head kHeads[] = {Head::up,   Head::left, Head::right, Head::down,  Head::up,    Head::left,
                                Head::left, Head::down, Head::down,  Head::right, Head::right, Head::up};
-    return detectorCode >= 1 && detectorCode <= 12 ? kHeads[detectorCode - 1] : Head::up;
+    return detectorCode >= 1 && detectorCode <= 12 ? kHeads[detectorCode - 1] : otherwise;
 }
 
 struct Face {

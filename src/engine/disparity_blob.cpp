@@ -156,7 +156,8 @@ Status loadRefocusDepthRecord(const void* blob, int64_t size, Depth& depth) {
     d.faces.faceCount = std::min<int32_t>(view->faceCount, WorkFaceList::kMaxFaces);
     for (int i = 0; i < d.faces.faceCount; ++i) {
         const uint8_t* const face = view->faces + i * DisparityBlob::kFaceBytes;
-        d.faces.face[i] = {withinReach(get<__tag_rect>(face + 4)), headFrom(get<int32_t>(face))};
+        d.faces.face[i] = {withinReach(get<__tag_rect>(face + 4)),
+                           headFrom(get<int32_t>(face), Head::unknown)};
     }
     if (view->range) {
         d.disparityOffset = get<int32_t>(view->range);

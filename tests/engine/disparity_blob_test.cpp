@@ -30,6 +30,7 @@ void fill(TovZvkContext& c) {
     c.depth.segNetMask = randomPlane(4, 5, 2);
     c.depth.faces.faceCount = 2;
     c.depth.faces.face[0] = {{1, 2, 3, 4}, Head::left};
+    c.depth.faces.face[1].head = Head::unknown;
     c.depth.segMaskRect = {0, 1, 8, 6};
     c.depth.disparityOffset = -5;
     c.depth.disparityRange = 64;

@@ -19,14 +19,17 @@
 namespace tov {
 namespace {
 
-/// Around a face: a whole one of room towards the body, three quarters to the other sides. The margin adds 12
-/// pixels on each side. Right and bottom sides lie outside.
+/// Around a face: a whole one of room towards the body, three quarters to the other sides; half a face to all
+/// of them when nobody knows where the body is. The margin adds 12 pixels on each side. Right and bottom
+/// sides lie outside.
 void computeFaceWindows(const Face& face, MatSize map, __tag_rect& faceWindow, __tag_rect& faceMarginWindow) {
     const __tag_rect& f = face.rect;
+    const bool known = face.head != Head::unknown;
     const auto across = [&](int from, int to, int end, bool before, bool behind, int& first, int& last) {
         const auto size = static_cast<float>(to - from);
-        first = truncSat<int>(static_cast<float>(from) - (before ? 1.0f : 0.75f) * size);
-        last = first + truncSat<int>((before || behind ? 2.75f : 2.5f) * size);
+        first = known ? truncSat<int>(static_cast<float>(from) - (before ? 1.0f : 0.75f) * size)
+                      : from - (to - from) / 2;
+        last = first + (known ? truncSat<int>((before || behind ? 2.75f : 2.5f) * size) : 2 * (to - from));
         first = std::max(first, 0);
         last = std::min(last, end);
     };

@@ -25,7 +25,7 @@ int32_t countOf(const DisparityInputList& list, int32_t most) {
 void copyFaceListScaled(const DisparityInputList& list, float scale, WorkFaceList& f) {
     f.faceCount = countOf(list, WorkFaceList::kMaxFaces);
     for (int i = 0; i < f.faceCount; ++i)
-        f.face[i] = {scaled(list.rects[i], scale), headFrom(list.values[i])};
+        f.face[i] = {scaled(list.rects[i], scale), headFrom(list.values[i], Head::unknown)};
 }
 
 void copyExtraListScaled(const DisparityInputList& list, float scale, WorkFaceList& f) {
@@ -108,6 +108,7 @@ class BodyMatcher {
 
     int nearestWhole(int face) const {
         const Head head = f_.face[face].head;
+        if (head == Head::unknown) return -1;
         const bool upright = head == Head::up || head == Head::down;
         const auto middle = [upright](const __tag_rect& r) {
             return upright ? (r.left + r.right) / 2 : (r.top + r.bottom) / 2;
@@ -151,6 +152,7 @@ void dropExtrasOnFaces(WorkFaceList& f) {
 }
 
 Head turned(Head head, int degree) {
+    if (head == Head::unknown) return head;
     constexpr Head kQuarter[] = {Head::right, Head::up, Head::down, Head::left};
     for (int turn = 0; turn < degree; turn += 90) head = kQuarter[static_cast<int>(head) - 1];
     return head;

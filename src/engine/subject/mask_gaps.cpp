@@ -76,6 +76,7 @@ Status fillMaskGaps(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const 
     const GapFiller filler{person, closed.plane(), kept, edge, subjectLevel, std::clamp(behind, 1, 255),
                            whole,  depth};
     const Head head = e.faces[0].head;
+    if (head == Head::unknown) return Status::ok;
     const bool alongRows = head == Head::up || head == Head::down;
     for (int i = 0; i < (alongRows ? h : w); ++i)
         filler.fillLine({alongRows, i}, 0, alongRows ? w : h, alongRows ? w : h);

@@ -22,6 +22,7 @@ MatRect middleOf(MatSize image, Middle m) {
 
 /// A head that points along the long side would grow a window far beyond the subject.
 bool headFits(Head head, MatSize image) {
+    if (head == Head::unknown) return true;
     const bool upright = head == Head::up || head == Head::down;
     return upright ? image.height < image.width : image.width < image.height;
 }

@@ -114,12 +114,26 @@ TEST(SubjectWeight, DoesNotTrustASilhouetteThatContradictsTheFocus) {
     EXPECT_LT(r.subjectWeight.row(100)[216], 15);
 }
 
+TEST(SubjectWeight, LooksTowardTheBodyWhenItKnowsWhereThatIs) {
+    // The head is 60 x 80 pixels; these lie left of it and below.
+    constexpr __tag_point near[] = {{102, 100}, {160, 178}}, farther[] = {{92, 100}, {160, 215}};
+    for (const Head head : {Head::unknown, Head::up}) {
+        Portrait p;
+        p.face.head = head;
+        RefocusObject r;
+        refine(p, r);
+        const auto refined = [&](__tag_point at) { return r.refinedArea.row(2 * at.y)[2 * at.x] != 0; };
+        for (const __tag_point at : near) EXPECT_TRUE(refined(at));
+        for (const __tag_point at : farther) EXPECT_EQ(refined(at), head == Head::up) << at.y;
+    }
+}
+
 TEST(SubjectWeight, SurvivesAnyFaceRectangle) {
     const __tag_rect faces[] = {{-40, -40, 60, 60},   {300, 200, 340, 260},
                                 {150, 150, 150, 150}, {190, 140, 130, 60},
                                 {100, 150, 104, 153}, {0, 0, Portrait::kWidth, Portrait::kHeight}};
     for (const __tag_rect& face : faces)
-        for (const Head head : {Head::up, Head::left, Head::right, Head::down}) {
+        for (const Head head : {Head::unknown, Head::up, Head::left, Head::right, Head::down}) {
             Portrait p;
             p.face = {face, head};
             RefocusObject r;

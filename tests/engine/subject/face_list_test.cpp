@@ -44,14 +44,16 @@ TEST(FaceList, PairsFacesWithBodies) {
     const struct {
         std::vector<__tag_rect> bodies;
         int body;
+        int32_t direction = 1;
     } cases[] = {
         {{{119, 100, 300, 600}}, 0},                       // 81 of 100 columns
         {{{120, 100, 300, 600}}, -1},                      // 80
         {{{0, 0, 500, 500}, {50, 50, 260, 900}}, 1},       // inside both: the nearer middle
+        {{{0, 0, 500, 500}, {50, 50, 260, 900}}, -1, 0},   // but across or along the body?
         {{{150, 100, 300, 600}, {105, 90, 300, 600}}, 1},  // the better cover
     };
     for (const auto& c : cases) {
-        Lists lists{{face}, {}, c.bodies, {}};
+        Lists lists{{face}, {}, c.bodies, {c.direction}};
         TovZvkContext context;
         ASSERT_EQ(lists.prepare(context), Status::ok);
         EXPECT_EQ(context.faces.faceBodyIndex[0], c.body);
@@ -117,6 +119,13 @@ TEST(FaceList, TurnsWithTheImageAndBack) {
         EXPECT_TRUE(context.faces.face[0].rect == face) << c.degree;
         EXPECT_EQ(context.faces.face[0].head, Head::up) << c.degree;
     }
+}
+
+TEST(FaceList, TurnsFacesWithoutADirection) {
+    TovZvkContext context;
+    Lists lists{{{10, 20, 30, 40}}, {}, {}, {77}};
+    ASSERT_EQ(lists.prepare(context), Status::ok);
+    EXPECT_EQ(rotateFaceList(context, 270).faces[0].head, Head::unknown);
 }
 
 TEST(FaceList, GrowsFacesByTheirOwnDirections) {
