@@ -1,6 +1,7 @@
-// Damaged networks: one of each kind of layer, with values of the prototype and bytes of the weights changed
-// and both cut anywhere. It is refused, or it runs; whatever a layer says, nothing outside its maps is
-// touched.
+// Damaged networks: one of each kind of layer. Its maps get other sizes, in the layer that writes them as in
+// the one that reads them, and its arrays other lengths; then values of the prototype and bytes of the
+// weights change, and both are cut anywhere. It is refused, or it runs; whatever a layer says, nothing
+// outside its maps is touched.
 #include <cmath>
 #include <cstring>
 
@@ -22,13 +23,41 @@ float valueFrom(tov::Input& in, float before) {
     }
 }
 
+int sideFrom(tov::Input& in) {
+    constexpr int kSides[] = {1, 2, 3, 4, 5, 6, 8, 13, 16, 40, 200};
+    return kSides[in.ConsumeIntegralInRange<size_t>(0, std::size(kSides) - 1)];
+}
+
+void changeMap(tov::Input& in, tov::test::QcnnMap& map) {
+    const int what = in.ConsumeIntegralInRange(0, 15);
+    if (what & 1) map.channels = in.ConsumeIntegralInRange(1, 16);
+    if (what & 2) map.rows = sideFrom(in);
+    if (what & 4) map.columns = sideFrom(in);
+    if (what & 8) map.dim = in.ConsumeIntegralInRange(0, 4);
+}
+
+tov::test::QcnnLayer layerFrom(tov::Input& in) {
+    using tov::test::kQcnnLayers;
+    tov::test::QcnnLayer layer =
+        kQcnnLayers[in.ConsumeIntegralInRange<size_t>(0, std::size(kQcnnLayers) - 1)];
+    for (tov::test::QcnnSource& source : layer.in) {
+        changeMap(in, source.map);
+        source.data.resize(static_cast<size_t>(source.map.channels * source.map.rows * source.map.columns),
+                           0.5f);
+        source.data.shrink_to_fit();  // the sanitizer sees every access beyond
+    }
+    if (layer.out.channels) changeMap(in, layer.out);
+    for (std::vector<float>& array : layer.weights)
+        if (in.ConsumeBool()) array.resize(in.ConsumeIntegralInRange<size_t>(0, 64), 0.5f);
+    return layer;
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t length) {
     using namespace tov;
     Input in(data, length);
-    const size_t kind = in.ConsumeIntegralInRange<size_t>(0, std::size(test::kQcnnLayers) - 1);
-    test::QcnnCall call(test::kQcnnLayers[kind]);
+    test::QcnnCall call(layerFrom(in));
     std::vector<float> proto = call.proto;
     std::vector<uint8_t> param = call.writer.param;
     for (int n = in.ConsumeIntegralInRange(0, 6); n > 0; --n) {
@@ -41,7 +70,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t length) {
         proto.resize(in.ConsumeIntegralInRange<size_t>(0, proto.size()));
     if (in.ConsumeIntegralInRange(0, 7) == 0)
         param.resize(in.ConsumeIntegralInRange<size_t>(0, param.size()));
-    proto.shrink_to_fit();  // the sanitizer sees every access beyond
+    proto.shrink_to_fit();
     param.shrink_to_fit();
 
     QCNNNET* net;

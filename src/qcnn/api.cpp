@@ -14,13 +14,17 @@ namespace tov {
 namespace {
 
 /// Weights, read whole.
-Buf<uint8_t> readFile(std::FILE* file) {
-    if (std::fseek(file, 0, SEEK_END) != 0) return {};
-    Buf<uint8_t> bytes = Buf<uint8_t>::alloc(std::ftell(file));
+uint32_t readFile(std::FILE* file, Buf<uint8_t>& bytes) {
+    const long length = std::fseek(file, 0, SEEK_END) == 0 ? std::ftell(file) : -1;
     std::rewind(file);
-    const auto size = static_cast<size_t>(bytes.size());
-    if (bytes && std::fread(bytes.data(), 1, size, file) != size) return {};
-    return bytes;
+    if (length >= 0) {
+        bytes = Buf<uint8_t>::alloc(length);
+        if (!bytes) return QCNN_NO_MEMORY;
+        const auto size = static_cast<size_t>(length);
+        if (std::fread(bytes.data(), 1, size, file) == size) return 0;
+    }
+    QCNN_LOG("Error: Read ParamFile.\n");
+    return QCNN_BAD_FILE;
 }
 
 /// Makes the networks of one handle; `create` makes one from its record.
@@ -55,6 +59,7 @@ uint32_t createNet(const float* proto, int32_t protoLen, const void* param, int6
         QCNN_LOG("Malloc PST_QCNNNET ERR \n");
         return QCNN_NO_MEMORY;
     }
+    if (!param) paramLen = 0;
     int64_t paramBytes = 0;
     const char* step = "qcCreateModelProto ERR %x \n";
     uint32_t word = qcCreateModelProto_Sgl(proto, protoLen, inpImgNum, inputs, *net, &paramBytes);
@@ -89,11 +94,12 @@ uint32_t qcCreateNet_File_Sgl(const char* protoFile, const char* paramFile, int3
         QCNN_LOG("fopen %s failed\n", missing ? missing : "");
         return QCNN_BAD_FILE;
     }
-    const tov::Buf<uint8_t> param = tov::readFile(weights.get());
+    tov::Buf<uint8_t> param;
+    if (const uint32_t word = tov::readFile(weights.get(), param)) return word;
     tov::Buf<float> proto;
-    if (!param || tov::readNumbers(text.get(), proto)) {
+    if (const uint32_t word = tov::readNumbers(text.get(), proto)) {
         QCNN_LOG("qcCreateModelProto_File PTR ERR!\n");
-        return QCNN_BAD_FILE;
+        return word == QCNN_NO_MEMORY ? word : uint32_t{QCNN_BAD_FILE};
     }
     const uint32_t word = tov::createNet(proto.data(), static_cast<int32_t>(proto.size()), param.data(),
                                          param.size(), inpImgNum, inputs, net);

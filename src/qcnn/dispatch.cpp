@@ -1,5 +1,7 @@
 #include "qcnn/dispatch.h"
 
+#include <algorithm>
+
 #include "qcnn/input_image.h"
 #include "qcnn/kernels/kernels.h"
 #include "qcnn/kernels/log.h"
@@ -36,6 +38,13 @@ uint32_t pool(const QCNNPOOLPARAM& r, Windows windows, Image whole, Vector toVec
     if (!isVector(r.stOutImg)) return logged(whole(&r.stInpImg, &r, &r.stOutImg));
     const QCNNVECT out = vectorOf(r.stOutImg);
     return logged(toVector(&r.stInpImg, &r, &out));
+}
+
+/// Nothing tells how many rows are new, so the others are 0: no detection has such a score.
+uint32_t detect(const QCNNDETECTIONOUTPUTPARAM& r) {
+    const QCNNMAT& out = r.stOutMat;
+    if (out.pfMatData) std::fill_n(out.pfMatData, int64_t{out.iMatHgt} * out.iMatWth, 0.0f);
+    return qcDetectionOutput_c_Sgl(&r.astInpMat[1], &r.astInpMat[0], &r.astInpMat[2], &r, &out);
 }
 
 constexpr uint32_t kRefused = UINT32_MAX;
@@ -146,8 +155,7 @@ QCNN_DISPATCH_TWINS(qcNormalizeLayerInter_c_Sgl, qcNormalizeLayerInter_neon_Sgl,
                     qcNormalize_c, qcNormalize_neon, &r.stInpImg, &r, &r.stOutImg)
 QCNN_DISPATCH_SAME(qcFlattenLayerInter_c_Sgl, qcFlattenLayerInter_neon_Sgl, QCNNFLATTENPARAM, qcFlatten_c_Sgl,
                    &r.stInpImg, r.iAxis, r.iEndAxis, &r.stOutImg)
-QCNN_DISPATCH(qcDetectionOutputLayerInter_c_Sgl, QCNNDETECTIONOUTPUTPARAM,
-              qcDetectionOutput_c_Sgl(&r.astInpMat[1], &r.astInpMat[0], &r.astInpMat[2], &r, &r.stOutMat))
+QCNN_DISPATCH(qcDetectionOutputLayerInter_c_Sgl, QCNNDETECTIONOUTPUTPARAM, detect(r))
 QCNN_DISPATCH(qcReshapeLayerInter_c_Sgl, QCNNRESHAPEPARAM, qcReshape_c_Sgl(&r.stInpImg, &r.stOutImg))
 QCNN_DISPATCH_SAME(qcPriorBoxLayerInter_c_Sgl, qcPriorBoxLayerInter_neon_Sgl, QCNNPRIORBOXPARAM,
                    qcPriorBox_c_Sgl, &r.stInpImg0, &r.stInpImg1, &r, &r.stMinSizesVec, &r.stMaxSizesVec,

@@ -15,13 +15,16 @@ struct FreeAligned {
     void operator()(uint8_t* block) const { qcFastFree_Align16Byte_Sgl(block); }
 };
 
+/// What the caller doesn't give is 0, not what the last run left there.
 template <class Sample>
-void copyPlanes(const Sample* pixels, int32_t channels, int32_t width, int32_t height, const QCNNIMG& out) {
-    if (width != out.iImgWth || height != out.iImgHgt)
+void copyPlanes(const Sample* pixels, int32_t width, int32_t height, const QCNNIMG& out) {
+    if (width != out.iImgWth || height != out.iImgHgt) {
         QCNN_LOG("Not Support QCNN_PIXEL_R_G_B with resize.(InW:%d, OutW:%d, InH:%d, OutH:%d) \n", width,
                  out.iImgWth, height, out.iImgHgt);
+        std::fill_n(out.pfImgData, int64_t{out.iImgChnl} * out.iImgPitch, 0.0f);
+    }
     const int64_t rows = std::min(height, out.iImgHgt), columns = std::min(width, out.iImgWth);
-    for (int64_t c = 0; c < std::min(channels, out.iImgChnl); ++c)
+    for (int64_t c = 0; c < out.iImgChnl; ++c)
         for (int64_t y = 0; y < rows; ++y)
             std::copy_n(pixels + (c * height + y) * width, columns,
                         out.pfImgData + c * out.iImgPitch + y * out.iImgWth);
@@ -54,11 +57,10 @@ uint32_t spread(const uint8_t* pixels, int32_t channels, int32_t width, int32_t 
                 const QCNNIMG& out, const Kernels& use) {
     const Interleaved known = interleaved(layout);
     if (!known.bytes) return 0;
-    if (known.planes > out.iImgChnl) return kOtherSize;
+    // The conversion reads and writes what the layout has, whatever the caller gives and the map wants.
+    if (known.planes != out.iImgChnl || channels != known.bytes) return kOtherSize;
     if (width == out.iImgWth && height == out.iImgHgt)
         return use.convert(pixels, width, height, layout, &out);
-    // The conversion reads as many bytes as the layout has, which the resized copy must have too.
-    if (channels != known.bytes) return kOtherSize;
     const std::unique_ptr<uint8_t, FreeAligned> resized(static_cast<uint8_t*>(qcFastMalloc_Align16Byte_Sgl(
         static_cast<uint64_t>(channels) * static_cast<uint64_t>(out.iImgPitch))));
     if (!resized) return kNoMemory;
@@ -71,10 +73,11 @@ uint32_t inputImage(int32_t channels, int32_t width, int32_t height, const void*
                     int32_t sample, const QCNNMEANNORM* meanNorm, const QCNNIMG* out, const Kernels& use) {
     if (!pixels || !out->pfImgData) return kNoData;
     if (channels < 1 || width < 1 || height < 1) return kOtherSize;
+    if (layout == QCNN_PIXEL_R_G_B && channels < out->iImgChnl) return kOtherSize;
     if (layout == QCNN_PIXEL_R_G_B && sample == QCNN_SAMPLE_F32) {
-        copyPlanes(static_cast<const float*>(pixels), channels, width, height, *out);
+        copyPlanes(static_cast<const float*>(pixels), width, height, *out);
     } else if (layout == QCNN_PIXEL_R_G_B && sample == QCNN_SAMPLE_U8) {
-        copyPlanes(static_cast<const uint8_t*>(pixels), channels, width, height, *out);
+        copyPlanes(static_cast<const uint8_t*>(pixels), width, height, *out);
     } else {
         const auto* const bytes = static_cast<const uint8_t*>(pixels);
         if (const uint32_t word = spread(bytes, channels, width, height, layout, *out, use)) return word;

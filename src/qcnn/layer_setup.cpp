@@ -18,6 +18,7 @@ struct Values {
 bool readMap(const float* p, QCNNIMG& map) {
     const Values v{p};
     map = {v[1], v.word(0), v[2], v[3], v[4], 0, nullptr};
+    if (map.iImgDim == 1 && (map.iImgChnl != 1 || map.iImgHgt != 1)) return false;
     return canBeMap(map.iImgChnl, map.iImgHgt, map.iImgWth);
 }
 

@@ -74,10 +74,10 @@ TEST(QcnnInputImage, BringsInterleavedPixelsToSize) {
     const Map to(3, 2, 3);
     ASSERT_EQ(qcInpImgInter_neon_Sgl(3, 5, 7, flat.data(), QCNN_PIXEL_RGB, 1, &plain, &to.map), 0u);
     for (size_t i = 0; i < 18; ++i) EXPECT_EQ(to.data[i / 6 * 8 + i % 6], 90) << i;
-    // Planes aren't resized; the rest of the map stays.
+    // Planes aren't resized; the rest of the map is empty.
     const Map planar(1, 2, 3);
     ASSERT_EQ(qcInpImgInter_neon_Sgl(1, 2, 1, flat.data(), QCNN_PIXEL_R_G_B, 1, &plain, &planar.map), 0u);
-    EXPECT_EQ(planar.data, (std::vector<float>{90, 90, -1, -1, -1, -1, -1, -1}));
+    EXPECT_EQ(planar.data, (std::vector<float>{90, 90, 0, 0, 0, 0, 0, 0}));
 }
 
 TEST(QcnnInputImage, RefusesWhatWouldLeaveTheMap) {
@@ -88,6 +88,12 @@ TEST(QcnnInputImage, RefusesWhatWouldLeaveTheMap) {
               0u);  // four planes
     EXPECT_NE(qcInpImgInter_neon_Sgl(1, 4, 1, bytes, QCNN_PIXEL_RGB, 1, &plain, &to.map),
               0u);  // a byte a pixel
+    EXPECT_NE(qcInpImgInter_neon_Sgl(1, 2, 1, bytes, QCNN_PIXEL_RGB, 1, &plain, &to.map), 0u);
+    // What nobody gives would be what the last run left.
+    for (const int sample : {QCNN_SAMPLE_U8, QCNN_SAMPLE_F32})
+        EXPECT_NE(qcInpImgInter_neon_Sgl(2, 2, 1, bytes, QCNN_PIXEL_R_G_B, sample, &plain, &to.map), 0u);
+    EXPECT_NE(qcInpImgInter_neon_Sgl(1, 2, 1, bytes, QCNN_PIXEL_GRAY, 1, &plain, &to.map), 0u);
+    EXPECT_EQ(to.data, Map(3, 1, 2).data);
     EXPECT_NE(qcInpImgInter_neon_Sgl(3, 2, 1, nullptr, QCNN_PIXEL_RGB, 1, &plain, &to.map), 0u);
     to.map.pfImgData = nullptr;
     EXPECT_NE(qcInpImgInter_neon_Sgl(3, 2, 1, bytes, QCNN_PIXEL_RGB, 1, &plain, &to.map), 0u);

@@ -1,6 +1,7 @@
 // A network of one layer for each kind: its values, weights and maps reach the kernel, in their places.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "qcnn/layers.h"
@@ -34,6 +35,69 @@ TEST(QcnnLayers, EachKindComputesItsOwn) {
             EXPECT_NEAR(call.out[i], layer.wanted[i], 1e-4) << "portable " << layer.what << ' ' << i;
         qcSuperNetRelease_Sgl(1, nets);
     }
+}
+
+uint32_t wordOf(const QcnnLayer& layer) {
+    QcnnCall call(layer);
+    QCNNNET* net;
+    const QCNNSUPERNETINF& r = call.record;
+    uint32_t word =
+        createNet(r.pfProto, r.iProtoLen, r.pvdParam, r.iParamLen, r.iInpImgNum, r.astInpImg, &net);
+    if (word) return word;
+    word =
+        qcNetForward_Sgl(call.request.iInpImgNum, call.request.astInpImg, 0, net, 1, call.request.astOutImg);
+    qcReleaseNet_Sgl(&net);
+    return word;
+}
+
+/// Damaged networks whose layers would read on behind their weights or their second input.
+TEST(QcnnLayers, RefuseMapsThatOthersDoNotCover) {
+    const Floats cells(64), more(256);
+    const struct {
+        QcnnLayer layer;
+        uint32_t word;
+    } cases[] = {
+        {{"norm of a vector with rows", 0x5500, {}, {{{1, 64, 1, 0, 1}, cells}}, {}, {{2}, {3}}, {}, {}},
+         QCNN_BAD_PROTO},
+        {{"scale of a vector with rows", 0x550C, {0}, {{{1, 64, 1, 0, 1}, cells}}, {}, {{2}}, {}, {}},
+         QCNN_BAD_PROTO},
+        {{"norm by element", 0x5500, {}, {{{4, 8, 4, 0, 2}, more}}, {}, {{1, 2, 3, 4}, {1, 2, 3, 4}}, {}, {}},
+         100},
+        {{"proposals without deltas",
+          0x551C,
+          {8, 16, 9, 1, 0.7f, 1, 1, 1, 3},
+          {{{2, 8, 8}, more}, {{4, 1, 1}, cells}, {{1, 1, 3}, cells}},
+          {1, 1, 4},
+          {{1}, {2}},
+          {},
+          {}},
+         884},
+        {{"narrow regions",
+          0x550D,
+          {0, 1, 2},
+          {{{1, 2, 2}, cells}, {{1, 4, 1}, cells}},
+          {1, 1, 1},
+          {},
+          {},
+          {}},
+         20},
+    };
+    for (const auto& c : cases) EXPECT_EQ(wordOf(c.layer), c.word) << c.layer.what;
+}
+
+/// The detections of a picture don't come back with the next.
+TEST(QcnnLayers, DetectionsAreThoseOfThisRun) {
+    const QcnnLayer& layer = *std::find_if(std::begin(kQcnnLayers), std::end(kQcnnLayers),
+                                           [](const QcnnLayer& l) { return l.code == 0x5514; });
+    QcnnCall call(layer);
+    QCNNNETCL* const nets = qcSuperNetCreateFromArray_Sgl(1, &call.record);
+    ASSERT_NE(nets, nullptr);
+    ASSERT_EQ(qcSuperNetForward_Sgl(nets, 1, &call.request), 0u);
+    EXPECT_NEAR(call.out[1], 0.9f, 1e-6f);
+    std::fill(call.data[1].begin(), call.data[1].end(), 0.1f);
+    ASSERT_EQ(qcSuperNetForward_Sgl(nets, 1, &call.request), 0u);
+    EXPECT_EQ(call.out, Floats(call.out.size()));
+    qcSuperNetRelease_Sgl(1, nets);
 }
 
 TEST(QcnnLayers, SliceHasSeveralOutputs) {

@@ -164,6 +164,14 @@ TEST(QcnnNetwork, FilesGiveTheSameNetwork) {
 
     record.pcParamFile = "/nowhere";
     EXPECT_EQ(qcSuperNetCreateFromFile_Sgl(1, &record), nullptr);
+
+    for (const int contents : {1, 2}) {
+        const FailAllocation fail(contents);
+        QCNNNET* none;
+        EXPECT_EQ(qcCreateNet_File_Sgl(protoFile.c_str(), paramFile.c_str(), 1, inMemory.astInpImg, &none),
+                  QCNN_NO_MEMORY);
+        EXPECT_EQ(none, nullptr);
+    }
 }
 
 uint32_t wordOf(const Floats& proto, const std::vector<uint8_t>& param, const QCNNSUPERNETINF& record) {
@@ -214,6 +222,10 @@ TEST(QcnnNetwork, SaysWhatIsWrongWithADamagedOne) {
                   QCNN_BAD_PARAM)
             << length;
     EXPECT_EQ(wordOf(good, skip.writer.param, qcnnRecord(good, skip.writer.param, "other")), QCNN_BAD_PROTO);
+    QCNNSUPERNETINF weightless = record;
+    weightless.pvdParam = nullptr;
+    weightless.iParamLen = 0;
+    EXPECT_EQ(qcSuperNetCreateFromArray_Sgl(1, &weightless), nullptr);
 }
 
 /// Whether a last window counts that is only partly inside depends on the framework that the network comes

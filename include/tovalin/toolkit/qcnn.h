@@ -89,7 +89,8 @@ typedef struct QCNNSUPERNETFILEINF {
 } QCNNSUPERNETFILEINF;
 
 /* An image that goes into a network, or the buffer for one that comes out. Inputs have no gaps between rows
- * and planes; outputs are floats. */
+ * and planes, and the channels that the layout has; outputs are floats. Detections come as rows of class,
+ * score, left, top, right and bottom, the surest first; those with a score of 0 are empty. */
 typedef struct QCNNEXTIMG {
     int32_t iStructSize; /* not read */
     int32_t enPixelFmt;  /* inputs: QCNN_SAMPLE_ */

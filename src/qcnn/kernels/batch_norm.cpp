@@ -21,7 +21,7 @@ uint32_t batchNormalise(const QCNNIMG* in, const QCNNVECT* a, const QCNNVECT* b,
         return 98;
     }
     const bool image = in->iImgDim == 3;
-    const int coefficients = image ? in->iImgChnl : in->iImgWth;
+    const int coefficients = image ? in->iImgChnl : pixelsOf(*in);
     if (!sameShape(*in, *out) || a->iVectLenth != coefficients || b->iVectLenth != coefficients) return 100;
     (image ? normaliseMaps : normaliseVector)(*in, *a, *b, *out);
     return 0;

@@ -132,6 +132,7 @@ uint32_t detect(const QCNNMAT& confidences, const QCNNMAT& places, const QCNNMAT
         return 835;
     }
     const int n = std::max(priors.iMatWth / 4, 0), classes = std::max(p.iNumClasses, 0);
+    if (!n) return 0;  // a damaged network may still have any number of classes
     const int most = std::clamp(p.iNmsTopK, 0, n);
     const auto boxes = Buf<Box>::alloc(n);
     if (!boxes) {

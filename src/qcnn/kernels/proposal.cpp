@@ -74,6 +74,8 @@ uint32_t propose(const QCNNIMG& scores, const QCNNIMG& deltas, const float* abou
                  scores.iImgChnl, static_cast<int>(anchorCount));
         return 884;
     }
+    // Both are read cell by cell.
+    if (deltas.iImgHgt != scores.iImgHgt || deltas.iImgWth != scores.iImgWth) return 884;
     const int64_t most = anchorCount * pixelsOf(scores);
     const auto boxes = Buf<Box>::alloc(most);
     if (!boxes) {
@@ -198,6 +200,7 @@ uint32_t qcRoiPooling_c_Sgl(const QCNNIMG* in, const QCNNIMG* regions, QCNNROIPO
         QCNN_LOG("Error: The number of ROIs is 0.\n");
         return 884;
     }
+    if (regions->iImgWth < 4) return 20;
     if (in->iImgChnl != out->iImgChnl) {
         QCNN_LOG("Error: InpImgC(%d) != OutImgC(%d)\n", in->iImgChnl, out->iImgChnl);
         return 20;

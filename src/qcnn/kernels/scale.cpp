@@ -44,7 +44,7 @@ uint32_t checkShapes(const QCNNIMG& in, int scales, const QCNNIMG& out, bool fit
 template <Form F>
 uint32_t checkBias(const QCNNIMG& in, const QCNNVECT* bias, bool perElement, bool logsLength) {
     if (!bias) return 626;
-    if (bias->iVectLenth != (perElement ? in.iImgWth : in.iImgChnl)) {
+    if (bias->iVectLenth != (perElement ? pixelsOf(in) : in.iImgChnl)) {
         if (logsLength && perElement && F == Form::portable) {
             QCNN_LOG("pstInpImg->iImgWth: %d, pstBiasData->iVectLenth: %d\n", in.iImgWth, bias->iVectLenth);
         } else if (logsLength) {
@@ -63,9 +63,11 @@ template <Form F>
 uint32_t scaleLayer(const QCNNIMG* in, int biasTerm, const QCNNVECT* bias, const QCNNVECT* scale,
                     const QCNNIMG* out) {
     if (!in->pfImgData || !out->pfImgData || !scale->pfVectData) return 626;
-    if (const uint32_t word = checkShapes<F>(*in, scale->iVectLenth, *out, sameShape(*in, *out))) return word;
+    const bool perElement = in->iImgDim == 1;
+    const bool fits = sameShape(*in, *out) && (!perElement || scale->iVectLenth >= pixelsOf(*in));
+    if (const uint32_t word = checkShapes<F>(*in, scale->iVectLenth, *out, fits)) return word;
     if (biasTerm == 1) {
-        if (const uint32_t word = checkBias<F>(*in, bias, in->iImgDim == 1, true)) return word;
+        if (const uint32_t word = checkBias<F>(*in, bias, perElement, true)) return word;
     }
     scaleMaps(*in, biasTerm, biasTerm == 1 ? *bias : QCNNVECT{}, *scale, *out);
     return 0;

@@ -13,9 +13,10 @@ struct Span {
 };
 
 /// The part of window i that lies inside.
-Span windowSpan(int i, int stride, int kernel, int border, int size) {
-    const int first = i * stride - border;
-    return {std::max(first, 0), std::min(first + kernel, size)};
+Span windowSpan(int64_t i, int stride, int kernel, int border, int size) {
+    const int64_t first = i * stride - border;
+    const auto inside = [=](int64_t v) { return static_cast<int>(std::clamp<int64_t>(v, 0, size)); };
+    return {inside(first), inside(first + kernel)};
 }
 
 /// The first of the largest values, as an offset into the plane.

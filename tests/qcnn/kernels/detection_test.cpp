@@ -96,6 +96,12 @@ TEST(Detection, BestBoxOfEachClassStays) {
         EXPECT_EQ(word, 835u);
         EXPECT_EQ(rows, before);
     }
+    // Without boxes there is nothing to do for any number of classes.
+    const QCNNMAT none{2, 3, boxes.data()};
+    const Floats found = rows;
+    p.iNumClasses = INT32_MAX;
+    EXPECT_EQ(qcDetectionOutput_c_Sgl(&confidence, &places, &none, &p, &out), 0u);
+    EXPECT_EQ(rows, found);
     p.fNmsThreshold = 1;
     EXPECT_EQ(qcDetectionOutput_c_Sgl(&confidence, &places, &prior, &p, &out), 835u);
     EXPECT_EQ(qcDetectionOutput_c_Sgl(&confidence, &places, nullptr, &p, &out), 834u);

@@ -128,6 +128,13 @@ TEST(Unpooling, ValuesReturnToTheirMaxima) {
     // More windows than the map has room for.
     Map tooMany(1, 4, 4);
     EXPECT_EQ(qcUnpooling_c(tooMany, source, &p, nullptr, out), 0u);
+    // Window 65537 lies 2^32 pixels away.
+    Map far(1, 1, 65538);
+    far->pfImgData[0] = 10;
+    p.iStrideWth = p.iKernelWth = 65535;
+    ASSERT_EQ(qcUnpooling_c(far, source, &p, nullptr, out), 0u);
+    EXPECT_EQ(out.values()[1], 10);
+    p = windows(2, 2, 0, kFloor);
     p.enPoolMethod = 1;
     EXPECT_EQ(qcUnpooling_c(pooled, source, &p, nullptr, out), 36u);
     p.iStrideWth = 3;
