@@ -114,6 +114,18 @@ TEST_F(GhostCells, GivesUpWhenEverythingMoves) {
     EXPECT_EQ(c_->fallbackCode, 5);
 }
 
+TEST_F(GhostCells, GiveTheDarkestFrameWhatItTakesOverUnlessItIsBlack) {
+    std::fill(dark_.begin(), dark_.end(), int16_t{kTakeover});
+    c_->align.scene.highlightPoint = 15;  // so much of the frame isn't judged any more
+    c_->lumaDeltaGrid = Buf<int16_t>::zeroed(kWidth * kHeight);
+    for (int i = 0; i < kWidth * kHeight; ++i) c_->lumaDeltaGrid[i] = i % kWidth < 20 ? 31 : 32;
+    ASSERT_EQ(settle(), TOV_OK);
+    EXPECT_EQ(dark_[at(10, 16)], 0);
+    EXPECT_EQ(own_[at(10, 16)], 256);
+    EXPECT_EQ(dark_[at(30, 16)], 256);
+    EXPECT_EQ(own_[at(30, 16)], kMismatch);
+}
+
 TEST_F(GhostCells, SayWhenMemoryRunsOut) {
     EXPECT_EQ(test::failEachAllocation([&] { return settle(); }), 1);
     EXPECT_EQ(KME_GhostLowExposure_Old(nullptr, c_.get(), nullptr, own_.data(), nullptr, scratch_.data(),

@@ -45,6 +45,11 @@ TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
         EXPECT_EQ(c->brightUGrid[i], 6);
         EXPECT_EQ(c->brightVGrid[i], -3);
     }
+    // The darkest frame's colours move with it.
+    for (int i = 0; i < kCols * kRows; ++i) c->blockGrid(9)[i] = static_cast<uint16_t>(32 * (i % kCols));
+    set(4, 100);
+    ASSERT_EQ(KME_RefineBlockImage(nullptr, c.get(), 8, 0, 0, 0), TOV_OK);
+    EXPECT_EQ(c->brightVGrid[6 * c->frameGridCols + 6], 32 * 5 - 8 - 100);
     test::failEachAllocation([&](auto fromHere) {
         const test::Context fresh = test::cellContext(kCols, kRows);
         fromHere();

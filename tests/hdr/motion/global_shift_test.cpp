@@ -51,6 +51,22 @@ TEST(GlobalShift, LeavesTheOddPixelToTheBlocks) {
     EXPECT_EQ(found[3] + c->localDyGrids[kBrightest][node], 9);
 }
 
+TEST(GlobalShift, MeasuresBothEdgesByThemselves) {
+    ShiftedFrames f(1200, 900, {0, 0, 0, 0}, kLight);
+    const ShiftedFrames left(1200, 900, {-2, 0, 0, 0}, kLight), right(1200, 900, {2, 0, 0, 0}, kLight);
+    for (int64_t row = 0; row < 900 * 1200; row += 1200) {
+        std::copy_n(left.pixels[1].data() + row, 300, f.pixels[1].data() + row);
+        std::copy_n(right.pixels[1].data() + row + 900, 300, f.pixels[1].data() + row + 900);
+    }
+    const test::Context c = contextOf(f);
+    std::array<int32_t, 4> found{};
+    ASSERT_EQ(align(c, f, found), TOV_OK);
+    const int32_t* const row = c->localDxGrids[kDarkest].data() + 2 * c->localGridCols;
+    EXPECT_EQ(found[0], 0);
+    EXPECT_EQ(row[1], -2);
+    EXPECT_EQ(row[c->localGridCols - 3], 2);
+}
+
 TEST(GlobalShift, GivesUpOnFramesThatAreTooFarApart) {
     const ShiftedFrames f(640, 480, {58, 0, 0, 0}, kLight);
     const test::Context c = contextOf(f);
