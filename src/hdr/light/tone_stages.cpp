@@ -6,6 +6,7 @@
 #include "hdr/light/tone_stages.h"
 #include "hdr/many/merged_rows.h"
 #include "hdr/many/tone_gain.h"
+#include "hdr/many/tone_tables.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -72,14 +73,6 @@ class Progress {
     void* userData_;
 };
 
-/// The tone table expects levels as eyes see them, the merged rows hold linear light.
-std::array<uint8_t, 4096> tableForLight(const KmeExpContext& context) {
-    std::array<uint8_t, 4096> table;
-    for (size_t i = 0; i < table.size(); ++i)
-        table[i] = context.tone.toneTable[size_t{16} * context.gammaTable8[i]];
-    return table;
-}
-
 /// By the order in which the layout stores its chroma; planar 4:2:0 has the second kind changed.
 ToneTables tablesFor(const KmeExpContext& context, const uint8_t* luma, uint32_t format) {
     const uint8_t *const a = context.tone.saturationTableA.data(), *const b =
@@ -121,7 +114,7 @@ int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& to, int fir
     const __tag_PXFR_OFFSCREEN out = withPitches(to, *layout);
     const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
     if (!gain) return TOV_NO_MEMORY;
-    const auto light = tableForLight(*context);
+    const auto light = toneOfLight(*context);
     const ToneTables tables = tablesFor(*context, light.data(), out.format);
     Progress progress(*context, kind, first, out.height, stage.callback, stage.userData);
     if (!progress.start()) return TOV_OVER_TIME;

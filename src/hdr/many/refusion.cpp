@@ -103,7 +103,7 @@ int mean(const KmeExpContext& c, int64_t sum, int weights) {
 /// Calls each(x, y, own, grid) with the luma and the grids of all frames, and makes the result the fused
 /// luma.
 template <class Each>
-void refuse(KmeExpContext& c, const Each& each) {
+void fuseAgain(KmeExpContext& c, const Each& each) {
     const Bytes out = c.reducedFrame.plane();
     std::array<Bytes, 3> frames;
     std::array<Plane<const int16_t>, 3> grids;
@@ -144,7 +144,7 @@ std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3
     return w;
 }
 
-void refuseChroma(KmeExpContext& c, int plane) {
+void fuseChromaAgain(KmeExpContext& c, int plane) {
     const Bytes out = c.reducedFrame.plane(plane);
     forEachRow(c.pool, out.height, [&](int y) {
         for (int x = 0; x < out.width; ++x) {
@@ -174,7 +174,7 @@ double informationOf(const KmeImageAOD& image, int width) {
     return score;
 }
 
-bool canRefuse(const KmeExpContext* c) {
+bool canFuseAgain(const KmeExpContext* c) {
     return c && c->reducedFrame && c->fusionGrids[0] && c->deghostWeights[0];
 }
 
@@ -194,10 +194,10 @@ int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* cons
 }
 
 int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
-    if (!canRefuse(context)) return TOV_OK;
+    if (!canFuseAgain(context)) return TOV_OK;
     KmeExpContext& c = *context;
     const int width = c.reducedWidth();
-    refuse(c, [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
+    fuseAgain(c, [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
         if (!c.bayerInput) {
             own[kReference] = c.refGammaTable[static_cast<size_t>(own[kReference])];
             own[kDarkest] = c.darkGammaTable[static_cast<size_t>(own[kDarkest])];
@@ -215,9 +215,9 @@ int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
 }
 
 int32_t Fusion3SmallImage_Scale(PlatMemHandle, KmeExpContext* context) {
-    if (!canRefuse(context) || !context->deghostGrids[0]) return TOV_OK;
+    if (!canFuseAgain(context) || !context->deghostGrids[0]) return TOV_OK;
     KmeExpContext& c = *context;
-    refuse(c, [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
+    fuseAgain(c, [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
         const auto w = blockWeights(c, x, y);
         int64_t sum = 0;
         for (size_t r = 0; r < 3; ++r)
@@ -226,12 +226,12 @@ int32_t Fusion3SmallImage_Scale(PlatMemHandle, KmeExpContext* context) {
         return mean(c, sum, w[0] + w[1] + w[2]);
     });
     if (c.bayerInput)
-        for (int p : {1, 2}) refuseChroma(c, p);
+        for (int p : {1, 2}) fuseChromaAgain(c, p);
     return TOV_OK;
 }
 
 int32_t CheckDeltaFusion(PlatMemHandle, KmeExpContext* context) {
-    if (!canRefuse(context)) return TOV_OK;
+    if (!canFuseAgain(context)) return TOV_OK;
     for (HdrRole role : kRoles)
         mapPixels(context->pool, context->matched(role), context->reduced(role),
                   context->atReducedSize(context->fusionGrids[role]),
@@ -240,7 +240,7 @@ int32_t CheckDeltaFusion(PlatMemHandle, KmeExpContext* context) {
 }
 
 int32_t CheckDeltaFusion_Scale(PlatMemHandle, KmeExpContext* context) {
-    if (!canRefuse(context)) return TOV_OK;
+    if (!canFuseAgain(context)) return TOV_OK;
     for (HdrRole role : kRoles) {
         const int black = role == kBrightest ? context->brightShadowLevel : 0,
                   round = role == kBrightest ? 64 : 0;

@@ -102,6 +102,12 @@ void setContrast(HdrToneTables& tone, int contrast) {
     tone.contrastKey = contrast;
 }
 
+std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& c) {
+    std::array<uint8_t, 4096> curve;
+    for (size_t i = 0; i < curve.size(); ++i) curve[i] = c.tone.toneTable[size_t{16} * c.gammaTable8[i]];
+    return curve;
+}
+
 }  // namespace tov
 
 using namespace tov;

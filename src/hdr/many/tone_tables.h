@@ -13,4 +13,7 @@ int brightnessCurve(int i, int count, double gamma);
 /// Makes `toneTable` of the contrast alone, unless it is that already.
 void setContrast(HdrToneTables& tone, int contrast);
 
+/// From linear light straight to the tone: `toneTable` expects levels as the eye sees them.
+std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& context);
+
 }  // namespace tov

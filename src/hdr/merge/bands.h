@@ -1,6 +1,7 @@
 // Merges bands of rows, into the context's merged rows or with a tone into the reference itself.
 #pragma once
 
+#include "hdr/many/tone_tables.h"
 #include "hdr/merge/corrected_rows.h"
 #include "hdr/merge/merged_store.h"
 #include "hdr/merge/row_lines.h"
@@ -119,13 +120,6 @@ template <>
 struct ToneOf<LPI422H> {
     using Type = ToToneWithPaleSecond;
 };
-
-/// The tone table expects levels as the eye sees them.
-inline std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& c) {
-    std::array<uint8_t, 4096> curve;
-    for (size_t i = 0; i < curve.size(); ++i) curve[i] = c.tone.toneTable[size_t{16} * c.gammaTable8[i]];
-    return curve;
-}
 
 template <class L>
 inline constexpr bool kMergesLevels = std::is_same_v<L, NV21NV12> || std::is_same_v<L, I420>;

@@ -7,10 +7,12 @@ static constexpr Refresh kStageRefresh = {4, true};
 
 #define LAYOUT LPI422H
 #define ROWS PAIRS
+// KME_CombineLPI422H_Line, _Line2, _Line3 and _Stage2_Thread:
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToToneWithPaleSecond
+// KME_CombineLPI422H_LineTone, _LineTone2 and _LineTone3:
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineLPI422H_Stage_Post, PAIRS) {

@@ -7,10 +7,12 @@ static constexpr Refresh kStageRefresh = {2};
 
 #define LAYOUT NV21NV12
 #define ROWS PAIRS
+// KME_CombineNV21NV12_Line, _Line2, _Line3 and _Stage2_Thread:
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToTone
+// KME_CombineNV21NV12_LineTone, _LineTone2 and _LineTone3:
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineNV21NV12_Stage_Post, PAIRS) {

@@ -7,10 +7,12 @@ static constexpr Refresh kStageRefresh = {2};
 
 #define LAYOUT YUYV422
 #define ROWS PACKED
+// KME_CombineYUYV422_Line, _Line2, _Line3 and _Stage2_Thread:
 #include "hdr/merge/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToTone
+// KME_CombineYUYV422_LineTone, _LineTone2 and _LineTone3:
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED) {

@@ -74,8 +74,8 @@ Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
     return c.track.create(picture);
 }
 
-/// Grey: the two halves of a mosaic's brightness, which come in place of colours, couldn't be moved or
-/// compared.
+/// Grey in place of the two halves of a mosaic's brightness, which no stage reads: the others take these
+/// planes for colours.
 Status reduceMosaic(const __tag_PXFR_OFFSCREEN& frame, int black, const OwnedImage& reduced) {
     BayerBlockStats stats = {black, 0, 0};
     TOV_TRY(static_cast<Status>(KME_ScaleCropImage(&frame, reduced.get(), nullptr, kReduction, &stats)));
