@@ -185,7 +185,7 @@ TEST_F(DepthPictures, Fence) {
 
 TEST_F(DepthPictures, FaceOnAFence) {
     photograph(fence());
-    faces_ = {part(42, 42, 56, 60)};
+    faces_ = {part(42, 50, 56, 72)};
     compare("face-on-a-fence", {320, 260});
 }
 
@@ -223,6 +223,18 @@ TEST_F(DepthPictures, BareRoomWithADepthCamera) {
     sendDepth();
     TOVZVK_SetRecPreBlurSize(c_, 1, 2);
     compare("depth-camera", {210, 330});
+}
+
+TEST_F(DepthPictures, PersonAskew) {
+    hold(-20);
+    World w = scene::portraitRoom();
+    for (int i = 0; i < 6; ++i) w.addBox({110.0 * i - 325, 1100, 800}, {25, 3000, 10}, 0, {0.9f, 0.3f, 0.3f});
+    photograph(w, TOV_NV12);
+    info_.imageDegree = 20;
+    anyAngle_ = true;
+    faces_ = {part(43, 40, 53, 52)};
+    extras_ = {part(30, 60, 50, 80)};
+    compare("person-askew", {310, 220});
 }
 
 TEST_F(DepthPictures, Askew) {

@@ -12,7 +12,7 @@ Status segMaskToDisparityFrame(QcvParallelPool* pool, const ImageMat& netMask, H
 
 /// Sharpens the mask by the picture. Where the network was sure it stays so.
 Status refineSegMaskGuided(QcvParallelPool* pool, Plane<const Bgr> colour, Plane<uint8_t> mask);
-/// The same with the regions' own outlines kept, and their gaps closed.
+/// The same, but outlines and gaps in the regions stay as the network drew them.
 Status refineSegMaskGuidedRegions(QcvParallelPool* pool, Plane<const Bgr> colour, const RectListView& regions,
                                   Plane<uint8_t> mask);
 

@@ -52,6 +52,14 @@ TEST(FaceCandidates, DoubtAreasWithManyLabels) {
         ASSERT_EQ(checkFaceRectLabels(labels, area, 0.1f, good), Status::ok);
         EXPECT_EQ(good, c.good) << "case " << &c - cases;
     }
+    for (const int things : {3, 4}) {
+        GuardedPlane<uint8_t> labels(1000, 750);
+        labels.fill(0);
+        for (int i = 0; i < things; ++i) paint(labels, {100 + 40 * i, 100, 120 + 40 * i, 110}, kFarSolid);
+        bool good;
+        ASSERT_EQ(checkFaceRectLabels(labels, area, 0.1f, good), Status::ok);
+        EXPECT_EQ(good, things == 3);
+    }
 }
 
 TEST(FaceCandidates, SpreadTheExtremesAround) {

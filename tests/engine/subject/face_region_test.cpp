@@ -50,6 +50,55 @@ TEST_F(FaceRegion, ShowsTheWallBetweenArmAndBody) {
     EXPECT_GT(kept.share(middle, 0, kPersonLevel + 10), 0.9);
 }
 
+TEST_F(FaceRegion, LooksForTheWallAcrossTheBody) {
+    constexpr MatRect gap = DrawnPerson::kGap;
+    for (const Head head : {Head::up, Head::down, Head::left, Head::right}) {
+        DrawnPerson p;
+        DrawnPerson::paint<uint8_t>(p.map, gap, kPersonLevel);
+        DrawnPerson::paint<uint8_t>(p.map, {gap.x, 0, gap.width, 170}, 150);  // a picture above the shoulder
+        const Face face{p.face.rect, head};
+        ASSERT_EQ(correct(p, {&face, 1}), Status::ok);
+        const bool upright = head == Head::up || head == Head::down;
+        EXPECT_EQ(p.map.row(235)[147], upright ? kWallLevel : 150) << static_cast<int>(head);
+    }
+}
+
+TEST_F(FaceRegion, GuessesWhatLiesBehindAPersonWhoFillsThePicture) {
+    DrawnPerson p;
+    constexpr MatRect gap = DrawnPerson::kGap, rows = {0, gap.y, DrawnPerson::kWidth, gap.height};
+    DrawnPerson::paint<uint8_t>(p.person, rows, 255);
+    DrawnPerson::paint<uint8_t>(p.map, rows, kPersonLevel);
+    DrawnPerson::paint<uint8_t>(p.person, gap, 0);
+    ASSERT_EQ(correct(p, {&p.face, 1}), Status::ok);
+    EXPECT_NEAR(p.map.row(235)[147], 122, 1) << "a third of the way to the wall";
+    EXPECT_EQ(p.weights.row<uint32_t>(235)[147], 512u);
+}
+
+TEST_F(FaceRegion, FillsHolesBesideTheHead) {
+    constexpr MatRect hole = {240, 90, 8, 30};
+    const struct {
+        const char* what;
+        uint8_t mask, second;
+        int level;
+        uint32_t weight;
+    } cases[] = {{"hair that the network half saw", 100, kPersonLevel, kPersonLevel, 16384},
+                 {"the same without a hint", 0, kPersonLevel, kWallLevel, 1024},
+                 {"wall", 0, 190, 190, 4096}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        DrawnPerson p;
+        DrawnPerson::paint<uint8_t>(p.map, hole, 0);
+        DrawnPerson::paint<uint8_t>(p.second, hole, c.second);
+        DrawnPerson::paint<uint8_t>(p.texture, hole, 5);
+        DrawnPerson::paint<uint8_t>(p.plain, hole, c.mask);
+        PeopleEvidence evidence = p.evidence({&p.face, 1});
+        evidence.netMask = evidence.plain;
+        ASSERT_EQ(faceRegionMaskCorrection(pool_, evidence, p.depth()), Status::ok);
+        EXPECT_EQ(p.map.row(105)[244], c.level);
+        EXPECT_EQ(p.weights.row<uint32_t>(105)[244], c.weight);
+    }
+}
+
 TEST_F(FaceRegion, DoubtsWhatHadLittleToMatchByBesideThePerson) {
     constexpr MatRect bar = {290, 250, 80, 3}, block = {360, 235, 30, 30}, apart = {20, 20, 30, 30};
     DrawnPerson p;
@@ -130,11 +179,13 @@ TEST_F(FaceRegion, FollowsANamedPersonWhoseFaceIsHidden) {
 TEST_F(FaceRegion, PutsPeopleBeforeWhateverIsNearerThanTheirFaces) {
     DrawnPerson p;
     matSetTo(p.map, {{60}});
+    DrawnPerson::paint<uint8_t>(p.person, {190, 230, 20, 10}, 96);
     const SolverRefinement how{{50, 70}, 64, {}, true};
     ASSERT_EQ(subjectSolverRefine(pool_, p.evidence({}).pictures, p.weights.plane<const uint32_t>(), how,
                                   p.map.plane()),
               Status::ok);
     EXPECT_EQ(p.map.row(250)[200], 55);
+    EXPECT_EQ(p.map.row(235)[200], 57) << "less where the mask is faint";
     EXPECT_EQ(p.map.row(20)[20], 60);
 }
 

@@ -66,6 +66,16 @@ TEST(MapHoles, TakeTheLevelsAroundThem) {
     EXPECT_EQ(std::count(empty.data, empty.data + empty.total(), 0), empty.total());
 }
 
+TEST(MapHoles, SmallThingsHideNothingFromTwoMatchingLevelsOn) {
+    // 64 levels make 4 of the map each.
+    for (const int level : {92, 91}) {
+        ImageMat m = flat(60, 100, 100);
+        paint(m, {40, 20, 8, 8}, level);
+        ASSERT_EQ(fillMapHoles(nullptr, m.plane(), 64, HoleFill::farthest), Status::ok);
+        EXPECT_EQ(m.row(24)[44], level == 92 ? 92 : 100);
+    }
+}
+
 TEST(MapHoles, ReportMissingMemory) {
     test::failEachAllocation([&](auto fromHere) {
         ImageMat m = flat(40, 40, 100);

@@ -48,7 +48,7 @@ TEST(PortraitRegion, HoldsAllPeopleWithFaces) {
     hands.extraCount = 1;
     hands.extraRect[0] = {205, 100, 240, 130};
     EXPECT_EQ(portraitRegion(hands, kWork).right, 264);
-    hands.extraRect[0] = {300, 100, 340, 130};
+    hands.extraRect[0] = {217, 100, 240, 130};
     EXPECT_EQ(portraitRegion(hands, kWork).right, 210);
 }
 

@@ -31,5 +31,19 @@ TEST(SubjectWindows, KnowWhereTheFaceIs) {
     expectWindow(r, centre, {286, 171, 328, 233}, {164, 179});
 }
 
+TEST(SubjectWindows, LeaveLyingFacesOutWhereTheyWouldGrowAlongThePicture) {
+    const Face up{{400, 300, 500, 400}, Head::up}, left{up.rect, Head::left};
+    for (const MatSize image : {MatSize{1000, 750}, {750, 1000}}) {
+        const bool wide = image.width > image.height;
+        for (const Face& face : {up, left}) {
+            const bool fits = (face.head == Head::up) == wide;
+            const MatRect middle = subjectWindowRect(image, {}), r = subjectWindowRect(image, {&face, 1});
+            EXPECT_EQ(
+                r.x == middle.x && r.y == middle.y && r.width == middle.width && r.height == middle.height,
+                !fits);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace tov

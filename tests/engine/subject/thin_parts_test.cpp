@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "engine/subject/subject_mask.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -45,9 +46,11 @@ TEST(ThinParts, GetTheirTipsBack) {
         Thorn thorn(280, 30, 75, 0.4f);
         thorn.cut(thorn.tip, thorn.tip + 26);
         thorn.cut(240, 250, 400, 404);  // and a bite
+        for (int y = 255; y < 260; ++y) std::memset(thorn.map.row(y) + 398, kNear + 20, 4);
         ASSERT_EQ(mend(thorn, {}, pool), Status::ok);
         EXPECT_EQ(thorn.at(400, thorn.tip + 20), kNear);
         EXPECT_EQ(thorn.at(402, 245), kNear);
+        EXPECT_EQ(thorn.at(400, 257), kNear + 10);
         EXPECT_EQ(thorn.at(400, thorn.tip - 10), kFar);
         EXPECT_EQ(thorn.at(380, 240), kFar);
     }
@@ -75,11 +78,40 @@ TEST(ThinParts, AreFoundAlongTheTop) {
     }
 }
 
+TEST(ThinParts, LeaveNoSlitsInRedClothes) {
+    __tag_rect body{260, 280, 540, 430};
+    int32_t value = 0;
+    for (const int bodies : {0, 1}) {
+        Thorn block(280, 0, 0, 0);
+        block.cut(330, 333);
+        ImageMat labels;
+        matCreate(labels, 600, 800, kU8);
+        matSetTo(labels, {{kRedRegion}});
+        SubjectScene scene;
+        scene.bodies = {&body, &value, bodies};
+        ASSERT_EQ(subjectMaskDbf(nullptr, scene, {true, false}, labels.plane(), block.map.plane()),
+                  Status::ok);
+        EXPECT_EQ(block.at(400, 331), bodies ? kFar : kNear);
+        EXPECT_EQ(block.at(100, 331), kFar);
+    }
+}
+
 TEST(ThinParts, WithParallelEdgesStay) {
     Thorn rod(280, 12, 90, 0);
     rod.cut(rod.tip, rod.tip + 10);
     ASSERT_EQ(mend(rod), Status::ok);
     EXPECT_EQ(rod.at(400, rod.tip + 8), kFar);
+}
+
+// A hand with something in it: the edges tell the shape of a part of it only.
+TEST(ThinParts, WithKnobsStay) {
+    for (const int knob : {0, 20}) {
+        Thorn thorn(280, 30, 75, 0.4f);
+        thorn.cut(thorn.tip, thorn.tip + 26);
+        for (int y = 238; y < 252; ++y) std::memset(thorn.map.row(y) + 405, kNear, static_cast<size_t>(knob));
+        ASSERT_EQ(mend(thorn), Status::ok);
+        EXPECT_EQ(thorn.at(400, thorn.tip + 20), knob ? kFar : kNear);
+    }
 }
 
 TEST(ThinParts, ReportMissingMemory) {
