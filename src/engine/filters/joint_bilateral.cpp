@@ -14,7 +14,7 @@ Status maskedJointBilateral(QcvParallelPool* pool, Plane<const uint8_t> src, Pla
 
     const Plane<const ChromaPair> pairs = chroma.as<const ChromaPair>();
     const auto pairAt = [=](int x, int y) { return pairs.at(x, y); };
-    forInnerRows(pool, src.height, reach, 8, [&](int first, int end) {
+    forInnerRows(pool, src.height, reach, 64, [&](int first, int end) {
         forSelected(mask, 0, first, end, reach, src.width - reach, [&](int x, int y) {
             if (src.at(x, y) > threshold) dst.at(x, y) = weights.median(src, luma, pairAt, x, y);
         });

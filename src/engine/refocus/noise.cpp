@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/independent.h"
 #include "base/numeric.h"
 #include "engine/filters/median.h"
 #include "engine/filters/resample.h"
@@ -109,12 +108,19 @@ uint32_t placeIn(const Buf<uint8_t>& entries, int width, uint32_t random) {
     return random % static_cast<uint32_t>(places < size / 8 ? size : places);
 }
 
+/// Where `mask` is 255; it is 0 elsewhere.
+void takeGrain(const uint8_t* grain, const uint8_t* mask, int width, uint8_t* __restrict out) {
+    for (int x = 0; x < width; ++x)
+        out[x] = static_cast<uint8_t>(kNoGrain + ((grain[x] - kNoGrain) & mask[x]));
+}
+
 /// Fills `field` with grain; the share `rejected` of its pixels gets none. The same picture always gets the
 /// same grain.
 Status drawGrain(QcvParallelPool* pool, const GrainTable& table, float rejected, Plane<const uint8_t> source,
                  Plane<uint8_t> field) {
     const int width = field.width, limit = static_cast<int>(rejected * 32767 + 0.5f);
-    const Buf<uint8_t> accepted = rollOut(noiseAcceptTable(), width, [=](int n) { return n > limit; });
+    const Buf<uint8_t> accepted =
+        rollOut(noiseAcceptTable(), width, [=](int n) { return n > limit ? 255 : 0; });
     const Buf<uint8_t> grain = rollOut(noiseIndexTable(), width, table);
     if (!accepted || !grain) return Status::noMemory;
 
@@ -124,11 +130,9 @@ Status drawGrain(QcvParallelPool* pool, const GrainTable& table, float rejected,
         for (int y = first; y < end; ++y) {
             const uint8_t* const s = source.row(scale * y);
             const uint8_t* const from = grain.data() + placeIn(grain, width, NoiseRandom(random() + s[0])());
-            const uint8_t* const takes =
+            const uint8_t* const mask =
                 accepted.data() + placeIn(accepted, width, NoiseRandom(random() + s[1])());
-            uint8_t* const out = field.row(y);
-            TOV_INDEPENDENT
-            for (int x = 0; x < width; ++x) out[x] = takes[x] ? from[x] : uint8_t{kNoGrain};
+            takeGrain(from, mask, width, field.row(y));
         }
     });
     return Status::ok;
