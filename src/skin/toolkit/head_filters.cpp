@@ -159,7 +159,7 @@ int32_t kfvideomskd_Shape_filter(const MskdMyImg* source, const __tag_rect* face
     int before = in.width, earlier = in.width;
     for (int y = std::min(face->top + height / 8, in.height - 1); y >= 0; y -= 2) {
         const int now = span(y);
-        if ((now > before + 1 && now > earlier + 1) || now > 2 * (earlier + 1)) {
+        if ((now > before + 1 && before > earlier + 1) || now > 2 * (earlier + 1)) {
             for (int i = 0; i < y; ++i) std::fill_n(out.row(i), out.width, uint8_t{0});
             break;
         }

@@ -135,6 +135,24 @@ TEST(SkinRegions, DarkGapsInAFaceBecomeRamps) {
     EXPECT_EQ(image->rows[23][1], 0);
 }
 
+/// A head that widens once on its way up has hair; from the second time on it's something else.
+TEST(SkinRegions, WhatOpensAboveAHeadIsCutOff) {
+    const __tag_rect face{20, 40, 80, 100};
+    const auto rowsLeft = [&](int widerFrom, int widestFrom) {
+        const OwnImage head(nullptr, 100, 100), out(nullptr, 100, 100);
+        fill(head, [&](int x, int y) {
+            return std::abs(x - 50) <= (y <= widestFrom ? 26 : y <= widerFrom ? 23 : 20) ? 255 : 0;
+        });
+        EXPECT_EQ(kfvideomskd_Shape_filter(head.get(), &face, out.get()), 0);
+        int rows = 0;
+        for (int y = 0; y < 100; ++y) rows += out->rows[y][50] == 255;
+        return rows;
+    };
+    EXPECT_EQ(rowsLeft(30, -1), 100);
+    EXPECT_EQ(rowsLeft(30, 20), 100);
+    EXPECT_EQ(rowsLeft(30, 28), 100 - 27);
+}
+
 TEST(SkinRegions, AnyFaceStaysInside) {
     Random random(23);
     for (int i = 0; i < 1500; ++i) {
