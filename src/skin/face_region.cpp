@@ -11,28 +11,36 @@
 namespace tov::skin {
 namespace {
 
+/// Moves the edges outwards. Callers' rectangles may lie anywhere.
+__tag_rect grown(const __tag_rect& r, int64_t left, int64_t top, int64_t right, int64_t bottom) {
+    const auto at = [](int64_t x) { return static_cast<int>(clampTo<int64_t>(x, INT32_MIN, INT32_MAX)); };
+    return {at(r.left - left), at(r.top - top), at(r.right + right), at(r.bottom + bottom)};
+}
+
 /// By fixed shares of the rectangle: more towards the chin than towards the hair.
-__tag_rect growStraight(__tag_rect r, Chin chin) {
-    const double w = r.right - r.left, h = r.bottom - r.top;
-    const auto part = [](double share, double size) { return static_cast<int>(share * size); };
-    const int sideX = part(0.25, w), sideY = part(0.25, h), hairX = part(0.6, w), hairY = part(0.6, h);
-    const int neckX = static_cast<int>(w), neckY = static_cast<int>(h);
+__tag_rect growStraight(const __tag_rect& r, Chin chin) {
+    const int64_t w = int64_t{r.right} - r.left, h = int64_t{r.bottom} - r.top;
+    const auto part = [](double share, int64_t size) {
+        return static_cast<int64_t>(share * static_cast<double>(size));
+    };
+    const int64_t sideX = part(0.25, w), sideY = part(0.25, h), hairX = part(0.6, w), hairY = part(0.6, h);
     switch (chin) {
         case Chin::down:
-            return {r.left - sideX, r.top - hairY, r.right + sideX, r.bottom + neckY};
+            return grown(r, sideX, hairY, sideX, h);
         case Chin::up:
-            return {r.left - sideX, r.top - neckY, r.right + sideX, r.bottom + hairY};
+            return grown(r, sideX, h, sideX, hairY);
         case Chin::right:
-            return {r.left - hairX, r.top - sideY, r.right + neckX, r.bottom + sideY};
+            return grown(r, hairX, sideY, w, sideY);
         case Chin::left:
             break;
     }
-    return {r.left - neckX, r.top - sideY, r.right + hairX, r.bottom + sideY};
+    return grown(r, w, sideY, hairX, sideY);
 }
 
 /// By the length of the face towards the chin and a third of it towards the hair.
-__tag_rect growAslant(__tag_rect r, int64_t angle) {
-    const auto w = static_cast<float>(r.right - r.left), h = static_cast<float>(r.bottom - r.top);
+__tag_rect growAslant(const __tag_rect& r, int64_t angle) {
+    const auto w = static_cast<float>(int64_t{r.right} - r.left),
+               h = static_cast<float>(int64_t{r.bottom} - r.top);
     const auto turn = static_cast<float>(static_cast<double>(angle) * M_PI / 180);
     const float sine = FSIN(turn), cosine = FCOS(turn), corner = FATAN(w / h);
     const auto pi = static_cast<float>(M_PI);
@@ -43,9 +51,7 @@ __tag_rect growAslant(__tag_rect r, int64_t angle) {
         return std::minmax({truncSat<int>(back * direction), truncSat<int>(length * direction)});
     };
     const auto x = shifts(sine), y = shifts(cosine);
-    const auto add = [](int a, int b) { return clampTo<int64_t>(int64_t{a} + b, INT32_MIN, INT32_MAX); };
-    const auto sum = [=](int a, int b) { return static_cast<int>(add(a, b)); };
-    return {sum(r.left, x.first), sum(r.top, y.first), sum(r.right, x.second), sum(r.bottom, y.second)};
+    return grown(r, -int64_t{x.first}, -int64_t{y.first}, x.second, y.second);
 }
 
 }  // namespace

@@ -45,7 +45,7 @@ int nearestSlot(const FilmState& film, const __tag_rect& face, int begin, const 
         centreX = (r.left + r.right) / 2;
         centreY = (r.top + r.bottom) / 2;
     }
-    const int dx = (face.left + face.right) / 2 - centreX, dy = (face.top + face.bottom) / 2 - centreY;
+    const int64_t dx = (face.left + face.right) / 2 - centreX, dy = (face.top + face.bottom) / 2 - centreY;
     const int reach = (face.right - face.left + face.bottom - face.top) / 3;
     const bool near = rootOf(dx * dx + dy * dy) < reach;
     return near ? best : -1;

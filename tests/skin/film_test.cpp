@@ -188,6 +188,26 @@ TEST(Film, AnyFacesStayInside) {
     }
 }
 
+/// Sanitizers watch the arithmetic.
+TEST(Film, FacesMayBeAnywhere) {
+    OwnPicture image(nullptr), tall(nullptr);
+    fillPicture(image, MSKD_YUYV, 60, 60, Head());
+    fillPicture(tall, MSKD_YUYV, 2, 270, Head());
+    Film film;
+    for (const __tag_rect& r : {__tag_rect{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX},
+                                {INT32_MIN, 10, INT32_MIN + 40, 50},
+                                {10, INT32_MAX - 40, 50, INT32_MAX}}) {
+        for (int64_t angle : {0, 30, 90, 180, 270}) {
+            __tag_rect rect = r;
+            const MskdFaceInfo faces{&rect, &angle, nullptr, 1};
+            KSE_Video_SkinExtract(film.engine, &image, &faces, &film.mask);
+        }
+    }
+    ASSERT_TRUE(film.engine->film.previous.create(nullptr, skin::FilmState::kWidth, 10));
+    film.show(tall, {{0, 262, 2, 268}});
+    EXPECT_FALSE(film.engine->film.slots[0].history.placed);
+}
+
 TEST(Film, RowsAreResizedInParts) {
     std::vector<uint8_t> source(36), whole(144, 7), parts(144, 7);
     for (size_t i = 0; i < source.size(); ++i) source[i] = static_cast<uint8_t>(100 + i);
