@@ -51,19 +51,21 @@ struct Across {
 };
 
 /// From the forehead to the chin, where the parabola has its tip. `forwards`: the chin has the larger index.
+/// Where the image cuts off the chin, the tip of a face on its side stays outside.
 struct Along {
     int begin, end;
     int64_t tip, k;
 
-    Along(int from, int to, int size, int half, bool forwards) {
+    Along(int from, int to, int size, int half, bool forwards, bool sideways) {
         const auto length = static_cast<float>(to - from);
         const auto at = [](float x) { return truncSat<int>(x); };
         const int first = at(static_cast<float>(from) + (forwards ? 0.25f : 0.05f) * length),
                   last = at(static_cast<float>(to) - (forwards ? 0.05f : 0.25f) * length);
         begin = within(first, size);
         end = std::clamp(last, 0, size);
-        tip = forwards ? last : first;
-        const auto rise = static_cast<float>((forwards ? begin : end) - tip);
+        const int low = sideways ? first : begin, high = sideways ? last : end;
+        tip = forwards ? high : low;
+        const auto rise = static_cast<float>(forwards ? begin - high : high - begin);
         k = half == 0 ? 0 : truncSat<int64_t>(rise / static_cast<float>(squared(half)) * 4096);
     }
     bool covers(int at, int64_t aside, bool forwards) const {
@@ -80,8 +82,8 @@ __tag_rect drawByRectangle(const MskdFaceFeat& face, const MskdMyImg& region) {
     const __tag_rect& r = face.rect;
     const Across across = sideways ? Across(r.top, r.bottom, height) : Across(r.left, r.right, width);
     if (across.half == 0) return {};
-    const Along along = sideways ? Along(r.left, r.right, width, across.half, forwards)
-                                 : Along(r.top, r.bottom, height, across.half, forwards);
+    const Along along = sideways ? Along(r.left, r.right, width, across.half, forwards, true)
+                                 : Along(r.top, r.bottom, height, across.half, forwards, false);
     const __tag_rect bounds = sideways ? __tag_rect{along.begin, across.begin, along.end, across.end}
                                        : __tag_rect{across.begin, along.begin, across.end, along.end};
     const auto pixels = bytesOf(region);

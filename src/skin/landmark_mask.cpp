@@ -1,7 +1,5 @@
 // A face's mask from its outline: skin grows from sample pixels as far as its colour goes, inside a shape
 // that fades over the forehead and the neck.
-#include <tuple>
-
 #include "skin/toolkit/colours.h"
 #include "skin/toolkit/likelihood.h"
 #include "tovalin/toolkit/skin_images.h"
@@ -84,8 +82,17 @@ int32_t openAround(PlatMemHandle memory, Plane<uint8_t> shape) {
     const auto isSure = [&](int x, int y) {
         return x >= 0 && y >= 0 && x < old.width && y < old.height && old.at(x, y) == 255;
     };
+    const int endX = old.width - reach, endY = old.height - reach;
     forPlacesOf(shape, [&](int x, int y) {
         if (old.at(x, y) == 255) return;
+        if (x < reach || y < reach || x >= endX || y >= endY) {
+            // Little is to be seen beside the image's edges: what the shape left out opens if the outline
+            // lies just as far inside.
+            const bool open = (x < reach && isSure(x + reach, y)) || (x >= endX && isSure(x - reach, y)) ||
+                              (y < reach && isSure(x, y + reach)) || (y >= endY && isSure(x, y - reach));
+            if (open && old.at(x, y) == 0) shape.at(x, y) = 180;
+            return;
+        }
         bool inRow = false, inColumn = false;
         for (int k = -reach; k <= reach; ++k) {
             inRow |= isSure(x + k, y);
@@ -138,9 +145,11 @@ int64_t chooseSeeds(const Buf<Sample>& samples, int64_t count) {
         Sample& s = samples[i];
         s.score = _GetDist(s.colour.a, s.colour.b, s.colour.c, mean) * 200 / (s.weight + 1);
     }
-    std::sort(samples.begin(), samples.begin() + count, [](const Sample& a, const Sample& b) {
-        return std::tie(a.score, a.place.y, a.place.x) < std::tie(b.score, b.place.y, b.place.x);
-    });
+    // By selection: the order in which this leaves equal samples decides how far each of them grows.
+    for (int64_t i = 0; i < count; ++i)
+        std::swap(samples[i],
+                  *std::min_element(samples.begin() + i, samples.begin() + count,
+                                    [](const Sample& a, const Sample& b) { return a.score < b.score; }));
     // Highlights count as skin, however far from the mean.
     const int64_t kept = 9 * count / 10;
     int64_t last = 0;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cmath>
+#include <numeric>
 
 #include "skin/people.h"
 #include "support/fail.h"
@@ -92,6 +93,35 @@ TEST(Matting, AnOutlineIsFilledWithSkin) {
     EXPECT_EQ(FaceMaskFromFaceRect(nullptr, &image, &flat, &mask), MSKD_TOO_SMALL);
     fillPicture(image, MSKD_YUV444, Head::kSide, Head::kSide, [](int, int) { return Yuv{120, 170, 100}; });
     EXPECT_EQ(FaceMaskFromFaceRect(nullptr, &image, &face, &mask), MSKD_NO_SKIN);
+}
+
+/// Masks are sums of many small decisions; these come from a plain version that was written for the purpose.
+TEST(Matting, AnOutlineMayTouchTheEdges) {
+    const struct {
+        __tag_rect part;
+        int64_t sum;
+    } cases[] = {{{60, 40, 180, 170}, 811810}, {{85, 100, 150, 166}, 829492}, {{90, 60, 200, 160}, 720518}};
+    const Head head;
+    const auto all = pointsOf(head);
+    for (const auto& [part, sum] : cases) {
+        const auto moved = [&](__tag_point p) { return __tag_point{p.x - part.left, p.y - part.top}; };
+        const int width = part.right - part.left, height = part.bottom - part.top;
+        OwnPicture image(nullptr);
+        fillPicture(image, MSKD_YUV444, width, height,
+                    [&](int x, int y) { return head(x + part.left, y + part.top); });
+        std::vector<__tag_point> points;
+        for (const size_t i : {0, 3, 6, 9, 12, 15, 18, 34, 29, 24, 19}) points.push_back(moved(all[i]));
+        const __tag_point a = moved({Head::kFace.left, Head::kFace.top}),
+                          b = moved({Head::kFace.right, Head::kFace.bottom});
+        const MskdFaceFeat face{{a.x, a.y, b.x, b.y}, 0, 11, points.data()};
+        const OwnImage pixels(nullptr, width, height);
+        const MskdMask mask = kfvideomskd_MyImgToMask(pixels.get());
+        ASSERT_EQ(FaceMaskFromFaceRect(nullptr, &image, &face, &mask), 0);
+        int64_t found = 0;
+        for (int y = 0; y < height; ++y)
+            found = std::accumulate(pixels->rows[y], pixels->rows[y] + width, found);
+        EXPECT_EQ(found, sum) << part.left;
+    }
 }
 
 TEST(Matting, MasksOpenAlongTheirEdge) {
@@ -232,6 +262,21 @@ TEST(Matting, AFaceWithoutPointsBeginsAsAParabola) {
                                       {70, 49, 0},
                                       {84, 60, 0}})
         EXPECT_EQ(region->rows[y][x], value) << x << ", " << y;
+
+    // Faces whose chin lies outside.
+    const struct {
+        __tag_rect rect;
+        int64_t angle, pixels;
+    } cut[] = {{{10, 20, 50, 80}, 0, 420},
+               {{20, 10, 80, 50}, 90, 496},
+               {{10, -20, 50, 40}, 180, 400},
+               {{-20, 10, 40, 50}, 270, 500}};
+    const OwnImage small(nullptr, 60, 60);
+    for (const auto& c : cut) {
+        const MskdFaceFeat part{c.rect, c.angle, 0, nullptr};
+        ASSERT_EQ(kfvideomskd_Init_Face_Rgn(nullptr, &shapeOnly, &part, small.get()), 0);
+        EXPECT_EQ(kfvideomskd_GetMskArear(small.get(), 255), c.pixels) << c.angle;
+    }
 
     // With its colours, it grows into a region that comes with their histogram.
     const Head head;
