@@ -268,8 +268,8 @@ TOV_API void B8G8R8ToYUV420_Bistretch(uint8_t* dst, int32_t dstPitch, int32_t ds
 TOV_API void ZoomFDYUV420Y_bilinear_rect(uint8_t* dst, int32_t dstPitch, const uint8_t* src, int32_t srcPitch,
                                          int32_t srcWidth, int32_t srcHeight, int32_t dstWidth,
                                          int32_t dstHeight, int32_t cx, int32_t cy, double scale);
-/* The same with the mean of each pixel's area, for scales of 1 and above. `workspace` and `buffer` aren't
- * used. */
+/* The same with the mean of each pixel's area. For scales of 1 and below, the source's rows are copied from
+ * the first on, wherever the centre lies. `workspace` and `buffer` aren't used. */
 TOV_API void kfResize_area_rect(void* workspace, const KfdImage* src, KfdImage* dst, void* buffer,
                                 int32_t srcWidth, int32_t srcHeight, int32_t dstWidth, int32_t dstHeight,
                                 int32_t cx, int32_t cy, double scale);

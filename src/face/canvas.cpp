@@ -9,30 +9,23 @@ namespace {
 
 using tov::Plane;
 
-/// The destination pixels along one side that lie inside the source, and where they read it. In 1/1024
-/// pixels.
-struct Side {
-    int first, end;
-    int64_t start, step;
+/// Where the pixels along one side read the source, in 1/1024 pixels.
+struct Side : tov::Around {
+    int64_t step;
     int last;  ///< of the source, as the left one of two pixels
 
-    Side(int dstSize, int srcSize, int centre, double scale, int unit) : last(srcSize - 2) {
-        step = std::max<int64_t>(tov::truncSat<int64_t>(scale * 1024), 1);
-        const int64_t half = (step * dstSize + 512) >> 11, inverse = tov::truncSat<int64_t>(1024 / scale);
-        const auto pixels = [=](int64_t beyond) { return ((1 + beyond) * inverse + 512) >> 10; };
-        const int64_t missing = half > centre ? pixels(half - centre) : 0;
-        const int64_t over = half + centre >= srcSize ? pixels(half + centre - srcSize) : 0;
-        first = static_cast<int>(std::min<int64_t>((missing + unit - 1) / unit * unit, dstSize));
-        end = static_cast<int>(std::max<int64_t>(dstSize - over, first));
-        start = step / 2 - 512 + ((int64_t{centre} - ((dstSize / 2 * step + 512) >> 10)) << 10);
-    }
+    Side(int dstSize, int srcSize, int centre, double scale, int unit)
+        : Side(dstSize, srcSize, centre, std::max<int64_t>(tov::truncSat<int64_t>(scale * 1024), 1),
+               tov::truncSat<int64_t>(1024 / scale), unit) {}
+    Side(int dstSize, int srcSize, int centre, int64_t step10, int64_t inverse, int unit)
+        : Around(dstSize, srcSize, centre, step10, inverse, unit, 10), step(step10), last(srcSize - 2) {}
 
     struct Sample {
         int at;
         int32_t weight;
     };
     Sample at(int i) const {
-        const int64_t c = start + i * step;
+        const int64_t c = step / 2 - 512 + origin * 1024 + i * step;
         if (c < 0) return {0, 0};
         if (c >> 10 > last) return {last, 1024};
         return {static_cast<int>(c >> 10), static_cast<int32_t>(c & 1023)};

@@ -4,6 +4,7 @@
 
 #include "base/numeric.h"
 #include "face/memory.h"
+#include "face/zoom.h"
 
 namespace {
 
@@ -22,8 +23,8 @@ struct Edges {
     }
 };
 
-uint8_t meanOf(int64_t sum, int64_t perPixel) {
-    const int64_t scaled = sum * perPixel;
+/// From 1/65536 of a level.
+uint8_t levelOf(int64_t scaled) {
     return scaled >= 1 << 24 ? 255 : scaled < 0 ? 0 : static_cast<uint8_t>(scaled >> 16);
 }
 
@@ -56,53 +57,63 @@ class AreaSums {
     Plane<const int32_t> sums_;
 };
 
-/// The part of a pixel between two edges, in 128ths.
-int32_t covered(int pixel, double from, double to) {
-    return tov::truncSat<int32_t>((std::min(pixel + 1.0, to) - std::max<double>(pixel, from)) * 128 + 0.5);
+void copyRows(const KfdImage& src, const KfdImage& dst, int32_t rows) {
+    const auto bytes = static_cast<size_t>(std::min(src.rowBytes, dst.rowBytes));
+    for (int y = 0; y < rows; ++y) std::memcpy(tov::planeOf(dst).row(y), tov::planeOf(src).row(y), bytes);
+}
+
+bool isReduced(double factor) { return factor - 1 >= 0.00001; }
+
+/// Calls pixel(index, weight) for the source pixels of destination pixel i, with weights in 128ths. What lies
+/// outside the source looks like its nearest pixel.
+template <class Pixel>
+void forCovered(double scale, int64_t origin, int sourceSize, int i, Pixel pixel) {
+    const int64_t from = tov::truncSat<int64_t>(scale * i * 128),
+                  to = tov::truncSat<int64_t>(scale * (i + 1) * 128);
+    const auto at = [=](int64_t edge) {
+        return std::clamp<int64_t>(origin + (edge >> 7), 0, sourceSize - 1);
+    };
+    const int64_t first = at(from), last = at(to - 1);
+    for (int64_t x = first; x <= last; ++x) {
+        const int64_t begin = x == first ? from : (x - origin) * 128,
+                      end = x == last ? to : (x + 1 - origin) * 128;
+        pixel(static_cast<int>(x), end - begin);
+    }
 }
 
 }  // namespace
 
 void kfResize_area(int32_t* scratch, const KfdImage* src, KfdImage* dst, const KfdImage* srcIntegral,
-                   int32_t srcWidth, int32_t copyRows, int32_t dstWidth, int32_t dstHeight) {
+                   int32_t srcWidth, int32_t rows, int32_t dstWidth, int32_t dstHeight) {
     if (dstWidth < 1 || dstHeight < 1) return;
     const float factor = static_cast<float>(srcWidth) / static_cast<float>(dstWidth);
-    if (factor - 1 < 0.00001f) {
-        const auto bytes = static_cast<size_t>(std::min(src->rowBytes, dst->rowBytes));
-        for (int y = 0; y < copyRows; ++y)
-            std::memcpy(tov::planeOf(*dst).row(y), tov::planeOf(*src).row(y), bytes);
-        return;
-    }
+    if (!isReduced(factor)) return copyRows(*src, *dst, rows);
     const Edges edges(scratch, std::max(dstWidth, dstHeight), factor);
     const AreaSums sums(*srcIntegral);
     for (int j = 0; j < dstHeight; ++j) {
         uint8_t* const out = tov::planeOf(*dst).row(j);
-        for (int i = 0; i < dstWidth; ++i) out[i] = meanOf(sums.at(edges, i, j), perPixel(factor));
+        for (int i = 0; i < dstWidth; ++i) out[i] = levelOf(sums.at(edges, i, j) * perPixel(factor));
     }
 }
 
 void kfResize_area_rect(void*, const KfdImage* src, KfdImage* dst, void*, int32_t srcWidth, int32_t srcHeight,
                         int32_t dstWidth, int32_t dstHeight, int32_t cx, int32_t cy, double scale) {
-    if (!(scale >= 1)) return;
+    if (!isReduced(scale)) return copyRows(*src, *dst, std::min(srcHeight, dst->height));
+    if (srcWidth < 1 || srcHeight < 1 || scale > 65536) return;
     const Plane<uint8_t> in = tov::planeOf(*src), out = tov::planeOf(*dst);
-    const double left = cx - dstWidth * scale / 2, top = cy - dstHeight * scale / 2;
-    for (int j = 0; j < dstHeight; ++j) {
-        const double y0 = top + j * scale, y1 = y0 + scale;
-        if (y0 < 0 || y1 > srcHeight) continue;
-        for (int i = 0; i < dstWidth; ++i) {
-            const double x0 = left + i * scale, x1 = x0 + scale;
-            if (x0 < 0 || x1 > srcWidth) continue;
-            int64_t sum = 0, weights = 0;
-            for (int y = static_cast<int>(y0); y < y1; ++y) {
-                for (int x = static_cast<int>(x0); x < x1; ++x) {
-                    const int64_t weight = int64_t{covered(x, x0, x1)} * covered(y, y0, y1);
-                    sum += weight * in.at(x, y);
-                    weights += weight;
-                }
-            }
-            out.at(i, j) = static_cast<uint8_t>(tov::div0(sum, weights));
+    const int64_t step = tov::zoomStep(scale), inverse = tov::truncSat<int64_t>(65536 / scale);
+    const tov::Around columns(dstWidth, srcWidth, cx, step, inverse, 4, 16),
+        rows(dstHeight, srcHeight, cy, step, inverse, 1, 16);
+    const auto perArea = tov::truncSat<int64_t>(0x1p32 / (scale * scale) + 0.5);
+    for (int j = rows.first; j < rows.end; ++j)
+        for (int i = columns.first; i < columns.end; ++i) {
+            int64_t sum = 0;
+            forCovered(scale, rows.origin, srcHeight, j, [&](int y, int64_t wy) {
+                forCovered(scale, columns.origin, srcWidth, i,
+                           [&](int x, int64_t wx) { sum += wx * wy * in.at(x, y); });
+            });
+            out.at(i, j) = levelOf(sum * perArea >> 30);
         }
-    }
 }
 
 void NNResize_fixZoomLevel(uint8_t* dst, int32_t dstPitch, int32_t dstWidth, int32_t dstHeight,

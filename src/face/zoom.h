@@ -1,6 +1,8 @@
 // Resampling: the caller's image becomes a small gray one and a mask of what may be skin.
 #pragma once
 
+#include <algorithm>
+
 #include "base/plane.h"
 #include "base/status.h"
 #include "tovalin/faces.h"
@@ -28,6 +30,24 @@ class Axis {
   private:
     int pixels_;
     int64_t step_;
+};
+
+/// A picture of what lies around a place, along one side: which of its pixels the source reaches, and where
+/// in the source pixel 0 begins. `step` source pixels for one, with `bits` behind the point.
+struct Around {
+    int first, end;
+    int64_t origin;
+
+    /// The first pixel is a multiple of `unit`, or 0.
+    Around(int size, int sourceSize, int centre, int64_t step, int64_t inverse, int unit, int bits) {
+        const int64_t half = int64_t{1} << (bits - 1), reach = (step * size + half) >> (bits + 1);
+        const auto pixels = [=](int64_t beyond) { return ((1 + beyond) * inverse + half) >> bits; };
+        const int64_t missing = reach > centre ? pixels(reach - centre) : 0;
+        const int64_t over = reach + centre >= sourceSize ? pixels(reach + centre - sourceSize) : 0;
+        first = static_cast<int>(std::min<int64_t>((missing + unit - 1) / unit * unit, size));
+        end = static_cast<int>(std::max<int64_t>(size - over, first));
+        origin = centre - ((size / 2 * step + half) >> bits);
+    }
 };
 
 /// `factor` source pixels for one.

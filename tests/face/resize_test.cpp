@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <tuple>
 #include <vector>
 
 #include "face/engine.h"
@@ -17,18 +18,16 @@ void paint(OwnImage<uint8_t>& image, int width, int height) {
 }
 
 TEST(FaceResize, AreasAreAveraged) {
-    OwnImage<uint8_t> src(30, 24, KFD_DEPTH_U8), dst(12, 9, KFD_DEPTH_U8), part(12, 9, KFD_DEPTH_U8);
+    OwnImage<uint8_t> src(30, 24, KFD_DEPTH_U8), dst(12, 9, KFD_DEPTH_U8);
     paint(src, 30, 24);
     OwnImage<int32_t> sum(31, 25, KFD_DEPTH_S32);
     fpkf_kfIntegral(&src, &sum, nullptr);
     int32_t scratch[2 * 13];
     kfResize_area(scratch, &src, &dst, &sum, 30, 0, 12, 9);
-    kfResize_area_rect(nullptr, &src, &part, nullptr, 30, 24, 12, 9, 15, 12, 2.5);
     for (int y = 0; y < 9; ++y) {
         for (int x = 0; x < 12; ++x) {
             // A slope's mean over an area is its value in the middle.
             EXPECT_NEAR(dst.at(x, y), 5 * (2.5 * x + 0.75) + 3 * (2.5 * y + 0.75), 1.1) << x << ", " << y;
-            EXPECT_NEAR(part.at(x, y), 5 * (2.5 * x + 0.75) + 3 * (2.5 * y + 1.5), 1.1) << x << ", " << y;
         }
     }
     OwnImage<uint8_t> same(30, 24, KFD_DEPTH_U8);
@@ -52,6 +51,26 @@ TEST(FaceResize, PartsKeepTheirPlace) {
     EXPECT_EQ(around(2, 2, 1, 5, 5), src.at(2, 2));
     EXPECT_EQ(around(29, 23, 1, 9, 9), 0);
     EXPECT_EQ(around(200, 200, 1, 5, 5), 0);
+}
+
+/// Both ways to show what lies around a point agree on a slope.
+TEST(FaceResize, MeansShowTheSamePart) {
+    OwnImage<uint8_t> src(30, 24, KFD_DEPTH_U8);
+    paint(src, 30, 24);
+    for (const auto& [cx, cy, scale] :
+         {std::tuple{15, 12, 1.25}, {5, 12, 1.5}, {27, 4, 1.5}, {15, 22, 2.5}}) {
+        OwnImage<uint8_t> mean(16, 9, KFD_DEPTH_U8), sample(16, 9, KFD_DEPTH_U8);
+        kfResize_area_rect(nullptr, &src, &mean, nullptr, 30, 24, 16, 9, cx, cy, scale);
+        ZoomFDYUV420Y_bilinear_rect(sample.data(), 16, src.data(), 30, 30, 24, 16, 9, cx, cy, scale);
+        for (int y = 0; y < 9; ++y)
+            for (int x = 0; x < 16; ++x)
+                ASSERT_NEAR(mean.at(x, y), sample.at(x, y), 3) << cx << ": " << x << ", " << y;
+    }
+    for (const double scale : {1.0, 0.5}) {
+        OwnImage<uint8_t> copy(16, 9, KFD_DEPTH_U8);
+        kfResize_area_rect(nullptr, &src, &copy, nullptr, 30, 24, 16, 9, 20, 12, scale);
+        EXPECT_EQ(copy.at(15, 8), src.at(15, 8)) << scale;
+    }
 }
 
 TEST(FaceResize, NearestPixels) {
