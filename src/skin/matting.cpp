@@ -1,8 +1,8 @@
 #include <cmath>
 
 #include "skin/layouts.h"
-#include "skin/toolkit/colours.h"
 #include "skin/toolkit/distance.h"
+#include "skin/toolkit/shared_counters.h"
 #include "tovalin/toolkit/skin_colour.h"
 #include "tovalin/toolkit/skin_math.h"
 #include "tovalin/toolkit/skin_matting.h"
@@ -146,10 +146,9 @@ int32_t completeForehead(PlatMemHandle memory, const MskdImg& image, const MskdF
     const __tag_rect box = foreheadOf(disc, face.angle, mask);
     if (box.left >= box.right || box.top >= box.bottom) return 0;
     const MskdHist empty{4, 16, 16, 0, nullptr};
-    OwnHist skin(memory, empty), rest(memory, empty);
+    OwnHist skin(memory, empty);
     MSKD_TRY(kfvideomskd_HistCreate(memory, &skin));
-    MSKD_TRY(kfvideomskd_HistCreate(memory, &rest));
-    MSKD_TRY(kfvideomskd_Hist_YUYV_TriLinear(&image, &mask, 255, 0, &skin, &rest));
+    countShared(image, mask, skin, [](uint8_t value) { return value == 255 ? 255 : 0; });
     if (skin.peak == 0) return 0;
     const auto pixels = bytesOf(mask);
     forColours(image, box, [&](int x, int y, Colour p) {

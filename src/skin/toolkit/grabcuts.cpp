@@ -1,6 +1,6 @@
 // Every pixel hangs on skin and on the rest as strongly as its colour resembles theirs, and on its neighbours
 // as strongly as it resembles them. The cheapest cut goes where colours change.
-#include "skin/toolkit/colours.h"
+#include "skin/toolkit/shared_counters.h"
 #include "tovalin/toolkit/skin_math.h"
 #include "tovalin/toolkit/skin_matting.h"
 
@@ -83,15 +83,14 @@ struct SeedColours {
 /// Ties every pixel to skin and the rest.
 int32_t tieAll(PlatMemHandle memory, const MskdImg& image, const MskdMyImg& seeds, const MskdMyImg* prior,
                MskdGraph& graph) {
+    if (image.format == MSKD_YUV444) return MSKD_INVALID;  // the weights below are for the other formats
     const bool yuyv = image.format == MSKD_YUYV;
     int64_t model[6] = {};
     MSKD_TRY(kfvideomskd_Regn_Gauss(&image, &seeds, model));
     const MskdHist empty = yuyv ? MskdHist{8, 32, 32, 0, nullptr} : MskdHist{16, 16, 16, 0, nullptr};
-    OwnHist skin(memory, empty), rest(memory, empty);
+    OwnHist skin(memory, empty);
     MSKD_TRY(kfvideomskd_HistCreate(memory, &skin));
-    MSKD_TRY(kfvideomskd_HistCreate(memory, &rest));
-    MSKD_TRY((yuyv ? kfvideomskd_Hist_TriLinear_YUYV : kfvideomskd_Histo_TriLinear_BGR)(&image, &seeds, &skin,
-                                                                                        &rest));
+    countShared(image, seeds, skin, [](uint8_t seed) { return seed; });
     if (yuyv && skin.peak == 0) return MSKD_NO_SCALE;
     const SeedColours colours(model, skin, yuyv);
     const auto seed = bytesOf(seeds);

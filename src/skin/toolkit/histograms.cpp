@@ -1,6 +1,4 @@
-#include <bit>
-
-#include "skin/toolkit/colours.h"
+#include "skin/toolkit/shared_counters.h"
 #include "tovalin/toolkit/skin_images.h"
 #include "tovalin/toolkit/skin_statistics.h"
 
@@ -8,83 +6,45 @@ namespace {
 
 using namespace tov::skin;
 
-/// Where one component goes: up to two counters with their weights.
-struct Share {
-    int64_t bin[2], weight[2];
-    int count = 0;
-
-    Share(int64_t value, int64_t width, int64_t bins) {
-        const int64_t below = (value + width / 2) / width * width - width / 2, above = below + width;
-        if (below > 0) add(below * bins >> 8, above - value);
-        if (above < 256) add(above * bins >> 8, value - below);
-    }
-    void add(int64_t at, int64_t w) {
-        bin[count] = at;
-        weight[count++] = w;
-    }
-};
-
 int32_t checkPair(const MskdImg* image, const MskdMyImg* map, const MskdHist* fg, const MskdHist* bg,
                   int64_t format) {
     if (!image || !map || !fg || !bg) return MSKD_NULL;
     return image->format == format && fg->data && bg->data ? 0 : MSKD_INVALID;
 }
 
-int64_t binsOf(const MskdHist& h) { return h.bins0 * h.bins1 * h.bins2; }
-
-/// add(colour, map value) counts a pixel; both histograms have the sizes of the first.
-template <class Add>
-int32_t countInto(const MskdImg& image, const MskdMyImg& map, MskdHist& fg, MskdHist& bg, Add add) {
-    for (MskdHist* h : {&fg, &bg}) {
-        std::fill_n(h->data, std::max<int64_t>(binsOf(fg), 0), 0);
-        h->peak = 0;
-    }
-    const auto values = bytesOf(map);
-    forColours(image, [&](int x, int y, Colour p) { add(p, values.at(x, y)); });
-    return 0;
-}
-
-void addShared(MskdHist& h, Colour p, int64_t weight) {
-    const int64_t bins[] = {h.bins0, h.bins1, h.bins2};
-    const auto colour = static_cast<uint32_t>(p.a << 16 | p.b << 8 | p.c);
-    h.peak = std::max(h.peak, kfvideomskd_Hist_AddTriLinear(colour, h.data, weight, bins));
-}
-
 int32_t countSharedWhere(const MskdImg* image, const MskdMyImg* map, uint8_t fgValue, uint8_t bgValue,
                          MskdHist* fg, MskdHist* bg, int64_t format, int64_t weight) {
     MSKD_TRY(checkPair(image, map, fg, bg, format));
-    return countInto(*image, *map, *fg, *bg, [&](Colour p, uint8_t value) {
-        if (value == fgValue) {
-            addShared(*fg, p, weight);
-        } else if (value == bgValue) {
-            addShared(*bg, p, weight);
-        }
-    });
+    countShared(*image, *map, *fg, [=](uint8_t value) { return value == fgValue ? weight : 0; });
+    countShared(*image, *map, *bg,
+                [=](uint8_t value) { return value == bgValue && value != fgValue ? weight : 0; });
+    return 0;
 }
 
 int32_t countSharedBy(const MskdImg* image, const MskdMyImg* alpha, MskdHist* fg, MskdHist* bg,
                       int64_t format) {
     MSKD_TRY(checkPair(image, alpha, fg, bg, format));
-    return countInto(*image, *alpha, *fg, *bg, [&](Colour p, uint8_t value) {
-        addShared(*fg, p, value);
-        addShared(*bg, p, 255 - value);
-    });
+    countShared(*image, *alpha, *fg, [](uint8_t value) { return value; });
+    countShared(*image, *alpha, *bg, [](uint8_t value) { return 255 - value; });
+    return 0;
 }
 
 int32_t countWhole(const MskdImg* image, const MskdMyImg* map, uint8_t fgValue, uint8_t bgValue, MskdHist* fg,
                    MskdHist* bg, int64_t format) {
     MSKD_TRY(checkPair(image, map, fg, bg, format));
-    const auto count = [](MskdHist& h, Colour p) {
+    for (MskdHist* h : {fg, bg}) {
+        std::fill_n(h->data, std::max<int64_t>(h->bins0 * h->bins1 * h->bins2, 0), 0);
+        h->peak = 0;
+    }
+    const auto values = bytesOf(*map);
+    forColours(*image, [&](int x, int y, Colour p) {
+        const uint8_t value = values.at(x, y);
+        if (value != fgValue && value != bgValue) return;
+        MskdHist& h = value == fgValue ? *fg : *bg;
         ++h.data[binOf(p, h.bins0, h.bins1, h.bins2)];
         ++h.peak;
-    };
-    return countInto(*image, *map, *fg, *bg, [&](Colour p, uint8_t value) {
-        if (value == fgValue) {
-            count(*fg, p);
-        } else if (value == bgValue) {
-            count(*bg, p);
-        }
     });
+    return 0;
 }
 
 int32_t countPair(PlatMemHandle memory, const MskdImg& image, const MskdMyImg& map, uint8_t fgValue,
@@ -130,25 +90,8 @@ int32_t countGrey(PlatMemHandle memory, const MskdMyImg& image, const MskdMyImg*
 int64_t kfvideomskd_Hist_AddTriLinear(uint32_t colour, int64_t* counters, int64_t weight,
                                       const int64_t* bins) {
     if (!counters || !bins) return 0;
-    int64_t width[3];
-    for (int i = 0; i < 3; ++i) {
-        if (bins[i] < 1 || bins[i] > 256) return 0;
-        width[i] = 256 / bins[i];
-    }
-    const auto volume = static_cast<uint64_t>(width[0] * width[1] * width[2]);
-    if (!std::has_single_bit(volume)) return 0;
-    const int shift = std::countr_zero(volume);
-    const Share a(colour >> 16 & 255, width[0], bins[0]), b(colour >> 8 & 255, width[1], bins[1]),
-        c(colour & 255, width[2], bins[2]);
-    int64_t largest = 0;
-    for (int i = 0; i < a.count; ++i)
-        for (int j = 0; j < b.count; ++j)
-            for (int k = 0; k < c.count; ++k) {
-                int64_t& counter = counters[(a.bin[i] * bins[1] + b.bin[j]) * bins[2] + c.bin[k]];
-                counter += weight * a.weight[i] * b.weight[j] * c.weight[k] >> shift;
-                largest = std::max(largest, counter);
-            }
-    return largest;
+    const auto part = [=](int shift) { return static_cast<int>(colour >> shift & 255); };
+    return SharedCounters(counters, bins).add({part(16), part(8), part(0)}, weight);
 }
 
 int32_t kfvideomskd_Hist_YUYV_TriLinear(const MskdImg* image, const MskdMyImg* map, uint8_t fgValue,
