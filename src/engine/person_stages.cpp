@@ -29,7 +29,7 @@ Status PersonStages::join(std::optional<Task>& task) {
 Status PersonStages::zvkPortraitSegPrepare() {
     constexpr Mode kModes[] = {Mode::atOnce, Mode::asTask, Mode::inBackground};
     if (c_.faces.faceCount < 1 || c_.segParallelMode < 0 || c_.segParallelMode > 2) {
-        logStage(c_, "PSP end without a person mask: no face, or switched off \n");
+        logStage(c_, "SRE left out, no person mask: no face, or switched off \n");
         return Status::ok;
     }
     TOV_TRY(preparePortraitSegInput(c_, c_.bandPool, run_));

@@ -75,7 +75,13 @@ Status correctAroundFaces(QcvParallelPool* pool, const PeopleEvidence& e, int re
 
     __tag_rect inner, area;
     expandFaceRect(face, {0.6f, 0.6f, 0.6f, 0.6f}, 31, {map.width, map.height}, inner, area);
-    const FaceEvidence evidence{e.pictures.luma, e.pictures.chroma, person, e.plain, e.texture, labels, edge};
+    const FaceEvidence evidence{.luma = e.pictures.luma,
+                                .chroma = e.pictures.chroma,
+                                .person = person,
+                                .plain = e.plain,
+                                .texture = e.texture,
+                                .labels = labels,
+                                .softEdge = edge};
     TOV_TRY(correctFaceRectDisparity(pool, evidence, area, depth));
     if (e.portraits.count < 1) TOV_TRY(fillMaskGaps(pool, e, kept, edge, subject, range.high, depth));
 

@@ -34,9 +34,10 @@ Status resampleSolverInputs(QcvParallelPool* pool, const SolverPictures& picture
 void guideByPerson(Plane<const uint8_t> strength, SolverInputs& in);
 
 struct SolverGuide {
-    bool byPerson =
-        true;             ///< by the person's outline; else by the luma, and the result is smoothed once more
-    bool strong = false;  ///< smooths far more: for shots from high above, whose floor rises to the head
+    /// Goes by the person's outline. Else by the luma, and the result is smoothed once more.
+    bool byPerson = true;
+    /// Smooths far more: for shots from high above, whose floor rises to the head.
+    bool strong = false;
 };
 
 /// Solves inputs.disparity in place.
@@ -55,8 +56,8 @@ struct SolverRefinement {
     LevelBand band;
     int disparityRange;
     SolverGuide guide;
-    bool offset =
-        false;  ///< puts people a little nearer than solved: for scenes that are nearer than any face
+    /// Puts people a little nearer than solved: for scenes that are nearer than any face.
+    bool offset = false;
 };
 
 /// All of it. Without memory the map stays as it is, and the status says so.

@@ -68,8 +68,13 @@ Status faceRegionMaskCorrectionAlt(QcvParallelPool* pool, const PeopleEvidence& 
 
     __tag_rect inner, area;
     expandFaceRect(e.faces[0], {0.6f, 0.6f, 0.6f, 0.6f}, 31, {map.width, map.height}, inner, area);
-    const FaceEvidence evidence{e.pictures.luma, e.pictures.chroma,  person, {},
-                                e.texture,       own.labels.plane(), {}};
+    const FaceEvidence evidence{.luma = e.pictures.luma,
+                                .chroma = e.pictures.chroma,
+                                .person = person,
+                                .plain = {},
+                                .texture = e.texture,
+                                .labels = own.labels.plane(),
+                                .softEdge = {}};
     TOV_TRY(correctFaceRectDisparityAlt(pool, evidence, area, depth));
     TOV_TRY(fillMaskGaps(pool, e, kept.plane(), agreed.plane(), own.subject, own.farthest, depth,
                          GapArea::wholeImage));
