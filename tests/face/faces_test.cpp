@@ -111,6 +111,18 @@ TEST(Faces, AreFoundInLargeFrames) {
     EXPECT_TRUE(found.isOneAt(900 + 5 * kFaceCentre, 500 + 5 * kFaceCentre, 250));
 }
 
+/// Somebody stands further away.
+TEST(Faces, MayHaveDifferentSizes) {
+    ColorPicture room(500, 300);
+    room.paste(ColorPicture(portrait()).enlarged(2), 30, 60);
+    room.paste(portrait(), 330, 90);
+    Found found;
+    Detector().find(Encoded(room, TOV_NV21).image, found);
+    ASSERT_EQ(found.list.count, 2);
+    const auto widthOf = [&](size_t i) { return found.rects[i].right - found.rects[i].left; };
+    EXPECT_NEAR(widthOf(0), 2 * widthOf(1), 20);
+}
+
 /// With room for one face, the priority chooses between two of one size.
 TEST(Faces, TheOneInTheMiddleCanComeFirst) {
     constexpr int kLeft = 20, kMiddle = 270, kTop = 100;

@@ -4,6 +4,7 @@
 
 #include "face/engine.h"
 #include "face/memory.h"
+#include "face/portrait.h"
 
 namespace tov {
 namespace {
@@ -159,6 +160,40 @@ TEST_F(Tracking, APairBecomesAFaceAtOnce) {
     ASSERT_EQ(handle->tracks->count, 1);
     EXPECT_EQ(handle->tracks->rects[0].left, 101);
     EXPECT_EQ(handle->tracks->views[0], frontalView(1));
+}
+
+/// Two groups of windows, one of them on bare wall.
+TEST_F(Tracking, WhatIsNoFaceAtASecondLookIsLetGo) {
+    const test::Encoded picture(test::portrait(), TOV_GRAY8);
+    const Plane<uint8_t> work = planeOf(*engine->workGray);
+    for (int y = 0; y < 240; ++y)
+        for (int x = 0; x < 320; ++x)
+            work.at(x, y) = x < 100 && y < 100 ? picture.image.planes[0][y * 100 + x]
+                                               : static_cast<uint8_t>(140 + (x * 7 + y * 5) % 11);
+    KfdTrackList& t = *handle->tracks;
+    t.count = 2;
+    t.rects[0] = {200, 100, 243, 143};
+    t.rects[1] = {29, 29, 72, 72};
+    for (int i = 0; i < 2; ++i) {
+        t.views[i] = frontalView(1);
+        t.present[i] = 1;
+        t.verified[i] = 0;
+    }
+    FDVerifyNewTracks(nullptr, &t, engine);
+    EXPECT_EQ(t.present[0], 0);
+    EXPECT_EQ(t.rects[0].right, 0);
+    EXPECT_EQ(t.present[1], 1);
+    EXPECT_NEAR((t.rects[1].left + t.rects[1].right) / 2, test::kFaceCentre, 8);
+}
+
+TEST_F(Tracking, ASingleWindowHasToBeSure) {
+    for (const int score : {100, 101}) {
+        handle->tracks->count = 0;
+        fpkf_kfClearSeq(engine->candidates);
+        add(engine->candidates, {score, 16, 100, 60, 30, 0, 1});
+        selectRemaining(*handle->tracks, *engine, nullptr);
+        EXPECT_EQ(handle->tracks->count, score == 101) << score;
+    }
 }
 
 TEST_F(Tracking, OverlapsAreTold) {

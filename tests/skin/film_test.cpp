@@ -86,6 +86,19 @@ TEST(Film, FollowsMovingFaces) {
     }
 }
 
+/// The next image starts from a mask of all faces, which mustn't hold where they were.
+TEST(Film, LeavesNoTrail) {
+    Film film;
+    int64_t first = 0, last = 0;
+    for (int i = 0; i < 10; ++i) {
+        ASSERT_EQ(film.show({{{40 + 12 * i, 60}}, i}), 0);
+        const auto before = film.engine->film.previous.plane();
+        last = std::count(before.data, before.data + before.height * before.pitch, 255);
+        if (i == 0) first = last;
+    }
+    EXPECT_LT(last, first * 11 / 10);
+}
+
 TEST(Film, StandsStillWhenNothingMoves) {
     Film film;
     film.useOwnMask();
