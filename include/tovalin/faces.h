@@ -62,7 +62,7 @@ typedef int32_t (*KfdFaceCallback)(const KfdFaceResult* faces, void* user);
  * smallest face to be found is about 20 of those. `maxFaceNum` is at least 1. An unknown mode counts as
  * KFD_UP_LEFT_RIGHT. On failure nothing is stored.
  */
-TOV_API int32_t KFD_InitialFaceEngine(PlatMemHandle memory, KfdFaceHandle** handle, int32_t orientationMode,
+TOV_API int32_t KFD_InitialFaceEngine(PlatMemHandle memory, KfdFaceHandle** handle, int32_t directionMode,
                                       int32_t scale, int32_t maxFaceNum);
 /* Null is ignored. */
 TOV_API int32_t KFD_UninitialFaceEngine(PlatMemHandle memory, KfdFaceHandle* handle);
@@ -312,8 +312,8 @@ typedef struct KfdWindow {
 
 /*
  * Functions that judge return 1 for a face, and -k for a window that stage k rejected; 0 also for a flat one.
- * `confidence` grows with the margins by which the stages were passed. `layout` is where the head points: 1
- * up, 2 left, 3 right, 4 down. Nothing is checked: windows, with a pixel around them at scales above 1, lie
+ * `confidence` grows with the margins by which the stages were passed. `direction` is where the head points:
+ * 1 up, 2 left, 3 right, 4 down. Nothing is checked: windows, with a pixel around them at scales above 1, lie
  * inside the images that the cascade was bound to.
  */
 
@@ -323,14 +323,14 @@ TOV_API void fpkf_kfInitialCascade(KfdHaarCascade* cascade, const KfdImage* sum,
 /* Chooses the scale at which the next windows are judged: 1.2^(scaleCount - 1 - scaleIndex). */
 TOV_API KfdHaarCascade* kfSetImagesForHaarClassifierCascade(KfdHaarCascade* cascade, int32_t ignored,
                                                             double scale);
-TOV_API int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint point, int32_t layout,
-                                              int32_t scaleIndex, int32_t* confidence);
+TOV_API int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint point,
+                                              int32_t direction, int32_t scaleIndex, int32_t* confidence);
 /* The same on a 16-bit integral image of halved pixels with 256 (_8) or 512 (_9) columns, at scale 1 only and
  * from a later stage on if wanted. */
 TOV_API int32_t runClassifier_8(const KfdHaarCascade* cascade, const KfdWindow* window, int32_t scaleIndex,
-                                int32_t layout, int32_t* confidence, int32_t startStage);
+                                int32_t direction, int32_t* confidence, int32_t startStage);
 TOV_API int32_t runClassifier_9(const KfdHaarCascade* cascade, const KfdWindow* window, int32_t scaleIndex,
-                                int32_t layout, int32_t* confidence, int32_t startStage);
+                                int32_t direction, int32_t* confidence, int32_t startStage);
 /* Fill in invNorm; positions of the first one are row * 256 + column. */
 TOV_API void ComputeInvVar_FT(const KfdHaarCascade* cascade, int32_t ignored, KfdWindow* windows,
                               int32_t count);
@@ -349,7 +349,7 @@ TOV_API KfdSparseCascade* kfSetImagesForSparseClassifierCascade(KfdSparseCascade
 TOV_API void fpkf_ComputeSparseInvVar_32shift(const KfdSparseCascade* cascade, int32_t scaleIndex,
                                               KfdWindow* windows, int32_t count);
 TOV_API int32_t runSparseClassifier_32shift(const KfdSparseCascade* cascade, const KfdWindow* window,
-                                            int32_t layout, int32_t* confidence, int32_t startStage);
+                                            int32_t direction, int32_t* confidence, int32_t startStage);
 
 /* Smaller bindings to two sets of levels of at most 64 KiB each. A larger set isn't bound, and then no window
  * is a face. Positions are row * 256 + column. */
@@ -359,12 +359,12 @@ TOV_API void fpkf_InitialSparseCascade(KfdSparseCascade* cascade, const KfdImage
 TOV_API void fpkf_ComputeSparseInvVar(const KfdSparseCascade* cascade, int32_t scaleIndex, KfdWindow* windows,
                                       int32_t count);
 TOV_API int32_t fpkf_runSparseClassifier(const KfdSparseCascade* cascade, const KfdWindow* window,
-                                         int32_t layout, int32_t* confidence, int32_t startStage);
+                                         int32_t direction, int32_t* confidence, int32_t startStage);
 /* On the second set. They work out invNorm themselves; `sum` was a 16-bit integral image. */
 TOV_API int32_t fpkf_kfRunLUTSparseClassifierCascade(const KfdSparseCascade* cascade, KfdPoint point,
-                                                     int32_t layout, int32_t* confidence);
+                                                     int32_t direction, int32_t* confidence);
 TOV_API int32_t fpkf_kfRunLUTSparseClassifierCascade_32shift(const KfdSparseCascade* cascade, KfdPoint point,
-                                                             int32_t layout, int32_t* confidence);
+                                                             int32_t direction, int32_t* confidence);
 
 /* ---- Steps of a detection ---- */
 

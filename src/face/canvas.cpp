@@ -47,7 +47,7 @@ void integrateCanvas(const KfdFaceEngine& e) {
     }
     std::copy_n(frame.row(1), frame.width, frame.row(0));
     std::copy_n(frame.row(last - 1), frame.width, frame.row(last));
-    fpkf_kfIntegral_smallrect(e.canvasFrame, e.canvasIntegral, e.canvasSqIntegral);
+    fpkf_kfIntegral_smallrect(e.canvasFrame, e.canvasSums, e.canvasSquares);
 }
 
 /// Along one side of the image: which part of it the canvas shows, and from which of its pixels on.

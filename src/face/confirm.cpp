@@ -62,12 +62,12 @@ void place(__tag_rect& r, const KfdFaceCandidate& c, KfdSize bounds) {
 }  // namespace
 
 void FDVerifyNewTracks(PlatMemHandle memory, KfdTrackList* tracks, KfdFaceEngine* engine) {
-    fpkf_kfClearSeq(engine->groups[engine->orientation - 1]);
+    fpkf_kfClearSeq(engine->groups[engine->direction - 1]);
     for (int i = 0; i < tracks->count; ++i) {
         if (!tracks->present[i] || tracks->verified[i]) continue;
         tracks->verified[i] = 1;
         __tag_rect& r = tracks->rects[i];
-        const int model = tracks->views[i] - 16 * engine->orientation;
+        const int model = tracks->views[i] - 16 * engine->direction;
         KfdHaarCascade* const cascade =
             engine->lutCascades[static_cast<size_t>(model >= 1 && model < tov::kModels ? model : 0)];
         const int cx = (r.left + r.right + 1) >> 1, cy = (r.top + r.bottom + 1) >> 1;
@@ -83,7 +83,7 @@ int32_t FDRunLUTCascadeInRect(PlatMemHandle memory, KfdHaarCascade* cascade, Kfd
                               KfdFaceEngine* engine, int32_t entry, int32_t cx, int32_t cy, int32_t model,
                               float faceScale) {
     KfdFaceEngine& e = *engine;
-    const int direction = e.orientation;
+    const int direction = e.direction;
     const CanvasView view{cx, cy, tov::truncSat<int>(faceScale * 1024), e.bounds()};
     KfdSeq* const hits = e.groups[direction - 1];
     KfdFaceCandidate face{};
@@ -121,13 +121,13 @@ int32_t fpkf_VerifyInputFaceRect(PlatMemHandle memory, KfdTrackList* tracks, Kfd
     const __tag_rect r = tracks->rects[entry];
     if (!tov::showRegionOnCanvas(*engine, r)) return 0;
     const float scale = std::max(static_cast<float>(r.right - r.left + 1) / tov::kCanvasFace, 1.0f);
-    engine->orientation = tracks->views[entry];
+    engine->direction = tracks->views[entry];
     for (int model = 0; model < tov::kModels; ++model) {
         KfdHaarCascade* const cascade = engine->lutCascades[static_cast<size_t>(model)];
         if (!FDRunLUTCascadeInRect(memory, cascade, tracks, engine, entry, (r.left + r.right + 1) / 2,
                                    (r.top + r.bottom + 1) / 2, model, scale))
             continue;
-        tracks->views[entry] = model | engine->orientation << 4;
+        tracks->views[entry] = model | engine->direction << 4;
         return 1;
     }
     return 0;

@@ -47,7 +47,7 @@ void prepareScale(KfdFaceEngine& e) {
     ZoomFDAndToGray_YUV422(&e, nullptr, 0);
     e.padded = e.scanWidth < 25 || e.scanHeight < 25;
     if (e.padded) padScanImage(e);
-    const KfdImage &level = *e.scanLevels[0], &sums = *e.scanIntegral16, &squares = *e.scanIntegral32;
+    const KfdImage &level = *e.scanLevels[0], &sums = *e.scanSums, &squares = *e.scanSquares;
     ikfIntegralImage_8u16u_32s_C1R_Sparse_32shift(
         level.pixels, level.rowBytes, reinterpret_cast<uint16_t*>(sums.pixels), sums.rowBytes,
         e.carryPass ? nullptr : reinterpret_cast<uint32_t*>(squares.pixels), squares.rowBytes,
@@ -74,8 +74,8 @@ struct Detection {
     KfdTrackList& tracks;
     Listener listener;
 
-    bool several() const { return directionsOf(e.orientationMode) > 1; }
-    KfdSeq* groups() const { return e.groups[e.orientation - 1]; }
+    bool several() const { return directionsOf(e.directionMode) > 1; }
+    KfdSeq* groups() const { return e.groups[e.direction - 1]; }
     bool holdsFace() const {
         return std::any_of(tracks.present, tracks.present + tracks.count, [](int32_t p) { return p != 0; });
     }
@@ -89,20 +89,20 @@ struct Detection {
         if (!collectGrid(e)) return;
         for (int m = 0; m < tov::kModels; ++m) {
             FDRunSparseCascadeOnPositions(memory, &tracks, e.sparseCascades[static_cast<size_t>(m)],
-                                          e.positions.data(), e.orientation, e.positionCount, e.candidates,
-                                          &e, m);
+                                          e.positions.data(), e.direction, e.positionCount, e.candidates, &e,
+                                          m);
             FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
         }
     }
     void scanCarrying() {
         // Until a face is found, all directions share the grid of the first one.
-        if (!e.carryPass && (e.orientation == 1 || e.foundState || !several())) {
+        if (!e.carryPass && (e.direction == 1 || e.foundState || !several())) {
             e.carryCounts = {};
             if (!collectGrid(e)) return;
         }
         for (int m = 0; m < tov::kModels; ++m)
             FDRunSparseCascadeWithCarry(memory, &tracks, e.sparseCascades[static_cast<size_t>(m)],
-                                        e.positions.data(), e.orientation, e.positionCount, e.candidates, &e,
+                                        e.positions.data(), e.direction, e.positionCount, e.candidates, &e,
                                         m);
         FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
     }
@@ -120,13 +120,13 @@ struct Detection {
         UpdateMaxFaceFactor(&e, &tracks);
         prepareScale(e);
         if (!several() || e.foundState) return scanDirection();
-        for (e.orientation = 1; e.orientation <= directionsOf(e.orientationMode); ++e.orientation) {
+        for (e.direction = 1; e.direction <= directionsOf(e.directionMode); ++e.direction) {
             scanDirection();
             if (!holdsFace()) continue;
             e.foundState = 1;
             return;
         }
-        e.orientation = 1;
+        e.direction = 1;
     }
 
     /// Every other scale below carryScale looks only at what the one before kept. When that is nothing, it is
@@ -139,7 +139,7 @@ struct Detection {
         const auto keptFor = [](const auto& counts) {
             return std::any_of(counts.begin(), counts.end(), [](int32_t n) { return n > 0; });
         };
-        if (e.foundState ? keptFor(e.carryCounts[static_cast<size_t>(e.orientation - 1)])
+        if (e.foundState ? keptFor(e.carryCounts[static_cast<size_t>(e.direction - 1)])
                          : std::any_of(e.carryCounts.begin(), e.carryCounts.end(), keptFor))
             e.carryPass = 1;
         else
@@ -149,22 +149,22 @@ struct Detection {
     /// Windows that stood alone at their scales may agree across scales.
     void groupLeftovers() {
         const bool decided = e.foundState || !several();
-        const int last = decided ? e.orientation : directionsOf(e.orientationMode);
-        for (e.orientation = decided ? last : 1; e.orientation <= last; ++e.orientation) {
+        const int last = decided ? e.direction : directionsOf(e.directionMode);
+        for (e.direction = decided ? last : 1; e.direction <= last; ++e.direction) {
             FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
             track();
             if (!decided && tracks.count == 0) continue;
             if (!decided) e.foundState = 2;
             return keepDirection();
         }
-        e.orientation = 1;
+        e.direction = 1;
     }
 
     /// Forgets windows of other directions than that of the faces.
     void keepDirection() {
         fpkf_kfClearSeq(e.knownFaces);
         for (const KfdFaceCandidate& hit : Candidates(e.candidates)) {
-            if (hit.view >= tov::frontalView(e.orientation) && hit.view < 16 * e.orientation + 16)
+            if (hit.view >= tov::frontalView(e.direction) && hit.view < 16 * e.direction + 16)
                 tov::push(e, e.knownFaces, hit, memory);
         }
         std::swap(e.candidates, e.knownFaces);
@@ -210,8 +210,7 @@ int32_t fpkf_kfHaarDetectObjects(PlatMemHandle memory, KfdFaceHandle* handle, Kf
     e.storage = storage;
     const bool ready = tov::createLists(e, memory);
     if (ready) {
-        if (e.orientationMode >= KFD_UP && e.orientationMode <= KFD_DOWN)
-            e.orientation = e.orientationMode - 2;
+        if (e.directionMode >= KFD_UP && e.directionMode <= KFD_DOWN) e.direction = e.directionMode - 2;
         e.outOfMemory = false;
         e.labelCounter = 1;
         e.carryPass = 0;

@@ -41,11 +41,11 @@ bool createImages(KfdFaceEngine& e, int workSize, PlatMemHandle memory) {
         uint32_t depth;
     } wanted[] = {{&e.workGray, {workSize, workSize}, KFD_DEPTH_U8},
                   {&e.skinMask, {mask, mask}, KFD_DEPTH_U8},
-                  {&e.scanIntegral16, {columns, side + 1}, KFD_DEPTH_S16},
-                  {&e.scanIntegral32, {columns, side + 1}, KFD_DEPTH_S32},
+                  {&e.scanSums, {columns, side + 1}, KFD_DEPTH_S16},
+                  {&e.scanSquares, {columns, side + 1}, KFD_DEPTH_S32},
                   {&e.canvasFrame, {frame, frame}, KFD_DEPTH_U8},
-                  {&e.canvasIntegral, {frame + 1, frame + 1}, KFD_DEPTH_S32},
-                  {&e.canvasSqIntegral, {frame + 1, frame + 1}, KFD_DEPTH_S32}};
+                  {&e.canvasSums, {frame + 1, frame + 1}, KFD_DEPTH_S32},
+                  {&e.canvasSquares, {frame + 1, frame + 1}, KFD_DEPTH_S32}};
     // The levels lie one after the other in one block: so the sparse cascades address them.
     const KfdSize levels{side, 4 * side}, level{side, side};
     int64_t bytes = tov::managedImageBytes(levels, KFD_DEPTH_U8) + 6 * 64;
@@ -81,9 +81,9 @@ bool loadCascades(KfdFaceEngine& e, PlatMemHandle memory) {
         e.lutCascades[i] = lut;
         e.sparseCascades[i] = sparse;
         if (!lut || !sparse) return false;
-        fpkf_kfInitialCascade(lut, e.canvasIntegral, e.canvasSqIntegral, e.scanIntegral16);
-        kfInitialSparseCascade_32shift(sparse, e.canvasIntegral, e.scanIntegral32, e.scanIntegral16,
-                                       e.scanLevels);
+        // Confirmation reads 32-bit sums only, so its third image doesn't matter.
+        fpkf_kfInitialCascade(lut, e.canvasSums, e.canvasSquares, e.scanSums);
+        kfInitialSparseCascade_32shift(sparse, e.scanSums, e.scanSquares, e.scanSums, e.scanLevels);
         kfSetImagesForSparseClassifierCascade(sparse, 1);
     }
     return true;
@@ -114,7 +114,7 @@ int32_t create(KfdFaceHandle& handle, int32_t mode, int32_t scale, int32_t maxFa
     e.result = {e.rects.data(), 0, e.codes.data()};
     handle.result = &e.result;
     e.maxFaceNum = maxFaceNum;
-    e.orientationMode = mode >= 2 && mode <= 9 ? mode : 2;
+    e.directionMode = mode >= 2 && mode <= 9 ? mode : 2;
     e.scaleParam = std::max(scale, 2);
     if (!createImages(e, tov::kWindow * e.scaleParam, memory)) return TOV_NO_MEMORY;
     if (!loadCascades(e, memory)) return KFD_BAD_MODEL;
@@ -123,13 +123,13 @@ int32_t create(KfdFaceHandle& handle, int32_t mode, int32_t scale, int32_t maxFa
 
 }  // namespace
 
-int32_t KFD_InitialFaceEngine(PlatMemHandle memory, KfdFaceHandle** handle, int32_t orientationMode,
+int32_t KFD_InitialFaceEngine(PlatMemHandle memory, KfdFaceHandle** handle, int32_t directionMode,
                               int32_t scale, int32_t maxFaceNum) {
     constexpr int32_t kMostFaces = 1 << 20;
     if (!handle || maxFaceNum < 1 || maxFaceNum > kMostFaces || scale > kMostScale) return TOV_INVALID;
     auto* const made = tov::createIn<KfdFaceHandle>(memory);
     if (!made) return TOV_NO_MEMORY;
-    const int32_t status = create(*made, orientationMode, scale, maxFaceNum, memory);
+    const int32_t status = create(*made, directionMode, scale, maxFaceNum, memory);
     if (status == TOV_OK)
         *handle = made;
     else

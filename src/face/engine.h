@@ -41,7 +41,7 @@ struct KfdFaceEngine {
 
     // The working image at the scale that is being scanned: 20 pixels for a face.
     KfdImage* scanLevels[4] = {};
-    KfdImage *scanIntegral16 = nullptr, *scanIntegral32 = nullptr;  ///< sums, sums of squares
+    KfdImage *scanSums = nullptr, *scanSquares = nullptr;  ///< integral images with 16 and 32 bits
     int32_t scanWidth = 0, scanHeight = 0;
     bool padded = false;  ///< a border of gray surrounds the scan image
     double scale = 1;
@@ -58,13 +58,13 @@ struct KfdFaceEngine {
     std::array<std::array<int32_t, tov::kModels>, tov::kDirections> carryCounts{};
 
     KfdImage* canvas = nullptr;  ///< 50 x 50 inside of canvasFrame, which repeats its border
-    KfdImage *canvasFrame = nullptr, *canvasIntegral = nullptr, *canvasSqIntegral = nullptr;
+    KfdImage *canvasFrame = nullptr, *canvasSums = nullptr, *canvasSquares = nullptr;
 
     std::array<KfdHaarCascade*, tov::kModels> lutCascades{};
     std::array<KfdSparseCascade*, tov::kModels> sparseCascades{};
 
-    int32_t orientationMode = KFD_UP_LEFT_RIGHT;
-    int32_t orientation = 1;  ///< direction that is being looked for
+    int32_t directionMode = KFD_UP_LEFT_RIGHT;
+    int32_t direction = 1;  ///< where the heads point that are being looked for
     int32_t scaleParam = 2;
     int32_t maxFaceNum = 0;
     int32_t outputPriority = KFD_BEST_FIRST;

@@ -100,7 +100,7 @@ int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle* handle,
     e.imageWidth = width;
     e.imageHeight = height;
     setWorkSize(e);
-    e.orientation = 1;
+    e.direction = 1;
     e.foundState = 0;
     e.maxTrackedWidth = 0;
     e.minScale = 1 - 0x1p-23;  // the ladder's last step, whatever rounding made of it

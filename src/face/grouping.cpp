@@ -37,8 +37,8 @@ void replaceByClasses(PlatMemHandle memory, KfdSeq& hits, const KfdSeq& labels,
     int32_t i = 0;
     for (const KfdFaceCandidate& hit : Candidates(&hits)) {
         const int32_t label = *static_cast<int32_t*>(fpkf_kfGetSeqElem(&labels, i++, nullptr));
-        if (belongsTo(hit, engine.orientation))
-            add(sums[label], hit, engine.orientation);
+        if (belongsTo(hit, engine.direction))
+            add(sums[label], hit, engine.direction);
         else
             tov::push(engine, others, hit, memory);
     }
@@ -112,7 +112,7 @@ int32_t FDGroupSeqEleandDataAssociation(PlatMemHandle memory, KfdSeq* hits, KfdS
                                         KfdFaceResult* resultView, KfdFaceCallback callback, void* user) {
     KfdFaceCandidate pair;
     if (hits->elemCount == 0 || !FDGroupSeqElement(memory, hits, engine, &pair)) return 0;
-    pair.view = tov::groupedView(pair.view, engine->orientation);
+    pair.view = tov::groupedView(pair.view, engine->direction);
     const int reach = pair.width * 307 >> 11;
     tov::blankSkin(*engine, pair.x - 2 * reach, pair.y - 2 * reach, pair.width + 4 * reach);
     tov::push(*engine, groups, pair, memory);

@@ -196,7 +196,7 @@ KfdHaarCascade* kfSetImagesForHaarClassifierCascade(KfdHaarCascade* cascade, int
     return cascade;
 }
 
-int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint point, int32_t layout,
+int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint point, int32_t direction,
                                       int32_t scaleIndex, int32_t* confidence) {
     constexpr decltype(&stageSum<1>) kSums[] = {stageSum<1>, stageSum<2>, stageSum<3>, stageSum<4>};
     const KfdHaarCascade& c = *cascade;
@@ -214,7 +214,7 @@ int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint po
     for (int k = 0; k < c.stageCount; ++k) {
         const KfdHaarStage& s = c.stages[k];
         const int32_t margin =
-            kSums[layout - 1](&s, s.offsets[layout - 1][scaleIndex], invNorm, window) - s.threshold;
+            kSums[direction - 1](&s, s.offsets[direction - 1][scaleIndex], invNorm, window) - s.threshold;
         if (margin < 1) return -k;
         margins += margin >> 10;
     }
@@ -222,13 +222,13 @@ int32_t kfRunLUTHaarClassifierCascade(const KfdHaarCascade* cascade, KfdPoint po
     return 1;
 }
 
-int32_t runClassifier_8(const KfdHaarCascade* cascade, const KfdWindow* entry, int32_t, int32_t layout,
+int32_t runClassifier_8(const KfdHaarCascade* cascade, const KfdWindow* entry, int32_t, int32_t direction,
                         int32_t* confidence, int32_t startStage) {
-    return tov::runShort<8>(*cascade, *entry, layout, confidence, startStage);
+    return tov::runShort<8>(*cascade, *entry, direction, confidence, startStage);
 }
-int32_t runClassifier_9(const KfdHaarCascade* cascade, const KfdWindow* entry, int32_t, int32_t layout,
+int32_t runClassifier_9(const KfdHaarCascade* cascade, const KfdWindow* entry, int32_t, int32_t direction,
                         int32_t* confidence, int32_t startStage) {
-    return tov::runShort<9>(*cascade, *entry, layout, confidence, startStage);
+    return tov::runShort<9>(*cascade, *entry, direction, confidence, startStage);
 }
 
 void ComputeInvVar_FD(const KfdHaarCascade* cascade, int32_t, KfdWindow* entries, int32_t count) {

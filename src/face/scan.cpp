@@ -20,7 +20,7 @@ struct Positions {
     int shift;
 
     explicit Positions(const KfdFaceEngine& e)
-        : shift(std::countr_zero(static_cast<uint32_t>(e.scanIntegral16->width))) {}
+        : shift(std::countr_zero(static_cast<uint32_t>(e.scanSums->width))) {}
     int32_t at(int x, int y) const { return (y << shift) + x; }
     KfdPoint point(int32_t position) const { return {position & ((1 << shift) - 1), position >> shift}; }
     int32_t below() const { return 1 << shift; }

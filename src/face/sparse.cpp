@@ -125,7 +125,7 @@ void invNorms(const KfdSparseCascade& c, int32_t scaleIndex, KfdWindow* entries,
     }
 }
 
-int32_t runAtPoint(const KfdSparseCascade& c, KfdPoint point, int32_t layout, int32_t* confidence,
+int32_t runAtPoint(const KfdSparseCascade& c, KfdPoint point, int32_t direction, int32_t* confidence,
                    int64_t leastVariance) {
     *confidence = 0;
     if (!c.levelsB[0]) return 0;
@@ -137,7 +137,7 @@ int32_t runAtPoint(const KfdSparseCascade& c, KfdPoint point, int32_t layout, in
     const int32_t invNorm = inverseDeviation(static_cast<uint64_t>(variance));
     const uint8_t* const window = LevelSet{c.levelsB}.window(point.x, point.y);
     const Verdict v = runStages(c, 0, c.stageCount, [&](const KfdSparseStage& s) {
-        return kfComputeSparseStageSum(&s, s.pointOffsetsB[layout - 1], invNorm, window);
+        return kfComputeSparseStageSum(&s, s.pointOffsetsB[direction - 1], invNorm, window);
     });
     *confidence = v.margins / c.stageCount;
     return v.result;
@@ -205,34 +205,34 @@ void fpkf_ComputeSparseInvVar(const KfdSparseCascade* cascade, int32_t scaleInde
                   });
 }
 
-int32_t runSparseClassifier_32shift(const KfdSparseCascade* cascade, const KfdWindow* entry, int32_t layout,
-                                    int32_t* confidence, int32_t startStage) {
+int32_t runSparseClassifier_32shift(const KfdSparseCascade* cascade, const KfdWindow* entry,
+                                    int32_t direction, int32_t* confidence, int32_t startStage) {
     const int32_t stages = cascade->stageCount;
-    const Verdict v = tov::runOnLevels(*cascade, *entry, layout, startStage, stages);
+    const Verdict v = tov::runOnLevels(*cascade, *entry, direction, startStage, stages);
     *confidence = startStage < stages ? v.margins / (stages - startStage) : 0;
     return v.result;
 }
 
-int32_t fpkf_runSparseClassifier(const KfdSparseCascade* cascade, const KfdWindow* entry, int32_t layout,
+int32_t fpkf_runSparseClassifier(const KfdSparseCascade* cascade, const KfdWindow* entry, int32_t direction,
                                  int32_t* confidence, int32_t startStage) {
     *confidence = 0;
     if (!cascade->levelsA[0]) return 0;
     const uint8_t* const window =
         LevelSet{cascade->levelsA}.window(entry->position & 255, entry->position >> 8);
     const Verdict v = tov::runStages(*cascade, startStage, cascade->stageCount, [&](const KfdSparseStage& s) {
-        return kfComputeSparseStageSum(&s, s.pointOffsetsA[layout - 1], entry->invNorm, window);
+        return kfComputeSparseStageSum(&s, s.pointOffsetsA[direction - 1], entry->invNorm, window);
     });
     *confidence = v.margins / cascade->stageCount;
     return v.result;
 }
 
-int32_t fpkf_kfRunLUTSparseClassifierCascade(const KfdSparseCascade* cascade, KfdPoint point, int32_t layout,
-                                             int32_t* confidence) {
-    return tov::runAtPoint(*cascade, point, layout, confidence, 1);
+int32_t fpkf_kfRunLUTSparseClassifierCascade(const KfdSparseCascade* cascade, KfdPoint point,
+                                             int32_t direction, int32_t* confidence) {
+    return tov::runAtPoint(*cascade, point, direction, confidence, 1);
 }
 int32_t fpkf_kfRunLUTSparseClassifierCascade_32shift(const KfdSparseCascade* cascade, KfdPoint point,
-                                                     int32_t layout, int32_t* confidence) {
-    return tov::runAtPoint(*cascade, point, layout, confidence, INT64_MIN);
+                                                     int32_t direction, int32_t* confidence) {
+    return tov::runAtPoint(*cascade, point, direction, confidence, INT64_MIN);
 }
 
 int32_t kfComputeSparseStageSum(const KfdSparseStage* stage, const uint32_t* offsets, int32_t invNorm,

@@ -109,7 +109,7 @@ bool continueFace(KfdTrackList& tracks, int i, const Marked& groups, const KfdFa
     keepSize(winner, W, engine);
     tracks.present[i] = 1;
     held = rectOf(winner);
-    groups.useIn(surroundings(held, engine.orientation));
+    groups.useIn(surroundings(held, engine.direction));
     return true;
 }
 
@@ -157,7 +157,7 @@ bool mergeOverlapping(KfdSeq* seq, int parts, KfdFaceEngine& engine, PlatMemHand
         const KfdFaceCandidate* pick = &all.items[first];
         for (int32_t i = 1; i < end; ++i) {
             const KfdFaceCandidate& other = all.items[queue[i]];
-            if (better(other, *pick, engine.orientation)) pick = &other;
+            if (better(other, *pick, engine.direction)) pick = &other;
         }
         tov::push(engine, seq, *pick, memory);
     }
@@ -223,7 +223,7 @@ int addGroups(KfdTrackList& tracks, KfdFaceEngine& engine, KfdSeq* groups, PlatM
     dropInner(list);
     const int count = addFaces(
         list, tracks, engine, {engine.workWidth >> 1, engine.workHeight >> 1},
-        [&](const KfdFaceCandidate& c) { return engine.orientation == 1 || c.neighbours >= 2; },
+        [&](const KfdFaceCandidate& c) { return engine.direction == 1 || c.neighbours >= 2; },
         [&](int entry, const KfdFaceCandidate& c) {
             if (c.neighbours < 4) return;  // to be confirmed
             tov::blankSkin(engine, c.x, c.y, c.width);
@@ -247,7 +247,7 @@ int32_t FDTrackFaceSeq(KfdTrackList* tracks, KfdFaceEngine* engine, KfdSeq* grou
     for (int i = 0; i < tracks->count; ++i) {
         const __tag_rect& r = tracks->rects[i];
         if (tracks->verified[i])
-            found.useIn(withChin(r, engine->orientation));
+            found.useIn(withChin(r, engine->direction));
         else if (continueFace(*tracks, i, found, *engine))
             ++changes;
         else
@@ -289,7 +289,7 @@ void tov::selectRemaining(KfdTrackList& tracks, KfdFaceEngine& engine, PlatMemHa
     if (!all) return;
     for (int i = 0; i < tracks.count; ++i) {
         const __tag_rect& r = tracks.rects[i];
-        all.useIn(tracks.present[i] ? withChin(r, engine.orientation) : r);
+        all.useIn(tracks.present[i] ? withChin(r, engine.direction) : r);
     }
     MoveTrackHist(&tracks, &engine);
     if (tracks.count >= engine.maxFaceNum) return;

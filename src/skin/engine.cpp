@@ -67,6 +67,15 @@ bool fits(const MskdMsk& mask, const MskdImg& image) {
            mask.pitch >= mask.width;
 }
 
+MaskSize maskSizeFor(const MskdFaceInfo& faces, int width, int height) {
+    int64_t widest = 0;
+    for (int64_t i = 0; i < faces.count; ++i)
+        widest = std::max(widest, int64_t{faces.rects[i].right} - faces.rects[i].left);
+    const float scale = std::max(static_cast<float>(widest) / 70, 1.0f);
+    const auto side = [=](int size) { return std::max(truncSat<int>(static_cast<float>(size) / scale), 1); };
+    return {side(width), side(height)};
+}
+
 }  // namespace tov::skin
 
 int64_t KSE_Create(PlatMemHandle memory, KseEngine** engine) {

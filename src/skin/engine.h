@@ -67,6 +67,12 @@ bool isAccepted(const MskdImg& image);
 /// Whether a caller's mask has the proportions of the image.
 bool fits(const MskdMsk& mask, const MskdImg& image);
 
+struct MaskSize {
+    int width, height;
+};
+/// Of a mask that the engine makes for an image: the largest face is at most 70 pixels wide in it.
+MaskSize maskSizeFor(const MskdFaceInfo& faces, int width, int height);
+
 /// Both become the mixture of what was shown last and what was found now; darker values win.
 void KSE_BlendWithPrevMask(Plane<uint8_t> before, Plane<uint8_t> now);
 /// The larger value, in `to`.

@@ -77,13 +77,20 @@ float KSE_GetFaceZoomFactor(const __tag_rect& region, int64_t size, int64_t angl
 }
 
 int32_t KSE_ZoomFaceRegion(PlatMemHandle memory, const MskdImg& image, const __tag_rect& region, MskdImg* out,
-                           float scale) {
-    if (chromaOf(image.format).planes == 0)
+                           float scale, int64_t format) {
+    if (format == MSKD_YUYV && chromaOf(image.format).planes == 0)
         return kfvideomskd_ImgLocZoom(memory, &image, &region, out, scale);
     OwnPicture part(memory);
     MSKD_TRY(kfvideomskd_ImgLocZoom(memory, &image, &region, &part, scale));
-    MSKD_TRY(kfvideomskd_ImgCreate(memory, out, MSKD_YUYV, part.width, part.height));
+    MSKD_TRY(kfvideomskd_ImgCreate(memory, out, format, part.width, part.height));
     return kfvideomskd_ImgTrans(&part, out);
+}
+
+int32_t FacePart::cut(const MskdImg& image, const __tag_rect& face, int64_t angle, int64_t size, float least,
+                      const Settings& settings) {
+    region = KSE_GetFaceRegionRect(face, angle, image.width, image.height, settings.tolerance);
+    scale = KSE_GetFaceZoomFactor(region, size, angle, settings.weight, least);
+    return KSE_ZoomFaceRegion(picture.memory, image, region, &picture, scale, settings.format);
 }
 
 void KSE_PasteFaceMask(const MskdMyImg& face, const __tag_rect& rect, Plane<uint8_t> mask, int bits) {

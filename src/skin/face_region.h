@@ -31,9 +31,27 @@ __tag_rect KSE_GetFaceRegionRect(const __tag_rect& face, int64_t angle, int widt
 /// pixels. `weight` percent of it follow the size of the face more slowly.
 float KSE_GetFaceZoomFactor(const __tag_rect& region, int64_t size, int64_t angle, int weight, float least);
 
-/// The region in a new YUYV image. (BGR and 4:4:4 stay what they are.)
+/// The region in a new image, YUYV or 4:4:4. (For YUYV, images without chroma planes stay what they are.)
 int32_t KSE_ZoomFaceRegion(PlatMemHandle memory, const MskdImg& image, const __tag_rect& region, MskdImg* out,
-                           float scale);
+                           float scale, int64_t format = MSKD_YUYV);
+
+/// A face that was cut out of an image, with its surroundings.
+struct FacePart {
+    struct Settings {
+        int tolerance;   ///< see KSE_GetFaceRegionRect
+        int weight = 0;  ///< see KSE_GetFaceZoomFactor
+        int64_t format = MSKD_YUYV;
+    };
+
+    __tag_rect region{};  ///< in the image
+    float scale = 1;      ///< pixels of the image for one of the picture
+    OwnPicture picture;
+
+    explicit FacePart(PlatMemHandle memory) : picture(memory) {}
+    /// `least` is the smallest scale that is worth while: that of the mask in which the face ends.
+    int32_t cut(const MskdImg& image, const __tag_rect& face, int64_t angle, int64_t size, float least,
+                const Settings& settings);
+};
 
 /// Writes a face's mask into a rectangle of a larger one, wherever it is brighter. Positions have `bits`
 /// behind the point.

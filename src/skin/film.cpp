@@ -189,7 +189,7 @@ int32_t show(Frame& f, const MskdMsk& mask) {
     return 0;
 }
 
-/// The caller's mask, checked, or a new one in which the largest face is 70 pixels wide.
+/// The caller's mask, checked, or a new one.
 int32_t beginMask(Frame& f, MskdMsk& mask) {
     FilmState& film = f.film();
     if (!film.begun) film.ownMasks = mask.data != nullptr;
@@ -199,12 +199,8 @@ int32_t beginMask(Frame& f, MskdMsk& mask) {
         clearPixels(kfvideomskd_MyMaskToMyImg(&mask));
         return 0;
     }
-    int widest = 0;
-    for (int64_t i = 0; i < f.placed.count; ++i)
-        widest = std::max(widest, f.placed.rects[i].right - f.placed.rects[i].left);
-    const float scale = std::max(static_cast<float>(widest) / 70, 1.0f);
-    const auto side = [=](int size) { return std::max(truncSat<int>(static_cast<float>(size) / scale), 1); };
-    const int width = side(kWidth), height = side(f.height), pitch = tov::roundUp(width, 4);
+    const auto [width, height] = maskSizeFor(f.placed, kWidth, f.height);
+    const int pitch = tov::roundUp(width, 4);
     if (!film.output.create(f.engine.memory, pitch, height)) return MSKD_NO_MEMORY;
     mask = {film.output.plane().data, pitch, width, height};
     return 0;

@@ -113,14 +113,15 @@ int32_t KSE_ExtractFaceSkinStill(KseEngine& engine, const MskdFaceFeat& face, Fa
     const int64_t size = faceSize(face.rect, face.angle);
     if (size < 1) return MSKD_BAD_BLOCK;
     const float ratio = ratioOf(image.width, mask.width);
-    const __tag_rect region = KSE_GetFaceRegionRect(face.rect, face.angle, image.width, image.height, 20);
-    const float scale = KSE_GetFaceZoomFactor(region, size, face.angle, 0, ratio);
-    OwnPicture zoomed(memory);
-    MSKD_TRY(KSE_ZoomFaceRegion(memory, image, region, &zoomed, scale));
+    FacePart part(memory);
+    MSKD_TRY(part.cut(image, face.rect, face.angle, size, ratio, {.tolerance = 20}));
+    const MskdImg& zoomed = part.picture;
+    const __tag_rect& region = part.region;
     const OwnImage found(memory, zoomed.width, zoomed.height);
     if (!found) return MSKD_NO_MEMORY;
-    const MskdFaceFeat inside{placed(face.rect, zoomed.width, zoomed.height, scale, region.left, region.top),
-                              face.angle, 0, nullptr};
+    const MskdFaceFeat inside{
+        placed(face.rect, zoomed.width, zoomed.height, part.scale, region.left, region.top), face.angle, 0,
+        nullptr};
 
     FaceHistory& history = slot.history;
     const FrameMask& before = engine.film.previous;
@@ -151,16 +152,13 @@ int32_t extractByLandmarks(KseEngine& engine, const MskdFaceFeat& face, const Ms
     if (face.count != 95 || !face.points) return MSKD_INVALID;
     const PlatMemHandle memory = engine.memory;
     const float ratio = ratioOf(image.width, mask.width);
-    const __tag_rect region = KSE_GetFaceRegionRect(face.rect, face.angle, image.width, image.height, 20);
-    const float scale =
-        KSE_GetFaceZoomFactor(region, int64_t{face.rect.right} - face.rect.left, face.angle, 10, ratio);
-    OwnPicture part(memory), colours(memory);
-    MSKD_TRY(kfvideomskd_ImgLocZoom(memory, &image, &region, &part, scale));
-    MSKD_TRY(kfvideomskd_ImgCreate(memory, &colours, MSKD_YUV444, part.width, part.height));
-    MSKD_TRY(kfvideomskd_ImgTrans(&part, &colours));
-
-    const auto at = [=](int c, int corner) {
-        return truncSat<int>(static_cast<double>(static_cast<float>(c - corner) / scale) + 0.5);
+    const int64_t size = int64_t{face.rect.right} - face.rect.left;
+    FacePart part(memory);
+    MSKD_TRY(part.cut(image, face.rect, face.angle, size, ratio,
+                      {.tolerance = 20, .weight = 10, .format = MSKD_YUV444}));
+    const __tag_rect& region = part.region;
+    const auto at = [&](int c, int corner) {
+        return truncSat<int>(static_cast<double>(static_cast<float>(c - corner) / part.scale) + 0.5);
     };
     constexpr int kOutline[] = {0, 3, 6, 9, 12, 15, 18, 34, 29, 24, 19};
     __tag_point outline[std::size(kOutline)];
@@ -174,10 +172,10 @@ int32_t extractByLandmarks(KseEngine& engine, const MskdFaceFeat& face, const Ms
         face.angle,
         std::size(kOutline),
         outline};
-    const OwnImage found(memory, colours.width, colours.height);
+    const OwnImage found(memory, part.picture.width, part.picture.height);
     if (!found) return MSKD_NO_MEMORY;
     const MskdMask record = kfvideomskd_MyImgToMask(found.get());
-    MSKD_TRY(FaceMaskFromFaceRect(memory, &colours, &inside, &record));
+    MSKD_TRY(FaceMaskFromFaceRect(memory, &part.picture, &inside, &record));
     KSE_PasteFaceMask(*found, placed(region, mask.width, mask.height, ratio), mask);
     engine.film.anyValid = true;
     return 0;

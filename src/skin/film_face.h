@@ -6,8 +6,9 @@
 
 namespace tov::skin {
 
-/// Finds the skin of a face, from what its slot knows if that is plausible, and pastes it into `mask`, a
-/// working frame. Keeps its colours in the slot, or empties it when the mask can't be a face.
+/// Finds the skin of a face in an image of a film, from what its slot knows if that is plausible, and pastes
+/// it into `mask`, a working frame. Single pictures go other ways. Keeps its colours in the slot, or empties
+/// it when the mask can't be a face.
 int32_t KSE_ExtractFaceSkinStill(KseEngine& engine, const MskdFaceFeat& face, FaceSlot& slot,
                                  const MskdImg& image, Plane<uint8_t> mask);
 /// The same from 95 points alone.

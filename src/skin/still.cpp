@@ -13,28 +13,15 @@ using namespace tov::skin;
 using tov::Buf;
 using tov::truncSat;
 
-/// With the largest face about 70 pixels wide.
-int32_t giveMask(KseEngine& engine, const MskdImg& image, const MskdFaceInfo& faces, MskdMsk& mask) {
-    int64_t widest = 0;
-    for (int64_t i = 0; i < faces.count; ++i)
-        widest = std::max(widest, int64_t{faces.rects[i].right} - faces.rects[i].left);
-    const float scale = std::max(static_cast<float>(widest) / 70, 1.0f);
-    const auto side = [=](int32_t size) {
-        return std::max(truncSat<int32_t>(static_cast<float>(size) / scale), 1);
-    };
-    return engine.give(mask, side(image.width), side(image.height));
-}
-
 /// A face in the coordinates of the image that was cut out and shrunk.
 struct PlacedFace : MskdFaceFeat {
     Buf<__tag_point> own;
 
-    int32_t place(PlatMemHandle memory, const MskdFaceInfo& faces, int64_t i, const __tag_rect& region,
-                  float scale, const MskdImg& zoomed) {
-        const auto at = [=](int32_t c, int32_t corner, float half) {
-            return truncSat<int32_t>(static_cast<float>(c - corner) / scale + half);
+    int32_t place(PlatMemHandle memory, const MskdFaceInfo& faces, int64_t i, const FacePart& part) {
+        const auto at = [&](int32_t c, int32_t corner, float half) {
+            return truncSat<int32_t>(static_cast<float>(c - corner) / part.scale + half);
         };
-        const __tag_rect& r = faces.rects[i];
+        const __tag_rect &r = faces.rects[i], &region = part.region;
         rect = {at(r.left, region.left, 0), at(r.top, region.top, 0), at(r.right, region.left, 0),
                 at(r.bottom, region.top, 0)};
         angle = faces.angles[i];
@@ -45,7 +32,7 @@ struct PlacedFace : MskdFaceFeat {
         if (!own) return MSKD_NO_MEMORY;
         points = own.data();
         const auto inside = [&](__tag_point p) -> __tag_point {
-            return {within(p.x, zoomed.width), within(p.y, zoomed.height)};
+            return {within(p.x, part.picture.width), within(p.y, part.picture.height)};
         };
         for (int64_t k = 0; k < count; ++k) {
             const __tag_point p = faces.points[i].points[k];
@@ -62,19 +49,16 @@ int32_t addFace(PlatMemHandle memory, const MskdImg& image, const MskdFaceInfo& 
     const int64_t angle = faces.angles[i], size = faceSize(faces.rects[i], angle);
     if (size < 1) return MSKD_BAD_BLOCK;
     const float ratio = static_cast<float>(image.width) / static_cast<float>(mask.width);
-    const __tag_rect region = KSE_GetFaceRegionRect(faces.rects[i], angle, image.width, image.height, 15);
-    const float scale = KSE_GetFaceZoomFactor(region, size, angle, 0, ratio);
-
-    OwnPicture zoomed(memory);
-    MSKD_TRY(KSE_ZoomFaceRegion(memory, image, region, &zoomed, scale));
-    const OwnImage found(memory, zoomed.width, zoomed.height);
+    FacePart part(memory);
+    MSKD_TRY(part.cut(image, faces.rects[i], angle, size, ratio, {.tolerance = 15}));
+    const OwnImage found(memory, part.picture.width, part.picture.height);
     if (!found) return MSKD_NO_MEMORY;
     PlacedFace face{};
-    MSKD_TRY(face.place(memory, faces, i, region, scale, zoomed));
-    MSKD_TRY(kfvideomskd_Facematting_Img(memory, &zoomed, &face, found.get(), 0));
+    MSKD_TRY(face.place(memory, faces, i, part));
+    MSKD_TRY(kfvideomskd_Facematting_Img(memory, &part.picture, &face, found.get(), 0));
     const auto inMask = [=](int32_t c) { return truncSat<int32_t>(static_cast<float>(c) / ratio + 0.5); };
-    KSE_PasteFaceMask(*found,
-                      {inMask(region.left), inMask(region.top), inMask(region.right), inMask(region.bottom)},
+    const __tag_rect& r = part.region;
+    KSE_PasteFaceMask(*found, {inMask(r.left), inMask(r.top), inMask(r.right), inMask(r.bottom)},
                       bytesOf(mask), 10);
     return 0;
 }
@@ -102,7 +86,8 @@ int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, const Msk
     if (!engine || !image || !mask) return MSKD_NULL;
     if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
     if (!mask->data) {
-        MSKD_TRY(giveMask(*engine, *image, *faces, *mask));
+        const MaskSize size = maskSizeFor(*faces, image->width, image->height);
+        MSKD_TRY(engine->give(*mask, size.width, size.height));
     } else if (!fits(*mask, *image)) {
         return MSKD_BAD_MASK;
     }

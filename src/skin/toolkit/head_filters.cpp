@@ -1,3 +1,4 @@
+// Head shapes: regions of a mask that belong to no head go, gaps in faces are closed.
 #include <cmath>
 #include <cstdlib>
 
@@ -9,16 +10,6 @@
 namespace {
 
 using namespace tov::skin;
-
-template <class Join>
-int32_t combine(const MskdMyImg* a, const MskdMyImg* b, const MskdMyImg* out, Join join) {
-    if (!a || !b || !out || !sameSize(*a, *b) || !sameSize(*a, *out)) return MSKD_INVALID;
-    const auto pa = bytesOf(*a), pb = bytesOf(*b), result = bytesOf(*out);
-    forPlacesOf(result, [&](int x, int y) {
-        result.at(x, y) = static_cast<uint8_t>(join(pa.at(x, y), pb.at(x, y)));
-    });
-    return 0;
-}
 
 struct FoundRegions {
     PlatMemHandle memory;
@@ -48,16 +39,6 @@ struct FoundRegions {
 };
 
 }  // namespace
-
-int32_t kfvideomskd_ImgAbstract(const MskdMyImg* a, const MskdMyImg* b, const MskdMyImg* difference) {
-    return combine(a, b, difference, [](int x, int y) { return x - y; });
-}
-int32_t kfvideomskd_ImgAdd(const MskdMyImg* a, const MskdMyImg* b, const MskdMyImg* sum) {
-    return combine(a, b, sum, [](int x, int y) { return x + y; });
-}
-int32_t kfvideomskd_ImgIntersect(const MskdMyImg* a, const MskdMyImg* b, const MskdMyImg* smaller) {
-    return combine(a, b, smaller, [](int x, int y) { return std::min(x, y); });
-}
 
 int32_t kfvideomskd_Face_Region_Filter(PlatMemHandle memory, const MskdMyImg* mask, const MskdMyImg* grey,
                                        const __tag_rect* face, const MskdMyImg* out, int32_t bandLeft,
