@@ -13,7 +13,8 @@
  *
  * A handle belongs to one calling thread at a time; handles don't disturb each other. Functions return TOV_OK
  * or one of the codes in types.h; TOV_INVALID for null arguments. Why a request failed, or gave an unblurred
- * picture, is told in one line to the system's log and to the hook of TOVZVK_SetPrintf (toolkit/engine.h).
+ * picture, stands in one line of Android's log, and goes to the hook that TOVZVK_SetPrintf of
+ * toolkit/engine.h installs for the whole process.
  *
  * Private photos: where there is a folder /sdcard that can be written, TOV_ZVKP_GetDisparityData also leaves
  * the depth that it hands out in /sdcard/dm.data, in place of the last one. Without such a folder there is no
@@ -108,14 +109,12 @@ TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const _
 /* Helps to find people in turned images: their `imageDegree` in quarters, 0 to 3, which has to be given here,
  * too. Other codes change nothing. */
 TOV_API int32_t TOV_ZVKP_SetCameraRoll(_tag_TOV_ZVKP_Handle* handle, uint32_t code);
-/* For TOV_ZVKP_CalcDisparityData_Inter of tuning.h; TOV_ZVKP_CalcDisparityData takes the angle of its
- * metadata.
- */
+/* For tuning.h only: TOV_ZVKP_CalcDisparityData takes the angle of its metadata. */
 TOV_API int32_t TOV_ZVKP_SetImageDegree(_tag_TOV_ZVKP_Handle* handle, int32_t degree);
 
 /* The last depth as one block to store; ask for the size after every depth request. The size is told without
- * a depth as well; TOV_ZVKP_GetDisparityData then gives TOV_BAD_DISPARITY. After a depth request that failed,
- * both give TOV_OK and a flat depth. */
+ * a depth as well; TOV_ZVKP_GetDisparityData then gives TOV_BAD_DISPARITY, and also for depth of less than
+ * 50 KiB, from very small images. After a depth request that failed, both give TOV_OK and a flat depth. */
 TOV_API int32_t TOV_ZVKP_GetDisparityDataSize(_tag_TOV_ZVKP_Handle* handle, uint32_t* size);
 TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t* data);
 
@@ -160,8 +159,8 @@ TOV_API int32_t TOV_ZVKP_SetCurrentISO(_tag_TOV_ZVKP_Handle* handle, int32_t iso
 /* ---- effects: they hold for all pictures that follow ---- */
 
 /* A colour look for the whole picture, and how much of it, in percent; 100 at first. The destination is
- * TOV_NV12 or TOV_NV21. Looks that spare what surrounds a person take TOV_ZVKP_Process_Inter of tuning.h, and
- * faces.
+ * TOV_NV12 or TOV_NV21. To spare what surrounds a person, call TOV_ZVKP_Process_Inter of
+ * tuning.h with faces in its metadata.
  *
  *     0 none    2 film     4 rose     6 teal     8 cool    10 golden    12 stage
  *     1 clear   3 fresh    5 vivid    7 airy     9 matte   11 berry

@@ -123,7 +123,7 @@ TOV_API int32_t TOV_ZVKP_Uninit_Inter(_tag_TOV_ZVKP_Handle** handle);
 TOV_API int32_t TOV_ZVKP_SetCameraImageInfo_Inter(_tag_TOV_ZVKP_Handle* handle,
                                                   const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info, int32_t dump,
                                                   const char* folder);
-/* What the first depth request does with the calibration, ahead of time. TOV_FAILED without the camera
+/* What a depth request does with the calibration, ahead of time. TOV_FAILED without the camera
  * images' sizes. */
 TOV_API int32_t TOV_ZVKP_SetCaliTransParam(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "api/refocus.h"
+#include "engine/context/log.h"
 #include "tovalin/toolkit/crypto.h"
 
 namespace {
@@ -120,10 +121,15 @@ int32_t TOV_ZVKP_GetDepthMaskForNLX(Handle* handle, const uint8_t* data, int32_t
                                     const _tag_TOV_ZVK_METADATA_INTER* metadata, const Image* mask) {
     if (!handle || !data || size < 1 || !source || !params || !metadata || !mask) return TOV_INVALID;
     tov::StoredDepth depth;
-    if (const auto status = depth.open(data, size); status != tov::Status::ok) return code(status);
-    tov::SetRefocusParams(handle->engine, *params);
-    const _tag_REFOCUS_PARAM request = {metadata->focus.x, metadata->focus.y, params->i32BlurIntensity};
-    return TOVZVK_GetDepthMaskForNLX(handle->engine, depth.data(), depth.size(), source, &request, mask);
+    tov::Status status = depth.open(data, size);
+    if (status == tov::Status::ok) {
+        tov::SetRefocusParams(handle->engine, *params);
+        const _tag_REFOCUS_PARAM request = {metadata->focus.x, metadata->focus.y, params->i32BlurIntensity};
+        status = static_cast<tov::Status>(
+            TOVZVK_GetDepthMaskForNLX(handle->engine, depth.data(), depth.size(), source, &request, mask));
+    }
+    logOutcome(*handle->engine, "Depth mask", status);
+    return code(status);
 }
 
 int32_t TOV_ZVKP_Enhancement(Handle* handle, const void* first, const void* second, const void* third,

@@ -7,6 +7,7 @@
 #include "api/dump_files.h"
 #include "api/refocus.h"
 #include "base/file.h"
+#include "engine/context/log.h"
 #include "imgproc/image/layout.h"
 
 namespace {
@@ -111,7 +112,10 @@ int32_t TOV_ZVKP_ProcessWithGDepth_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     if (!handle || !source || !record || !record->header || !params || !metadata || !destination)
         return TOV_INVALID;
     Buf<uint8_t> blob;
-    if (const Status status = join(*record, blob); status != Status::ok) return code(status);
+    if (const Status status = join(*record, blob); status != Status::ok) {
+        tov::logFailure("Picture", code(status), "the record's image is empty, or its header damaged");
+        return code(status);
+    }
     if (dumps != 0 && folder) dump(*handle, *record, folder);
     return TOV_ZVKP_Process_Inter(handle, source, blob.data(), static_cast<int32_t>(blob.size()), params,
                                   metadata, destination, dumps, folder);
