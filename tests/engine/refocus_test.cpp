@@ -315,11 +315,12 @@ TEST_F(Refocus, ThreadsChangeNothing) {
         for (const bool alone : {false, true}) {
             TearDown();
             SetUp();
-            QcvParallelPool* const pool = context_->bandPool;
-            if (alone) context_->bandPool = nullptr;
+            QcvParallelPool *const pool = context_->bandPool, *const one = qcvParallelInit(nullptr, 1);
+            if (alone) context_->bandPool = one;
             ASSERT_EQ(TOVZVK_SetRefocusMethod(context_, method) + TOVZVK_SetAddNoiseMode(context_, 2), 0);
             ASSERT_EQ(refocus({kSubject.x, kSubject.y, 90}), 0);
             context_->bandPool = pool;
+            qcvParallelUninit(one);
             if (!alone) threaded = out_;
         }
         EXPECT_TRUE(out_ == threaded) << method;
