@@ -57,15 +57,16 @@ void IQUtils_HDR::DumpFrames(const Image* frames, int32_t count, const DumpTarge
 void IQUtils_HDR::DumpResult(const Image& output, const RunParams& run, const _tag_TOV_HDR_FACEINFO* faces,
                              const DumpTarget& to) {
     const __tag_KHDR_Param& p = run.param;
-    std::string values;
+    char values[9 * 21 + 1];  // nine numbers of up to 20 characters
+    int length = 0;
     for (const int64_t value :
          {p.lToneLength, p.lBrightness, p.lToneSaturation, p.lCurveContrast, p.lCurveShadow, p.lCurveMid,
           p.lCurveHighlight, run.performance, run.ghostLevel})
-        values += "-" + std::to_string(value);
-    saveImage(output,
-              FileName("%s/RES_HDR_%lld_%dX%d%s-CamType=%lld%s", to.folder,
-                       static_cast<long long>(to.timestamp), output.width, output.height, values.c_str(),
-                       static_cast<long long>(run.cameraType), Extension(output.format).text));
+        length += std::snprintf(values + length, sizeof values - static_cast<size_t>(length), "-%lld",
+                                static_cast<long long>(value));
+    saveImage(output, FileName("%s/RES_HDR_%lld_%dX%d%s-CamType=%lld%s", to.folder,
+                               static_cast<long long>(to.timestamp), output.width, output.height, values,
+                               static_cast<long long>(run.cameraType), Extension(output.format).text));
     SaveIQParams(nameOf(to, to.firstIndex, output, "_hdr_param.txt"), run);
     SaveFaceInfoToFile(nameOf(to, to.firstIndex, output, "_hdr_metadata.txt"),
                        faces ? *faces : _tag_TOV_HDR_FACEINFO{});

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "api/hdr_dumps.h"
 #include "api/session.h"
 #include "support/fail.h"
 #include "support/hdr/two_frames.h"
@@ -152,7 +153,7 @@ TEST(Hdr, SurvivesEveryFailedAllocation) {
     const Bytes fused = in.output.pixels;
     int failures = 0;
     for (int n = 1;; ++n) {
-        const test::FailAllocation fail(n);
+        const test::FailAnyAllocation fail(n);
         const int32_t status = engine.run(in.images, in.output.image);
         if (!fail.happened()) break;
         failures += status != 0;
@@ -201,6 +202,12 @@ TEST(Hdr, WritesDownWhatItWasGivenAndMade) {
                                      "TOVZVQPI_77_10_160X120_hdr_metadata.txt",
                                      "TOVZVQPI_77_10_160X120_hdr_param.txt",
                                      "RES_HDR_77_160X120-20--10-0-30-0-0-0-2-6-CamType=0.NV21"}));
+    // Without memory, files are left out.
+    for (int n = 1, happened = true; happened; ++n) {
+        const test::FailAnyAllocation fail(n);
+        IQUtils_HDR::DumpResult(in.output.image, {all, 0, 2, 6}, nullptr, {folder.path().c_str(), 1, 1});
+        happened = fail.happened();
+    }
 }
 
 TEST(Hdr, WorksThroughARefocusHandle) {
@@ -249,7 +256,7 @@ TEST(Hdr, TakesTheDepthOfTheRefocusHandle) {
 
 TEST(Hdr, AHandleThatCannotBeMadeLeavesNothing) {
     for (int n = 1;; ++n) {
-        const test::FailAllocation fail(n);
+        const test::FailAnyAllocation fail(n);
         TovHdr* hdr = nullptr;
         const int32_t status = TOV_HDR_Init(&hdr, 0);
         if (!fail.happened()) {

@@ -325,19 +325,33 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
     if (GetParam() == 330) small.translation = {-17.3, -10, 0};
     const scene::Shot tiny = test::photographOf(small);
     const Session handle(small);
-    const _tag_TOV_ZVKP_METADATA metadata = {GetParam(), nullptr, nullptr, 0};
-    ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
-    int failures = 0;
-    for (int n = 1;; n += 1 + n / 16) {  // a request makes hundreds
-        test::FailAllocation fail(n);
-        const int32_t status =
-            TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata);
-        if (!fail.happened()) break;
-        failures += status != 0;
-        ASSERT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
-    }
-    EXPECT_GT(failures, 10);
-    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata), 0);
+    std::vector<uint8_t> depth;
+    ASSERT_EQ(handle.measure(tiny, depth, GetParam()), 0);
+    ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle, 3), 0);
+    test::Picture out(tiny.main);
+    const auto measure = [&] {
+        const _tag_TOV_ZVKP_METADATA metadata = {GetParam(), nullptr, nullptr, 0};
+        return TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata);
+    };
+    const auto render = [&] {
+        const _tag_TOV_ZVKP_REFOCUS_PARAM request = {100, 100, 80};
+        return TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &tiny.main.image,
+                                &request, &out.image);
+    };
+    const auto failAll = [](auto request) {
+        int failures = 0;
+        for (int n = 1;; n += 1 + n / 16) {  // a request makes hundreds
+            test::FailAnyAllocation fail(n);
+            const int32_t status = request();
+            if (!fail.happened()) return failures;
+            failures += status != 0;
+            EXPECT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
+        }
+    };
+    EXPECT_GT(failAll(render), 0);
+    EXPECT_GT(failAll(measure), 10);
+    EXPECT_EQ(measure(), 0);
+    EXPECT_EQ(render(), 0);
 }
 
 }  // namespace

@@ -135,7 +135,7 @@ void failEverything() {
 }
 
 TEST(Tuning, AHandleThatCannotBeMadeLeavesNothing) {
-    failEverything<test::FailAllocation>();
+    failEverything<test::FailAnyAllocation>();
     failEverything<test::FailThread>();
     EXPECT_EQ(TOV_ZVKP_Init(nullptr, 1), TOV_INVALID);
 }

@@ -5,6 +5,7 @@
 #include <pthread.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <new>
 
 #include "tovalin/memory.h"
@@ -12,6 +13,7 @@
 namespace tov::test::detail {
 std::atomic<int> allocationsLeft{0};
 std::atomic<int> threadsLeft{0};
+std::atomic<bool> throwingToo{false};
 
 static bool isTheOne(std::atomic<int>& left) { return left > 0 && --left == 0; }
 
@@ -29,13 +31,17 @@ void* PlatMemAlloc(PlatMemHandle handle, int64_t size) {
 }
 
 void* operator new(size_t size, const std::nothrow_t&) noexcept {
-    if (isTheOne(allocationsLeft)) return nullptr;
-    try {
-        return ::operator new(size);
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return isTheOne(allocationsLeft) ? nullptr : std::malloc(size);
 }
+
+void* operator new(size_t size) {
+    const bool fails = throwingToo && isTheOne(allocationsLeft);
+    if (void* const block = fails ? nullptr : std::malloc(size)) return block;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
 
 extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*start)(void*),
                               void* argument) noexcept {

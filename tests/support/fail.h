@@ -17,6 +17,7 @@ namespace tov::test {
 namespace detail {
 extern std::atomic<int> allocationsLeft;
 extern std::atomic<int> threadsLeft;
+extern std::atomic<bool> throwingToo;
 }  // namespace detail
 
 /// The n-th from now on fails, counted from 1, and only that one.
@@ -32,6 +33,14 @@ class FailNth {
 
 /// PlatMemAlloc and new (std::nothrow).
 using FailAllocation = FailNth<detail::allocationsLeft>;
+
+/// The new that throws as well, for exported functions, which no exception may leave. Nothing of the test
+/// itself may need memory meanwhile.
+class FailAnyAllocation : public FailAllocation {
+  public:
+    explicit FailAnyAllocation(int n) : FailAllocation(n) { detail::throwingToo = true; }
+    ~FailAnyAllocation() { detail::throwingToo = false; }
+};
 using FailThread = FailNth<detail::threadsLeft>;
 
 /// Runs `operation` again and again, each time with its next allocation failing, until there is none left.
