@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "base/numeric.h"
+#include "qcnn/kernels/log.h"
 #include "qcnn/layers.h"
 
 namespace tov {
@@ -10,7 +11,7 @@ namespace {
 
 #define NO_LAYER {},
 #define LAYER(setup, fromArray, fromFile, Record, values, inputs, outputs, axis, setUpFailed, weightsFailed, \
-              name)                                                                                          \
+              name, weightFileFailed, notInFiles, ...)                                                       \
     {values,                                                                                                 \
      inputs,                                                                                                 \
      outputs,                                                                                                \
@@ -23,7 +24,10 @@ namespace {
      bindLayer<Record>,                                                                                      \
      setUpFailed,                                                                                            \
      weightsFailed,                                                                                          \
-     "qcSet" name "OutImg Err: %x \n"},
+     "qcSet" name "OutImg Err: %x \n",                                                                       \
+     weightFileFailed,                                                                                       \
+     notInFiles,                                                                                             \
+     {__VA_ARGS__}},
 constexpr LayerKind kKinds[] = {
 #include "qcnn/layers.def"
 };
@@ -37,6 +41,17 @@ const LayerKind* layerKind(int32_t code) {
     if (code < first || code >= end) return nullptr;
     const LayerKind& kind = kKinds[code - first];
     return kind.setUp ? &kind : nullptr;
+}
+
+const QCNNINPIMGINF* descriptionOf(const QCNNIMG& map, int32_t inpImgNum, const QCNNINPIMGINF* inputs,
+                                   const QCNNNET& net) {
+    for (int i = 0; i < inpImgNum; ++i) {
+        const uint32_t id =
+            qcCheckImgIDByName_Sgl(inputs[i].acImgName, net.iInpImgNum, net.pstNetInputImgIDMapTable.data());
+        if (id == mapOf(map.iImgID)) return &inputs[i];
+    }
+    QCNN_LOG("No Matched Input Image ID \n");
+    return nullptr;
 }
 
 bool readLayer(const float* proto, int32_t protoLen, int32_t position, LayerValues& layer) {

@@ -67,7 +67,13 @@ int64_t read(QCNNCONVPARAM& r, Values p, const QCNNLAYERUNIT& u) {
     const QCNNIMG &in = u.pstInpTens[0], &out = u.pstOutTens[0];
     r.iKnlHgt = p[0], r.iKnlWth = p[1], r.iStrideHgt = p[2], r.iStrideWth = p[3];
     r.iDilationHgt = p[4], r.iDilationWth = p[5], r.iBiasTerm = p[6], r.iGroup = p[7];
-    r.stPad = {p[8], p[9], p[10], p[11], p[12], p[13], static_cast<float>(p[14])};
+    r.stPad = {.iPadTop = p[8],
+               .iPadBottom = p[9],
+               .iPadLeft = p[10],
+               .iPadRight = p[11],
+               .enPadType = p[12],
+               .enPadTerm = p[13],
+               .fPadValue = static_cast<float>(p[14])};
     r.iConvType = p[15];
     if (r.iGroup == 0) QCNN_LOG("[ERROR] The number of group is 0 in convolutional init.\n");
     if (r.iGroup < 1 || !sound(r.stPad) || r.iKnlHgt < 1 || r.iKnlWth < 1 ||
@@ -110,7 +116,13 @@ int64_t read(QCNNLRNPARAM& r, Values p, const QCNNLAYERUNIT&) {
 
 int64_t read(QCNNPOOLPARAM& r, Values p, const QCNNLAYERUNIT&) {
     r.iStrideWth = p[0], r.iStrideHgt = p[1], r.iKernelWth = p[2], r.iKernelHgt = p[3], r.iGlobalPool = p[4];
-    r.stPoolPad = {p[5], p[6], p[7], p[8], p[9], p[10], 0};
+    r.stPoolPad = {.iPadTop = p[5],
+                   .iPadBottom = p[6],
+                   .iPadLeft = p[7],
+                   .iPadRight = p[8],
+                   .enPadType = p[9],
+                   .enPadTerm = p[10],
+                   .fPadValue = 0};
     r.enPoolMethod = p[11];
     const bool whole = sound(r.iStrideWth, r.iStrideHgt, r.iKernelWth, r.iKernelHgt) && sound(r.stPoolPad);
     return whole ? 0 : kDamaged;
@@ -125,7 +137,13 @@ int64_t read(QCNNDECONVPARAM& r, Values p, const QCNNLAYERUNIT& u) {
     const QCNNIMG &in = u.pstInpTens[0], &out = u.pstOutTens[0];
     r.iKnlHgt = p[0], r.iKnlWth = p[1], r.iStrideHgt = p[2], r.iStrideWth = p[3];
     r.iDilationHgt = p[4], r.iDilationWth = p[5], r.iBiasTerm = p[6], r.iGroup = p[7];
-    r.stPad = {p[8], p[9], p[10], p[11], 0, p[12], 0};
+    r.stPad = {.iPadTop = p[8],
+               .iPadBottom = p[9],
+               .iPadLeft = p[10],
+               .iPadRight = p[11],
+               .enPadType = 0,
+               .enPadTerm = p[12],
+               .fPadValue = 0};
     if (r.iGroup == 0) QCNN_LOG("[ERROR] The number of group is 0 in Deconvolutional init.\n");
     if (r.iGroup < 1 || !sound(r.stPad) || r.iKnlHgt < 1 || r.iKnlWth < 1 ||
         !sound(r.iKnlHgt, r.iKnlWth, r.iStrideHgt, r.iStrideWth, r.iDilationHgt, r.iDilationWth))
@@ -197,7 +215,13 @@ int64_t read(QCNNUNPOOLINGPARAM& r, Values p, const QCNNLAYERUNIT&) {
     r.iScaleHgt = p[0], r.iScaleWth = p[1];
     QCNNPOOLPARAM& pool = r.stPoolParam;
     pool.iKernelHgt = p[6], pool.iKernelWth = p[7], pool.iStrideHgt = p[8], pool.iStrideWth = p[9];
-    pool.stPoolPad = {p[10], p[12], p[11], p[13], 0, p[14], 0};
+    pool.stPoolPad = {.iPadTop = p[10],
+                      .iPadBottom = p[12],
+                      .iPadLeft = p[11],
+                      .iPadRight = p[13],
+                      .enPadType = 0,
+                      .enPadTerm = p[14],
+                      .fPadValue = 0};
     pool.enPoolMethod = p[15], pool.iGlobalPool = p[16];
     const bool whole = sound(r.iScaleHgt, r.iScaleWth) && sound(pool.stPoolPad) &&
                        sound(pool.iKernelHgt, pool.iKernelWth, pool.iStrideHgt, pool.iStrideWth);
@@ -225,20 +249,8 @@ int64_t read(Record&, Values, const QCNNLAYERUNIT&) {
     return 0;
 }
 
-/// The description whose name the layer's map has.
-const QCNNINPIMGINF* description(const Walk& at, const QCNNIMG& map) {
-    const QCNNNET& net = *at.net;
-    for (int i = 0; i < at.inpImgNum; ++i) {
-        const uint32_t id = qcCheckImgIDByName_Sgl(at.inputs[i].acImgName, net.iInpImgNum,
-                                                   net.pstNetInputImgIDMapTable.data());
-        if (id == mapOf(map.iImgID)) return &at.inputs[i];
-    }
-    QCNN_LOG("No Matched Input Image ID \n");
-    return nullptr;
-}
-
 int64_t readInput(QCNNINPIMGPARAM& r, const QCNNLAYERUNIT& u, const Walk& at) {
-    const QCNNINPIMGINF* const given = description(at, u.pstOutTens[0]);
+    const QCNNINPIMGINF* const given = descriptionOf(u.pstOutTens[0], at.inpImgNum, at.inputs, *at.net);
     if (!given) return kDamaged;
     r.enPixelFmt = given->enPixelFmt;
     r.stMeanNorm = {given->enMeanNormShape, given->iHasMean, given->iHasNorm, nullptr, nullptr};

@@ -33,6 +33,12 @@ struct WeightWalk {
 /// outputs.
 constexpr int8_t kListed = -1;
 
+/// What the log says about an array of a layer's weights; null where it says nothing.
+struct ArrayTexts {
+    const char *otherLength = nullptr, *noValues = nullptr;
+    const char* noLength = nullptr;  ///< null: the same as noValues
+};
+
 struct LayerKind {
     int8_t values, inputs, outputs;  ///< how many the prototype has
     bool axis;                       ///< one more value behind the maps
@@ -45,6 +51,9 @@ struct LayerKind {
     /// The descriptors as they are now into the layer's record.
     void (*bind)(const QCNNLAYERUNIT&);
     const char *setUpFailed, *weightsFailed, *bufferFailed;
+    const char* weightFileFailed;  ///< null: files have no such layers
+    const char* notInFiles;        ///< null: its weights can be read from files
+    ArrayTexts arrays[3];
 };
 
 /// Null when there is no such layer.
@@ -59,6 +68,10 @@ struct LayerValues {
 };
 /// False when they don't all lie inside.
 bool readLayer(const float* proto, int32_t protoLen, int32_t position, LayerValues& layer);
+
+/// The description of the input that the map is; null, and a message, when there is none.
+const QCNNINPIMGINF* descriptionOf(const QCNNIMG& map, int32_t inpImgNum, const QCNNINPIMGINF* inputs,
+                                   const QCNNNET& net);
 
 /// LayerKind::check, in layer_checks.cpp.
 template <class Record>
@@ -87,7 +100,8 @@ void bindLayer(const QCNNLAYERUNIT& unit) {
 TOV_C_BEGIN
 
 // Reads the layer at the walk's position into its record and unit, and moves the walk behind it; reads its
-// weights from memory; reads them from a file.
+// weights from memory; reads them from a file. They take a walk in place of bare pointers, because only a
+// walk knows where the data ends.
 #define NO_LAYER
 #define LAYER(setup, fromArray, fromFile, ...)                            \
     TOV_API uint32_t setup(tov::Walk* at, QCNNLAYERUNIT* unit);           \

@@ -3,7 +3,11 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
+#include <functional>
+#include <string_view>
 
+#include "qcnn/kernels/log.h"
 #include "qcnn/layers.h"
 #include "support/qcnn_layers.h"
 
@@ -126,7 +130,9 @@ TEST(QcnnLayers, SliceHasSeveralOutputs) {
 /// A stream has the same arrays, but no layers from 0x5510 on.
 TEST(QcnnLayers, WeightsAlsoComeFromAFile) {
     for (const QcnnLayer& layer : kQcnnLayers) {
-        if (layer.code > 0x550E || layer.weights.empty()) continue;
+        // Nor do they have a factor for each channel.
+        if (layer.code > 0x550E || layer.weights.empty() || (layer.code == 0x5503 && layer.values[0] != 1))
+            continue;
         const QcnnCall call(layer);
         QCNNNET fromMemory{}, fromFile{};
         int64_t bytes;
@@ -147,6 +153,98 @@ TEST(QcnnLayers, WeightsAlsoComeFromAFile) {
             << layer.what;
         EXPECT_EQ(qcCreateModelParam_File_Sgl(file, bytes, &fromFile), QCNN_BAD_FILE) << layer.what;
         std::fclose(file);
+    }
+}
+
+std::string logged;
+
+/// What the log says first when `layer` gets these weights, from memory or from a file.
+std::string complaint(const char* layer, bool fromFile,
+                      const std::function<void(std::vector<uint8_t>&)>& damage) {
+    QcnnCall call(*std::find_if(std::begin(kQcnnLayers), std::end(kQcnnLayers),
+                                [&](const QcnnLayer& l) { return std::string_view(l.what) == layer; }));
+    std::vector<uint8_t>& param = call.writer.param;
+    damage(param);
+    QCNNNET net{};
+    const QCNNSUPERNETINF& r = call.record;
+    int64_t bytes;
+    EXPECT_EQ(qcCreateModelProto_Sgl(r.pfProto, r.iProtoLen, r.iInpImgNum, r.astInpImg, &net, &bytes), 0u);
+    logged.clear();
+    readQcnnLog([](const char* message) { logged += message; });
+    const auto size = static_cast<int64_t>(param.size());
+    if (fromFile) {
+        std::FILE* const file = std::tmpfile();
+        if (size) std::fwrite(param.data(), 1, param.size(), file);
+        std::rewind(file);
+        qcCreateModelParam_File_Sgl(file, bytes, &net);
+        std::fclose(file);
+    } else {
+        qcCreateModelParam_array_Sgl(param.data(), size, bytes, r.iInpImgNum, r.astInpImg, &net);
+    }
+    readQcnnLog(nullptr);
+    return logged;
+}
+
+TEST(QcnnLayers, SayWhichArrayHasAnotherLength) {
+    const struct {
+        const char* layer;
+        size_t at;  ///< where 99 stands in place of the length
+        const char* message;
+    } cases[] = {
+        {"batch norm", 0, "iABLen: 2, iBParamSize: 99 \nBN Param Set Err: 1 \n"},
+        {"batch norm", 12, "iABLen: 2, iAParamSize: 99 \n"},
+        {"uneven convolution", 0, "iflag: 99 quantized weight data \n"},
+        {"uneven convolution", 4,
+         "iInpC: 1, iOutC : 1, iKnlH: 3, iKnlW: 2, iGroup: 1  \n"
+         "iKnlMatHgt: 1, iKnlMatWth: 6, iKnlSize: 99 \nConv Param Set Err: 1 \n"},
+        {"convolution", 24, "iOutC: 2 iBiasSize: 99 \n"},
+        {"weighted sum", 0, "iInpImgNum: 2, iCoeffNum: 99 \n"},
+        {"full connection", 4,
+         "iInpChnl: 1, iOutChnl: 1, iOutHgt: 1, iOutWth: 2, iInpHgt: 1, iInpWth: 2, iKnlSize: 99 \n"},
+        {"full connection", 24, "iOutChnl: 2, iBiasSize: 99 \n"},
+        {"deconvolution", 4, "iKnlBufWth*iKnlBufHgt: 16, iKnlTtl: 99 \n"},
+        {"deconvolution", 72, "iOutChnl: 2, iBiasTtl: 99 \n"},
+        {"scale", 0, "iScaleParam: 99, iInpImgChnl: 2 \n"},
+        {"scale", 12, "iOutImgChnl: 2, iBiasParam: 99 \n"},
+        {"up-sampling by 3", 0,
+         "Error: The parameter length of upsample is not match between bin(99) and proto(1).\n"},
+        {"prior boxes", 0, "iMinSizeSize: 99, stMinSizesVec.iVectLenth: 1 \n"},
+        {"prior boxes", 8, "iMaxSizeSize: 99, stMaxSizesVec.iVectLenth: 0 \n"},
+        {"prior boxes", 12, "iAspectRateNum: 99, stAspectRatiosVec.iVectLenth: 0 \n"},
+        {"proposals", 0, "Error: RatiosNum != 3\n"},
+        {"proposals", 8, "Error: ScaleNum != 3\n"},
+    };
+    for (const auto& c : cases) {
+        const std::string said = complaint(c.layer, false, [&](auto& param) { param[c.at] = 99; });
+        EXPECT_EQ(said.substr(0, std::strlen(c.message)), c.message);
+    }
+}
+
+TEST(QcnnLayers, SayWhereAFileEnds) {
+    const struct {
+        const char* layer;
+        size_t length;
+        const char* message;
+    } cases[] = {
+        {"batch norm", 2, "BatchNorm read iFileRead failed \n"},
+        {"batch norm", 4, "BatchNorm read slope_data failed \n"},
+        {"convolution", 0, "read convflag faild \nCONV Param Set Err: 1 \n"},
+        {"convolution", 4, "Convolution read flag_struct failed \n"},
+        {"convolution", 8, "Convolution read weight_data failed \n"},
+        {"convolution", 24, "Convolution read bias_data failed \n"},
+        {"weighted sum", 0, "Eltwise read coeffnum failed \n"},
+        {"factor a channel", 0, ""},
+        {"slopes", 4, "Relu read slope_data failed \n"},
+        {"deconvolution", 0, "DeConvolution read flag_struct failed \n"},
+        {"deconvolution", 8, "DeConvolution read weight_data failed \n"},
+        {"scale", 4, "Scale read scale_param failed \n"},
+        {"scale", 12, "Scale read bias_param failed \n"},
+        {"response norm", 0, "Error: Not support the function of qcLrnLayerParamCreate_file.\n"},
+        {"norm", 0, "Error: Not Supported Layer.\n"},
+    };
+    for (const auto& c : cases) {
+        const std::string said = complaint(c.layer, true, [&](auto& param) { param.resize(c.length); });
+        EXPECT_EQ(said.substr(0, c.message[0] ? std::strlen(c.message) : said.npos), c.message) << c.layer;
     }
 }
 

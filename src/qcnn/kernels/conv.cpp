@@ -1,7 +1,5 @@
 #include "qcnn/kernels/conv.h"
 
-#include <algorithm>
-
 #include "qcnn/kernels/border.h"
 #include "qcnn/kernels/log.h"
 #include "qcnn/kernels/maps.h"
@@ -33,20 +31,26 @@ enum class Sum {
     columns   ///< from 0 on, products rounded; the bias comes last
 };
 
-/// Shapes that aren't worth their own loops are summed as one product of matrices.
+/// Networks were tested with sums that round each product for some shapes and not for others. Shapes that
+/// aren't worth their own loops are summed as one product of matrices.
 Sum sumFor(const QCNNCONVPARAM& p) {
     struct Shape {
         int height, width, stride, dilation;
+        Sum sum;
     };
-    static constexpr Shape kDirect[] = {{1, 1, 1, 1}, {1, 1, 2, 1}, {2, 2, 1, 1}, {3, 3, 1, 1}, {3, 3, 1, 2},
-                                        {3, 3, 1, 4}, {3, 3, 1, 8}, {3, 3, 2, 1}, {4, 4, 4, 1}, {5, 5, 1, 1},
-                                        {5, 5, 2, 1}, {7, 7, 1, 1}, {7, 7, 2, 1}, {1, 7, 1, 1}, {1, 5, 1, 1},
-                                        {1, 3, 1, 1}, {7, 1, 1, 1}, {5, 1, 1, 1}, {3, 1, 1, 1}};
-    const bool direct = std::any_of(std::begin(kDirect), std::end(kDirect), [&](const Shape& s) {
-        return s.height == p.iKnlHgt && s.width == p.iKnlWth && s.stride == p.iStrideHgt &&
-               s.stride == p.iStrideWth && s.dilation == p.iDilationHgt && s.dilation == p.iDilationWth;
-    });
-    return direct ? Sum::fused : Sum::columns;
+    constexpr Sum fused = Sum::fused, rounded = Sum::rounded;
+    static constexpr Shape kDirect[] = {
+        {1, 1, 1, 1, fused},   {1, 1, 2, 1, fused},   {2, 2, 1, 1, rounded}, {3, 3, 1, 1, fused},
+        {3, 3, 1, 2, fused},   {3, 3, 1, 4, fused},   {3, 3, 1, 8, fused},   {3, 3, 2, 1, fused},
+        {4, 4, 4, 1, fused},   {5, 5, 1, 1, fused},   {5, 5, 2, 1, fused},   {7, 7, 1, 1, fused},
+        {7, 7, 2, 1, fused},   {1, 7, 1, 1, rounded}, {1, 5, 1, 1, rounded}, {1, 3, 1, 1, rounded},
+        {7, 1, 1, 1, rounded}, {5, 1, 1, 1, rounded}, {3, 1, 1, 1, rounded}};
+    for (const Shape& s : kDirect) {
+        if (s.height == p.iKnlHgt && s.width == p.iKnlWth && s.stride == p.iStrideHgt &&
+            s.stride == p.iStrideWth && s.dilation == p.iDilationHgt && s.dilation == p.iDilationWth)
+            return s.sum;
+    }
+    return Sum::columns;
 }
 
 uint32_t convolveLayer(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVECT& bias,
@@ -104,7 +108,7 @@ void convolveDirect(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVECT& bi
     param.iStrideHgt = param.iStrideWth = kStride;
     param.iDilationHgt = param.iDilationWth = kDilation;
     param.iBiasTerm = biasTerm;
-    convolveLayer(in, kernel, bias, param, {}, out, 1, Sum::fused);
+    convolveLayer(in, kernel, bias, param, {}, out, 1, sumFor(param));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Parts of the detection layers, for callers outside.
+// Parts of the detection layers that the library also exports on their own.
 #pragma once
 
 #include "qcnn/kernels/kernels.h"

@@ -1,7 +1,5 @@
 #include "qcnn/kernels/dropout.h"
 
-#include <cstdio>
-
 #include "qcnn/kernels/log.h"
 #include "qcnn/kernels/maps.h"
 
@@ -33,7 +31,7 @@ template <Form F>
 bool given(const void* in, const void* out, bool vector) {
     if (in && out) return true;
     if (F == Form::portable) {
-        std::fputs("NULL == pstInpVecData ||NULL == pstOutVecData", stdout);
+        QCNN_LOG("NULL == pstInpVecData ||NULL == pstOutVecData");
     } else {
         QCNN_LOG("pstInpVecData: %p, pstOutVecData: %p \n", vector ? in : nullptr, vector ? out : nullptr);
     }
@@ -44,7 +42,7 @@ template <Form F>
 uint32_t timesMapsLayer(const QCNNIMG* in, const QCNNIMG* out, float factor) {
     if (!given<F>(in, out, false)) return 386;
     if (F == Form::portable && (in->iImgPitch % 4 || out->iImgPitch % 4)) {
-        std::fputs("error:ImgPitch must be an integer multiple of 4 \n ", stdout);
+        QCNN_LOG("error:ImgPitch must be an integer multiple of 4 \n ");
         return 388;
     }
     return timesMaps(*in, *out, factor);

@@ -130,8 +130,10 @@ uint32_t checkSizes(const QCNNIMG& in, const QCNNPOOLPARAM& p, const QCNNIMG& ou
         return 35;
     }
     const bool narrow = p.iKernelWth < p.iStrideWth, low = p.iKernelHgt < p.iStrideHgt;
-    const bool whole = p.enFramework == kCeiling || p.enFramework == kFloor;
-    if (kLogs ? narrow && low && whole : narrow || low) {
+    const bool counted = p.enFramework == kCeiling || p.enFramework == kFloor;
+    // No window sees some of the pixels. The vector form allows that for rows or for columns.
+    const bool leavesOut = F == Form::vector ? narrow && low && counted : narrow || low;
+    if (leavesOut) {
         if (kLogs) {
             QCNN_LOG("iKernelWth: %d, iStrideWth: %d, iKernelHgt: %d, iStrideHgt: %d \n", p.iKernelWth,
                      p.iStrideWth, p.iKernelHgt, p.iStrideHgt);

@@ -1,4 +1,4 @@
-// Parts of pooling layers, for callers outside.
+// Parts of pooling layers that the library also exports on their own.
 #pragma once
 
 #include "qcnn/kernels/kernels.h"

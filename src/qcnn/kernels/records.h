@@ -10,7 +10,7 @@
 /// is rounded up to 4 floats and the data aligned to 16 bytes. A vector has one plane and one row.
 struct QCNNIMG {
     int32_t iImgDim;  ///< 1 vector, 3 image
-    uint32_t iImgID;  ///< see qcnn/prototype.h
+    uint32_t iImgID;  ///< explained in qcnn/net.h
     int32_t iImgChnl;
     int32_t iImgHgt;
     int32_t iImgWth;

@@ -1,12 +1,12 @@
 #include "qcnn/kernels/resize.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 #include "base/buf.h"
 #include "base/numeric.h"
 #include "base/status.h"
+#include "qcnn/kernels/log.h"
 #include "qcnn/kernels/maps.h"
 
 namespace tov {
@@ -102,7 +102,7 @@ uint32_t qcResizeU8_c_Sgl(const uint8_t* src, int32_t channels, int32_t srcWidth
                           uint8_t* dst, int32_t dstWidth, int32_t dstHeight) {
     if (!src || !dst) return 610;
     if (channels != 1 && channels != 3 && channels != 4) {
-        std::printf("input_channel = %d : not implemented!\n", channels);
+        QCNN_LOG("input_channel = %d : not implemented!\n", channels);
         return 612;
     }
     const tov::Status status =

@@ -1,4 +1,4 @@
-// Bilinear resizing of planes of floats, for callers outside.
+// Bilinear resizing of planes of floats, which no layer uses: the library only exports it.
 #pragma once
 
 #include "qcnn/kernels/kernels.h"

@@ -1,7 +1,6 @@
 // Layers that only move values: concat, slice, permute, flatten, reshape, channel shuffle.
 #include <algorithm>
 #include <array>
-#include <cstdio>
 
 #include "base/buf.h"
 #include "qcnn/kernels/kernels.h"
@@ -238,12 +237,12 @@ uint32_t reshape(const QCNNIMG* in, const QCNNIMG* out) {
         return 852;
     }
     if (!packed(*in) && in->iImgChnl < 0) {
-        std::fputs("qcDePitch() parameters error!", stdout);
+        QCNN_LOG("qcDePitch() parameters error!");
         return 852;
     }
     const bool spread = !packed(*out) && pixelsOf(*out) % 4 != 0;
     if (spread && out->iImgChnl < 0) {
-        std::fputs("qcEnPitch() parameters error!", stdout);
+        QCNN_LOG("qcEnPitch() parameters error!");
         return 852;
     }
     const float* values = in->pfImgData;

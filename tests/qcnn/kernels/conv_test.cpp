@@ -279,6 +279,28 @@ TEST(Conv, DirectKernelsAreLayersWithoutBorder) {
     }
 }
 
+/// Each product is rounded before it is added to the bias and those before.
+TEST(Conv, NarrowKernelsRoundEachProduct) {
+    for (const auto& [height, width] : {std::pair{1, 7}, {1, 5}, {1, 3}, {7, 1}, {5, 1}, {3, 1}, {2, 2}}) {
+        Trial trial(
+            {.in = 4, .height = 15, .width = 22, .out = 3, .kernelHeight = height, .kernelWidth = width});
+        std::vector<float> wanted;
+        for (int i = 0; i < 3 * pixelsOf(*trial.out); ++i) {
+            const int o = i / pixelsOf(*trial.out), pixel = i % pixelsOf(*trial.out);
+            float sum = trial.bias->pfVectData[o];
+            for (int k = 0; k < trial.kernel.iMatWth; ++k) {
+                const int tap = k % (height * width);
+                sum += trial.kernel.pfMatData[o * trial.kernel.iMatWth + k] *
+                       trial.in.at(k / (height * width), pixel / trial.out->iImgWth + tap / width,
+                                   pixel % trial.out->iImgWth + tap % width);
+            }
+            wanted.push_back(sum);
+        }
+        ASSERT_EQ(trial(tov_conv_and_add_neon_Sgl), 0u);
+        EXPECT_EQ(trial.out.values(), wanted) << height << " x " << width;
+    }
+}
+
 TEST(Conv, EachAlgorithmGivesTheLayerOfOneGroup) {
     for (const auto layer : {tovConvInter_Sgl, qcNcnnConvInter_Sgl, qcQcnnConv1XX1Inter_Sgl, qcConv_c_Sgl}) {
         for (const int height : {1, 3, 6}) {
