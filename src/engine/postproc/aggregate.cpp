@@ -7,9 +7,9 @@ namespace tov {
 namespace {
 
 template <class Sums>
-Status aggregate(QcvParallelPool* pool, const CostVolume<const uint8_t>& in, const CostVolume<uint8_t>& out,
-                 const CrossArms& arms, const Region& region) {
-    SumPass<Sums> pass(pool, in, in.data == out.data, arms, region, kSumBlock);
+Status aggregate(QcvParallelPool* pool, CostSource& in, const CostVolume<uint8_t>& out, const CrossArms& arms,
+                 const Region& region) {
+    SumPass<Sums> pass(pool, in, out.dispCount, arms, region, kSumBlock);
     const Buf<uint8_t> memory = Buf<uint8_t>::alloc(pass.memorySize());
     if (!memory) return Status::noMemory;
     pass.run(memory.data(), meansInto(out, region));
@@ -20,12 +20,19 @@ Status aggregate(QcvParallelPool* pool, const CostVolume<const uint8_t>& in, con
 
 Status crossAggregateVH(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
+    VolumeCosts costs(in, region, in.data == out.data);
+    return aggregate<VerticalFirst>(pool, costs, out, arms, region);
+}
+
+Status crossAggregateRows(QcvParallelPool* pool, CostSource& in, const CostVolume<uint8_t>& out,
+                          const CrossArms& arms, const Region& region) {
     return aggregate<VerticalFirst>(pool, in, out, arms, region);
 }
 
 Status crossAggregateHV(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                         const CostVolume<uint8_t>& out, const CrossArms& arms, const Region& region) {
-    return aggregate<HorizontalFirst>(pool, in, out, arms, region);
+    VolumeCosts costs(in, region, in.data == out.data);
+    return aggregate<HorizontalFirst>(pool, costs, out, arms, region);
 }
 
 }  // namespace tov

@@ -29,9 +29,12 @@ int minBlockCost(int width, int x, int y, const BlockSearch& search, int below, 
     return best;
 }
 
+/// Sixteen pixels at a time: of a number that it doesn't know, clang would take most one by one.
 int difference(const uint8_t* a, const uint8_t* b, int count, int shift) {
-    int sum = 0;
-    for (int i = 0; i < count; ++i) sum += std::abs(a[i] - b[i]) >> shift;
+    int sum = 0, i = 0;
+    for (; i + 16 <= count; i += 16)
+        for (int k = 0; k < 16; ++k) sum += std::abs(a[i + k] - b[i + k]) >> shift;
+    for (; i < count; ++i) sum += std::abs(a[i] - b[i]) >> shift;
     return sum;
 }
 

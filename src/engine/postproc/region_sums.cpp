@@ -21,19 +21,29 @@ Reach longestArms(const CrossArms& arms, const Region& region) {
     return longest;
 }
 
-void OriginalCosts::keep(QcvParallelPool* pool, uint8_t* memory) {
+void VolumeCosts::prepare(QcvParallelPool* pool, const WorkBands& bands, Reach reach, uint8_t* memory) {
+    if (!overwritten_) return;
+    bands_ = bands;
+    reach_ = reach;
     copies_ = memory;
-    const int cuts = bands_.count - 1;
+    const int cuts = bands.count - 1;
     forBands(pool, cuts, {cuts}, [&](int first, int, int) {
-        const int cut = first + 1, row = bands_.cuts[cut];
-        const int end = std::min(row + reach_.down, region_.height);
-        for (int y = std::max(row - reach_.up, 0); y < end; ++y) {
+        const int cut = first + 1, row = bands.cuts[cut];
+        const int end = std::min(row + reach.down, region_.height);
+        for (int y = std::max(row - reach.up, 0); y < end; ++y) {
             const Range span = region_.span(y);
             if (span.empty()) continue;
-            std::memcpy(copy(span.begin, y, cut), volume_.at(span.begin, y),
+            std::memcpy(copy(y, cut), volume_.at(span.begin, y),
                         static_cast<size_t>(span.length()) * static_cast<size_t>(volume_.dispCount));
         }
     });
+}
+
+CostRow VolumeCosts::row(int y, int band, int index, int, uint8_t*) const {
+    const bool above = copies_ && y < bands_.cuts[band], below = copies_ && y >= bands_.cuts[band + 1];
+    const uint8_t* const costs =
+        above || below ? copy(y, above ? band : band + 1) : volume_.at(region_.span(y).begin, y);
+    return {costs + index, volume_.dispCount};
 }
 
 VerticalFirst::VerticalFirst(const SumBlock& block, Carver scratch)
@@ -42,7 +52,8 @@ VerticalFirst::VerticalFirst(const SumBlock& block, Carver scratch)
       down_(scratch.take<uint16_t>(block.reach.slots() * block.rowSize()), block.reach.slots(),
             block.rowSize()),
       along_(scratch.take<uint32_t>(block.rowSize() + block.count)),
-      pixels_(scratch.take<uint32_t>(int64_t{block.region.width} + 1)) {
+      pixels_(scratch.take<uint32_t>(int64_t{block.region.width} + 1)),
+      costs_(scratch.take<uint8_t>(block.costs.rowScratch(block.count))) {
     down_.moveTo(block.rowBefore());
     std::fill_n(down_[block.rowBefore()], block.rowSize(), uint16_t{0});
 }
@@ -55,10 +66,10 @@ void VerticalFirst::addRow(int y, Count count) {
     std::copy_n(above, int64_t{span.begin} * count, sums);
     std::copy(above + int64_t{span.end} * count, above + block_.rowSize(), sums + int64_t{span.end} * count);
     if (span.empty()) return;
-    const uint8_t* costs = block_.costs.at(span.begin, y, block_.band) + block_.index;
+    auto [costs, stride] = block_.row(y, costs_);
     above += int64_t{span.begin} * count;
     sums += int64_t{span.begin} * count;
-    for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount, above += count, sums += count) {
+    for (int x = span.begin; x < span.end; ++x, costs += stride, above += count, sums += count) {
         TOV_INDEPENDENT
         for (int i = 0, n = count; i < n; ++i) sums[i] = static_cast<uint16_t>(above[i] + costs[i]);
     }
@@ -97,7 +108,8 @@ HorizontalFirst::HorizontalFirst(const SumBlock& block, Carver scratch)
             block.rowSize()),
       pixels_(scratch.take<uint32_t>(int64_t{block.reach.slots()} * block.region.width), block.reach.slots(),
               block.region.width),
-      along_(scratch.take<uint16_t>(block.rowSize() + block.count)) {
+      along_(scratch.take<uint16_t>(block.rowSize() + block.count)),
+      costs_(scratch.take<uint8_t>(block.costs.rowScratch(block.count))) {
     down_.moveTo(block.rowBefore());
     pixels_.moveTo(block.rowBefore());
     std::fill_n(down_[block.rowBefore()], block.rowSize(), 0u);
@@ -118,9 +130,9 @@ void HorizontalFirst::addRow(int y, Count count) {
     keep(span.end, block_.region.width);
     if (span.empty()) return;
 
-    const uint8_t* costs = block_.costs.at(span.begin, y, block_.band) + block_.index;
+    auto [costs, stride] = block_.row(y, costs_);
     std::fill_n(along_ + int64_t{span.begin} * count, count, uint16_t{0});
-    for (int x = span.begin; x < span.end; ++x, costs += block_.dispCount) {
+    for (int x = span.begin; x < span.end; ++x, costs += stride) {
         const uint16_t* const before = along_ + int64_t{x} * count;
         const uint8_t* const add = costs;
         uint16_t* const to = along_ + int64_t{x + 1} * count;

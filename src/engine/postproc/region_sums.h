@@ -63,36 +63,52 @@ class Carver {
     uint8_t* next_;
 };
 
-/// Costs that other bands may already be overwriting: the rows that a band reads beyond its own were copied
-/// before anybody wrote.
-class OriginalCosts {
+/// The costs of the pixels in a row's span: `count` for each, `stride` from one pixel's to the next.
+struct CostRow {
+    const uint8_t* costs;
+    int stride;
+};
+
+/// Where the sums get their costs. All rows that the arms of a band reach are asked for once by that band.
+class CostSource {
   public:
-    OriginalCosts(const CostVolume<const uint8_t>& volume, const Region& region, const WorkBands& bands,
-                  Reach reach)
-        : volume_(volume), region_(region), bands_(bands), reach_(reach) {}
+    virtual ~CostSource() = default;
 
-    /// What keep() needs.
-    int64_t memorySize() const {
-        return int64_t{bands_.count - 1} * (reach_.up + reach_.down) * region_.width * volume_.dispCount;
-    }
-    /// To be called when results go back into the volume.
-    void keep(QcvParallelPool* pool, uint8_t* memory);
+    /// Called before any results are written, with memorySize() bytes that last as long as the pass.
+    virtual int64_t memorySize(const WorkBands&, Reach) const { return 0; }
+    virtual void prepare(QcvParallelPool*, const WorkBands&, Reach, uint8_t* /*memory*/) {}
 
-    /// The costs of pixel (x, y) for a band.
-    const uint8_t* at(int x, int y, int band) const {
-        const bool above = y < bands_.cuts[band], below = y >= bands_.cuts[band + 1];
-        return copies_ && (above || below) ? copy(x, y, above ? band : band + 1) : volume_.at(x, y);
+    /// Of a row whose span isn't empty, the indices from `index` on. `scratch` has rowScratch(count) bytes,
+    /// and what it holds is read before the next call.
+    virtual int64_t rowScratch(int /*count*/) const { return 0; }
+    virtual CostRow row(int y, int band, int index, int count, uint8_t* scratch) const = 0;
+};
+
+/// Those of a volume.
+class VolumeCosts : public CostSource {
+  public:
+    /// `overwritten`: the results go back into the volume. Then the rows that a band reads beyond its own are
+    /// copied first.
+    VolumeCosts(const CostVolume<const uint8_t>& volume, const Region& region, bool overwritten)
+        : volume_(volume), region_(region), overwritten_(overwritten) {}
+
+    int64_t memorySize(const WorkBands& bands, Reach reach) const override {
+        return overwritten_ ? int64_t{bands.count - 1} * (reach.up + reach.down) * rowSize() : 0;
     }
+    void prepare(QcvParallelPool* pool, const WorkBands& bands, Reach reach, uint8_t* memory) override;
+    CostRow row(int y, int band, int index, int count, uint8_t* scratch) const override;
 
   private:
+    int64_t rowSize() const { return int64_t{region_.width} * volume_.dispCount; }
     /// Around cuts[cut] the rows from reach.up above to reach.down below are kept.
-    uint8_t* copy(int x, int y, int cut) const {
-        const int64_t row = int64_t{cut - 1} * (reach_.up + reach_.down) + y - (bands_.cuts[cut] - reach_.up);
-        return copies_ + (row * region_.width + x) * volume_.dispCount;
+    uint8_t* copy(int y, int cut) const {
+        return copies_ + (int64_t{cut - 1} * (reach_.up + reach_.down) + y - (bands_.cuts[cut] - reach_.up)) *
+                             rowSize();
     }
 
     CostVolume<const uint8_t> volume_;
     Region region_;
+    bool overwritten_;
     WorkBands bands_;
     Reach reach_;
     uint8_t* copies_ = nullptr;
@@ -100,17 +116,17 @@ class OriginalCosts {
 
 /// What the sums of one band and one block of disparity indices are made from.
 struct SumBlock {
-    const OriginalCosts& costs;
+    const CostSource& costs;
     const CrossArms& arms;
     const Region& region;
     Reach reach;
-    int dispCount;
     int band;
     int firstRow;
     int index;  ///< the block's first disparity index
     int count;  ///< and how many it has
 
     int64_t rowSize() const { return int64_t{region.width} * count; }
+    CostRow row(int y, uint8_t* scratch) const { return costs.row(y, band, index, count, scratch); }
     /// Before the first row that an arm of the band reaches.
     int rowBefore() const { return std::max(firstRow - reach.up, 0) - 1; }
 };
@@ -147,10 +163,10 @@ inline void writeMeans(const RegionSum& sum, Count count, uint8_t* out) {
 /// Regions made of the vertical arms of the pixels on a horizontal arm.
 class VerticalFirst {
   public:
-    static constexpr int64_t scratchSize(int width, int count, Reach reach) {
+    static int64_t scratchSize(const CostSource& costs, int width, int count, Reach reach) {
         return Carver::size<uint16_t>(int64_t{reach.slots()} * width * count) +
                Carver::size<uint32_t>((int64_t{width} + 1) * count) +
-               Carver::size<uint32_t>(int64_t{width} + 1);
+               Carver::size<uint32_t>(int64_t{width} + 1) + Carver::size<uint8_t>(costs.rowScratch(count));
     }
     VerticalFirst(const SumBlock& block, Carver scratch);
 
@@ -173,15 +189,17 @@ class VerticalFirst {
     RunningRows<uint16_t> down_;  ///< wraps; the difference over an arm is right up to 257 costs
     uint32_t* along_;             ///< sums of the vertical arms left of a column
     uint32_t* pixels_;            ///< and the pixels on them
+    uint8_t* costs_;              ///< of the row that is added
 };
 
 /// Regions made of the horizontal arms of the pixels on a vertical arm.
 class HorizontalFirst {
   public:
-    static constexpr int64_t scratchSize(int width, int count, Reach reach) {
+    static int64_t scratchSize(const CostSource& costs, int width, int count, Reach reach) {
         return Carver::size<uint32_t>(int64_t{reach.slots()} * width * count) +
                Carver::size<uint32_t>(int64_t{reach.slots()} * width) +
-               Carver::size<uint16_t>((int64_t{width} + 1) * count);
+               Carver::size<uint16_t>((int64_t{width} + 1) * count) +
+               Carver::size<uint8_t>(costs.rowScratch(count));
     }
     HorizontalFirst(const SumBlock& block, Carver scratch);
 
@@ -201,6 +219,7 @@ class HorizontalFirst {
     RunningRows<uint32_t> down_;    ///< sums of the horizontal arms above
     RunningRows<uint32_t> pixels_;  ///< and the pixels on them
     uint16_t* along_;               ///< sums of the costs left of a column; wraps like VerticalFirst's
+    uint8_t* costs_;
 };
 
 /// For SumPass: writes every region's mean costs.
@@ -243,37 +262,39 @@ class ScratchSlots {
 template <class Sums>
 class SumPass {
   public:
-    /// Works on at most `blockSize` disparity indices at a time. `overwritten`: the results go back into
-    /// `costs`. `arms` and `region` outlive the pass.
-    SumPass(QcvParallelPool* pool, const CostVolume<const uint8_t>& costs, bool overwritten,
-            const CrossArms& arms, const Region& region, int blockSize)
+    /// Works on at most `blockSize` of `dispCount` disparity indices at a time. All arguments outlive the
+    /// pass.
+    SumPass(QcvParallelPool* pool, CostSource& costs, int dispCount, const CrossArms& arms,
+            const Region& region, int blockSize)
         : pool_(pool),
+          costs_(costs),
+          dispCount_(dispCount),
           arms_(arms),
           region_(region),
           reach_(longestArms(arms, region)),
-          blockSize_(std::min(blockSize, costs.dispCount)),
-          // Rows cost more to cut, because the bands share what their arms reach.
-          bands_(splitRowsByWork(region, costs.dispCount > blockSize ? 4 : 8)),
-          jobs_(bands_.count * ((costs.dispCount + blockSize - 1) / blockSize)),
-          dispCount_(costs.dispCount),
-          originals_(costs, region, bands_, reach_),
-          copySize_(overwritten ? roundUp<int64_t>(originals_.memorySize(), 64) : 0),
+          blockSize_(std::min(blockSize, dispCount)),
+          // As few bands as keep the threads busy: what the arms of two of them reach is summed twice.
+          bands_(splitRowsByWork(region, !pool                   ? 1
+                                         : dispCount > blockSize ? 4
+                                                                 : 8)),
+          jobs_(bands_.count * ((dispCount + blockSize - 1) / blockSize)),
+          sharedSize_(roundUp<int64_t>(costs.memorySize(bands_, reach_), 64)),
           slots_(ScratchSlots::count(pool, jobs_)),
-          slotSize_(Sums::scratchSize(region.width, blockSize_, reach_)) {}
+          slotSize_(Sums::scratchSize(costs, region.width, blockSize_, reach_)) {}
 
-    int64_t memorySize() const { return copySize_ + slots_ * slotSize_; }
+    int64_t memorySize() const { return sharedSize_ + slots_ * slotSize_; }
 
     /// Calls body(sums, y, index, count) for every row and every block of indices, with Sums at that row.
     template <class Body>
     void run(uint8_t* memory, Body&& body) {
-        if (copySize_ > 0) originals_.keep(pool_, memory);
-        ScratchSlots scratch(memory + copySize_, slots_, slotSize_);
+        costs_.prepare(pool_, bands_, reach_, memory);
+        ScratchSlots scratch(memory + sharedSize_, slots_, slotSize_);
         forBands(pool_, jobs_, {jobs_}, [&](int job, int, int) {
             const int band = job % bands_.count, index = job / bands_.count * blockSize_;
             const int first = bands_.cuts[band], end = bands_.cuts[band + 1];
             const int count = std::min(blockSize_, dispCount_ - index);
             scratch.use([&](Carver part) {
-                Sums sums({originals_, arms_, region_, reach_, dispCount_, band, first, index, count}, part);
+                Sums sums({costs_, arms_, region_, reach_, band, first, index, count}, part);
                 for (int y = first; y < end; ++y) {
                     sums.moveTo(y);
                     body(sums, y, index, count);
@@ -284,15 +305,15 @@ class SumPass {
 
   private:
     QcvParallelPool* pool_;
+    CostSource& costs_;
+    int dispCount_;
     const CrossArms& arms_;
     const Region& region_;
     Reach reach_;
     int blockSize_;
     WorkBands bands_;
     int jobs_;
-    int dispCount_;
-    OriginalCosts originals_;
-    int64_t copySize_;
+    int64_t sharedSize_;
     int slots_;
     int64_t slotSize_;
 };

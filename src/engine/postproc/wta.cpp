@@ -38,8 +38,9 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
                      const Region& region, int minDisp, const ColumnMap& columns) {
     const int dispCount = in.dispCount;
     if (dispCount > kMostDisparities) return Status::invalid;
-    SumPass<HorizontalFirst> smooth(pool, in, in.data == out.data, arms, region, kSumBlock);
-    SumPass<VerticalFirst> choose(pool, out, true, arms, region, dispCount);
+    VolumeCosts raw(in, region, in.data == out.data), smoothed(out, region, true);
+    SumPass<HorizontalFirst> smooth(pool, raw, dispCount, arms, region, kSumBlock);
+    SumPass<VerticalFirst> choose(pool, smoothed, dispCount, arms, region, dispCount);
     const RightView<uint8_t> rightView{out, region};
     const Buf<uint8_t> memory =
         Buf<uint8_t>::alloc(std::max({smooth.memorySize(), choose.memorySize(), rightView.memorySize()}));

@@ -40,13 +40,13 @@ Status toColour(const MatchRun& run, ImageMat& colour) {
     return Status::ok;
 }
 
-/// Grows the arms, smooths the costs over the support regions and leaves the sums of their paths.
+/// Grows the arms, smooths the raw costs over the support regions and leaves the sums of their paths.
 Status edgeAwareSgmDriver(const MatchRun& run, const ImageMat& colour, const ImageMat& guide,
-                          const CrossArms& arms, const CostVolume<uint8_t>& costs,
+                          const CrossArms& arms, CostRows& raw, const CostVolume<uint8_t>& costs,
                           const CostVolume<int16_t>& sums) {
     const Region region{guide.cols, guide.rows};
     TOV_TRY(edgeAwarePassMT(run.pool, colour.plane(), arms, region));
-    TOV_TRY(crossAggregateVH(run.pool, costs, costs, arms, region));
+    TOV_TRY(crossAggregateRows(run.pool, raw, costs, arms, region));
     const SgmPaths paths(costs, guide.plane(), region, costScale(static_cast<CostKind>(run.params.costKind)));
     return sgmAggregateCostsVariantMT2(run.pool, paths, guide.rows, sums, [](int) {});
 }
@@ -110,19 +110,16 @@ Status CoarseLevels::match(const MatchRun& run, const ImageMat& main, const Imag
     const CostVolume<uint8_t> costs{costMemory.data(), level.dispCount, ptrdiff_t{width} * level.dispCount};
     const int left = std::min(run.in.placement.left >> shift, aux.cols - width);
     const int top = std::min(run.in.placement.top >> shift, aux.rows - height);
-    const auto kind = static_cast<CostKind>(run.params.costKind);
-    TOV_TRY(matchCostFullDriver(run.pool,
-                                {main.plane(),
-                                 aux.plane(),
-                                 {left, top, left + width, top + height},
-                                 identity.data(),
-                                 identity.data()},
-                                kind, most - level.dispCount + 1, region, costs));
+    const CostInput input{
+        main.plane(), aux.plane(), {left, top, left + width, top + height}, identity.data(), identity.data()};
+    CostRows raw;
+    TOV_TRY(raw.describe(run.pool, input, static_cast<CostKind>(run.params.costKind),
+                         most - level.dispCount + 1, level.dispCount, region));
 
     const auto arm = [&](int i) {
         return Plane<uint8_t>{armMemory.data() + i * pixels, width, height, width};
     };
-    return edgeAwareSgmDriver(run, colour, main, {arm(0), arm(1), arm(2), arm(3)}, costs,
+    return edgeAwareSgmDriver(run, colour, main, {arm(0), arm(1), arm(2), arm(3)}, raw, costs,
                               {level.sums.data(), level.dispCount, costs.pitch});
 }
 

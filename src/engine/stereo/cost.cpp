@@ -13,14 +13,6 @@
 namespace tov {
 namespace {
 
-/// What a view's pixels are compared by: up to two codes, whose bit 0 is unused, and an intensity.
-struct Features {
-    Buf<uint32_t> codeMemory[2];
-    Buf<uint8_t> intensityMemory;
-    Plane<uint32_t> codes[2];
-    Plane<uint8_t> intensity;
-};
-
 constexpr int codeCount(CostKind kind) {
     if (kind == CostKind::gradient) return 0;
     return kind == CostKind::dualCensus || kind == CostKind::signCensus ? 2 : 1;
@@ -89,31 +81,56 @@ Status describePair(QcvParallelPool* pool, const View (&views)[2], CostKind kind
     return (views[0].region.rowSpans ? censusPairSpans : censusPairFull)(pool, views, kind, features);
 }
 
-/// The number of set bits of every byte.
+/// Counts the set bits of every byte, of several vectors together: up to 8 at a time.
 #ifdef __aarch64__
 template <class V>
-V bitCounts(V x) {
-    uint8_t bytes[sizeof x];
-    store(bytes, x);
-    for (uint8_t& b : bytes) b = static_cast<uint8_t>(std::popcount(b));  // one instruction for all
-    return load<V>(bytes);
-}
+class BitCount {
+  public:
+    void add(V x) {
+        uint8_t bytes[sizeof x];
+        store(bytes, x);
+        for (uint8_t& b : bytes) b = static_cast<uint8_t>(std::popcount(b));  // one instruction for all
+        sum_ += load<V>(bytes);
+    }
+    V get() const { return sum_; }
+
+  private:
+    V sum_{};
+};
 #else
 template <class V>
-V bitCounts(V x) {
-    // Bytes can't be shifted; what crosses over from the neighbour is masked away.
-    const auto right = [](V v, int by) {
+class BitCount {
+  public:
+    [[gnu::always_inline]] void add(V x) {
+        x -= right(x, 1) & 0x55;
+        x = (x & 0x33) + (right(x, 2) & 0x33);  // half a byte each, at most 4
+        if (++count_ % 3 == 1) flush();
+        halves_ += x;
+    }
+    [[gnu::always_inline]] V get() {
+        flush();
+        return sum_;
+    }
+
+  private:
+    /// Before a half could overflow.
+    [[gnu::always_inline]] void flush() {
+        sum_ += (halves_ & 0x0F) + (right(halves_, 4) & 0x0F);
+        halves_ = V{};
+    }
+    /// Bytes can't be shifted; what crosses over from the neighbour is masked away.
+    static V right(V v, int by) {
         if constexpr (sizeof(V) == 1) {
             return v >> by;
         } else {
             using Wide = Vec<uint16_t, sizeof(V) / 2>;
             return reinterpret_cast<V>(reinterpret_cast<Wide>(v) >> by);
         }
-    };
-    x -= right(x, 1) & 0x55;
-    x = (x & 0x33) + (right(x, 2) & 0x33);
-    return (x + right(x, 4)) & 0x0F;
-}
+    }
+
+    V sum_{}, halves_{};
+    int count_ = 0;
+};
 #endif
 
 /// One row of the auxiliary view, its codes split into planes of bytes and its columns continued as far as
@@ -142,8 +159,9 @@ class CandidateRow {
         if constexpr (Intensity) own[Bytes] = main.intensity.at(x, y);
         forLanes(count, [&](auto v, int i) {
             using V = decltype(v);
-            V cost{};
-            for (int b = 0; b < Bytes; ++b) cost += bitCounts<V>(load<V>(plane(b) + first + i) ^ own[b]);
+            BitCount<V> bits;
+            for (int b = 0; b < Bytes; ++b) bits.add(load<V>(plane(b) + first + i) ^ own[b]);
+            V cost = bits.get();
             if constexpr (Intensity) {
                 const V other = load<V>(plane(Bytes) + first + i), mine = splat<V>(own[Bytes]);
                 cost = cost * 4 + (vmax(other, mine) - vmin(other, mine));
@@ -163,41 +181,6 @@ class CandidateRow {
     uint8_t* memory_;
     int width_;
 };
-
-struct Job {
-    const Features &main, &aux;
-    const int16_t* columns;
-    const Region& work;
-    const CostVolume<uint8_t>& costs;
-    const Candidates& candidates;
-    int minDisp;
-    bool mirrored;
-};
-
-template <int Bytes, bool Intensity>
-Status fillCosts(QcvParallelPool* pool, const Job& job) {
-    using Row = CandidateRow<Bytes, Intensity>;
-    constexpr int kBands = 8;
-    const int width = job.candidates.rowSize();
-    const int64_t size = int64_t{Row::kPlanes} * width;
-    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(kBands * size);
-    if (!memory) return Status::noMemory;
-    const int count = job.costs.dispCount;
-    forBands(pool, job.work.height, bands(kBands), [&](int first, int end, int band) {
-        Row row(memory.data() + band * size, width);
-        for (int y = first; y < end; ++y) {
-            const Range span = job.work.span(y);
-            if (span.empty()) continue;
-            row.fill(job.aux, y, job.candidates, job.mirrored);
-            for (int x = span.begin; x < span.end; ++x) {
-                const int column = job.columns[x];
-                row.compare(job.main, column, y, job.candidates.left + column - job.minDisp - (count - 1),
-                            job.costs.at(x, y), count);
-            }
-        }
-    });
-    return Status::ok;
-}
 
 }  // namespace
 
@@ -223,19 +206,59 @@ void Candidates::continueRow(uint8_t* row, bool mirrored) const {
     fill(offset() + real, rowSize());
 }
 
+template <int bytes, bool intensity>
+void CostRows::findRow(const CostRows& rows, int y, int index, int count, uint8_t* scratch, uint8_t* costs) {
+    CandidateRow<bytes, intensity> row(scratch, rows.candidates_.rowSize());
+    row.fill(rows.views_[1], y, rows.candidates_, rows.mirrored_);
+    const int first = rows.candidates_.left - rows.minDisp_ - (rows.dispCount_ - 1) + index;
+    const Range span = rows.work_->span(y);
+    for (int x = span.begin; x < span.end; ++x, costs += count) {
+        const int column = rows.columns_[x];
+        row.compare(rows.views_[0], column, y, first + column, costs, count);
+    }
+}
+
+Status CostRows::describe(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp,
+                          int dispCount, const Region& work) {
+    if (!isCostKind(static_cast<int>(kind))) return Status::invalid;
+    candidates_ = {in.aux, in.placement, minDisp, dispCount};
+    columns_ = in.columns;
+    work_ = &work;
+    minDisp_ = minDisp;
+    dispCount_ = dispCount;
+    mirrored_ = in.mirrored;
+    // The codes' unused bits are left out.
+    if (codeCount(kind) == 0)
+        use<0, true>();
+    else if (codeCount(kind) == 2)
+        use<8, false>();
+    else
+        hasIntensity(kind) ? use<3, true>() : use<3, false>();
+
+    const Plane<const uint8_t>& aux = candidates_.image;
+    return describePair(pool,
+                        {{in.main, {in.main.width, work.height, in.spans, nullptr, in.rows}},
+                         {aux, {aux.width, work.height, nullptr, nullptr, in.rows}}},
+                        kind, views_);
+}
+
 template <CostKind kind>
 Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const Region& work,
                   const CostVolume<uint8_t>& costs) {
-    const Candidates candidates(in.aux, in.placement, minDisp, costs.dispCount);
-    const Plane<const uint8_t>& aux = candidates.image;
-    Features features[2];
-    TOV_TRY(describePair(pool,
-                         {{in.main, {in.main.width, work.height, in.spans, nullptr, in.rows}},
-                          {aux, {aux.width, work.height, nullptr, nullptr, in.rows}}},
-                         kind, features));
-    const Job job{features[0], features[1], in.columns, work, costs, candidates, minDisp, in.mirrored};
-    constexpr int kBytes[] = {0, 3, 8};  // of the codes; their unused bits are left out
-    return fillCosts<kBytes[codeCount(kind)], hasIntensity(kind)>(pool, job);
+    CostRows rows;
+    TOV_TRY(rows.describe(pool, in, kind, minDisp, costs.dispCount, work));
+    constexpr int kBands = 8;
+    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(kBands * rows.rowSize());
+    if (!memory) return Status::noMemory;
+    forBands(pool, work.height, bands(kBands), [&](int first, int end, int band) {
+        for (int y = first; y < end; ++y) {
+            const Range span = work.span(y);
+            if (!span.empty())
+                rows.find(y, 0, costs.dispCount, memory.data() + band * rows.rowSize(),
+                          costs.at(span.begin, y));
+        }
+    });
+    return Status::ok;
 }
 
 Status matchCostFullDriver(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp,

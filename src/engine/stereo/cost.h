@@ -1,8 +1,10 @@
 // Matching costs: how unlike each pixel of the main view is to every candidate in the auxiliary view.
 #pragma once
 
+#include "base/buf.h"
 #include "base/status.h"
 #include "engine/postproc/disparity.h"
+#include "engine/postproc/region_sums.h"
 #include "tovalin/parallel.h"
 #include "tovalin/types.h"
 
@@ -52,10 +54,11 @@ struct CostInput {
 
 /// The part of the auxiliary view that the main frame is compared with.
 struct Candidates {
-    int left, right;             ///< columns beyond the frame's first and last that disparities reach
-    int realLeft;                ///< how many of `left` the view has
+    int left = 0, right = 0;     ///< columns beyond the frame's first and last that disparities reach
+    int realLeft = 0;            ///< how many of `left` the view has
     Plane<const uint8_t> image;  ///< the real ones, in the frame's rows
 
+    Candidates() = default;
     Candidates(Plane<const uint8_t> aux, const __tag_rect& placement, int minDisp, int dispCount);
 
     int rowSize() const { return left + frameWidth_ + right; }
@@ -65,7 +68,55 @@ struct Candidates {
     void continueRow(uint8_t* row, bool mirrored) const;
 
   private:
-    int frameWidth_;
+    int frameWidth_ = 0;
+};
+
+/// What a view's pixels are compared by: up to two codes, whose bit 0 is unused, and an intensity.
+struct Features {
+    Buf<uint32_t> codeMemory[2];
+    Buf<uint8_t> intensityMemory;
+    Plane<uint32_t> codes[2];
+    Plane<uint8_t> intensity;
+};
+
+/// Costs a row at a time, for sums that need them only once and a volume that nobody has to keep.
+class CostRows final : public CostSource {
+  public:
+    /// `work` is the region at the working size; disparities count frame columns. Invalid: no such kind.
+    /// `in` holds what outlives the object, as does `work`.
+    Status describe(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, int dispCount,
+                    const Region& work);
+
+    /// The costs of all pixels in the span of row y, `count` for each, from index `index` on. `scratch` has
+    /// rowSize() bytes.
+    void find(int y, int index, int count, uint8_t* scratch, uint8_t* costs) const {
+        find_(*this, y, index, count, scratch, costs);
+    }
+    int64_t rowSize() const { return int64_t{planes_} * candidates_.rowSize(); }
+
+    int64_t rowScratch(int count) const override { return rowSize() + int64_t{work_->width} * count; }
+    CostRow row(int y, int, int index, int count, uint8_t* scratch) const override {
+        uint8_t* const costs = scratch + rowSize();
+        find(y, index, count, scratch, costs);
+        return {costs, count};
+    }
+
+  private:
+    template <int bytes, bool intensity>
+    static void findRow(const CostRows& rows, int y, int index, int count, uint8_t* scratch, uint8_t* costs);
+    template <int bytes, bool intensity>
+    void use() {
+        planes_ = bytes + intensity;
+        find_ = findRow<bytes, intensity>;
+    }
+
+    Features views_[2];  ///< main, auxiliary
+    Candidates candidates_;
+    const int16_t* columns_ = nullptr;
+    const Region* work_ = nullptr;
+    int minDisp_ = 0, dispCount_ = 0, planes_ = 0;
+    bool mirrored_ = true;
+    decltype(&findRow<0, true>) find_ = nullptr;
 };
 
 /// Fills `costs` inside `work`, the region at the working size. Disparities count frame columns.

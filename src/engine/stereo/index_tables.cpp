@@ -58,16 +58,23 @@ int64_t spanPixelCount(const Region& region) {
 template <int chromaShift>
 void yuvToRgb(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const ChromaPair> chroma,
               const IndexTables& tables, Plane<uint8_t> gray, Plane<Bgr> colour) {
+    constexpr int kChunk = 256;  // pixels whose chroma is gathered before they are converted together
     forBands(pool, gray.height, bands(8), [&](int first, int end, int) {
+        ChromaPair pairs[kChunk];
         for (int y = first; y < end; ++y) {
             const int row = tables.frameRow[y];
             const uint8_t* const from = luma.row(row);
             const ChromaPair* const vu = chroma.row(std::min(row >> chromaShift, chroma.height - 1));
-            for (int x = 0; x < gray.width; ++x) {
-                const int column = tables.frameColumn[x];
-                const ChromaPair c = vu[std::min(column >> chromaShift, chroma.width - 1)];
-                gray.at(x, y) = from[column];
-                colour.at(x, y) = yuvPixelToBgr(from[column], c.u, c.v);
+            for (int left = 0; left < gray.width; left += kChunk) {
+                const int count = std::min(gray.width - left, kChunk);
+                const int16_t* const columns = tables.frameColumn.data() + left;
+                uint8_t* const levels = gray.row(y) + left;
+                for (int x = 0; x < count; ++x) {
+                    levels[x] = from[columns[x]];
+                    pairs[x] = vu[std::min(columns[x] >> chromaShift, chroma.width - 1)];
+                }
+                convertYuvToBgr(nullptr, {levels, count, 1, count}, {pairs, count, 1, 0},
+                                {colour.row(y) + left, count, 1, 0});
             }
         }
     });

@@ -10,11 +10,12 @@ namespace tov {
 
 Status matchLocally(MatchRun& run) {
     const int minD = run.params.minD, numD = run.params.numD;
-    Buf<uint8_t> costMemory, armMemory, floorMemory;
-    Buf<int32_t> rowCostOffsets;
-    CostVolume<uint8_t> costs;
+    Buf<uint8_t> armMemory, floorMemory;
     CrossArms arms, raised;
-    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
+    const Buf<uint8_t> costMemory = Buf<uint8_t>::alloc(run.volumeSize());
+    if (!costMemory) return Status::noMemory;
+    const auto costs = run.volume(costMemory.data());
+    TOV_TRY(run.costs(costs));
     TOV_TRY(run.support(armMemory, arms));
     TOV_TRY(run.makeArms(floorMemory, raised));
     if (run.region.rowSpans)

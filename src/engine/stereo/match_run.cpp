@@ -66,6 +66,11 @@ Status MatchRun::prepare() {
 
     // No phone has room for costs beyond this, and packed ones count their elements in 32 bits.
     if (params.method != 1 && volumeSize() > INT32_MAX) return Status::noMemory;
+    if (region.rowSpans) {
+        rowCostOffsets = Buf<int32_t>::alloc(work.height);
+        if (!rowCostOffsets) return Status::noMemory;
+        packVolumeRows(work.height, region.rowSpans, params.numD, rowCostOffsets.data());
+    }
 
     bool made = matTryCreate(texture, work.height, work.width, kU8) &&
                 matTryCreate(uniquenessQ14, work.height, work.width, kU16) &&
@@ -77,31 +82,28 @@ Status MatchRun::prepare() {
     return convertInputPair(*this);
 }
 
-Status MatchRun::costs(Buf<uint8_t>& data, Buf<int32_t>& rowCostOffsets, CostVolume<uint8_t>& volume) {
-    volume = {nullptr, params.numD, ptrdiff_t{work.width} * params.numD};
-    if (region.rowSpans) {
-        rowCostOffsets = Buf<int32_t>::alloc(work.height);
-        if (!rowCostOffsets) return Status::noMemory;
-        packVolumeRows(work.height, region.rowSpans, params.numD, rowCostOffsets.data());
-        volume.rowCostOffsets = rowCostOffsets.data();
-        volume.rowSpans = region.rowSpans;
-    }
-    data = Buf<uint8_t>::alloc(volumeSize());
-    if (!data) return Status::noMemory;
-    volume.data = data.data();
-    const auto kind = static_cast<CostKind>(params.costKind);
+Status MatchRun::costs(CostRows& rows) const {
+    return rows.describe(pool, costInput(), static_cast<CostKind>(params.costKind), params.minD, params.numD,
+                         region);
+}
+
+Status MatchRun::costs(const CostVolume<uint8_t>& volume) const {
+    const auto fill = region.rowSpans ? matchCostSpansDriver : matchCostFullDriver;
+    return fill(pool, costInput(), static_cast<CostKind>(params.costKind), params.minD, region, volume);
+}
+
+CostInput MatchRun::costInput() const {
     // At any angle, codes count as flat beyond the auxiliary view. Gradients go on mirrored, as flat ones
     // would fit every smooth place, and codes that are compared together with gradients do as well.
+    const auto kind = static_cast<CostKind>(params.costKind);
     const bool gradients = kind == CostKind::gradient || kind == CostKind::gradientCensus;
-    const CostInput input{main,
-                          aux,
-                          in.placement,
-                          tables.frameRow.data(),
-                          tables.frameColumn.data(),
-                          region.rowSpans ? in.rowSpans : nullptr,
-                          !region.rowSpans || gradients};
-    const auto fill = region.rowSpans ? matchCostSpansDriver : matchCostFullDriver;
-    return fill(pool, input, kind, params.minD, region, volume);
+    return {main,
+            aux,
+            in.placement,
+            tables.frameRow.data(),
+            tables.frameColumn.data(),
+            region.rowSpans ? in.rowSpans : nullptr,
+            !region.rowSpans || gradients};
 }
 
 int64_t MatchRun::volumeSize() const { return spanPixelCount(region) * params.numD; }
@@ -120,6 +122,7 @@ Status MatchRun::makeArms(Buf<uint8_t>& data, CrossArms& arms) const {
 Status MatchRun::support(Buf<uint8_t>& data, CrossArms& arms) {
     TOV_TRY(makeArms(data, arms));
     TOV_TRY(edgeAwarePassMT(pool, colour.plane(), arms, region));
+    matRelease(colour);
     return dispPrepassDriver(pool, gray.plane(), arms, texture.plane(), region);
 }
 

@@ -18,7 +18,8 @@ struct MatchRun {
     IndexTables tables{};
     Buf<RowSpan> workRowSpans{};  // when the working size differs from the frame's
     Buf<ColumnSpan> workColumnSpans{};
-    Region region{};  ///< of the working size
+    Region region{};                ///< of the working size
+    Buf<int32_t> rowCostOffsets{};  ///< of a volume packed into spans
 
     // The pair as the costs see it: smoothed, or the frames themselves.
     Plane<const uint8_t> main{}, aux{};
@@ -34,8 +35,17 @@ struct MatchRun {
     ImageMat texture{};
 
     Status prepare();
-    /// Costs of all working pixels; the volume is made here.
-    Status costs(Buf<uint8_t>& memory, Buf<int32_t>& rowCostOffsets, CostVolume<uint8_t>& volume);
+    /// The layout of a volume for all working pixels at `data`, which has room for volumeSize() elements.
+    template <class T>
+    CostVolume<T> volume(T* data) const {
+        return {data, params.numD, ptrdiff_t{work.width} * params.numD,
+                region.rowSpans ? rowCostOffsets.data() : nullptr, region.rowSpans};
+    }
+    int64_t volumeSize() const;
+    Status costs(const CostVolume<uint8_t>& volume) const;
+    /// The same without a volume.
+    Status costs(CostRows& rows) const;
+    CostInput costInput() const;
     Status makeArms(Buf<uint8_t>& memory, CrossArms& arms) const;
     /// The support regions and the texture map.
     Status support(Buf<uint8_t>& memory, CrossArms& arms);
@@ -45,12 +55,6 @@ struct MatchRun {
     /// How far the disparities of both views may differ, in whole pixels.
     int tolerance() const { return static_cast<int>(1 / params.scaleCols + 0.5f); }
     ColumnMap columns() const { return {tables.frameColumn.data(), tables.workColumn.data(), frame.width}; }
-    /// The layout of a second volume beside `like`.
-    template <class T>
-    static CostVolume<T> volumeLike(const CostVolume<uint8_t>& like, T* data) {
-        return {data, like.dispCount, like.pitch, like.rowCostOffsets, like.rowSpans};
-    }
-    int64_t volumeSize() const;
 };
 
 /// The methods. Each fills the planes above, but for what all need in the end.

@@ -16,6 +16,7 @@ class PriorGuide {
   public:
     /// Nothing for other methods, and without a depth camera.
     Status build(const MatchRun& run);
+    bool active() const { return !depthWork_.empty(); }
 
     /// Draws the costs of flat pixels to the disparity that the depth predicts:
     ///
@@ -33,8 +34,6 @@ class PriorGuide {
     Status collapse(MatchRun& run) const;
 
   private:
-    bool active() const { return !depthWork_.empty(); }
-
     ImageMat depthWork_;  // at the main frame's size, as all planes here
     ImageMat depthEdgeMask_, weight_, usable_;
     float offset_ = 0;

@@ -53,22 +53,45 @@ Status sgmAggregateCostsMT2(MatchRun& run, const CostVolume<uint8_t>& costs, con
     });
 }
 
+/// Finds the costs, smoothed over the support regions.
+Status smoothCosts(MatchRun& run, const CrossArms& arms, const CostVolume<uint8_t>& costs) {
+    CostRows raw;
+    TOV_TRY(run.costs(raw));
+    return crossAggregateRows(run.pool, raw, costs, arms, run.region);
+}
+
+/// The same with a depth camera, which has a say in the raw costs.
+Status smoothGuidedCosts(MatchRun& run, const CrossArms& arms, const PriorGuide& prior,
+                         const CostVolume<uint8_t>& costs) {
+    TOV_TRY(run.costs(costs));
+    prior.disparityWeightBanded(run, costs);
+    return crossAggregateVH(run.pool, costs, costs, arms, run.region);
+}
+
+/// Matches smoothed costs.
 template <class Sum>
-Status aggregateInto(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
+Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
     const Buf<Sum> memory = Buf<Sum>::alloc(run.volumeSize());
     if (!memory) return Status::noMemory;
-    const CostVolume<Sum> sums = MatchRun::volumeLike(costs, memory.data());
+    const CostVolume<Sum> sums = run.volume(memory.data());
     return run.region.rowSpans ? sgmAggregateCostsMT(run, costs, sums)
                                : sgmAggregateCostsMT2(run, costs, coarse, sums);
 }
 
-/// Smooths the costs over the support regions and matches them.
-Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CrossArms& arms,
-                        const CoarseLevels& coarse) {
-    TOV_TRY(crossAggregateVH(run.pool, costs, costs, arms, run.region));
+/// Once more without the depth camera if that turns out to mislead.
+Status matchAlongPaths(MatchRun& run, const CrossArms& arms, const CoarseLevels& coarse, PriorGuide& prior) {
+    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(run.volumeSize());
+    if (!memory) return Status::noMemory;
+    const CostVolume<uint8_t> costs = run.volume(memory.data());
     const CostScale scale = costScale(static_cast<CostKind>(run.params.costKind));
     const bool sumIn8Bit = 4 * (scale.maxCost + scale.p2) < 256;
-    return (sumIn8Bit ? aggregateInto<uint8_t> : aggregateInto<int16_t>)(run, costs, coarse);
+    const auto match = sumIn8Bit ? sgmFamily2Driver<uint8_t> : sgmFamily2Driver<int16_t>;
+
+    TOV_TRY(prior.active() ? smoothGuidedCosts(run, arms, prior, costs) : smoothCosts(run, arms, costs));
+    TOV_TRY(match(run, costs, coarse));
+    if (!prior.disparityMaskMean(run)) return Status::ok;
+    TOV_TRY(smoothCosts(run, arms, costs));
+    return match(run, costs, coarse);
 }
 
 /// Removes near specks before far surfaces, and small islands where the picture gives them no hold.
@@ -93,19 +116,10 @@ Status matchSemiGlobal(MatchRun& run) {
     TOV_TRY(coarse.build(run));
     PriorGuide prior;
     TOV_TRY(prior.build(run));
-    Buf<uint8_t> costMemory, armMemory;
-    Buf<int32_t> rowCostOffsets;
-    CostVolume<uint8_t> costs;
+    Buf<uint8_t> armMemory;
     CrossArms arms;
-    TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
     TOV_TRY(run.support(armMemory, arms));
-    prior.disparityWeightBanded(run, costs);
-    TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
-    if (prior.disparityMaskMean(run)) {
-        costMemory = {};  // before the same is made again
-        TOV_TRY(run.costs(costMemory, rowCostOffsets, costs));
-        TOV_TRY(sgmFamily2Driver(run, costs, arms, coarse));
-    }
+    TOV_TRY(matchAlongPaths(run, arms, coarse, prior));
     TOV_TRY(prior.refine(run));
     TOV_TRY(removeOutliers(run, arms));
     return prior.collapse(run);
