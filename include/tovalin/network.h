@@ -53,8 +53,10 @@ TOV_API uint32_t TovN_GetModelHeaderSize(void);
 TOV_API uint32_t TovN_GetModelMemSize(const void* header, uint32_t kind);
 
 /*
- * The workspace may be null where the graph needs none; the second version allocates one itself. `option` may
- * be null. After a failure a net that isn't null can be released, but does nothing else.
+ * The workspace may be null where the graph needs none; the second version allocates one itself. That of a
+ * vector net begins at a multiple of 16, or has up to 15 bytes more than TovN_GetModelMemSize says. Between
+ * runs it is the caller's. `option` may be null. After a failure a net that isn't null can be released, but
+ * does nothing else.
  */
 TOV_API uint32_t TovN_CreateNet(TovN_NetHandle** net, void* graph, int64_t graphSize, const void* weights,
                                 int64_t weightSize, void* workspace, int64_t workspaceSize,
@@ -68,7 +70,10 @@ TOV_API uint32_t TovN_ReleaseNet(TovN_NetHandle* net);
 
 /*
  * What the caller's buffers hold. Sizes are N, C, H, W, D; a value below 1 keeps the stored one and those
- * after it. Rows are padded to a multiple of the first alignment, planes of the second, images of the third.
+ * after it. Rows are padded to a multiple of the first alignment, planes of the second, images of the third;
+ * with a depth, and always in OpenCL nets, channels of the third and images of the fourth. Vulkan nets take
+ * planes without gaps whatever the alignments say.
+ *
  * Types: 20 float, 49 uint8_t, 68 int32_t, 82 uint16_t. Layouts: 0 planes, 4 interleaved channels, 16 NV21,
  * 17 NV12, 23 YV12, 24 I420, 25 planar 4:2:2, 26 bytes in rows. An index that the net doesn't have changes
  * nothing.

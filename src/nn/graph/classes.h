@@ -62,6 +62,9 @@ struct ListedClass {
     const ClassRecord* record;
 };
 
+/// What back ends answer to an operator that they don't have.
+inline constexpr NetStatus kNoClass = NetStatus::noMemory;
+
 struct ClassList {
     const ListedClass* classes;
     int count;

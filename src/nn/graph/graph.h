@@ -92,9 +92,11 @@ struct TovN_Blob_Stru {
         location;  ///< activations: slot of the memory pool, from 1; constants: place from weight_base on
     uint32_t reserved0;
     uint32_t data_type;
-    uint32_t layout;
-    uint32_t device_dims[5];  ///< the vector back end's padding, see tensor(); all 1 on the portable one
-    int32_t dims[5];          ///< N, C, H, W, D
+    uint32_t layout;  ///< a DataLayout; of constants of devices, the kind of memory that they take there
+    /// Vector back end: units that rows and planes are padded to, see tensor(); all 1 on the portable one.
+    /// OpenCL: how many columns, rows and planes there is room for.
+    uint32_t device_dims[5];
+    int32_t dims[5];  ///< N, C, H, W, D
     float scale;
     int32_t zero_point;
     uint32_t reserved1[2];

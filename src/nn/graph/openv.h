@@ -1,5 +1,6 @@
-// Class records for operators of the processor back ends. Their objects hold nothing that anybody reads
-// behind the reference, so all classes differ only in id, size and the function that runs:
+// Class records for operators of the processor back ends. Nobody writes to their objects, and only the
+// bilinear resizes read what stored networks have behind the reference: see resize_table.h. So all classes
+// differ only in id, size and the function that runs:
 //
 //     constinit const TovN_OpEnv_Stru_VTable g_TovN_ReLU_OpEnv_Host_Stru_VTable = openvClass<18,
 //     36>(runRelu);

@@ -1,6 +1,11 @@
 #include "nn/graph/shapes.h"
 
 namespace tov::nn::shapes {
+namespace {
+
+constexpr NetStatus kUnknownAxis = NetStatus::noDevice;
+
+}  // namespace
 
 NetStatus softmaxShape(TovN_Net_Stru* net, SoftmaxOp& op) {
     const int32_t* const in = bottom(net, op)->dims;
@@ -12,7 +17,7 @@ NetStatus softmaxShape(TovN_Net_Stru* net, SoftmaxOp& op) {
     const bool volume = d != 1;
     switch (op.axis) {
         case 0:
-            if (volume) return refuse("Unsupported axis in Softmax op!", NetStatus::noDevice);
+            if (volume) return refuse("Unsupported axis in Softmax op!", kUnknownAxis);
             around(1, size(c * h) * w);
             break;
         case 1:
@@ -29,7 +34,7 @@ NetStatus softmaxShape(TovN_Net_Stru* net, SoftmaxOp& op) {
             around(n * c, h * w);
             break;
         default:
-            return refuse("Unsupported axis in Softmax op!", NetStatus::noDevice);
+            return refuse("Unsupported axis in Softmax op!", kUnknownAxis);
     }
     return volume ? sameVolume(net, op) : samePlanes(net, op);
 }

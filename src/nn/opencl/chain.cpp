@@ -148,8 +148,8 @@ struct Eltwise : Chain<Eltwise> {
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const TovN_Blob_Stru &out = c.out(), *a = &c.in();
-        const uint32_t last = kernels(c) - 1;
         if (kernels(c) == 0) return NetStatus::invalid;
+        const uint32_t last = kernels(c) - 1;
         for (uint32_t i = 0; i < last; ++i) {
             std::copy(std::begin(out.dims), std::end(out.dims), s.between[i].dims);
             NN_TRY(place(c, i));

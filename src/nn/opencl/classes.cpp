@@ -54,7 +54,7 @@ NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32
     constexpr uint32_t kConv = 2, kConvWeightInput = 0x280;
     const auto* const s = std::find_if(std::begin(kServices), std::end(kServices),
                                        [&](const Service& e) { return e.type == type; });
-    if (s == std::end(kServices)) return NetStatus::noMemory;
+    if (s == std::end(kServices)) return kNoClass;
     *id = type == kConv && op.bottoms.count == 2 ? kConvWeightInput : s->id;
     return NetStatus::ok;
 }

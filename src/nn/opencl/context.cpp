@@ -38,8 +38,9 @@ std::string sourceText(const gpu::StringPack& pack) {
                     std::to_string(pack.kernels[i].unit[k]) + "\n";
         }
         for (const auto& family :
-             {embedded::convert, embedded::elementwise, embedded::conv, embedded::deconv, embedded::padding,
-              embedded::chain, embedded::layout, embedded::normalize, embedded::dense, embedded::pooling,
+             {embedded::convert, embedded::elementwise, embedded::conv, embedded::conv3d, embedded::deconv,
+              embedded::padding, embedded::chain, embedded::layout, embedded::normalize,
+              embedded::bilateral_slice, embedded::dense, embedded::pooling, embedded::priors,
               embedded::resample, embedded::winograd})
             append(text, family);
     }

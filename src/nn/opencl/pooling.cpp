@@ -1,9 +1,8 @@
-// Windows, whole planes and whole positions reduced to one number, and the boxes of single-shot detectors.
-#include <cmath>
+// Windows, whole planes and whole positions reduced to one number.
 #include <cstdio>
 
 #include "nn/graph/pooling_pads.h"
-#include "nn/opencl/constants.h"
+#include "nn/opencl/op.h"
 
 namespace tov::nn::opencl {
 namespace {
@@ -130,83 +129,8 @@ struct Reduction : SingleKernel<Reduction> {
     }
 };
 
-struct Priorbox : SingleKernel<Priorbox> {
-    static constexpr const char* kKernel = "priorbox";
-    static constexpr uint32_t kMost = 30;
-
-    static bool stretched(float ratio) { return std::abs(double{ratio} - 1) >= 1e-6; }
-    static uint32_t ratios(const PriorboxOp& op) {
-        uint32_t count = 0;
-        for (uint32_t i = 0; i < std::min(op.aspect_ratio_count, kMost); ++i)
-            count += stretched(op.aspect_ratios[i]);
-        return count;
-    }
-    static bool fits(const Call& c) {
-        const auto& op = c.record<PriorboxOp>();
-        const bool known = op.min_size_count <= kMost && op.aspect_ratio_count <= kMost &&
-                           (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
-        return known && static_cast<uint32_t>(op.num_priors) == op.min_size_count * (ratios(op) + 2);
-    }
-    static NetStatus prepare(const Call& c) {
-        const auto& op = c.record<PriorboxOp>();
-        if (!fits(c) || c.constants()) return NetStatus::invalid;
-        const auto count = [](uint32_t x) { return static_cast<int32_t>(std::max(x, 1u)); };
-        NN_TRY(appendVector(c, count(op.min_size_count), [](const Call& call, int32_t i) {
-            return float{call.record<PriorboxOp>().min_sizes[i]};
-        }));
-        NN_TRY(appendVector(c, count(op.max_size_count), [](const Call& call, int32_t i) {
-            return float{call.record<PriorboxOp>().max_sizes[i]};
-        }));
-        NN_TRY(appendVector(c, count(ratios(op)), rootOfRatio));
-        return convertConstants(c);
-    }
-    static void arguments(const Call& c, Arguments& a) {
-        const auto& op = c.record<PriorboxOp>();
-        const int32_t *const map = c.in().dims, *const image = c.in(1).dims;
-        const bool own = op.img_w != 0 && op.img_h != 0;
-        const int32_t w = own ? op.img_w : image[3], h = own ? op.img_h : image[2];
-        const bool steps = op.step_w != 0 && op.step_h != 0;
-        const auto step = [](int32_t size, int32_t cells) {
-            return static_cast<float>(size) / static_cast<float>(cells);
-        };
-        const uint32_t counts[] = {op.min_size_count, op.max_size_count, ratios(op)};
-        for (uint32_t i = 0; i < 3; ++i) a.list(c.constant(i), counts[i]);
-        a.planes(c.out()).numbers(map[3], map[2], w, h);
-        a.numbers(steps ? float{op.step_w} : step(w, map[3]), steps ? float{op.step_h} : step(h, map[2]));
-        a.numbers(float{op.offset}, c.word(112), op.clip, op.num_priors);
-        for (int i = 0; i < 4; ++i) a.numbers(float{op.variance[op.variance_count == 1 ? 0 : i]});
-    }
-    static NetStatus work(const Call& c, Arguments& a) {
-        return a.work(c.in().dims[3], c.in().dims[2], 1, 1, 1);
-    }
-
-  private:
-    /// Of the i-th ratio that isn't 1.
-    static float rootOfRatio(const Call& c, int32_t i) {
-        const auto& op = c.record<PriorboxOp>();
-        for (uint32_t k = 0; k < op.aspect_ratio_count; ++k) {
-            if (stretched(op.aspect_ratios[k]) && i-- == 0) return std::sqrt(op.aspect_ratios[k]);
-        }
-        return 0;
-    }
-};
-
-struct Softmax : SingleKernel<Softmax> {
-    static constexpr const char* kNames[] = {nullptr, "softmax_axis_c", "softmax_axis_h", "softmax_axis_w"};
-    static bool known(const Call& c) {
-        const uint32_t axis = c.record<SoftmaxOp>().axis;
-        return axis >= 1 && axis < std::size(kNames);
-    }
-    static const char* kernel(const Call& c) { return kNames[c.record<SoftmaxOp>().axis]; }
-    static bool fits(const Call& c) { return known(c) && sameSizes(c); }
-    static NetStatus bind(const Call& c) { return known(c) ? SingleKernel::bind(c) : NetStatus::invalid; }
-    static void arguments(const Call& c, Arguments& a) { a.volumes(c.in()).volumes(c.out()); }
-};
-
 }  // namespace
 }  // namespace tov::nn::opencl
 
 OCL_OPERATOR(Pooling, 0x7e)
-OCL_OPERATOR(Softmax, 0x81)
-OCL_OPERATOR(Priorbox, 0x11b)
 OCL_OPERATOR(Reduction, 0x13c)

@@ -84,7 +84,7 @@ NetStatus classFor(uint32_t type, const TovN_Blob_Stru* in, const TovN_Blob_Stru
             return NetStatus::ok;
         }
     }
-    return NetStatus::noMemory;
+    return kNoClass;
 }
 
 }  // namespace tov::nn::portable

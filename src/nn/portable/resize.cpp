@@ -11,56 +11,6 @@
 namespace tov::nn::portable {
 namespace {
 
-/// What a stored network has in the operator's state. One that is meant for a fixed size carries its tables
-/// among the weights; it has no scratch area for computing them.
-struct ResizeState : TovN_OpEnv_Stru {
-    uint32_t tableOffset, scratchOffset;
-};
-
-template <class Fraction>
-class Tables {
-  public:
-    using Entry = ResizeEntry<Fraction>;
-
-    NetStatus make(const TovN_Net_Stru* net, const ResizeBilinearOp& op, int inH, int inW, int outH,
-                   int outW) {
-        const auto* const state = at<ResizeState>(net, op.openv);
-        if (op.openv && state->scratchOffset == 0 && state->tableOffset != 0) {
-            return readStored(net, state->tableOffset, inH, inW, outH, outW);
-        }
-        memory_ = Buf<Entry>::alloc(int64_t{outW} + outH, scratch(net));
-        if (!memory_) return NetStatus::noMemory;
-        const bool corners = op.align_corners != 0, centers = op.half_pixel_centers != 0;
-        const int bits = op.frac_bits % 32;
-        resizeTable(inW, outW, resizeScale(inW, outW, corners), centers, bits, memory_.data());
-        resizeTable(inH, outH, resizeScale(inH, outH, corners), centers, bits, memory_.data() + outW);
-        columns = memory_.data();
-        rows = columns + outW;
-        return NetStatus::ok;
-    }
-
-    const Entry *columns = nullptr, *rows = nullptr;
-
-  private:
-    NetStatus readStored(const TovN_Net_Stru* net, uint32_t offset, int inH, int inW, int outH, int outW) {
-        constexpr uint32_t kBeforeWeights = 8;
-        const uint64_t end = offset + (uint64_t(outW) + uint64_t(outH)) * sizeof(Entry);
-        const bool inside = offset >= kBeforeWeights && offset % sizeof(float) == 0 &&
-                            end <= uint64_t{net->weight_size} + kBeforeWeights;
-        if (!inside) return NetStatus::invalid;
-        columns = reinterpret_cast<const Entry*>(net->weight_base + offset);
-        rows = columns + outW;
-        const auto valid = [](const Entry* table, int count, int size) {
-            return std::all_of(table, table + count, [size](const Entry& e) {
-                return e.lo >= 0 && e.lo < size && e.hi >= 0 && e.hi < size;
-            });
-        };
-        return valid(columns, outW, inW) && valid(rows, outH, inH) ? NetStatus::ok : NetStatus::invalid;
-    }
-
-    Buf<Entry> memory_;
-};
-
 /// out(x, y) = blend(the four neighbours, column's fraction, row's fraction)
 template <class T, class Fraction, class Blend>
 NetStatus resizeBilinearAs(TovN_Net_Stru* net, const ResizeBilinearOp& op, Blend blend) {
@@ -70,7 +20,7 @@ NetStatus resizeBilinearAs(TovN_Net_Stru* net, const ResizeBilinearOp& op, Blend
     if (in.h == out.h && in.w == out.w) return copy(view(bottom(net, op)), view(top(net, op)));
     if (in.h < 1 || in.w < 1) return NetStatus::badShape;
 
-    Tables<Fraction> tables;
+    ResizeTables<Fraction> tables;
     NN_TRY(tables.make(net, op, in.h, in.w, out.h, out.w));
     forChannels(out, [&](int n, int c) {
         for (int y = 0; y < out.h; ++y) {

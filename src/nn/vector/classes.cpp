@@ -77,7 +77,7 @@ NetStatus classFor(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, ui
     }
     const auto* const service = std::find_if(std::begin(kServices), std::end(kServices),
                                              [&](const Service& s) { return s.type == type; });
-    NetStatus status = NetStatus::noMemory;
+    NetStatus status = kNoClass;
     for (uint32_t i = 0; i < op.tops.count; ++i) {
         TovN_Blob_Stru* const blob = top(net, op, i);
         if (!blob) continue;

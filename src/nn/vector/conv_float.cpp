@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/numeric.h"
-#include "nn/vector/column_sums.h"
+#include "nn/vector/ordered_columns.h"
 #include "tensor/convolve.h"
 
 namespace tov::nn::vector {

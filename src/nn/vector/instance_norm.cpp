@@ -3,9 +3,9 @@
 
 #include "nn/vector/images.h"
 #include "nn/vector/normalize.h"
+#include "nn/vector/plane_sums.h"
 #include "nn/vector/relu.h"
 #include "nn/vector/slots.h"
-#include "nn/vector/sums.h"
 
 using namespace tov::nn;
 using namespace tov::nn::vector;

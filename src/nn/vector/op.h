@@ -1,10 +1,12 @@
 // What the operators of the vector back end share. Their tensors have gaps, which tensor() knows: float
 // planes take a multiple of 4 elements, 8-bit rows one of 8 bytes. Kernels may run over the gaps.
 //
-// An operator is a function of the net and its record, as in the portable back end, which judges it in the
-// tests and stands in for what isn't here:
+// An operator is a function of the net, its state and its record, the latter two by their offsets:
 //
-//     NetStatus clamp(TovN_Net_Stru* net, ClampOp& op);
+//     NetStatus runClamp(TovN_Net_Stru* net, uint32_t openv, uint32_t op);
+//
+// classes.def lists it. One that other libraries call by its parts has a line in slots.def as well, and its
+// function is called mf_TovN_..._run. The portable back end judges all of them in the tests.
 //
 // Working memory: Buf<float>::alloc(count, scratch(net)).
 #pragma once
@@ -28,7 +30,7 @@ struct Place {
     int line;
 };
 
-/// Prints a line that begins with the place, and returns the status.
+/// Logs a line that begins with the place, and returns the status.
 [[gnu::format(printf, 3, 4)]] NetStatus fail(Place place, NetStatus status, const char* format, ...);
 
 /// What brings the integer sums of 8-bit operators back to the output's scale. These work in floats, unlike

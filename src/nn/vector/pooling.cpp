@@ -2,9 +2,9 @@
 
 #include "nn/graph/pooling_pads.h"
 #include "nn/vector/images.h"
+#include "nn/vector/plane_sums.h"
 #include "nn/vector/pooling_kernels.h"
 #include "nn/vector/slots.h"
-#include "nn/vector/sums.h"
 
 using namespace tov::nn;
 using namespace tov::nn::vector;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "nn/vector/images.h"
+#include "nn/vector/plane_sums.h"
 #include "nn/vector/slots.h"
-#include "nn/vector/sums.h"
 
 using namespace tov::nn;
 using namespace tov::nn::vector;

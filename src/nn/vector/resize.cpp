@@ -1,8 +1,5 @@
 // Bilinear resizing. Each input row is stretched to the output's width once; output rows are blends of two
 // such rows.
-#include <algorithm>
-#include <cstring>
-
 #include "nn/graph/resize_table.h"
 #include "nn/vector/images.h"
 #include "nn/vector/slots.h"
@@ -11,57 +8,6 @@ using namespace tov::nn;
 using namespace tov::nn::vector;
 
 namespace {
-
-/// What stored networks have behind the reference. A table among the weights is used where no working memory
-/// was planned for one that is computed at run time.
-struct ResizeState : TovN_OpEnv_Stru {
-    uint32_t tableOffset, scratchOffset;
-};
-
-/// Where the samples of each output column and row come from.
-template <class Fraction>
-class Tables {
-  public:
-    using Entry = ResizeEntry<Fraction>;
-
-    NetStatus make(const TovN_Net_Stru* net, const ResizeBilinearOp& op, int inH, int inW, int outH,
-                   int outW) {
-        memory_ = tov::Buf<Entry>::alloc(int64_t{outW} + outH, scratch(net));
-        if (!memory_) return NetStatus::noMemory;
-        Entry *const columnsOut = memory_.data(), *const rowsOut = columnsOut + outW;
-        columns = columnsOut, rows = rowsOut;
-        const auto* const state = at<ResizeState>(net, op.openv);
-        if (op.openv && state->scratchOffset == 0 && state->tableOffset != 0) {
-            return readStored(net, state->tableOffset, inH, inW, outH, outW);
-        }
-        const bool corners = op.align_corners != 0, centers = op.half_pixel_centers != 0;
-        const int bits = op.frac_bits % 32;
-        resizeTable(inW, outW, resizeScale(inW, outW, corners), centers, bits, columnsOut);
-        resizeTable(inH, outH, resizeScale(inH, outH, corners), centers, bits, rowsOut);
-        return NetStatus::ok;
-    }
-
-    const Entry *columns = nullptr, *rows = nullptr;
-
-  private:
-    /// The table was made for one size, but shapes may have changed since.
-    NetStatus readStored(const TovN_Net_Stru* net, uint32_t offset, int inH, int inW, int outH, int outW) {
-        constexpr uint32_t kBeforeWeights = 8;
-        const uint64_t bytes = static_cast<uint64_t>(memory_.size()) * sizeof(Entry);
-        if (offset < kBeforeWeights || offset + bytes > uint64_t{net->weight_size} + kBeforeWeights) {
-            return NetStatus::invalid;
-        }
-        std::memcpy(memory_.data(), reinterpret_cast<const void*>(net->weight_base + offset), bytes);
-        for (int i = 0; i < outW + outH; ++i) {
-            const int last = (i < outW ? inW : inH) - 1;
-            memory_[i].lo = std::clamp(memory_[i].lo, 0, last);
-            memory_[i].hi = std::clamp(memory_[i].hi, 0, last);
-        }
-        return NetStatus::ok;
-    }
-
-    tov::Buf<Entry> memory_;
-};
 
 /// The two input rows that were stretched last.
 template <class T, class Value, class Fraction>
@@ -105,7 +51,7 @@ template <class Fraction, class T, class Blend, class Finish>
 NetStatus resize(const TovN_Net_Stru* net, const ResizeBilinearOp& op, const Tensor<T>& in,
                  const Tensor<T>& out, Blend blend, Finish finish) {
     using Value = Fraction;
-    Tables<Fraction> tables;
+    ResizeTables<Fraction> tables;
     NN_TRY(tables.make(net, op, in.h, in.w, out.h, out.w));
     const auto memory = tov::Buf<Value>::alloc(2 * int64_t{out.w}, scratch(net));
     if (!memory) return NetStatus::noMemory;

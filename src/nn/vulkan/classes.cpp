@@ -41,7 +41,7 @@ ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; 
 
 NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru&, uint32_t type, uint32_t* id) {
     const Service* const s = find([&](const Service& e) { return e.type == type; });
-    if (!s) return NetStatus::noMemory;
+    if (!s) return kNoClass;
     *id = s->id;
     return NetStatus::ok;
 }

@@ -44,20 +44,23 @@ TEST(ResizeBilinear, InterpolatesAsThePortableOneDoes) {
 }
 
 /// A table among the weights: two columns, two rows.
-TEST(ResizeBilinear, ReadsStoredTablesButStaysInside) {
-    OneOperator<ResizeBilinearOp> net;
-    net.state = {8, 0};
+TEST(ResizeBilinear, UsesStoredTablesThatStayInside) {
     const float half = 0.5f;
     int32_t bits;
     std::memcpy(&bits, &half, sizeof bits);
-    net.constant<int32_t>({12}, {0, 1, bits, 1, 9, bits, 0, 1, 0, -5, 1, 0});
-    net.input<float>({1, 1, 2, 2}, {1, 3, 5, 7});
-    net.output<float>({1, 1, 2, 2});
-    ASSERT_EQ(net.run(kId), NetStatus::ok);
-    EXPECT_THAT(net.result<float>(), ElementsAre(2, 3, 2, 3));
-
-    net.state = {16, 0};
-    EXPECT_EQ(net.run(kId), NetStatus::invalid) << "the table ends behind the weights";
+    for (const int32_t column : {1, 2}) {
+        OneOperator<ResizeBilinearOp> net;
+        net.state = {8, 0};
+        net.constant<int32_t>({12}, {0, 1, bits, 1, column, bits, 0, 1, 0, 0, 1, 0});
+        net.input<float>({1, 1, 2, 2}, {1, 3, 5, 7});
+        net.output<float>({1, 1, 2, 2});
+        ASSERT_EQ(net.run(kId), column == 1 ? NetStatus::ok : NetStatus::invalid);
+        if (column == 1) {
+            EXPECT_THAT(net.result<float>(), ElementsAre(2, 3, 2, 3));
+        }
+        net.state = {16, 0};
+        EXPECT_EQ(net.run(kId), NetStatus::invalid) << "the table ends behind the weights";
+    }
 }
 
 TEST(ResizeBilinear, WantsTwoRowsAndColumns) {

@@ -1,9 +1,9 @@
-// Some columns of a convolution's output, summed in an order of their own: see float_sums.h.
+// Some columns of a convolution's output, summed in an order of their own: see adding_orders.h.
 #pragma once
 
 #include "base/buf.h"
+#include "nn/vector/adding_orders.h"
 #include "nn/vector/conv_float.h"
-#include "nn/vector/float_sums.h"
 #include "tensor/bordered.h"
 
 namespace tov::nn::vector {

@@ -1,4 +1,4 @@
-#include "nn/vector/column_sums.h"
+#include "nn/vector/ordered_columns.h"
 
 #include <algorithm>
 #include <utility>
