@@ -20,11 +20,12 @@ struct LayerImages {
 Status blendSharp(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<const uint8_t> jumps,
                   const LayerImages& images);
 
-// Its steps for a weight of the images' size, with `scratch` as large. The blend smooths the weight.
+// Its steps for a weight of the images' size, with `scratch` as large.
 
-/// The first is good for other images, too.
+/// Replaces pixels by the median around them where `jumps` isn't 0. Good for any image.
 Status smoothJumps(QcvParallelPool* pool, Plane<const uint8_t> jumps, Plane<uint8_t> image, int radius,
                    Plane<uint8_t> scratch);
+/// Smooths the weight and blends by it.
 Status blendSmoothed(QcvParallelPool* pool, Plane<const uint8_t> weight, Plane<uint8_t> scratch,
                      const LayerImages& images);
 
