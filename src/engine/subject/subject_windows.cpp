@@ -40,9 +40,16 @@ MatRect around(MatSize image, Faces faces, FaceGrowth growth, Middle middle) {
     return face ? aroundFace(image, faces, growth) : middleOf(image, middle);
 }
 
+/// As far from the left as from the right, and from the top as from the bottom.
+MatRect evenMiddleOf(MatSize image, Middle middle) {
+    const MatRect r = middleOf(image, middle);
+    return {r.x, r.y, image.width - 2 * r.x, image.height - 2 * r.y};
+}
+
 MatRect aroundAnyFace(MatSize image, Faces faces, FaceGrowth growth, Middle middle, __tag_point* centre) {
-    const bool face = faces.size() == 1;
-    const MatRect window = face ? aroundFace(image, faces, growth) : around(image, faces, growth, middle);
+    if (faces.size() > 1) return {};
+    const bool face = !faces.empty();
+    const MatRect window = face ? aroundFace(image, faces, growth) : evenMiddleOf(image, middle);
     if (centre) {
         const __tag_rect all = face ? faces[0].rect : __tag_rect{0, 0, image.width, image.height};
         *centre = {(all.left + all.right) / 2 - window.x, (all.top + all.bottom) / 2 - window.y};

@@ -26,9 +26,17 @@ TEST(SubjectWindows, KnowWhereTheFaceIs) {
     r = faceWindowRect(kWide, one, &centre);
     expectWindow(r, centre, {331, 191, 238, 213}, {119, 159});
     r = wideFaceWindowRect(kWide, {}, &centre);
-    expectWindow(r, centre, {200, 113, 600, 525}, {300, 262});
+    expectWindow(r, centre, {200, 113, 600, 524}, {300, 262});
     r = wideFaceWindowRect(kWide, one, &centre);
     expectWindow(r, centre, {286, 171, 328, 233}, {164, 179});
+
+    // What is left beside the middle is as wide on both sides, also where it had to be rounded.
+    r = faceWindowRect({1002, 753}, {}, &centre);
+    expectWindow(r, centre, {251, 151, 500, 451}, {250, 225});
+    r = wideFaceWindowRect({753, 1002}, {}, &centre);
+    expectWindow(r, centre, {113, 200, 527, 602}, {263, 301});
+    const Face two[] = {face, face};
+    EXPECT_EQ(faceWindowRect(kWide, two).width, 0);
 }
 
 TEST(SubjectWindows, LeaveLyingFacesOutWhereTheyWouldGrowAlongThePicture) {
