@@ -193,7 +193,7 @@ Status legacyTrackPoints(QcvParallelPool* pool, Plane<const uint8_t> main, Plane
     for (int i = 0; i < gridCount; ++i) {
         const Point p = fresh.start[i], q = fresh.end[i];
         if (fresh.found[i] && usualX(p.x - q.x) && usualY(p.y - q.y) && showsSomething(main, p, 2) &&
-            showsSomething(aux, q, 0))
+            showsSomething(main, q, 0))
             matches[count++] = {p.x, p.y, q.x, q.y};
     }
     return Status::ok;

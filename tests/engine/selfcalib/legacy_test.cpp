@@ -89,6 +89,23 @@ TEST(Legacy, VotesOfOneCell) {
     }
 }
 
+TEST(Legacy, NewMatchesEndWhereTheMainPictureShowsSomething) {
+    constexpr Point kGrid[] = {{302, 200}, {402, 200}};
+    const Picture aux(600, 400, [](int x, int y) { return test::textureAt(x + 12, y); });
+    for (const bool black : {false, true}) {
+        const Picture main(600, 400, [=](int x, int y) {
+            return black && std::hypot(x - 290, y - 200) < 2 ? 0 : test::textureAt(x, y);
+        });
+        std::vector<PointMatch> matches = lattice(60, 12, 0);
+        auto count = static_cast<int>(matches.size());
+        const int before = count;
+        matches.resize(matches.size() + 2);
+        ASSERT_EQ(legacyTrackPoints(nullptr, main, aux, kGrid, 2, matches.data(), count), Status::ok);
+        EXPECT_EQ(count, before + (black ? 1 : 2));
+        EXPECT_EQ(matches[static_cast<size_t>(count - 1)].x1, 402);
+    }
+}
+
 TEST(Legacy, LooksForMoreWhereThereAreFew) {
     const Picture main(600, 400, test::textureAt);
     const Picture aux(600, 400, [](int x, int y) { return test::textureAt(x + 12, y + 0.5); });
