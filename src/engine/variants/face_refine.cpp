@@ -141,11 +141,12 @@ Status refineFaces(QcvParallelPool* pool, const RefineScene& scene, Plane<const 
 FaceRegion faceRegionRects(const Face& face, MatSize image) {
     const __tag_rect& r = face.rect;
     const int w = r.right - r.left, h = r.bottom - r.top;
-    const bool upright = face.head == Head::up || face.head == Head::down;
+    const bool upright = face.head == Head::up || face.head == Head::down,
+               lying = face.head == Head::left || face.head == Head::right;
     const int left = r.left - (face.head == Head::left ? w : w / 2),
               top = r.top - (face.head == Head::up ? h : h / 2);
     const MatRect box =
-        inside(image, left, top, left + (upright ? 2 * w : 5 * w / 2), top + (upright ? 5 * h / 2 : 2 * h));
+        inside(image, left, top, left + (lying ? 5 * w / 2 : 2 * w), top + (upright ? 5 * h / 2 : 2 * h));
     return {box, inside(image, box.x - 20, box.y - 20, box.x + box.width + 20, box.y + box.height + 20)};
 }
 

@@ -138,7 +138,8 @@ TEST(FaceRefine, RegionsFollowTheHead) {
     } cases[] = {{Head::up, {160, 100, 160, 250}},
                  {Head::left, {120, 150, 200, 200}},
                  {Head::right, {160, 150, 200, 200}},
-                 {Head::down, {160, 150, 160, 250}}};
+                 {Head::down, {160, 150, 160, 250}},
+                 {Head::unknown, {160, 150, 160, 200}}};
     for (const auto& c : cases) {
         const auto [box, padded] = faceRegionRects({{200, 200, 280, 300}, c.head}, {340, 365});
         EXPECT_EQ(box.x, c.box.x);
