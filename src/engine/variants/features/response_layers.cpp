@@ -63,7 +63,8 @@ void hessianResponseBanded(QcvParallelPool* pool, const IntegralImage& image, co
     const int top = height / 4 >= params.marginTop ? params.marginTop : 0;
     const int end = height / 4 >= params.marginBottom ? height - params.marginBottom : height;
     const int left = params.marginLeft;
-    const int groups = std::max(width - params.marginRight - left, 0) / 4;
+    const int inside = std::max(width - params.marginRight - left, 0);
+    const int columns = step == 1 || step == 2 || step == 4 ? inside / 4 * 4 : inside;
     const int stride = image.stride(), start = image.border - layer.filterSize / 2 - 1;
     const Filter filter(layer.filterSize, stride);
     forBands(pool, end - top, bands(4), [&](int first, int behind, int) {
@@ -72,9 +73,9 @@ void hessianResponseBanded(QcvParallelPool* pool, const IntegralImage& image, co
                 image.cells.data() + int64_t{start + step * y} * stride + start + int64_t{step} * left;
             float* __restrict const out = layer.responses.row(y) + left;
             if (step == 1)
-                for (int x = 0; x < 4 * groups; ++x) out[x] = filter(origin + x);
+                for (int x = 0; x < columns; ++x) out[x] = filter(origin + x);
             else
-                for (int x = 0; x < 4 * groups; ++x) out[x] = filter(origin + int64_t{step} * x);
+                for (int x = 0; x < columns; ++x) out[x] = filter(origin + int64_t{step} * x);
         }
     });
 }

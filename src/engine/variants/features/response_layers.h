@@ -30,7 +30,7 @@ struct ResponseLayers {
 /// The largest filter's side, which is the border that the integral image needs.
 int largestFilter(const HessianParams& params);
 
-/// Columns are worked on in groups of four; behind the last whole one, responses stay 0.
+/// With steps of 1, 2 and 4, columns count in groups of four; behind the last whole one, responses stay 0.
 Status buildResponseLayers(QcvParallelPool* pool, const IntegralImage& image, const HessianParams& params,
                            ResponseLayers& result);
 

@@ -27,7 +27,8 @@ TEST(ResponseLayers, EqualTheirDefinition) {
     // Extreme contrasts: products leave 32 bits with the larger filters.
     const Picture noise(75, 62,
                         [&](int x, int y) { return (x / 9 + y / 13 + (random() % 16 == 0)) % 2 ? 255 : 0; });
-    for (const auto& [intervals, octaves, sample] : {std::array{3, 1, 1}, {4, 2, 1}, {2, 3, 1}, {1, 1, 2}}) {
+    for (const auto& [intervals, octaves, sample] :
+         {std::array{3, 1, 1}, {4, 2, 1}, {2, 3, 1}, {1, 1, 2}, {2, 1, 3}}) {
         const HessianParams params{.intervals = intervals, .octaves = octaves, .initSample = sample};
         IntegralImage integral;
         ResponseLayers result;
@@ -47,7 +48,7 @@ TEST(ResponseLayers, EqualTheirDefinition) {
                     const double dyy = box({2, 0, 7, 9}) - 3 * box({2, 3, 7, 6});
                     const double dxy =
                         box({1, 1, 4, 4}) - box({5, 1, 8, 4}) - box({1, 5, 4, 8}) + box({5, 5, 8, 8});
-                    const double expected = x < layer.responses.width / 4 * 4
+                    const double expected = layer.step == 3 || x < layer.responses.width / 4 * 4
                                                 ? (dxx * dyy - 0.81 * dxy * dxy) / std::pow(size, 4)
                                                 : 0;
                     ASSERT_NEAR(layer.responses.at(x, y), expected, 1e-5 * std::fabs(expected) + 0.01)
