@@ -101,9 +101,9 @@ int32_t noteGhosts(int32_t progress, int32_t, void* user) {
     const auto& [context, made, name] =
         *static_cast<std::tuple<KmeExpContext&, Pictures&, std::string>*>(user);
     if (progress != 10) return 0;
-    made.add(name + "-ghosts", context.atReducedSize(context.deghostPlanes[4]));
-    made.add(name + "-dark-part", context.atReducedSize(context.deghostWeights[kDarkest]));
-    made.add(name + "-bright-part", context.atReducedSize(context.deghostWeights[kBrightest]));
+    made.add(name + "-ghosts", context.atReducedSize(context.ghosts.deghostPlanes[4]));
+    made.add(name + "-dark-part", context.atReducedSize(context.ghosts.deghostWeights[kDarkest]));
+    made.add(name + "-bright-part", context.atReducedSize(context.ghosts.deghostWeights[kBrightest]));
     return 0;
 }
 
@@ -157,9 +157,11 @@ TEST(HdrPictures, MergedLight) {
                   TOV_OK);
         for (const HdrRole role : {kReference, kDarkest, kBrightest})
             made.add(s.name + ("-part-" + std::to_string(role)),
-                     context->weightGrids[role].plane(context->frameGridCols, context->frameGridRows));
+                     context->cells.weightGrids[role].plane(context->blocks.frameGridCols,
+                                                            context->blocks.frameGridRows));
         made.add(s.name + std::string("-colour-correction"),
-                 context->brightUGrid.plane(context->frameGridCols, context->frameGridRows));
+                 context->corrections.brightUGrid.plane(context->blocks.frameGridCols,
+                                                        context->blocks.frameGridRows));
         __tag_PXFR_OFFSCREEN toned = f.frames[0];
         ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, context.get(), f.frames.data(), 0, &toned, 40, 0,
                                                    nullptr, nullptr),

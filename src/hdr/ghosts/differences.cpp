@@ -63,16 +63,16 @@ class Comparison {
           bright_(c.reduced(kBrightest)),
           referenceMean_(reference),
           darkMean_(dark),
-          bayer_(c.bayerInput == 1),
-          darkWhite_(c.frameCount == 2 ? whiteInDarkest(c) : 128) {}
+          bayer_(c.frames.bayerInput == 1),
+          darkWhite_(c.frames.frameCount == 2 ? whiteInDarkest(c) : 128) {}
 
     void row(int y, int left, int right, const GhostDifferences& out) const;
 
   private:
     /// From here on the darkest frame has as many pixels as the reference has near white.
     static int whiteInDarkest(const KmeExpContext& c) {
-        const auto& reference = c.frameHistograms[0][static_cast<size_t>(c.frameOf(kReference))];
-        const auto& dark = c.frameHistograms[0][static_cast<size_t>(c.frameOf(kDarkest))];
+        const auto& reference = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(kReference))];
+        const auto& dark = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(kDarkest))];
         int64_t white = 0, sum = 0;
         for (size_t i = 240; i < 256; ++i) white += reference[i];
         for (size_t i = 256; i-- > 0;)
@@ -158,11 +158,12 @@ Status calmEdges(const KmeExpContext& c, Mask difference) {
 Status findLights(KmeExpContext& c) {
     constexpr int kBright = 225, kMargin = 16;
     constexpr size_t kMost = 6000, kLeast = 101;
-    c.deghostRegionMask = Buf<uint8_t>::zeroed(int64_t{c.reducedWidth()} * c.reducedHeight(), c.memory);
+    c.ghosts.deghostRegionMask =
+        Buf<uint8_t>::zeroed(int64_t{c.reducedWidth()} * c.reducedHeight(), c.memory);
     MaskSet memory;
     TOV_TRY(memory.create(1, c.reducedWidth(), c.reducedHeight(), c.memory));
-    if (!c.deghostRegionMask) return Status::noMemory;
-    const Mask lights = c.atReducedSize(c.deghostRegionMask), joined = memory[0];
+    if (!c.ghosts.deghostRegionMask) return Status::noMemory;
+    const Mask lights = c.atReducedSize(c.ghosts.deghostRegionMask), joined = memory[0];
     const ConstMask luma = c.reduced(kDarkest);
     for (int y = kMargin; y < lights.height - kMargin; ++y)
         for (int x = kMargin; x < lights.width - kMargin; ++x)
@@ -171,13 +172,13 @@ Status findLights(KmeExpContext& c) {
     growAndShrink(joined, 4, 4);
     const MaskRegions regions(joined, true, 8);
     if (!regions) return Status::noMemory;
-    c.deghostRegionCount = 0;
+    c.ghosts.deghostRegionCount = 0;
     for (int r = 0; r < regions.count(); ++r) {
         const auto pixels = regions.pixels(r);
         if (pixels.size() > kMost)
             for (const auto [x, y] : pixels) lights.at(x, y) = 0;
         else if (pixels.size() >= kLeast)
-            ++c.deghostRegionCount;
+            ++c.ghosts.deghostRegionCount;
     }
     openMask(lights, 2);
     KME_Dilate_N(lights, kMargin);
@@ -185,8 +186,8 @@ Status findLights(KmeExpContext& c) {
 }
 
 __tag_rect coveredByBoth(const KmeExpContext& c) {
-    const __tag_rect &a = c.flowRanges[static_cast<size_t>(c.frameOf(kDarkest))],
-                     &b = c.flowRanges[static_cast<size_t>(c.frameOf(kBrightest))];
+    const __tag_rect &a = c.alignment.flowRanges[static_cast<size_t>(c.frameOf(kDarkest))],
+                     &b = c.alignment.flowRanges[static_cast<size_t>(c.frameOf(kBrightest))];
     return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
             std::min(a.bottom, b.bottom)};
 }
@@ -229,9 +230,9 @@ Status measureDifferences(KmeExpContext& c, GhostDifferences& d) {
     if (d.restless || (c.faceList && c.faceList->count > 0)) TOV_TRY(calmEdges(c, d.dark.plain));
     const Mask plain[] = {d.dark.plain, d.bright.plain};
     for (size_t i = 0; i < 2; ++i) {
-        c.deghostSoftMasks[i] = Buf<uint8_t>::alloc(int64_t{width} * height, c.memory);
-        if (!c.deghostSoftMasks[i]) return Status::noMemory;
-        copy(plain[i], c.atReducedSize(c.deghostSoftMasks[i]));
+        c.ghosts.deghostSoftMasks[i] = Buf<uint8_t>::alloc(int64_t{width} * height, c.memory);
+        if (!c.ghosts.deghostSoftMasks[i]) return Status::noMemory;
+        copy(plain[i], c.atReducedSize(c.ghosts.deghostSoftMasks[i]));
     }
     return findLights(c);
 }

@@ -80,7 +80,7 @@ struct DifferentCells {
     MaskSet memory;
 
     Status create(const KmeExpContext& c) {
-        TOV_TRY(memory.create(5, c.frameGridCols, c.frameGridRows, c.memory));
+        TOV_TRY(memory.create(5, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
         darkPlain = memory[0];
         brightPlain = memory[1];
         darkStrong = memory[2];
@@ -221,10 +221,10 @@ Status growBright(const GhostCells& c, const DifferentCells& d, bool bayer, cons
 Status judgeDifferences(const KmeExpContext& c, const GhostCells& cells, const DifferentCells& different,
                         bool restless) {
     MaskSet scratch;
-    TOV_TRY(scratch.create(3, c.frameGridCols, c.frameGridRows, c.memory));
+    TOV_TRY(scratch.create(3, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
     joinDifferences(cells, different, c.faceList && c.faceList->count > 0, scratch[0]);
     TOV_TRY(growDark(cells, different, restless, scratch));
-    TOV_TRY(growBright(cells, different, c.bayerInput == 1, scratch));
+    TOV_TRY(growBright(cells, different, c.frames.bayerInput == 1, scratch));
     for (const Mask& m : {cells.brightDiff, cells.darkDiff}) {
         TOV_TRY(KME_FillCloseHoleInRegion(m, kLargestHole));
         openMask(m, 1);
@@ -234,12 +234,12 @@ Status judgeDifferences(const KmeExpContext& c, const GhostCells& cells, const D
 
 /// The exposure stage leaves the blocks of each frame without a frame around them.
 Status extendLevels(KmeExpContext& c) {
-    const auto packed = Buf<int16_t>::alloc(c.gridCells(), c.memory);
+    const auto packed = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
     if (!packed) return Status::noMemory;
-    for (int k = 0; k < c.frameCount; ++k) {
-        auto* const levels = reinterpret_cast<int16_t*>(c.blockGrid(k));
+    for (int k = 0; k < c.frames.frameCount; ++k) {
+        auto* const levels = reinterpret_cast<int16_t*>(c.blocks.blockGrid(k));
         std::copy_n(levels, packed.size(), packed.data());
-        KME_ExtendSize_Int16(packed.data(), levels, c.frameGridCols - 2, c.frameGridRows - 2);
+        KME_ExtendSize_Int16(packed.data(), levels, c.blocks.frameGridCols - 2, c.blocks.frameGridRows - 2);
     }
     return Status::ok;
 }
@@ -247,14 +247,15 @@ Status extendLevels(KmeExpContext& c) {
 }  // namespace
 
 Status GhostCells::create(KmeExpContext& c) {
-    TOV_TRY(memory.create(7, c.frameGridCols, c.frameGridRows, c.memory));
+    TOV_TRY(memory.create(7, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
     TOV_TRY(extendLevels(c));
     int next = 0;
     for (Mask* m : {&darkDiff, &brightDiff, &darkDetail, &brightDetail, &refSat, &darkBlack, &brightSat})
         *m = memory[next++];
     const auto levels = [&](HdrRole role) {
-        return CellLevels{reinterpret_cast<const int16_t*>(c.blockGrid(c.frameOf(role))), c.frameGridCols,
-                          c.frameGridRows, ptrdiff_t{c.frameGridCols} * 2};
+        return CellLevels{reinterpret_cast<const int16_t*>(c.blocks.blockGrid(c.frameOf(role))),
+                          c.blocks.frameGridCols, c.blocks.frameGridRows,
+                          ptrdiff_t{c.blocks.frameGridCols} * 2};
     };
     dark = levels(kDarkest);
     reference = levels(kReference);
@@ -285,11 +286,11 @@ Status ClassifyGhostBlocks(KmeExpContext& c, GhostCells& cells, GhostPixels& pix
     TOV_TRY(findDifferences(c, differences, cells, pixels, different));
 
     const auto histogram = [&](HdrRole role) -> const Histogram& {
-        return c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))];
+        return c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))];
     };
-    c.deghostLumaLevel = findValley(histogram(kReference), histogram(kBrightest));
+    c.ghosts.deghostLumaLevel = findValley(histogram(kReference), histogram(kBrightest));
     darkLimit = findDarkLimit(histogram(kReference), histogram(kDarkest));
-    TOV_TRY(classifyCells(cells, c.deghostLumaLevel));
+    TOV_TRY(classifyCells(cells, c.ghosts.deghostLumaLevel));
     return judgeDifferences(c, cells, different, differences.restless);
 }
 

@@ -8,7 +8,7 @@ namespace {
 /// Where frames are black or white, they decide nothing.
 void findLost(const KmeExpContext& c, const GhostPixels& pixels, int darkLimit) {
     constexpr int kBright = 192;
-    const int limit = std::min(std::max(c.deghostLumaLevel, 64), darkLimit);
+    const int limit = std::min(std::max(c.ghosts.deghostLumaLevel, 64), darkLimit);
     combine(
         pixels.darkBlack, [=](int, int luma) { return luma < limit ? 255 : 0; }, c.reduced(kDarkest));
     combine(
@@ -16,8 +16,8 @@ void findLost(const KmeExpContext& c, const GhostPixels& pixels, int darkLimit) 
 }
 
 Status findGhosts(KmeExpContext& c) {
-    for (Buf<uint8_t>& map : c.ghostGrids) {
-        map = Buf<uint8_t>::zeroed(c.gridCells(), c.memory);
+    for (Buf<uint8_t>& map : c.cells.ghostGrids) {
+        map = Buf<uint8_t>::zeroed(c.blocks.gridCells(), c.memory);
         if (!map) return Status::noMemory;
     }
     GhostCells cells;
@@ -34,6 +34,6 @@ Status findGhosts(KmeExpContext& c) {
 }  // namespace tov
 
 int32_t KME_Deghost_HardMask(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->blockGrids || !context->reducedFrame) return TOV_NO_MEMORY;
+    if (!context || !context->blocks.blockGrids || !context->work.reducedFrame) return TOV_NO_MEMORY;
     return tov::code(tov::findGhosts(*context));
 }

@@ -14,7 +14,7 @@ struct GhostMaps {
 
   private:
     static Mask at(const KmeExpContext& c, size_t i) {
-        return c.ghostGrids[i].plane(c.frameGridCols, c.frameGridRows);
+        return c.cells.ghostGrids[i].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
     }
 };
 

@@ -14,15 +14,17 @@ constexpr int kNoDark = 1, kNoBright = 2;  ///< bits of `twoFrameMarker`
 
 /// Bits of frames that can't be used at all.
 void dropMisaligned(KmeExpContext& c, const GhostCells& cells) {
-    const auto misaligned = [&](HdrRole role) { return c.misaligned[static_cast<size_t>(c.frameOf(role))]; };
-    if (misaligned(kDarkest) == 1) c.twoFrameMarker |= kNoDark;
-    if (misaligned(kBrightest) == 1) c.twoFrameMarker |= kNoBright;
-    if (c.twoFrameMarker == kNoDark) clear(cells.darkDetail);
-    if (c.twoFrameMarker == kNoBright) {
+    const auto misaligned = [&](HdrRole role) {
+        return c.alignment.misaligned[static_cast<size_t>(c.frameOf(role))];
+    };
+    if (misaligned(kDarkest) == 1) c.exposures.twoFrameMarker |= kNoDark;
+    if (misaligned(kBrightest) == 1) c.exposures.twoFrameMarker |= kNoBright;
+    if (c.exposures.twoFrameMarker == kNoDark) clear(cells.darkDetail);
+    if (c.exposures.twoFrameMarker == kNoBright) {
         clear(cells.brightDetail);
-        c.ghosts.partialBrightFlag = false;
+        c.ghosts.found.partialBrightFlag = false;
     }
-    if (c.twoFrameMarker == (kNoDark | kNoBright)) c.fallbackCode = kCantMerge;
+    if (c.exposures.twoFrameMarker == (kNoDark | kNoBright)) c.outcome.fallbackCode = kCantMerge;
 }
 
 /// What the reference itself says about its pixels.
@@ -45,7 +47,7 @@ Status ReferenceClasses::create(const KmeExpContext& c) {
     black = memory[4];
     const Mask reddish = memory[5];
     const ConstMask luma = c.reduced(kReference), u = c.reduced(kReference, 1), v = c.reduced(kReference, 2);
-    const int valley = std::max(c.deghostLumaLevel, 64);
+    const int valley = std::max(c.ghosts.deghostLumaLevel, 64);
     for (int y = 0; y < warm.height; ++y)
         for (int x = 0; x < warm.width; ++x) {
             const int colour = (std::abs(u.at(x, y) - 128) + std::abs(v.at(x, y) - 128)) >> 1,
@@ -79,7 +81,7 @@ class PixelJudge {
     Status weigh();
 
   private:
-    bool lacks(int frame) const { return c_.twoFrameMarker & frame; }
+    bool lacks(int frame) const { return c_.exposures.twoFrameMarker & frame; }
     Status bringDown(ConstMask map, int shrink, Mask to);
     Status LazySnapBlockMask(HdrRole role, Mask sure, Mask possible);
     Status selectDark();
@@ -106,8 +108,9 @@ Status PixelJudge::open() {
         return buffer ? Status::ok : Status::noMemory;
     };
     Mask* const masks[] = {&ghost_, &darkUse_, &brightGhost_, &brightUse_, &allGhost_};
-    for (size_t i = 0; i < c_.deghostPlanes.size(); ++i) TOV_TRY(make(c_.deghostPlanes[i], *masks[i]));
-    TOV_TRY(make(c_.deghostExtraPlane, whiteGhost_));
+    for (size_t i = 0; i < c_.ghosts.deghostPlanes.size(); ++i)
+        TOV_TRY(make(c_.ghosts.deghostPlanes[i], *masks[i]));
+    TOV_TRY(make(c_.ghosts.deghostExtraPlane, whiteGhost_));
     TOV_TRY(memory_.create(4, c_.reducedWidth(), c_.reducedHeight(), c_.memory));
     fromDark_ = memory_[0];
     fromBright_ = memory_[1];
@@ -134,7 +137,7 @@ Status PixelJudge::findWhiteGhosts(ConstMask sure) {
         area += static_cast<int64_t>(pixels.size());
     }
     const int64_t all = int64_t{a_.width} * a_.height;
-    c_.ghosts.satGhostFlag = area > all / 32;
+    c_.ghosts.found.satGhostFlag = area > all / 32;
     mostlyWhiteGhosts_ = area > all / 16;
     return Status::ok;
 }
@@ -143,12 +146,12 @@ Status PixelJudge::findWhiteGhosts(ConstMask sure) {
 void PixelJudge::settleFrames() {
     const ReferenceClasses& is = classes_;
     ghostCells_ = countSet(maps_.ghost);
-    if (mostlyWhiteGhosts_ || ghostCells_ > c_.gridCells() / 2) {
+    if (mostlyWhiteGhosts_ || ghostCells_ > c_.blocks.gridCells() / 2) {
         clear(is.nearWhite);
         clear(is.white);
         setWhere(maps_.ghost, maps_.darkUse);
         clear(maps_.darkUse);
-        c_.twoFrameMarker |= kNoDark;
+        c_.exposures.twoFrameMarker |= kNoDark;
     }
     copy(is.nearWhite, a_);
     KME_Dilate_N(a_, 1);
@@ -186,7 +189,7 @@ Status PixelJudge::bringDown(ConstMask map, int shrink, Mask to) {
 
 Status PixelJudge::bringDown() {
     TOV_TRY(bringDown(maps_.darkUse, 2, darkUse_));
-    TOV_TRY(bringDown(maps_.ghost, ghostCells_ < c_.gridCells() / 3 ? 3 : 0, ghost_));
+    TOV_TRY(bringDown(maps_.ghost, ghostCells_ < c_.blocks.gridCells() / 3 ? 3 : 0, ghost_));
     const MaskRegions regions(darkUse_, true, 8);
     if (!regions) return Status::noMemory;
     for (int r = 0; r < regions.count(); ++r) {
@@ -288,17 +291,17 @@ Status PixelJudge::fillBetween() {
     copy(fromBright_, b_);
     for (const Mask& m : {a_, b_}) shrinkAndGrow(m, 4, kMargin);
     const ConstMask bright = c_.reduced(kBrightest), dark = c_.reduced(kDarkest),
-                    lights = c_.atReducedSize(c_.deghostRegionMask);
+                    lights = c_.atReducedSize(c_.ghosts.deghostRegionMask);
     for (int y = kMargin; y < a_.height - kMargin; ++y)
         for (int x = kMargin; x < a_.width - kMargin; ++x) {
             if (!a_.at(x, y) || !b_.at(x, y)) continue;
             if (allGhost_.at(x, y) || darkUse_.at(x, y) || brightUse_.at(x, y)) continue;
             const bool light = lights.at(x, y) != 0;
-            if (c_.deghostRegionCount == 0 && !light) continue;
+            if (c_.ghosts.deghostRegionCount == 0 && !light) continue;
             const int most =
                 std::max({bright.at(x, y), bright.at(x - 1, y), bright.at(x + 1, y), bright.at(x, y - 1)});
             const bool toDark =
-                most > kBright || (c_.deghostRegionCount > 0 && light && dark.at(x, y) >= kLit);
+                most > kBright || (c_.ghosts.deghostRegionCount > 0 && light && dark.at(x, y) >= kLit);
             fromDark_.at(x, y) = toDark ? 255 : 0;
             fromBright_.at(x, y) = toDark ? 0 : 255;
         }
@@ -306,13 +309,13 @@ Status PixelJudge::fillBetween() {
 }
 
 Status PixelJudge::weigh() {
-    c_.ghosts.brightGhostPresent = countSet(brightGhost_) > 0;
-    c_.ghosts.darkUsePresent = countSet(darkUse_) > 0;
+    c_.ghosts.found.brightGhostPresent = countSet(brightGhost_) > 0;
+    c_.ghosts.found.darkUsePresent = countSet(darkUse_) > 0;
     const Mask kept[] = {darkUse_, brightUse_, allGhost_};
     for (size_t i = 0; i < 3; ++i) {
-        c_.ghostMasks[i] = Buf<uint8_t>::alloc(int64_t{a_.width} * a_.height, c_.memory);
-        if (!c_.ghostMasks[i]) return Status::noMemory;
-        const Mask soft = c_.atReducedSize(c_.ghostMasks[i]);
+        c_.ghosts.ghostMasks[i] = Buf<uint8_t>::alloc(int64_t{a_.width} * a_.height, c_.memory);
+        if (!c_.ghosts.ghostMasks[i]) return Status::noMemory;
+        const Mask soft = c_.atReducedSize(c_.ghosts.ghostMasks[i]);
         copy(kept[i], soft);
         TOV_TRY(KME_BoxBlur_Byte(c_.pool, soft, 8, BoxGain::twice));
     }

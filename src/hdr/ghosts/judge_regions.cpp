@@ -17,12 +17,12 @@ struct Surroundings {
 
 Status Surroundings::create(const KmeExpContext& c, bool faces, CellLevels reference) {
     constexpr int kWhite = 252;
-    TOV_TRY(memory.create(3, c.frameGridCols, c.frameGridRows, c.memory));
+    TOV_TRY(memory.create(3, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
     face = memory[0];
     lights = memory[1];
     white = memory[2];
-    if (c.faceMask) markCells(c.faceMask.plane(), face);
-    GetBlockMeanMap(c.atReducedSize(c.deghostRegionMask), lights);
+    if (c.people.faceMask) markCells(c.people.faceMask.plane(), face);
+    GetBlockMeanMap(c.atReducedSize(c.ghosts.deghostRegionMask), lights);
     if (!faces) {
         combine(
             white, [](int, int level) { return level > kWhite ? 255 : 0; }, reference);
@@ -71,9 +71,12 @@ void set(Region region, Mask mask, uint8_t value) {
 
 /// Returns the number of cells that differ. Regions judged as exposure leave `darkDiff` for `darkDetail`.
 Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& maps, Mask sure, int& differ) {
-    const GhostScene scene = {c.gridCells(),   c.frameGridCols,
-                              c.frameGridRows, c.faceList && c.faceList->count > 0,
-                              c.atNight(),     c.faceLuma};
+    const GhostScene scene = {c.blocks.gridCells(),
+                              c.blocks.frameGridCols,
+                              c.blocks.frameGridRows,
+                              c.faceList && c.faceList->count > 0,
+                              c.atNight(),
+                              c.people.faceLuma};
     Surroundings around;
     TOV_TRY(around.create(c, scene.faces, cells.reference));
     const MaskRegions regions(cells.darkDiff, true, 8);
@@ -84,7 +87,7 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
         const RegionFacts f = look(region, cells, around);
         const RegionVerdict verdict = judgeRegion(f, scene);
         differ += f.size;
-        c.ghosts.highLumaCells += f.nearWhite;
+        c.ghosts.found.highLumaCells += f.nearWhite;
         if (verdict == RegionVerdict::lostByReference || verdict == RegionVerdict::exposure) {
             set(region, maps.darkUse, 255);
             set(region, cells.darkDiff, 0);
@@ -92,13 +95,13 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
             black += f.black;
             if (verdict == RegionVerdict::lostByReference && f.white >= 3 && f.face >= 1 &&
                 scene.faceLuma < kDarkFace)
-                c.restoreReference = 1;
+                c.outcome.restoreReference = 1;
         } else {
             set(region, maps.ghost, 255);
             if (verdict == RegionVerdict::largeGhost) set(region, sure, 255);
         }
     }
-    c.ghosts.darkGhostFlag = black >= 101;
+    c.ghosts.found.darkGhostFlag = black >= 101;
     return Status::ok;
 }
 
@@ -134,7 +137,7 @@ Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& m
     for (int q = 0; q < regions.count(); ++q) {
         const Region region = regions.pixels(q);
         const int area = static_cast<int>(region.size());
-        if (2 * area > c.gridCells()) {
+        if (2 * area > c.blocks.gridCells()) {
             setWhere(maps.brightGhost, cells.brightDiff);
             clearWhere(cells.brightDetail, cells.brightDiff);
             return Status::ok;
@@ -160,8 +163,8 @@ Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& m
         size += area;
     }
     differ += size;
-    c.ghosts.brightGhostCells = ofGhosts;
-    c.ghosts.partialBrightFlag = partly;
+    c.ghosts.found.brightGhostCells = ofGhosts;
+    c.ghosts.found.partialBrightFlag = partly;
     return Status::ok;
 }
 
@@ -197,27 +200,28 @@ void settleMaps(int unusable, ConstMask darkDetail, const GhostMaps& maps) {
 Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels& pixels) {
     const GhostMaps maps(c);
     MaskSet memory;
-    TOV_TRY(memory.create(1, c.frameGridCols, c.frameGridRows, c.memory));
+    TOV_TRY(memory.create(1, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
     const Mask sure = memory[0];
     const MaskRegions details(cells.darkDetail, true, 8);
     if (!details) return Status::noMemory;
-    c.restoreReference = 0;
-    c.ghosts = {};
+    c.outcome.restoreReference = 0;
+    c.ghosts.found = {};
     int differ = 0;
     TOV_TRY(judgeDark(c, cells, maps, sure, differ));
     KME_Erode_N(cells.darkDiff, 4);
     settleDetail(details, cells, maps);
 
-    if ((c.twoFrameMarker & 3) == 2) {
+    if ((c.exposures.twoFrameMarker & 3) == 2) {
         clear(cells.brightDiff);
     } else {
         setWhere(cells.brightDiff, maps.ghost);
     }
     TOV_TRY(judgeBright(c, cells, maps, differ));
-    c.ghosts.ghostPercent = static_cast<int32_t>(100 * int64_t{differ} / std::max(c.gridCells(), 1));
+    c.ghosts.found.ghostPercent =
+        static_cast<int32_t>(100 * int64_t{differ} / std::max(c.blocks.gridCells(), 1));
     TOV_TRY(cleanDetails(cells));
     TOV_TRY(BuildFullResGhostMasks(c, cells, pixels, sure));
-    settleMaps(c.twoFrameMarker, cells.darkDetail, maps);
+    settleMaps(c.exposures.twoFrameMarker, cells.darkDetail, maps);
     return Status::ok;
 }
 

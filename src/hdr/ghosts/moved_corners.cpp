@@ -43,11 +43,12 @@ void spread(const FrameDifferences& d, const Box& box) {
 /// Calls each(x, y, residual) for every corner that was found with a distance below `looks`.
 template <class Each>
 void forCorners(const KmeExpContext& c, HdrRole role, int looks, const Each& each) {
-    const auto& residuals = c.residuals[static_cast<size_t>(c.frameOf(role))];
-    for (int i = 0; i < std::min(c.track.count(), static_cast<int>(residuals.size())); ++i) {
+    const auto& residuals = c.alignment.residuals[static_cast<size_t>(c.frameOf(role))];
+    for (int i = 0; i < std::min(c.alignment.track.count(), static_cast<int>(residuals.size())); ++i) {
         const HdrResidual& r = residuals[static_cast<size_t>(i)];
         if (r.looks < 1 || r.looks > looks) continue;
-        each(static_cast<int>(std::lround(c.track[i].x)), static_cast<int>(std::lround(c.track[i].y)), r);
+        each(static_cast<int>(std::lround(c.alignment.track[i].x)),
+             static_cast<int>(std::lround(c.alignment.track[i].y)), r);
     }
 }
 
@@ -65,7 +66,7 @@ int addDark(const KmeExpContext& c, const FrameDifferences& d) {
 
 void addBright(const KmeExpContext& c, const FrameDifferences& d) {
     constexpr int kAnyLooks = 256, kWhite = 241, kReach = 4;
-    const ConstMask luma = c.reduced(kBrightest), lights = c.atReducedSize(c.deghostRegionMask);
+    const ConstMask luma = c.reduced(kBrightest), lights = c.atReducedSize(c.ghosts.deghostRegionMask);
     // Corners can't be found again where the frame has turned white: what was found there hasn't moved.
     const auto forMoved = [&](float least, const auto& each) {
         forCorners(c, kBrightest, kAnyLooks, [&](int x, int y, const HdrResidual& r) {
@@ -88,7 +89,7 @@ void addBright(const KmeExpContext& c, const FrameDifferences& d) {
 
 int addMovedCorners(const KmeExpContext& c, const GhostDifferences& d) {
     const int moved = addDark(c, d.dark);
-    if (c.frameCount > 2) addBright(c, d.bright);
+    if (c.frames.frameCount > 2) addBright(c, d.bright);
     return moved;
 }
 

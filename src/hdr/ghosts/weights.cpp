@@ -26,7 +26,7 @@ struct Corrections {
 
 /// Lets the weight follow the edges in the frame that it belongs to; `before` keeps the hard one.
 Status smooth(const KmeExpContext& c, HdrRole role, Buf<int16_t>& before) {
-    const Buf<int16_t>& weights = c.deghostWeights[role];
+    const Buf<int16_t>& weights = c.ghosts.deghostWeights[role];
     before = Buf<int16_t>::alloc(weights.size(), c.memory);
     if (!before) return Status::noMemory;
     std::copy(weights.begin(), weights.end(), before.begin());
@@ -36,13 +36,14 @@ Status smooth(const KmeExpContext& c, HdrRole role, Buf<int16_t>& before) {
 Status smoothDark(const KmeExpContext& c, const FrameChoice& choice, const Corrections& by) {
     const bool night = c.atNight();
     const Mask ghosts = by.memory[1], near = by.memory[2];
-    copy(c.atReducedSize(c.deghostPlanes[night ? kAllGhosts : kDarkGhosts]), ghosts);
+    copy(c.atReducedSize(c.ghosts.deghostPlanes[night ? kAllGhosts : kDarkGhosts]), ghosts);
     KME_Dilate_N(ghosts, 2);
     copy(choice.dark, near);
     KME_Dilate_N(near, 1);
     Buf<int16_t> before;
     TOV_TRY(smooth(c, kDarkest, before));
-    const Weights weights = c.atReducedSize(c.deghostWeights[kDarkest]), hard = c.atReducedSize(before);
+    const Weights weights = c.atReducedSize(c.ghosts.deghostWeights[kDarkest]),
+                  hard = c.atReducedSize(before);
     for (int y = 0; y < weights.height; ++y)
         for (int x = 0; x < weights.width; ++x) {
             int w = clampTo<int>(weights.at(x, y), 0, kFull);
@@ -62,8 +63,8 @@ Status smoothDark(const KmeExpContext& c, const FrameChoice& choice, const Corre
 Status smoothBright(const KmeExpContext& c, const Corrections& by) {
     Buf<int16_t> before;
     TOV_TRY(smooth(c, kBrightest, before));
-    const Weights weights = c.atReducedSize(c.deghostWeights[kBrightest]), hard = c.atReducedSize(before),
-                  dark = c.atReducedSize(c.deghostWeights[kDarkest]);
+    const Weights weights = c.atReducedSize(c.ghosts.deghostWeights[kBrightest]),
+                  hard = c.atReducedSize(before), dark = c.atReducedSize(c.ghosts.deghostWeights[kDarkest]);
     for (int y = 0; y < weights.height; ++y)
         for (int x = 0; x < weights.width; ++x) {
             int w = clampTo<int>(weights.at(x, y), 0, kFull);
@@ -79,8 +80,8 @@ Status smoothBright(const KmeExpContext& c, const Corrections& by) {
 /// Where skin comes from, before weights are softened.
 void judgeSkin(KmeExpContext& c) {
     constexpr int kSkin = 8, kBright = 141;
-    if (!c.skinMask) return;
-    const Mask skin = c.skinMask.plane(), luma = c.reduced(kReference);
+    if (!c.people.skinMask) return;
+    const Mask skin = c.people.skinMask.plane(), luma = c.reduced(kReference);
     int64_t pixels = 0, light = 0, from[3] = {};
     for (int y = 0; y < skin.height; ++y)
         for (int x = 0; x < skin.width; ++x) {
@@ -88,20 +89,21 @@ void judgeSkin(KmeExpContext& c) {
             ++pixels;
             light += luma.at(x, y);
             for (size_t role = 0; role < 3; ++role)
-                from[role] += c.atReducedSize(c.deghostWeights[role]).at(x, y) > 0;
+                from[role] += c.atReducedSize(c.ghosts.deghostWeights[role]).at(x, y) > 0;
         }
-    c.ghosts.skinRefFlag = pixels > 0 && from[kReference] >= std::max(from[kDarkest], from[kBrightest]) &&
-                           (light + pixels / 2) / pixels >= kBright;
+    c.ghosts.found.skinRefFlag = pixels > 0 &&
+                                 from[kReference] >= std::max(from[kDarkest], from[kBrightest]) &&
+                                 (light + pixels / 2) / pixels >= kBright;
 }
 
 /// Where a frame's verdict is final: ghosts of it and where it is used.
 void settle(const KmeExpContext& c, std::initializer_list<GhostPlane> planes, Mask settled) {
     clear(settled);
-    for (GhostPlane p : planes) setWhere(settled, c.atReducedSize(c.deghostPlanes[p]));
+    for (GhostPlane p : planes) setWhere(settled, c.atReducedSize(c.ghosts.deghostPlanes[p]));
 }
 
 Status meanWeights(KmeExpContext& c) {
-    const int cols = c.frameGridCols - 2, rows = c.frameGridRows - 2;
+    const int cols = c.blocks.frameGridCols - 2, rows = c.blocks.frameGridRows - 2;
     const auto packed = Buf<int16_t>::alloc(int64_t{3} * cols * rows, c.memory);
     if (!packed) return Status::noMemory;
     const int lastCol = c.reducedWidth() / kHdrCell - 1, lastRow = c.reducedHeight() / kHdrCell - 1;
@@ -109,7 +111,7 @@ Status meanWeights(KmeExpContext& c) {
         for (int i = 0; i < cols; ++i) {
             int sums[3] = {}, all = 0;
             for (size_t k = 0; k < 3; ++k) {
-                const Weights w = c.atReducedSize(c.deghostWeights[k]);
+                const Weights w = c.atReducedSize(c.ghosts.deghostWeights[k]);
                 for (int y = 0; y < kHdrCell; ++y)
                     for (int x = 0; x < kHdrCell; ++x)
                         sums[k] +=
@@ -123,10 +125,10 @@ Status meanWeights(KmeExpContext& c) {
                 packed[(static_cast<int64_t>(k) * rows + j) * cols + i] = static_cast<int16_t>(values[k]);
         }
     for (size_t k = 0; k < 3; ++k) {
-        c.deghostGrids[k] = Buf<int16_t>::alloc(c.gridCells(), c.memory);
-        if (!c.deghostGrids[k]) return Status::noMemory;
-        KME_ExtendSize_Int16(packed.data() + static_cast<int64_t>(k) * rows * cols, c.deghostGrids[k].data(),
-                             cols, rows);
+        c.cells.deghostGrids[k] = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
+        if (!c.cells.deghostGrids[k]) return Status::noMemory;
+        KME_ExtendSize_Int16(packed.data() + static_cast<int64_t>(k) * rows * cols,
+                             c.cells.deghostGrids[k].data(), cols, rows);
     }
     return Status::ok;
 }
@@ -134,7 +136,7 @@ Status meanWeights(KmeExpContext& c) {
 }  // namespace
 
 Status setFrameWeights(KmeExpContext& c, const FrameChoice& choice) {
-    for (Buf<int16_t>& w : c.deghostWeights) {
+    for (Buf<int16_t>& w : c.ghosts.deghostWeights) {
         w = Buf<int16_t>::alloc(int64_t{c.reducedWidth()} * c.reducedHeight(), c.memory);
         if (!w) return Status::noMemory;
     }
@@ -144,7 +146,7 @@ Status setFrameWeights(KmeExpContext& c, const FrameChoice& choice) {
                                  : choice.bright.at(x, y) ? kBrightest
                                                           : kReference;
             for (HdrRole role : {kReference, kDarkest, kBrightest})
-                c.atReducedSize(c.deghostWeights[role]).at(x, y) = role == from ? kFull : 0;
+                c.atReducedSize(c.ghosts.deghostWeights[role]).at(x, y) = role == from ? kFull : 0;
         }
     judgeSkin(c);
     const bool night = c.atNight();

@@ -237,19 +237,19 @@ bool openBlock(const KmeExpContext& c, int cellsX, int cellsY, int blockX, int b
     slot.luma = {};
     slot.colour = {};
     int bright = 0;
-    for (int y = 0; y < cellsY && blockY * cellsY + y < c.blockRows; ++y)
-        for (int x = 0; x < cellsX && blockX * cellsX + x < c.blockCols; ++x) {
+    for (int y = 0; y < cellsY && blockY * cellsY + y < c.blocks.blockRows; ++y)
+        for (int x = 0; x < cellsX && blockX * cellsX + x < c.blocks.blockCols; ++x) {
             const auto to = static_cast<size_t>(y * cellsX + x);
             const int64_t col = blockX * cellsX + x, row = blockY * cellsY + y;
             for (HdrRole role : {kReference, kDarkest, kBrightest})
                 slot.luma[role][to] =
-                    static_cast<int16_t>(c.blockGrid(c.frameOf(role))[row * c.blockCols + col]);
-            const int64_t bordered = (row + 1) * c.frameGridCols + col + 1;
-            if (c.brightUGrid) slot.colour[0][to] = c.brightUGrid[bordered];
-            if (c.brightVGrid) slot.colour[1][to] = c.brightVGrid[bordered];
+                    static_cast<int16_t>(c.blocks.blockGrid(c.frameOf(role))[row * c.blocks.blockCols + col]);
+            const int64_t bordered = (row + 1) * c.blocks.frameGridCols + col + 1;
+            if (c.corrections.brightUGrid) slot.colour[0][to] = c.corrections.brightUGrid[bordered];
+            if (c.corrections.brightVGrid) slot.colour[1][to] = c.corrections.brightVGrid[bordered];
             bright += slot.luma[kReference][to] > c.align.tone.highlightStart;
         }
-    const int64_t block = int64_t{blockY} * (c.localGridCols - 2) + blockX;
+    const int64_t block = int64_t{blockY} * (c.shifts.localGridCols - 2) + blockX;
     const bool dark = block < 0 || block >= c.align.blockLeast.size() ||
                       c.align.blockLeast[block] <= c.align.tone.highlightStart;
     return bright > kMany || !dark;
@@ -257,7 +257,7 @@ bool openBlock(const KmeExpContext& c, int cellsX, int cellsY, int blockX, int b
 
 void weighCells(const KmeExpContext& c, int cellsX, int cellsY, const BlockFrames& frames, BlockSlot& slot) {
     const CellGrid grid{cellsX, cellsY};
-    if (c.frameCount == 3) {
+    if (c.frames.frameCount == 3) {
         weighAll(c, grid, frames, slot, CellRules{c.align.tone, c.align.toReference[kDarkest]}, [](int) {
             return Compared{true, true};
         });
@@ -276,7 +276,8 @@ BlockSlot& slotOf(KmeExpContext& c, int which) { return c.align.slots[which ? 1 
 
 int32_t KME_CalNormalBlockLum(KmeExpContext* context, int32_t cellsX, int32_t cellsY, int32_t blockX,
                               int32_t blockY, uint32_t* brightFlag, int32_t which) {
-    if (!context || !context->blockGrids || !CellGrid{cellsX, cellsY}.fits() || blockX < 0 || blockY < 0)
+    if (!context || !context->blocks.blockGrids || !CellGrid{cellsX, cellsY}.fits() || blockX < 0 ||
+        blockY < 0)
         return TOV_INVALID;
     const bool bright = openBlock(*context, cellsX, cellsY, blockX, blockY, slotOf(*context, which));
     if (brightFlag) *brightFlag = bright;

@@ -13,7 +13,7 @@ constexpr int kCantMerge = 5, kFull = 256;
 constexpr __tag_point kSteps[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
 
 int referenceLuma(const KmeExpContext& c, int x, int y) {
-    return c.blockGrid(c.evMiddleIndex)[int64_t{y - 1} * c.blockCols + x - 1];
+    return c.blocks.blockGrid(c.exposures.evMiddleIndex)[int64_t{y - 1} * c.blocks.blockCols + x - 1];
 }
 
 /// Of the reference, below which a cell is all but black.
@@ -91,7 +91,7 @@ class GhostRegions {
         const bool crowded = cells_ < 20001 || ghosts > cells_ / 1000;
         forRegions(map, kGhost, kMismatch, [&](const CellRegion& r, int) {
             if (coversAll(r) && !c_.align.scene.clippedHighlight) {
-                c_.fallbackCode = kCantMerge;
+                c_.outcome.fallbackCode = kCantMerge;
                 return;
             }
             const BrightMarks bright = countBrightMarks(c_, map, r.box);
@@ -105,7 +105,7 @@ class GhostRegions {
         const int manyClipped = c_.align.scene.kind == 3 ? 10 : 100;
         forRegions(map, kTakeover, kGhost, [&](const CellRegion& r, int label) {
             if (coversAll(r) && c_.align.scene.kind == 0) {
-                c_.fallbackCode = kCantMerge;
+                c_.outcome.fallbackCode = kCantMerge;
                 return;
             }
             const DarkCells n = countDarkCells(c_, map, labels_, label, r.box);
@@ -146,7 +146,8 @@ class GhostRegions {
 /// What the marks that are left mean for the other frames.
 void settleMarks(const KmeExpContext& c, CellMap reference, CellMap darkest, CellMap brightest) {
     constexpr int kBlack = 31;
-    const Plane<int16_t> luma = c.lumaDeltaGrid.plane(c.frameGridCols, c.frameGridRows);
+    const Plane<int16_t> luma =
+        c.corrections.lumaDeltaGrid.plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
     for (int y = 0; y < darkest.height; ++y)
         for (int x = 0; x < darkest.width; ++x) {
             int16_t &r = reference.at(x, y), &d = darkest.at(x, y);
@@ -249,7 +250,7 @@ int32_t KME_SegRegionGrowLabel(PlatMemHandle memory, const int16_t* map, int32_t
 int32_t KME_SetRegionGhostLight(PlatMemHandle, KmeExpContext* context, const int16_t* map, int32_t w,
                                 int32_t h, int32_t p, int32_t minX, int32_t maxX, int32_t minY, int32_t maxY,
                                 uint32_t* enclosed) {
-    if (!map || !context || !context->blockGrids) return TOV_INVALID;
+    if (!map || !context || !context->blocks.blockGrids) return TOV_INVALID;
     const BrightMarks n = countBrightMarks(*context, cellMap(map, w, h, p), {minX, maxX, minY, maxY});
     if (enclosed) *enclosed = n.enclosed;
     return n.count;
@@ -259,7 +260,7 @@ int32_t KME_GetRegionGhostShadow(PlatMemHandle, KmeExpContext* context, const ui
                                  int32_t h, int32_t p, const uint16_t* labels, int32_t label, int32_t minX,
                                  int32_t maxX, int32_t minY, int32_t maxY, uint32_t* ones,
                                  uint32_t* ghostMarks, uint32_t* darkOutside, int32_t mode) {
-    if (!map || !labels || !context || !context->blockGrids) return TOV_INVALID;
+    if (!map || !labels || !context || !context->blocks.blockGrids) return TOV_INVALID;
     DarkCells n;
     if (mode == 0 || mode == 1)
         n = countDarkCells(*context, cellMap(map, w, h, p), labelsOf(labels, w, h, p), label,
@@ -335,7 +336,7 @@ int32_t KME_SetRegionGhostLabel(PlatMemHandle, uint16_t* map, int32_t w, int32_t
 int32_t KME_GhostLowExposure_Old(PlatMemHandle, KmeExpContext* context, int16_t* p1, int16_t* p0, int16_t* p2,
                                  uint16_t* scratch, int32_t w, int32_t h, int32_t p) {
     if (!context || !p1 || !p0) return TOV_INVALID;
-    if (!scratch || !context->blockGrids) return TOV_NO_MEMORY;
+    if (!scratch || !context->blocks.blockGrids) return TOV_NO_MEMORY;
     return code(settleGhosts(*context, cellMap(p0, w, h, p), cellMap(p1, w, h, p),
                              p2 ? cellMap(p2, w, h, p) : CellMap{}, labelsOf(scratch, w, h, p)));
 }

@@ -13,8 +13,9 @@ constexpr int kCells = BlockSlot::kSide;  ///< along a block
 constexpr int kCantMerge = 5;
 
 bool hasGrids(const KmeExpContext& c) {
-    return c.blockGrids && c.localDxGrids[1] && c.localDxGrids[2] && c.localDyGrids[1] && c.localDyGrids[2] &&
-           c.weightGrids[0] && c.weightGrids[1] && c.weightGrids[2];
+    return c.blocks.blockGrids && c.shifts.localDxGrids[1] && c.shifts.localDxGrids[2] &&
+           c.shifts.localDyGrids[1] && c.shifts.localDyGrids[2] && c.cells.weightGrids[0] &&
+           c.cells.weightGrids[1] && c.cells.weightGrids[2];
 }
 
 /// One side of a block: where a frame that has moved covers it.
@@ -33,16 +34,17 @@ struct Extent {
 Status weighBlock(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole, int bx, int by,
                   BlockSlot& slot) {
     openBlock(c, kCells, kCells, bx, by, slot);
-    const int64_t node = int64_t{by + 1} * c.localGridCols + bx + 1;
+    const int64_t node = int64_t{by + 1} * c.shifts.localGridCols + bx + 1;
     const Samples& luma = *searchedLuma(f.format);
     Extent x, y;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         if (!f.planes[role]) continue;
         HdrShift moved = whole[role];
         if (role != kReference) {
-            moved = {moved.dx + c.localDxGrids[role][node], moved.dy + c.localDyGrids[role][node]};
-            x.narrow(moved.dx, bx, c.localGridCols - 2, f.width);
-            y.narrow(moved.dy, by, c.localGridRows - 2, f.height);
+            moved = {moved.dx + c.shifts.localDxGrids[role][node],
+                     moved.dy + c.shifts.localDyGrids[role][node]};
+            x.narrow(moved.dx, bx, c.shifts.localGridCols - 2, f.width);
+            y.narrow(moved.dy, by, c.shifts.localGridRows - 2, f.height);
         }
         cropLuma(f.of(role), luma, kBlock * bx - moved.dx, kBlock * by - moved.dy, cropOf(slot, role));
     }
@@ -59,7 +61,7 @@ Status weighBlock(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole
                slot);
     for (HdrRole role : {kReference, kDarkest, kBrightest})
         placeBlock(slot.weights[role].data(), kCells, kCells, bx, by,
-                   c.weightGrids[role].plane(c.frameGridCols, c.frameGridRows));
+                   c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows));
     return Status::ok;
 }
 
@@ -87,9 +89,9 @@ void setAll(const Buf<T>& b, int value) {
 /// For a scene that lies in shadow as a whole.
 void showBrightestOnly(KmeExpContext& c) {
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        setAll(c.localDxGrids[role], 0);
-        setAll(c.localDyGrids[role], 0);
-        setAll(c.weightGrids[role], role == kBrightest ? 255 : 0);
+        setAll(c.shifts.localDxGrids[role], 0);
+        setAll(c.shifts.localDyGrids[role], 0);
+        setAll(c.cells.weightGrids[role], role == kBrightest ? 255 : 0);
     }
 }
 
@@ -97,13 +99,13 @@ class WeightFinisher {
   public:
     WeightFinisher(KmeExpContext& c, const RoleShifts& shifts) : c_(c), shifts_(shifts) {
         for (size_t role = 0; role < 3; ++role)
-            maps_[role] = c.weightGrids[role].plane(c.frameGridCols, c.frameGridRows);
+            maps_[role] = c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
     }
 
     Status run() {
-        scratch_ = Buf<int16_t>::alloc(c_.gridCells(), c_.memory);
+        scratch_ = Buf<int16_t>::alloc(c_.blocks.gridCells(), c_.memory);
         if (!scratch_) return Status::noMemory;
-        const CellMap scratch = scratch_.plane(c_.frameGridCols, c_.frameGridRows);
+        const CellMap scratch = scratch_.plane(c_.blocks.frameGridCols, c_.blocks.frameGridRows);
         for (HdrRole role : {kReference, kDarkest, kBrightest}) cover(role, role);
         dropLonelyMarks(maps_[kDarkest], scratch);
         std::copy(scratch_.begin(), scratch_.end(), maps_[kDarkest].data);
@@ -121,8 +123,8 @@ class WeightFinisher {
 
   private:
     void cover(HdrRole role, HdrRole movedLike) const {
-        fillUncovered(maps_[role], shifts_[movedLike], (c_.localGridCols - 2) * kCells,
-                      (c_.localGridRows - 2) * kCells);
+        fillUncovered(maps_[role], shifts_[movedLike], (c_.shifts.localGridCols - 2) * kCells,
+                      (c_.shifts.localGridRows - 2) * kCells);
     }
     /// Around a mark the reference takes over.
     void growMarks(CellMap map, CellMap scratch) const {
@@ -164,7 +166,7 @@ Status weighBlocks(KmeExpContext& c, const LumaFrames& f, const RoleShifts& shif
     const bool lower = half == BlockHalf::lower;
     BlockSlot& slot = c.align.slots[lower ? 1 : 0];
     if (!hasGrids(c) || !slot.crops) return Status::noMemory;
-    const int cols = c.localGridCols - 2, rows = c.localGridRows - 2;
+    const int cols = c.shifts.localGridCols - 2, rows = c.shifts.localGridRows - 2;
     for (int by = lower ? rows / 2 : 0; by < (lower ? rows : rows / 2); ++by)
         for (int bx = 0; bx < cols; ++bx) TOV_TRY(weighBlock(c, f, shifts, bx, by, slot));
     return Status::ok;
@@ -174,10 +176,10 @@ Status finishWeights(KmeExpContext& c, const RoleShifts& shifts) {
     for (BlockSlot& slot : c.align.slots) slot.crops = {};
     if (!hasGrids(c)) return Status::noMemory;
     TOV_TRY(WeightFinisher(c, shifts).run());
-    if (c.fallbackCode == kCantMerge) {
-        setAll(c.weightGrids[kReference], 255);
-        setAll(c.weightGrids[kDarkest], 0);
-        setAll(c.weightGrids[kBrightest], 0);
+    if (c.outcome.fallbackCode == kCantMerge) {
+        setAll(c.cells.weightGrids[kReference], 255);
+        setAll(c.cells.weightGrids[kDarkest], 0);
+        setAll(c.cells.weightGrids[kBrightest], 0);
     }
     if (c.align.scene.shadowPoint == 16) showBrightestOnly(c);
     return Status::ok;
@@ -207,8 +209,9 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
     if (!hasGrids(*context)) return TOV_NO_MEMORY;
     for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid : {&context->localDxGrids[role], &context->localDyGrids[role]})
-            extendOffsets(grid->data(), context->localGridCols, context->localGridRows, f.width % kBlock == 0,
-                          f.height % kBlock == 0);
+        for (const Buf<int32_t>* grid :
+             {&context->shifts.localDxGrids[role], &context->shifts.localDyGrids[role]})
+            extendOffsets(grid->data(), context->shifts.localGridCols, context->shifts.localGridRows,
+                          f.width % kBlock == 0, f.height % kBlock == 0);
     return code(finishWeights(*context, shiftsFrom(globalOffsets)));
 }

@@ -29,11 +29,11 @@ class LightMerge {
     Status run(const Image* rows, int option) {
         if (!hasMergeInLight(frames_[0].format)) return Status::unsupported;
         TOV_TRY(openShot(c_, frames_, count_));
-        frames_ = c_.inputFrames;
-        const Layout& layout = *layoutOf(c_.frameFormat);
+        frames_ = c_.frames.inputFrames;
+        const Layout& layout = *layoutOf(c_.frames.frameFormat);
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
                                                          progress_, userData_)));
-        c_.progress = count_;  // the search for shifts has steps of its own
+        c_.outcome.progress = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
         TOV_TRY(weigh());
         TOV_TRY(report(5));
@@ -47,17 +47,17 @@ class LightMerge {
                                                               option, nullptr, nullptr)));
         TOV_TRY(report(10));
         TOV_TRY(merge());
-        c_.progress += 10;
+        c_.outcome.progress += 10;
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage5(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
                                                          progress_, userData_)));
-        return report(49 - c_.progress);
+        return report(49 - c_.outcome.progress);
     }
 
   private:
     static Status of(int32_t status) { return static_cast<Status>(status); }
     Status report(int more) {
-        c_.progress += more;
-        return progress_ && progress_(c_.progress, 0, userData_) == 6 ? Status::overTime : Status::ok;
+        c_.outcome.progress += more;
+        return progress_ && progress_(c_.outcome.progress, 0, userData_) == 6 ? Status::overTime : Status::ok;
     }
 
     /// Which frame each cell comes from.
@@ -73,7 +73,7 @@ class LightMerge {
     }
 
     Status merge() {
-        const int half = c_.toneSplitRow, height = c_.mergeRect.height;
+        const int half = c_.extent.toneSplitRow, height = c_.extent.mergeRect.height;
         const auto band = [this](const KmeBandRange& range) {
             return of(KME_AlignHighDynamicRangeImage_Stage4_Thread(&range, &c_, frames_, 0, count_, 0, 0, 0,
                                                                    nullptr, nullptr));
@@ -86,16 +86,16 @@ class LightMerge {
 
     /// Room for all planes, in the context.
     Status openRows(const Layout& layout, std::array<Image, 3>& rows) {
-        const int width = c_.frameWidth, height = c_.frameHeight;
+        const int width = c_.frames.frameWidth, height = c_.frames.frameHeight;
         const bool packed = layout.planes == 1;
         const int64_t luma = int64_t{width} * height * (packed ? 2 : 1);
         const int64_t chroma = packed ? 0 : (int64_t{width} + 1) / 2 * (layout.u.row(height) + 1);
-        c_.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c_.memory);
-        if (!c_.mergedLight) return Status::noMemory;
+        c_.merged.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c_.memory);
+        if (!c_.merged.mergedLight) return Status::noMemory;
         const auto plane = [&](int64_t first) {
-            return reinterpret_cast<uint8_t*>(c_.mergedLight.data() + first);
+            return reinterpret_cast<uint8_t*>(c_.merged.mergedLight.data() + first);
         };
-        rows.fill({c_.frameFormat,
+        rows.fill({c_.frames.frameFormat,
                    width,
                    height,
                    {plane(0), plane(luma), plane(luma + chroma)},

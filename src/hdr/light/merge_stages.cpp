@@ -46,11 +46,11 @@ class Merge {
   private:
     template <class Function, class Head, class More, class Chroma, class... Last>
     int32_t call(Function merge, Head head, const More& more, const Chroma& chroma, Last... last) const {
-        return std::apply(merge,
-                          std::tuple_cat(std::tuple(head, context_, planes_[0].data()), more,
-                                         std::tuple(first_.width, first_.height, first_.pitches[0]), chroma,
-                                         std::tuple(&context_->mergeRect.left, nullptr, nullptr, progress_,
-                                                    userData_, last...)));
+        return std::apply(
+            merge, std::tuple_cat(std::tuple(head, context_, planes_[0].data()), more,
+                                  std::tuple(first_.width, first_.height, first_.pitches[0]), chroma,
+                                  std::tuple(&context_->extent.mergeRect.left, nullptr, nullptr, progress_,
+                                             userData_, last...)));
     }
 
     KmeExpContext* context_;
@@ -71,17 +71,18 @@ int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpC
                                                    int32_t toneOption, KmeProgressCallback progress,
                                                    void* userData) {
     if (!isShot(context, frames, frameCount) || !toneFrames) return TOV_INVALID;
-    const HdrShift* const shifts = context->alignOffsets.data();
+    const HdrShift* const shifts = context->alignment.alignOffsets.data();
     int32_t status = KME_AlignmentByRef_Local_Post(memory, context, frames, kHdrRoles, &shifts[kDarkest].dx,
                                                    progress, userData);
     if (status != TOV_OK) return status;
     const __tag_point align[3] = {
         {shifts[0].dx, shifts[0].dy}, {shifts[1].dx, shifts[1].dy}, {shifts[2].dx, shifts[2].dy}};
     KME_GetCropImageAlignSize(context, align, 3, frames[0].width, frames[0].height, nullptr);
-    context->mergeRect = {0, 0, frames[0].width, frames[0].height};  // the tone is set to the end of each row
+    context->extent.mergeRect = {0, 0, frames[0].width,
+                                 frames[0].height};  // the tone is set to the end of each row
     const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
-    context->mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
-    context->mergedChromaPitch2 = frames[0].width / 2;
+    context->merged.mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
+    context->merged.mergedChromaPitch2 = frames[0].width / 2;
     return KME_BlendingImageYUYV422Interleave_dual_Stage1(memory, context, nullptr, frameCount, toneFrames,
                                                           toneOption, frames[0].width, 0, nullptr, 0, nullptr,
                                                           progress, userData);
@@ -141,9 +142,9 @@ int32_t KME_AlignHighDynamicRangeImage_Stage5(PlatMemHandle memory, KmeExpContex
     if (!isShot(context, frames, frameCount)) return TOV_INVALID;
     const int32_t status = joinBands(memory, context, frames, frameCount, nullptr, nullptr);
     if (!progress) return status;
-    context->progress += 4;
-    if (progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
-    ++context->progress;
+    context->outcome.progress += 4;
+    if (progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
+    ++context->outcome.progress;
     return status;
 }
 
@@ -151,8 +152,8 @@ int32_t KME_AlignHighDynamicRangeImageToneStage4Thread(PlatMemHandle memory, con
                                                        KmeExpContext* context,
                                                        const __tag_PXFR_OFFSCREEN* frames,
                                                        KmeProgressCallback progress, void* userData) {
-    if (!band || !context || !isShot(context, frames, context->frameCount)) return TOV_INVALID;
-    const Merge merge(context, frames, context->frameCount, progress, userData);
+    if (!band || !context || !isShot(context, frames, context->frames.frameCount)) return TOV_INVALID;
+    const Merge merge(context, frames, context->frames.frameCount, progress, userData);
     const int32_t tone = context->toneParams.toneLevel;
     constexpr std::tuple<> none;
     switch (const Image& f = frames[0]; f.format) {
@@ -170,10 +171,10 @@ int32_t KME_AlignHighDynamicRangeImageToneStage4Thread(PlatMemHandle memory, con
         case TOV_BAYER_GBRG:
         case TOV_BAYER_BGGR: {
             uint8_t* planes[3] = {};
-            for (int k = 0; k < context->frameCount; ++k) planes[k] = frames[k].planes[0];
+            for (int k = 0; k < context->frames.frameCount; ++k) planes[k] = frames[k].planes[0];
             return KME_CombineRAW10_BayerToneThread(memory, band, context, planes, f.width, f.height,
-                                                    f.pitches[0], &context->mergeRect.left, nullptr, nullptr,
-                                                    progress, userData, tone);
+                                                    f.pitches[0], &context->extent.mergeRect.left, nullptr,
+                                                    nullptr, progress, userData, tone);
         }
         default:
             return TOV_UNSUPPORTED;

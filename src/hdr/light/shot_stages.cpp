@@ -12,8 +12,8 @@ namespace tov {
 namespace {
 
 bool isOpen(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    return c.blockGrids && c.frameCount == count &&
-           std::equal(frames, frames + count, c.inputFrames,
+    return c.blocks.blockGrids && c.frames.frameCount == count &&
+           std::equal(frames, frames + count, c.frames.inputFrames,
                       [&](const __tag_PXFR_OFFSCREEN& f, const __tag_PXFR_OFFSCREEN& open) {
                           return f.format == open.format && f.width == open.width &&
                                  f.height == open.height && f.planes[0] == open.planes[0] &&
@@ -27,8 +27,8 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
     uint32_t* histograms[2][3];
     for (size_t k = 0; k < 3; ++k) {
         for (size_t p = 0; p < 3; ++p) planes[p][k] = frames[k].planes[p];
-        histograms[0][k] = c.frameHistograms[1][k].data();
-        histograms[1][k] = c.frameHistograms[2][k].data();
+        histograms[0][k] = c.exposures.frameHistograms[1][k].data();
+        histograms[1][k] = c.exposures.frameHistograms[2][k].data();
     }
     const __tag_PXFR_OFFSCREEN& f = frames[0];
     KME_CalUVHist(c.memory, &c, histograms[0], histograms[1], planes[0], planes[1], planes[2], f.width,
@@ -38,26 +38,28 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    KmeProgressCallback progress, void* userData) {
     if (!isOpen(c, frames, count)) TOV_TRY(openShot(c, frames, count));
-    frames = c.inputFrames;
+    frames = c.frames.inputFrames;
     std::array<double, 3> evs{};
     for (int k = 0; k < count; ++k) {
-        if (progress && progress(c.progress, 0, userData) == 6) return Status::overTime;
+        if (progress && progress(c.outcome.progress, 0, userData) == 6) return Status::overTime;
         const auto at = static_cast<size_t>(k);
         evs[at] = KME_CalEVAndYAverage(&c, frames, k, c.lumWeightTable);
-        c.frameEvQ10[at] = static_cast<int32_t>(evs[at] * 1024 + 0.5);
-        ++c.progress;
+        c.exposures.frameEvQ10[at] = static_cast<int32_t>(evs[at] * 1024 + 0.5);
+        ++c.outcome.progress;
     }
     KME_CalSelectImageByExposure(&c, evs.data(), count);
     if (count == 3) countColours(c, frames);
-    KME_CalUVAverage(&c, frames, c.evMiddleIndex, c.blockGrid(3), c.blockGrid(4));
-    KME_CalUVAverage(&c, frames, c.evLargestIndex, c.blockGrid(8), c.blockGrid(9));
+    KME_CalUVAverage(&c, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(3), c.blocks.blockGrid(4));
+    KME_CalUVAverage(&c, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8), c.blocks.blockGrid(9));
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.frameOf(role) != c.evMiddleIndex) matchLevels(c, role);
-    c.alignOffsets = {};
+        if (c.frameOf(role) != c.exposures.evMiddleIndex) matchLevels(c, role);
+    c.alignment.alignOffsets = {};
     return Status::ok;
 }
 
-int32_t* shiftsOf(KmeExpContext* c) { return &c->alignOffsets[kDarkest].dx; }  // the brightest frame's follow
+int32_t* shiftsOf(KmeExpContext* c) {
+    return &c->alignment.alignOffsets[kDarkest].dx;
+}  // the brightest frame's follow
 
 }  // namespace
 }  // namespace tov
@@ -78,13 +80,13 @@ int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpCont
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
-    if (!context || frameCount != context->frameCount) return TOV_INVALID;
+    if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
     return KME_AlignmentByRef_Local1(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
 }
 int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
-    if (!context || frameCount != context->frameCount) return TOV_INVALID;
+    if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
     return KME_AlignmentByRef_Local2(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
 }

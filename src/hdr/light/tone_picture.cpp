@@ -17,7 +17,7 @@ struct ToneChoice {
 
     ToneChoice(const KmeExpContext& c, int tone) {
         const bool strong = tone >= 50;
-        const bool alike = std::abs(c.matchOffsets[0]) + std::abs(c.matchOffsets[1]) < 16;
+        const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
         contrast = strong ? 2 * tone - 100 : tone > 25 ? 2 * tone - 50 : 10;
         saturation = !alike ? std::max(tone - 50, 0) : strong ? 2 * tone - 50 + c.sceneValueA : 0;
         black = strong ? 2 * (tone - 50) : 0;
@@ -42,13 +42,14 @@ int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpCont
     c.toneParams.toneLevel = toneLevel;
     c.toneParams.brightnessLevel = brightness;
     if (toneOption == 2) {
-        out->width = c.mergeRect.width;
-        out->height = c.mergeRect.height;
+        out->width = c.extent.mergeRect.width;
+        out->height = c.extent.mergeRect.height;
     } else {
-        c.mergedLumaPitch = frames[0].width;
+        c.merged.mergedLumaPitch = frames[0].width;
     }
-    c.mergedChromaPitch1 = isPairs(out->format) ? c.mergedLumaPitch : c.mergedLumaPitch / 2;
-    c.mergedChromaPitch2 = c.mergedLumaPitch / 2;
+    c.merged.mergedChromaPitch1 =
+        isPairs(out->format) ? c.merged.mergedLumaPitch : c.merged.mergedLumaPitch / 2;
+    c.merged.mergedChromaPitch2 = c.merged.mergedLumaPitch / 2;
     setContrast(c.tone, choice.contrast);
     if (toneLevel >= 50) {
         KME_InitSaturationTableVyr(context, 0, choice.saturation);
@@ -85,6 +86,6 @@ int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* co
     status = toneHalf(context, *out, ToneHalf::lower, callback, userData);
     const int32_t above = code(upper.join());
     if (status != TOV_OK || above != TOV_OK) return status != TOV_OK ? status : above;
-    context->progress = 100;
+    context->outcome.progress = 100;
     return callback && callback(100, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
 }

@@ -30,7 +30,7 @@ class Progress {
              void* userData)
         : context_(context),
           kind_(callback ? kind : Reports::none),
-          base_(context.progress),
+          base_(context.outcome.progress),
           first_(first),
           height_(height),
           callback_(callback),
@@ -58,7 +58,7 @@ class Progress {
         return true;
     }
     bool end() {
-        if (kind_ == Reports::whole) context_.progress = 100;
+        if (kind_ == Reports::whole) context_.outcome.progress = 100;
         return kind_ != Reports::rest || report(100);
     }
 
@@ -110,7 +110,7 @@ struct Stage {
 int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& to, int first, int end, Reports kind,
                  Stage stage) {
     const Layout* const layout = layoutOf(to.format);
-    if (!context || !layout || !context->mergedEvenRows || !to.planes[0]) return TOV_NO_MEMORY;
+    if (!context || !layout || !context->merged.mergedEvenRows || !to.planes[0]) return TOV_NO_MEMORY;
     const __tag_PXFR_OFFSCREEN out = withPitches(to, *layout);
     const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
     if (!gain) return TOV_NO_MEMORY;
@@ -165,7 +165,7 @@ __tag_PXFR_OFFSCREEN planar(uint32_t format, int width, int height, int pitch, u
 
 int32_t prepareTone(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out,
                     int strength) {
-    if (!context || !context->mergedEvenRows) return TOV_NO_MEMORY;
+    if (!context || !context->merged.mergedEvenRows) return TOV_NO_MEMORY;
     const int32_t status =
         KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format);
     if (status != TOV_OK) return status;
@@ -176,9 +176,9 @@ int32_t toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHa
                  KmeProgressCallback callback, void* userData) {
     if (!context) return TOV_NO_MEMORY;
     const bool upper = half == ToneHalf::upper;
-    if (upper && context->toneSplitRow < 1) return TOV_OK;
-    return toneRows(context, out, upper ? 0 : context->toneSplitRow,
-                    upper ? context->toneSplitRow : out.height, reportsOf(out.format, half),
+    if (upper && context->extent.toneSplitRow < 1) return TOV_OK;
+    return toneRows(context, out, upper ? 0 : context->extent.toneSplitRow,
+                    upper ? context->extent.toneSplitRow : out.height, reportsOf(out.format, half),
                     {callback, userData});
 }
 

@@ -36,11 +36,11 @@ Status fuse(KmeExpContext& c, const std::array<Bytes, 3>& images, Bytes out,
     }
     const Bytes base = room(6), detail = room(7);
     mean(0, base);
-    if (c.ghostGrids[0] && c.ghostGrids[1] && c.ghostGrids[3])
+    if (c.cells.ghostGrids[0] && c.cells.ghostGrids[1] && c.cells.ghostGrids[3])
         KME_GhostPreMask(c.memory, weights[0].data, weights[1].data, weights[2].data, width, height,
-                         static_cast<int32_t>(weights[0].pitch), c.ghostGrids[1].data(),
-                         c.ghostGrids[0].data(), c.ghostGrids[3].data(), c.frameGridCols, c.frameGridRows,
-                         c.frameGridCols);
+                         static_cast<int32_t>(weights[0].pitch), c.cells.ghostGrids[1].data(),
+                         c.cells.ghostGrids[0].data(), c.cells.ghostGrids[3].data(), c.blocks.frameGridCols,
+                         c.blocks.frameGridRows, c.blocks.frameGridCols);
     mean(3, detail);
     TOV_TRY(static_cast<Status>(SharpnessImage8(c.memory, detail.data, width, height, width, 4, 10)));
     mapPixels(c.pool, out, base, detail,

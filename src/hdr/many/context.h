@@ -64,8 +64,22 @@ struct HdrBandBuffers {
     std::array<Buf<uint16_t>, 3> rings;  ///< rows that wait until the frames below them have been read
 };
 
-/// What a run makes. Grids are packed rows without gaps.
-struct HdrRunState {
+// ---- what a run makes. Grids are packed rows without gaps. A step takes the records that it reads, as
+// constants, and those that it fills. ----
+
+/// The size of the masks, weights and planes that lie over the reduced frames.
+struct ReducedSize {
+    int width = 0, height = 0;
+
+    int64_t pixels() const { return int64_t{width} * height; }
+    template <class T>
+    Plane<T> plane(const Buf<T>& buffer) const {
+        return buffer.plane(width, height);
+    }
+};
+
+/// The shot as it came.
+struct ShotFrames {
     int32_t frameCount = 0;
     int32_t frameWidth = 0, frameHeight = 0, framePitch = 0;
     uint32_t frameFormat = 0;
@@ -73,7 +87,10 @@ struct HdrRunState {
     const __tag_PXFR_OFFSCREEN* inputFrames = nullptr;   ///< `shot`, once it is open
     int32_t bayerInput = 0;
 
-    // ---- exposures ----
+    ReducedSize reducedSize() const { return {frameWidth / 16 * 2, frameHeight / 16 * 2}; }
+};
+
+struct ShotExposures {
     std::array<double, 3> frameEvs{};     ///< by frame
     std::array<int32_t, 3> frameEvQ10{};  ///< by frame
     int32_t evLargestIndex = 0;           ///< the darkest frame
@@ -83,61 +100,99 @@ struct HdrRunState {
     std::array<std::array<uint16_t, 4096>, 3> frameTables{};  ///< by frame: linear light to the reference's
     double exposureMin = 0, exposureMax = 0, exposureCentre = 0;
     int32_t twoFrameMarker = 0;  ///< 2 with two frames; the ghost stage adds bits 0 and 1
-    int64_t fallbackCode = 0;    ///< not 0: the frames don't go together, and the run answers with this
-    int64_t restoreReference = 0;
 
-    // ---- reduced frames, planar 4:4:4, by frame ----
+    int frameOf(HdrRole role) const {
+        return role == kReference ? evMiddleIndex : role == kDarkest ? evLargestIndex : evSmallestIndex;
+    }
+};
+
+/// How the run ends.
+struct ShotOutcome {
+    int64_t fallbackCode = 0;  ///< not 0: the frames don't go together, and the run answers with this
+    int64_t restoreReference = 0;
+    int32_t progress = 0;
+};
+
+/// The reduced frames, planar 4:4:4, by frame.
+struct ShotWork {
     std::array<OwnedImage, 3> reducedFrames;  ///< moved onto the reference
     std::array<OwnedImage, 3> workImages;     ///< and as bright as the reference
     OwnedImage reducedFrame;                  ///< the fused picture
     OwnedImage reducedLuma16;                 ///< its luma in `reducedLumaDepth` bits
     int32_t reducedLumaDepth = 12;
+};
 
-    // ---- blocks of 32 x 32 pixels; frame grids have a border of one cell ----
+/// Blocks of 32 x 32 pixels; frame grids have a border of one cell.
+struct ShotBlocks {
     int32_t blockWidth = 32, blockHeight = 32, blockCols = 0, blockRows = 0;
     int32_t frameGridCols = 0, frameGridRows = 0;
     Buf<uint16_t> blockGrids;  ///< twelve grids: 0 to 2 luma by frame, 3 and 4 chroma of the reference, 8
                                ///< and 9 of the darkest frame, 11 scratch
+
     uint16_t* blockGrid(int i) const { return blockGrids.data() + int64_t{i} * gridCells(); }
     int32_t gridCells() const { return frameGridCols * frameGridRows; }
-    Buf<int16_t> lumaDeltaGrid, lumaDeltaRefGrid;  ///< corrections at the dark end, and what they start from
-    Buf<int16_t> brightLumaGrid, brightUGrid, brightVGrid;  ///< corrections at the bright end
-    Buf<int16_t> brightWeightGrid;                          ///< how far those count, 0 to 256
-    std::array<Buf<int16_t>, 3> weightGrids;                ///< reference, darkest, brightest; sum 255
-    std::array<Buf<int16_t>, 3> deghostGrids;               ///< the same order
-    std::array<Buf<uint8_t>, 4> ghostGrids;  ///< ghosts, use of dark, ghosts of bright, use of bright
+};
 
-    // ---- alignment ----
+/// What merged levels are corrected by, block by block.
+struct ShotCorrections {
+    Buf<int16_t> lumaDeltaGrid, lumaDeltaRefGrid;           ///< at the dark end, and what they start from
+    Buf<int16_t> brightLumaGrid, brightUGrid, brightVGrid;  ///< at the bright end
+    Buf<int16_t> brightWeightGrid;                          ///< how far those count, 0 to 256
+};
+
+/// How much each frame counts in a block.
+struct ShotBlockWeights {
+    std::array<Buf<int16_t>, 3> weightGrids;   ///< reference, darkest, brightest; sum 255
+    std::array<Buf<int16_t>, 3> deghostGrids;  ///< the same order
+    std::array<Buf<uint8_t>, 4> ghostGrids;    ///< ghosts, use of dark, ghosts of bright, use of bright
+};
+
+/// How the frames have moved as a whole.
+struct ShotAlignment {
     std::array<Perspective, 3> motions;  ///< by role: from a pixel of the reduced reference to the frame's
     FeatureTrack track;                  ///< corners of the reduced reference
     std::array<std::array<HdrResidual, kMostMatches>, 3> residuals{};  ///< of those corners, by frame
     std::array<HdrShift, 3> alignOffsets{};                            ///< by role
+    std::array<__tag_rect, 3> flowRanges{};  ///< by frame: where the moved reduced frame has content
+    std::array<int32_t, 3> misaligned{};     ///< by frame: 1 when it couldn't be aligned
+    std::array<int32_t, 4> alignmentSummary{};
+};
+
+/// Where each place of the reference lies in the other frames.
+struct ShotShifts {
     int32_t localGridCols = 0, localGridRows = 0;
     /// By role: a pixel less its place in that frame. Node (i, j) stands at pixel ((i - 0.5) * 256, (j - 0.5)
     /// * 256). Absent: the frame hasn't moved.
     std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;
     std::array<std::array<Buf<int32_t>, 3>, 2> offsetDiffGrids;  ///< [dx, dy][role]: growth to the next node
     std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};  ///< cell, half, mask, log2, shifts
-    std::array<__tag_rect, 3> flowRanges{};  ///< by frame: where the moved reduced frame has content
-    std::array<int32_t, 3> misaligned{};     ///< by frame: 1 when it couldn't be aligned
-    std::array<int32_t, 4> alignmentSummary{};
+};
+
+/// Parts of the picture.
+struct ShotExtent {
     HdrRect mergeRect, validRect;  ///< what is merged; what every frame covers
     __tag_rect cropBox{};          ///< what is left of the picture in the end
     int32_t toneSplitRow = 0;
-    AlignState align;
+};
 
-    // ---- exposure matching ----
+/// How levels of one frame become those of another.
+struct ShotMatching {
     int32_t mergeShiftA = 0, mergeShift = 2;
     int32_t gammaFlag = 0, targetRuleFlag = 0, deltaMode = 0;
     std::array<int32_t, 2> matchOffsets{};  ///< of both ends; small ones allow more colour
     std::array<uint8_t, 256> brightMatchTable{};
-
-    // ---- tables of the merge: 256 entries each for darkest, brightest, reference; weights; reciprocals ----
+    /// 256 entries each for darkest, brightest, reference; weights; reciprocals.
     Buf<uint16_t> mergeTable, mergeTableTone;
     static constexpr int kMergeTableSize = 6016;
+};
 
-    // ---- masks at reduced size, rows without gaps ----
+/// Masks at reduced size, rows without gaps.
+struct ShotPremasks {
     Buf<uint8_t> premaskBright, premaskDark, premaskMid, premaskTexture;
+};
+
+/// What the search for ghosts leaves for the fusion; planes at reduced size.
+struct ShotGhosts {
     std::array<Buf<uint8_t>, 5> deghostPlanes;  ///< ghosts, use of dark, ghosts of bright, use of bright, all
     std::array<Buf<uint8_t>, 3> ghostMasks;     ///< use of dark, use of bright, all ghosts, softened
     std::array<Buf<int16_t>, 3> deghostWeights;    ///< by role, 0 to 256
@@ -146,12 +201,18 @@ struct HdrRunState {
     Buf<uint8_t> deghostRegionMask;                ///< around small lights
     int32_t deghostRegionCount = 0;                ///< of them
     int32_t deghostLumaLevel = 0;                  ///< of the reference, between shadows and the rest
-    GhostFindings ghosts;
+    GhostFindings found;
+};
+
+/// The people in the picture.
+struct ShotPeople {
     OwnedImage skinMask, faceMask;
     int32_t skinFaceCount = 0;  ///< faces behind `skinMask`, which is there when it isn't 0
     int32_t faceLuma = 0;
+};
 
-    // ---- fusion ----
+/// What the merge draws over the full-size frames.
+struct ShotFusion {
     int32_t brightShadowLevel = 0, darkHighlightLevel = 0;
     int32_t gridWidth = 0, gridHeight = 0, gridPitch = 0;  ///< of the fusion grids: one cell for 8 x 8 pixels
     std::array<Buf<int16_t>, 9> fusionGrids;  ///< luma, u and v by role, with room for a border of one cell
@@ -160,8 +221,10 @@ struct HdrRunState {
     std::array<uint16_t, 256> refGammaTable{}, darkGammaTable{};
     int32_t blendMode = 0;  ///< 1: the tone stage weighs each pixel by the fusion grids
     int32_t blendPitch = 0;
+};
 
-    // ---- merged rows ----
+/// The merged picture, and what its rows are merged with.
+struct ShotMerged {
     Buf<uint16_t> mergedLight;  ///< where they lie when they aren't the host's
     std::array<HdrBandBuffers, kHdrBands> bands;
     std::array<Buf<uint16_t>, 3> seamRows;
@@ -169,30 +232,50 @@ struct HdrRunState {
     std::array<uint16_t*, 2> mergedOddChroma{}, mergedEvenChroma{};
     int32_t mergedLumaPitch = 0, mergedChromaPitch1 = 0, mergedChromaPitch2 = 0;  ///< in elements
     std::array<uint8_t*, 3> refOutputPlanes{};
+};
 
-    // ---- tone ----
+/// How much brighter each place becomes.
+struct ShotToneGain {
     Buf<int16_t> toneGainMap;
     int32_t toneGainMapWidth = 0, toneGainMapHeight = 0;
+};
 
-    int32_t progress = 0;
+/// All of it. What an exported step gets whole, it hands on in parts.
+struct HdrRunState {
+    ShotFrames frames;
+    ShotExposures exposures;
+    ShotOutcome outcome;
+    ShotWork work;
+    ShotBlocks blocks;
+    ShotCorrections corrections;
+    ShotBlockWeights cells;
+    ShotAlignment alignment;
+    AlignState align;
+    ShotShifts shifts;
+    ShotExtent extent;
+    ShotMatching matching;
+    ShotPremasks premasks;
+    ShotGhosts ghosts;
+    ShotPeople people;
+    ShotFusion fusion;
+    ShotMerged merged;
+    ShotToneGain gain;
 
     // ---- views ----
-    int frameOf(HdrRole role) const {
-        return role == kReference ? evMiddleIndex : role == kDarkest ? evLargestIndex : evSmallestIndex;
-    }
-    int reducedWidth() const { return frameWidth / 16 * 2; }
-    int reducedHeight() const { return frameHeight / 16 * 2; }
+    int frameOf(HdrRole role) const { return exposures.frameOf(role); }
+    int reducedWidth() const { return frames.reducedSize().width; }
+    int reducedHeight() const { return frames.reducedSize().height; }
     /// Plane 0 to 2 of the moved reduced frame.
     Plane<uint8_t> reduced(HdrRole role, int plane = 0) const {
-        return reducedFrames[static_cast<size_t>(frameOf(role))].plane(plane);
+        return work.reducedFrames[static_cast<size_t>(frameOf(role))].plane(plane);
     }
     Plane<uint8_t> matched(HdrRole role, int plane = 0) const {
-        return workImages[static_cast<size_t>(frameOf(role))].plane(plane);
+        return work.workImages[static_cast<size_t>(frameOf(role))].plane(plane);
     }
     /// A mask, weight or fusion grid.
     template <class T>
     Plane<T> atReducedSize(const Buf<T>& buffer) const {
-        return buffer.plane(reducedWidth(), reducedHeight());
+        return frames.reducedSize().plane(buffer);
     }
 };
 

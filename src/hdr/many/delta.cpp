@@ -33,12 +33,12 @@ struct Pull {
 
 /// Both masks with soft edges. Ghosts in highlights stop the pull far around them.
 Status preparePull(KmeExpContext& c, Pull& pull) {
-    pull.stop = copyOf(c, c.deghostPlanes[0]);
-    pull.toReference = copyOf(c, c.deghostExtraPlane);
+    pull.stop = copyOf(c, c.ghosts.deghostPlanes[0]);
+    pull.toReference = copyOf(c, c.ghosts.deghostExtraPlane);
     if (!pull.stop || !pull.toReference) return Status::noMemory;
-    if (c.deghostRegionCount >= 1 && c.deghostRegionMask) {
-        KME_Dilate_N(c.atReducedSize(c.deghostRegionMask), 32);
-        const auto wide = copyOf(c, c.deghostRegionMask);
+    if (c.ghosts.deghostRegionCount >= 1 && c.ghosts.deghostRegionMask) {
+        KME_Dilate_N(c.atReducedSize(c.ghosts.deghostRegionMask), 32);
+        const auto wide = copyOf(c, c.ghosts.deghostRegionMask);
         if (!wide) return Status::noMemory;
         KME_Dilate_N(c.atReducedSize(wide), 32);
         for (int64_t i = 0; i < wide.size(); ++i)
@@ -60,22 +60,24 @@ int pullHighlight(int fused, int reference, int darkest, int stop, int most) {
 Status writeDeltas(KmeExpContext& c) {
     Pull pull;
     TOV_TRY(preparePull(c, pull));
-    const Bytes fused = c.reducedFrame.plane(), reference = c.reduced(kReference),
+    const Bytes fused = c.work.reducedFrame.plane(), reference = c.reduced(kReference),
                 darkest = c.reduced(kDarkest), brightest = c.reduced(kBrightest),
                 stop = c.atReducedSize(pull.stop), back = c.atReducedSize(pull.toReference);
-    const auto grid = [&](HdrRole role) { return c.atReducedSize(c.fusionGrids[role]); };
+    const auto grid = [&](HdrRole role) { return c.atReducedSize(c.fusion.fusionGrids[role]); };
     const Plane<int16_t> ofReference = grid(kReference), ofDarkest = grid(kDarkest),
                          ofBrightest = grid(kBrightest);
-    const bool mayPull = c.ghosts.ghostPercent <= 20;
+    const bool mayPull = c.ghosts.found.ghostPercent <= 20;
     forEachRow(c.pool, fused.height, [&](int y) {
         for (int x = 0; x < fused.width; ++x) {
             const int r = reference.row(y)[x], d = darkest.row(y)[x], q = back.row(y)[x];
             int f = fused.row(y)[x];
-            if (mayPull) f = pullHighlight(f, r, d, stop.row(y)[x], c.darkHighlightLevel);
+            if (mayPull) f = pullHighlight(f, r, d, stop.row(y)[x], c.fusion.darkHighlightLevel);
             if (q) f = std::min(((256 - q) * f + q * r + 128) >> 8, 255);
             fused.row(y)[x] = static_cast<uint8_t>(f);
-            ofReference.row(y)[x] = static_cast<int16_t>(256 + f - c.refGammaTable[static_cast<size_t>(r)]);
-            ofDarkest.row(y)[x] = static_cast<int16_t>(256 + f - c.darkGammaTable[static_cast<size_t>(d)]);
+            ofReference.row(y)[x] =
+                static_cast<int16_t>(256 + f - c.fusion.refGammaTable[static_cast<size_t>(r)]);
+            ofDarkest.row(y)[x] =
+                static_cast<int16_t>(256 + f - c.fusion.darkGammaTable[static_cast<size_t>(d)]);
             ofBrightest.row(y)[x] = static_cast<int16_t>(256 + f - brightest.row(y)[x]);
         }
     });
@@ -160,16 +162,18 @@ void weighBright(const Site& s, Weights& w) {
 }
 
 void dropMissingFrame(KmeExpContext& c) {
-    if (c.twoFrameMarker != 1 && c.twoFrameMarker != 2) return;
-    const Buf<int16_t>& missing = c.deghostWeights[c.twoFrameMarker == 1 ? kDarkest : kBrightest];
+    if (c.exposures.twoFrameMarker != 1 && c.exposures.twoFrameMarker != 2) return;
+    const Buf<int16_t>& missing =
+        c.ghosts.deghostWeights[c.exposures.twoFrameMarker == 1 ? kDarkest : kBrightest];
     std::fill(missing.begin(), missing.end(), int16_t{0});
 }
 
 Status adjustWeights(KmeExpContext& c) {
     dropMissingFrame(c);
-    for (const Buf<uint8_t>& soft : c.deghostSoftMasks)
+    for (const Buf<uint8_t>& soft : c.ghosts.deghostSoftMasks)
         if (soft) TOV_TRY(KME_BoxBlur_Byte(c.pool, c.atReducedSize(soft), 4, BoxGain::raise));
-    const auto before = copyOf(c, c.deghostWeights[kDarkest]), near = copyOf(c, c.deghostWeights[kReference]);
+    const auto before = copyOf(c, c.ghosts.deghostWeights[kDarkest]),
+               near = copyOf(c, c.ghosts.deghostWeights[kReference]);
     if (!before || !near) return Status::noMemory;
     TOV_TRY(KME_BoxBlur_Int16(c.pool, c.atReducedSize(near), 32, BoxGain::twice));
 
@@ -187,17 +191,17 @@ Status adjustWeights(KmeExpContext& c) {
                                brightest.row(y)[x],
                                near[i],
                                before[i],
-                               value(c.deghostSoftMasks[0], i),
-                               value(c.deghostSoftMasks[1], i),
-                               value(c.ghostMasks[0], i),
-                               value(c.ghostMasks[1], i),
-                               value(c.ghostMasks[2], i),
-                               value(c.deghostPlanes[1], i) != 0,
-                               value(c.deghostPlanes[3], i) != 0,
-                               value(c.deghostPlanes[4], i) != 0,
-                               c.deghostLumaLevel};
-            int16_t &r = c.deghostWeights[kReference][i], &d = c.deghostWeights[kDarkest][i],
-                    &b = c.deghostWeights[kBrightest][i];
+                               value(c.ghosts.deghostSoftMasks[0], i),
+                               value(c.ghosts.deghostSoftMasks[1], i),
+                               value(c.ghosts.ghostMasks[0], i),
+                               value(c.ghosts.ghostMasks[1], i),
+                               value(c.ghosts.ghostMasks[2], i),
+                               value(c.ghosts.deghostPlanes[1], i) != 0,
+                               value(c.ghosts.deghostPlanes[3], i) != 0,
+                               value(c.ghosts.deghostPlanes[4], i) != 0,
+                               c.ghosts.deghostLumaLevel};
+            int16_t &r = c.ghosts.deghostWeights[kReference][i], &d = c.ghosts.deghostWeights[kDarkest][i],
+                    &b = c.ghosts.deghostWeights[kBrightest][i];
             Weights w = {r, d, b};
             (b > 128 ? weighBright : d > 128 ? weighDark : weighOpen)(site, w);
             r = static_cast<int16_t>(w.reference);
@@ -212,7 +216,7 @@ Status adjustWeights(KmeExpContext& c) {
 /// Calls each(skin, index) for every pixel of the skin mask.
 template <class Each>
 void forSkin(const KmeExpContext& c, const Each& each) {
-    const Bytes skin = c.skinMask.plane();
+    const Bytes skin = c.people.skinMask.plane();
     for (int y = 0; y < skin.height; ++y)
         for (int x = 0; x < skin.width; ++x) each(skin.row(y)[x], int64_t{y} * skin.width + x);
 }
@@ -223,28 +227,30 @@ void forSkin(const KmeExpContext& c, const Each& each) {
 using namespace tov;
 
 int32_t TonemapSmallAndDelta(PlatMemHandle memory, KmeExpContext* context, KmeImageAOD* const*, void*) {
-    if (!context || !context->fusionGrids[0] || !context->deghostWeights[0]) return TOV_NO_MEMORY;
+    if (!context || !context->fusion.fusionGrids[0] || !context->ghosts.deghostWeights[0])
+        return TOV_NO_MEMORY;
     if (const int32_t status = KME_TonemapYScale(memory, context)) return status;
     if (const Status status = writeDeltas(*context); status != Status::ok) return code(status);
-    context->blendMode = 1;
+    context->fusion.blendMode = 1;
     return code(adjustWeights(*context));
 }
 
 int32_t AdjustFusionImageWithGuideMask(PlatMemHandle, KmeExpContext* context, KmeImageAOD* image) {
-    if (!context || !image || !context->premaskTexture) return TOV_OK;
+    if (!context || !image || !context->premasks.premaskTexture) return TOV_OK;
     OwnedImage blurred;
     const Bytes plane = {image->planes[0], image->width, image->height, image->pitches[0]};
     if (blurred.create(plane.width, plane.height, TOV_GRAY8, context->memory) != Status::ok) return TOV_OK;
     mapPixels(context->pool, blurred.plane(), plane, [](uint8_t v) { return v; });
     if (KME_BoxBlur_Byte(context->pool, blurred.plane(), 2) != Status::ok) return TOV_OK;
-    mapPixels(context->pool, plane, plane, blurred.plane(), context->atReducedSize(context->premaskTexture),
+    mapPixels(context->pool, plane, plane, blurred.plane(),
+              context->atReducedSize(context->premasks.premaskTexture),
               [](int p, int b, int t) { return (p * t + (255 - t) * b) >> 8; });
     return TOV_OK;
 }
 
 void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
-    if (!context || !context->skinMask || !context->fusionGrids[6]) return;
-    const Buf<int16_t>& luma = context->fusionGrids[kReference];
+    if (!context || !context->people.skinMask || !context->fusion.fusionGrids[6]) return;
+    const Buf<int16_t>& luma = context->fusion.fusionGrids[kReference];
     int64_t sum = 0, count = 0;
     forSkin(*context, [&](int skin, int64_t i) {
         if (skin < 129) return;
@@ -253,25 +259,26 @@ void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
     });
     const int lack = count ? 256 - static_cast<int>(sum / count) : 0, radius = lack >= 4 ? lack / 4 : 0;
     const int k = 256 / (radius + 1);
-    if (radius && KME_BoxBlur_Byte(context->pool, context->skinMask.plane(), radius) != Status::ok) return;
+    if (radius && KME_BoxBlur_Byte(context->pool, context->people.skinMask.plane(), radius) != Status::ok)
+        return;
     forSkin(*context, [&](int skin, int64_t i) {
         const int u = (k * skin + 128) >> 8;
         luma[i] = static_cast<int16_t>((256 * u + (256 - u) * luma[i] + 128) >> 8);
         for (size_t chroma : {3u, 6u}) {
-            int16_t& g = context->fusionGrids[chroma][i];
+            int16_t& g = context->fusion.fusionGrids[chroma][i];
             g = static_cast<int16_t>(((256 - u) * g + 128) >> 8);
         }
     });
 }
 
 void KeepDeltaImageLum(KmeExpContext* context) {
-    if (!context || !context->skinMask || !context->fusionGrids[1]) return;
+    if (!context || !context->people.skinMask || !context->fusion.fusionGrids[1]) return;
     const Bytes reference = context->reduced(kReference), darkest = context->reduced(kDarkest);
     forSkin(*context, [&](int skin, int64_t i) {
         const int x = static_cast<int>(i % reference.width), y = static_cast<int>(i / reference.width);
-        int16_t& own = context->fusionGrids[kReference][i];
+        int16_t& own = context->fusion.fusionGrids[kReference][i];
         own = static_cast<int16_t>((256 * skin + 128 + (256 - skin) * own) >> 8);
-        context->fusionGrids[kDarkest][i] =
-            static_cast<int16_t>(own + reference.row(y)[x] - context->darkGammaTable[darkest.row(y)[x]]);
+        context->fusion.fusionGrids[kDarkest][i] = static_cast<int16_t>(
+            own + reference.row(y)[x] - context->fusion.darkGammaTable[darkest.row(y)[x]]);
     });
 }

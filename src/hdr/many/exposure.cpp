@@ -13,9 +13,9 @@ namespace tov {
 
 void orderByExposure(HdrRunState& run, const double* e, int count, bool lastIsReference) {
     const auto set = [&](int largest, int smallest, int middle) {
-        run.evLargestIndex = largest;
-        run.evSmallestIndex = smallest;
-        run.evMiddleIndex = middle;
+        run.exposures.evLargestIndex = largest;
+        run.exposures.evSmallestIndex = smallest;
+        run.exposures.evMiddleIndex = middle;
     };
     if (count == 2) return e[0] <= e[1] ? set(1, 0, 0) : set(0, 1, 1);
     if (count != 3) return set(0, 0, 0);
@@ -131,7 +131,7 @@ double KME_ConvertExposureValue(double gain) {
 
 int32_t KME_CalEvIndexByExposure(KmeExpContext* context, const double* values, int32_t count) {
     if (!context || !values) return TOV_INVALID;
-    if (count == 2) context->twoFrameMarker = 2;
+    if (count == 2) context->exposures.twoFrameMarker = 2;
     orderByExposure(*context, values, count, false);
     return TOV_OK;
 }
@@ -150,7 +150,7 @@ int32_t KME_CalExposure(const KmeExpContext* context, const int32_t* gray, doubl
         sum += g;
         double target = kTarget;
         if (mode <= 0) {
-            if (context->targetRuleFlag == 0) target = std::min<double>(gray[count + i], kTarget);
+            if (context->matching.targetRuleFlag == 0) target = std::min<double>(gray[count + i], kTarget);
             if (g >= kTarget) target = gray[2 * count + i];
         }
         evs[i] = roundedStops(target / (g + 1.0));

@@ -76,7 +76,7 @@ GrayBlock blockAt(const KmeExpContext& context, const GrayFrames& f, int x, int 
         {}, std::min(f.blockWidth, f.width - x), std::min(f.blockHeight, f.height - y), f.pitch, f.step};
     const HdrRole roles[] = {kDarkest, kBrightest, kReference};
     for (size_t k = 0; k < 3; ++k) {
-        const HdrShift shift = context.alignOffsets[roles[k]];
+        const HdrShift shift = context.alignment.alignOffsets[roles[k]];
         const int left = std::clamp(x - shift.dx, 0, f.width - b.width);
         const int top = std::clamp(y - shift.dy, 0, f.height - b.height);
         b.planes[k] =
@@ -90,20 +90,20 @@ int32_t measureBlocks(const KmeExpContext& context, const GrayFrames& f, int32_t
                       uint32_t* histogram, KmeProgressCallback callback, void* userData) {
     std::array<uint16_t, 768> mixed;
     for (size_t i = 0; i < 256; ++i) {
-        mixed[i] = tables[context.evLargestIndex][light[i]];
-        mixed[256 + i] =
-            static_cast<uint16_t>(tables[context.evSmallestIndex][light[i]] >> context.mergeShift);
-        mixed[512 + i] =
-            static_cast<uint16_t>(tables[context.evMiddleIndex][light[i]] >> context.mergeShiftA);
+        mixed[i] = tables[context.exposures.evLargestIndex][light[i]];
+        mixed[256 + i] = static_cast<uint16_t>(tables[context.exposures.evSmallestIndex][light[i]] >>
+                                               context.matching.mergeShift);
+        mixed[512 + i] = static_cast<uint16_t>(tables[context.exposures.evMiddleIndex][light[i]] >>
+                                               context.matching.mergeShiftA);
     }
     const int64_t cells = int64_t{f.cols} * f.rows;
     for (int r = 0; r < f.rows; ++r) {
-        if (callback && (r & 3) == 3 && callback(r * 9 / f.rows + context.progress, 0, userData) == 6)
+        if (callback && (r & 3) == 3 && callback(r * 9 / f.rows + context.outcome.progress, 0, userData) == 6)
             return TOV_OVER_TIME;
         for (int c = 0; c < f.cols; ++c) {
             const int64_t cell = int64_t{r + 1} * (f.cols + 2) + 1 + c;
             const auto weight = [&](HdrRole role) {
-                const Buf<int16_t>& grid = context.weightGrids[role];
+                const Buf<int16_t>& grid = context.cells.weightGrids[role];
                 return cell < grid.size() ? std::max<int>(grid[cell], 0) : 1;
             };
             const GrayRule gray = {
@@ -181,7 +181,7 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
                            int32_t strength, int32_t, uint32_t format, KmeProgressCallback callback,
                            void* userData) {
     if (!context || !planes || count < 3) return TOV_INVALID;
-    const int cols = context->blockCols, rows = context->blockRows;
+    const int cols = context->blocks.blockCols, rows = context->blocks.blockRows;
     const int64_t cells = int64_t{cols} * rows;
     const auto gray = Buf<int32_t>::zeroed(3 * cells, memory);
     const auto evs = Buf<double>::alloc(cells, memory);
@@ -191,12 +191,19 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
     if (!gray || !evs || !levels || !histogram || !ladder) return TOV_NO_MEMORY;
 
     const uint16_t* tables[3];
-    for (size_t k = 0; k < 3; ++k) tables[k] = context->frameTables[k].data();
+    for (size_t k = 0; k < 3; ++k) tables[k] = context->exposures.frameTables[k].data();
     const bool packed = format == TOV_YUYV || format == TOV_UYVY;
     const Pointers luma = movedBy(planes, format == TOV_UYVY ? 1 : 0);
     const int step = packed ? 2 : 1;
-    const GrayFrames frames = {luma.data(),          width, height, step * width, step, context->blockWidth,
-                               context->blockHeight, cols,  rows};
+    const GrayFrames frames = {luma.data(),
+                               width,
+                               height,
+                               step * width,
+                               step,
+                               context->blocks.blockWidth,
+                               context->blocks.blockHeight,
+                               cols,
+                               rows};
     const int32_t measured = measureBlocks(*context, frames, gray.data(), tables, context->lumWeightTable,
                                            context->weightRecipTable, histogram.data(), callback, userData);
     if (measured != TOV_OK) return measured;
@@ -208,8 +215,8 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
     KME_SelectExposure(evs.data(), map, static_cast<int32_t>(cells), 255, ladder.data(), min, 0, max);
     KME_ShrinkShadowRegion(map, spare, cols, rows, cols, 1, 224, 0);
     KME_SmoothSelect(memory, spare, map, cols, rows, 0);
-    context->progress = 49;
+    context->outcome.progress = 49;
     if (callback && callback(49, 0, userData) == 6) return TOV_OVER_TIME;
-    context->progress = 50;
+    context->outcome.progress = 50;
     return TOV_OK;
 }

@@ -44,16 +44,16 @@ void changeLuma(int16_t* delta, const int16_t* ref, int64_t cells, const LevelCh
 }
 
 Status prepareDelta(KmeExpContext& c, const uint16_t* table) {
-    const int cols = c.frameGridCols, rows = c.frameGridRows;
-    const Plane<int16_t> delta = c.lumaDeltaGrid.plane(cols, rows);
-    if (c.frameCount == 3) {
-        TOV_TRY(KME_BoxBlur_Int16(c.pool, c.brightLumaGrid.plane(cols, rows), 1));
+    const int cols = c.blocks.frameGridCols, rows = c.blocks.frameGridRows;
+    const Plane<int16_t> delta = c.corrections.lumaDeltaGrid.plane(cols, rows);
+    if (c.frames.frameCount == 3) {
+        TOV_TRY(KME_BoxBlur_Int16(c.pool, c.corrections.brightLumaGrid.plane(cols, rows), 1));
     } else {
-        std::fill(c.lumaDeltaRefGrid.begin(), c.lumaDeltaRefGrid.end(), int16_t{0});
+        std::fill(c.corrections.lumaDeltaRefGrid.begin(), c.corrections.lumaDeltaRefGrid.end(), int16_t{0});
     }
-    changeLuma(delta.data, c.lumaDeltaRefGrid.data(), c.gridCells(), {table, c.gammaTable8},
-               c.deltaMode ? 2 : 0);
-    const auto cleaned = Buf<int16_t>::alloc(c.gridCells());
+    changeLuma(delta.data, c.corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(),
+               {table, c.gammaTable8}, c.matching.deltaMode ? 2 : 0);
+    const auto cleaned = Buf<int16_t>::alloc(c.blocks.gridCells());
     if (!cleaned) return Status::noMemory;
     KME_RemoveLumChangeIsolateBlock(delta.data, cleaned.data(), cols, rows);
     std::copy(cleaned.begin(), cleaned.end(), delta.data);
@@ -64,10 +64,10 @@ Status prepareDelta(KmeExpContext& c, const uint16_t* table) {
 
 /// The local offsets become absolute, in the units of the merge, and get their growth from node to node.
 Status prepareOffsets(KmeExpContext& c) {
-    const int cols = c.localGridCols, rows = c.localGridRows;
+    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        Buf<int32_t>* const grids[] = {&c.localDxGrids[role], &c.localDyGrids[role]};
-        const int32_t global[] = {c.alignOffsets[role].dx, c.alignOffsets[role].dy};
+        Buf<int32_t>* const grids[] = {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]};
+        const int32_t global[] = {c.alignment.alignOffsets[role].dx, c.alignment.alignOffsets[role].dy};
         if (!*grids[0] || !*grids[1]) continue;
         for (size_t axis = 0; axis < 2; ++axis) {
             const Buf<int32_t>& grid = *grids[axis];
@@ -77,8 +77,8 @@ Status prepareOffsets(KmeExpContext& c) {
             for (int y = 0; y < rows; ++y)
                 for (int64_t i = int64_t{y} * cols; i + 1 < int64_t{y + 1} * cols; ++i)
                     growth[i] = grid[i + 1] - grid[i];
-            for (int32_t& v : grid) v *= 1 << c.blendConstants[3];
-            c.offsetDiffGrids[axis][role] = std::move(growth);
+            for (int32_t& v : grid) v *= 1 << c.shifts.blendConstants[3];
+            c.shifts.offsetDiffGrids[axis][role] = std::move(growth);
         }
     }
     return Status::ok;
@@ -90,7 +90,8 @@ void fillLevels(const KmeExpContext& c, uint16_t* t) {
     const HdrRole order[] = {kDarkest, kBrightest, kReference};
     for (size_t k = 0; k < 3; ++k)
         for (size_t i = 0; i < 256; ++i)
-            t[256 * k + i] = c.frameTables[static_cast<size_t>(c.frameOf(order[k]))][c.lumWeightTable[i]];
+            t[256 * k + i] =
+                c.exposures.frameTables[static_cast<size_t>(c.frameOf(order[k]))][c.lumWeightTable[i]];
 }
 
 void shiftLevels(uint16_t* first, int by) {
@@ -100,35 +101,36 @@ void shiftLevels(uint16_t* first, int by) {
 
 void fillWeights(const KmeExpContext& c, uint16_t* t) {
     std::copy_n(c.mergeWeightTable, 256, t + 768);
-    for (int i = 0; i < 256 * c.frameCount; ++i)
+    for (int i = 0; i < 256 * c.frames.frameCount; ++i)
         t[1024 + i] = static_cast<uint16_t>(c.weightRecipTable[std::min(i, 1023)]);
 }
 
 Status prepareTables(KmeExpContext& c) {
-    auto linear = Buf<uint16_t>::zeroed(HdrRunState::kMergeTableSize, c.memory),
-         toned = Buf<uint16_t>::zeroed(HdrRunState::kMergeTableSize, c.memory);
+    auto linear = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize, c.memory),
+         toned = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize, c.memory);
     if (!linear || !toned) return Status::noMemory;
     fillLevels(c, linear.data());
     TOV_TRY(prepareDelta(c, linear.data()));
-    shiftLevels(linear.data(), c.mergeShift);
-    if (c.frameCount == 3) shiftLevels(linear.data() + 512, c.mergeShift - c.mergeShiftA);
+    shiftLevels(linear.data(), c.matching.mergeShift);
+    if (c.frames.frameCount == 3)
+        shiftLevels(linear.data() + 512, c.matching.mergeShift - c.matching.mergeShiftA);
     fillWeights(c, linear.data());
-    if (c.blendMode) {
+    if (c.fusion.blendMode) {
         for (int i = 0; i < 256; ++i) {
             toned[256 + i] = static_cast<uint16_t>(4 * c.lumWeightTable[i]);
             toned[512 + i] = static_cast<uint16_t>(4 * c.lumWeightTable[255]);
         }
         fillWeights(c, toned.data());
     }
-    c.mergeTable = std::move(linear);
-    c.mergeTableTone = std::move(toned);
+    c.matching.mergeTable = std::move(linear);
+    c.matching.mergeTableTone = std::move(toned);
     return Status::ok;
 }
 
 // ---- lines ----
 
 Status openBand(KmeExpContext& c, HdrBandBuffers& band, int width) {
-    const int64_t line = int64_t{c.mergeRect.left} + c.mergeRect.width + kRoom;
+    const int64_t line = int64_t{c.extent.mergeRect.left} + c.extent.mergeRect.width + kRoom;
     for (Buf<uint32_t>& runs : band.runs) {
         runs =
             Buf<uint32_t>::zeroed(line / 8 + 4, c.memory);  // weights change at every eighth column at most
@@ -156,39 +158,41 @@ void setResultRows(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int ton
         return reinterpret_cast<uint16_t*>(f.planes[p]);
     };
     const bool split = toneOption == 2;
-    c.mergedEvenRows = rows(frames[0], 0);
-    c.mergedEvenChroma = {rows(frames[0], 1), rows(frames[0], 2)};
-    c.mergedOddRows = split ? rows(frames[1], 0) : nullptr;
-    c.mergedOddChroma = {split ? rows(frames[1], 1) : nullptr, split ? rows(frames[1], 2) : nullptr};
-    for (size_t p = 0; p < 3; ++p) c.refOutputPlanes[p] = frames[c.evMiddleIndex].planes[p];
-    c.mergedLumaPitch = width;
+    c.merged.mergedEvenRows = rows(frames[0], 0);
+    c.merged.mergedEvenChroma = {rows(frames[0], 1), rows(frames[0], 2)};
+    c.merged.mergedOddRows = split ? rows(frames[1], 0) : nullptr;
+    c.merged.mergedOddChroma = {split ? rows(frames[1], 1) : nullptr, split ? rows(frames[1], 2) : nullptr};
+    for (size_t p = 0; p < 3; ++p) c.merged.refOutputPlanes[p] = frames[c.exposures.evMiddleIndex].planes[p];
+    c.merged.mergedLumaPitch = width;
 }
 
 bool isReady(const KmeExpContext& c) {
-    return c.weightRecipTable && c.mergeWeightTable && c.lumWeightTable && c.lumaDeltaGrid &&
-           c.lumaDeltaRefGrid && c.brightLumaGrid && c.weightGrids[0] && c.weightGrids[1] && c.weightGrids[2];
+    return c.weightRecipTable && c.mergeWeightTable && c.lumWeightTable && c.corrections.lumaDeltaGrid &&
+           c.corrections.lumaDeltaRefGrid && c.corrections.brightLumaGrid && c.cells.weightGrids[0] &&
+           c.cells.weightGrids[1] && c.cells.weightGrids[2];
 }
 
 Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int toneOption, int width) {
     if (!isReady(c) || !toneFrames) return Status::noMemory;
-    TOV_TRY(openBand(c, c.bands[0], width));
+    TOV_TRY(openBand(c, c.merged.bands[0], width));
     TOV_TRY(prepareOffsets(c));
     // Here the reference's blocks have a border on every road; of two frames the tables need the room.
-    const auto luminance = Buf<int16_t>::alloc(c.gridCells(), c.memory);
+    const auto luminance = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
     if (!luminance) return Status::noMemory;
-    std::copy_n(c.lumaDeltaRefGrid.data(), c.gridCells(), luminance.data());
+    std::copy_n(c.corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(), luminance.data());
     TOV_TRY(prepareTables(c));
     if (c.matchSwitch) {
-        if (KME_BlendingImage_UVRegion(c.memory, &c, 0, 0, luminance.data(), 0, 0, c.frameGridCols,
-                                       c.frameGridRows) != TOV_OK)
+        if (KME_BlendingImage_UVRegion(c.memory, &c, 0, 0, luminance.data(), 0, 0, c.blocks.frameGridCols,
+                                       c.blocks.frameGridRows) != TOV_OK)
             return Status::noMemory;
-    } else if (!c.brightWeightGrid) {
-        c.brightWeightGrid = Buf<int16_t>::zeroed(c.gridCells(), c.memory);
-        if (!c.brightWeightGrid) return Status::noMemory;
+    } else if (!c.corrections.brightWeightGrid) {
+        c.corrections.brightWeightGrid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory);
+        if (!c.corrections.brightWeightGrid) return Status::noMemory;
     }
     for (size_t r = 0; r < 3; ++r)
-        if (c.deghostGrids[r])
-            std::copy(c.deghostGrids[r].begin(), c.deghostGrids[r].end(), c.weightGrids[r].begin());
+        if (c.cells.deghostGrids[r])
+            std::copy(c.cells.deghostGrids[r].begin(), c.cells.deghostGrids[r].end(),
+                      c.cells.weightGrids[r].begin());
     setResultRows(c, toneFrames, toneOption, width);
     return Status::ok;
 }
@@ -208,20 +212,22 @@ int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __t
     KmeExpContext& c = *context;
     const int tone = c.toneParams.toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
     const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
-    const int contrast = c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.blendMode ? 25 : 5);
-    const bool alike = std::abs(c.matchOffsets[0]) + std::abs(c.matchOffsets[1]) < 16;
+    const int contrast =
+        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
+    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
     const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
 
-    c.mergedLumaPitch = frames[0].width;
-    c.mergedChromaPitch1 = isPairs(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
-    c.mergedChromaPitch2 = frames[0].width / 2;
+    c.merged.mergedLumaPitch = frames[0].width;
+    c.merged.mergedChromaPitch1 = isPairs(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
+    c.merged.mergedChromaPitch2 = frames[0].width / 2;
     setContrast(c.tone, contrast);
     KME_InitSaturationTable(context, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
     KME_SetTonemapDetail(memory, context, 0, brightness, 0);
     const __tag_PXFR_OFFSCREEN& out = toneFrames[0];
-    const int32_t status = c.bayerInput ? KME_GenerateTonemappingBayer(memory, context)
-                                        : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width,
-                                                                        out.height, out.format);
+    const int32_t status =
+        c.frames.bayerInput
+            ? KME_GenerateTonemappingBayer(memory, context)
+            : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width, out.height, out.format);
     return status != TOV_OK ? status : KME_TonemapGainLUT(memory, context, tone);
 }
 
@@ -230,18 +236,18 @@ int32_t KME_BlendingImageYUYVPreStage(PlatMemHandle, KmeExpContext* context, con
                                       int32_t toneOption, int32_t width, int32_t, const void*, int32_t,
                                       const void*) {
     if (!context) return TOV_NO_MEMORY;
-    context->frameCount = frameCount;
+    context->frames.frameCount = frameCount;
     return code(preBlend(*context, toneFrames, toneOption, width));
 }
 
 int32_t KME_BlendingImageYUYV422Interleave_Stage1(PlatMemHandle, KmeExpContext* context,
                                                   const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption,
                                                   const void*, int32_t, const void*) {
-    if (!context || !context->inputFrames) return TOV_NO_MEMORY;
-    const int width = context->inputFrames[0].width;
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const int width = context->frames.inputFrames[0].width;
     Status status = preBlend(*context, toneFrames, toneOption, width);
-    for (size_t band = 1; band < context->bands.size() && status == Status::ok; ++band)
-        status = openBand(*context, context->bands[band], width);
+    for (size_t band = 1; band < context->merged.bands.size() && status == Status::ok; ++band)
+        status = openBand(*context, context->merged.bands[band], width);
     return code(status);
 }
 
@@ -253,14 +259,14 @@ int32_t KME_BlendingImageYUYV422Interleave_dual_Stage1(PlatMemHandle, KmeExpCont
                                                        KmeProgressCallback callback, void* userData) {
     if (!context) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
-    c.frameCount = frameCount;
+    c.frames.frameCount = frameCount;
     Status status = preBlend(c, toneFrames, toneOption, width);
     if (status != Status::ok) return code(status);
-    if (callback && callback(c.progress += 2, 0, userData) == 6) return TOV_OVER_TIME;
-    status = openBand(c, c.bands[1], width);
+    if (callback && callback(c.outcome.progress += 2, 0, userData) == 6) return TOV_OVER_TIME;
+    status = openBand(c, c.merged.bands[1], width);
     for (size_t band : {0u, 1u})
-        if (status == Status::ok) status = openRings(c, c.bands[band].rings, toneFrames[0]);
-    if (status == Status::ok) status = openRings(c, c.seamRows, toneFrames[0]);
+        if (status == Status::ok) status = openRings(c, c.merged.bands[band].rings, toneFrames[0]);
+    if (status == Status::ok) status = openRings(c, c.merged.seamRows, toneFrames[0]);
     return code(status);
 }
 

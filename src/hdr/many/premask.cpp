@@ -91,15 +91,15 @@ Status makePremasks(KmeExpContext& c, bool bayer) {
     });
     TOV_TRY(findTexture(c.pool, reference, gradient, c.atReducedSize(m.texture), flat));
     for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(c.pool, c.atReducedSize(w), gradient, flat));
-    c.premaskBright = std::move(m.weights[0]);
-    c.premaskDark = std::move(m.weights[1]);
-    c.premaskMid = std::move(m.weights[2]);
-    c.premaskTexture = std::move(m.texture);
+    c.premasks.premaskBright = std::move(m.weights[0]);
+    c.premasks.premaskDark = std::move(m.weights[1]);
+    c.premasks.premaskMid = std::move(m.weights[2]);
+    c.premasks.premaskTexture = std::move(m.texture);
     return Status::ok;
 }
 
 int32_t premasks(KmeExpContext* context, bool bayer) {
-    if (!context || !context->reducedFrames[static_cast<size_t>(context->evMiddleIndex)])
+    if (!context || !context->work.reducedFrames[static_cast<size_t>(context->exposures.evMiddleIndex)])
         return TOV_NO_MEMORY;
     return code(makePremasks(*context, bayer));
 }
@@ -121,12 +121,13 @@ Status extend(const Buf<T>& grid, int width, int height) {
 
 Status prepareBlend(KmeExpContext& c) {
     constexpr int kLines = 12, kRoom = 64;  // ten narrow lines and a wide one
-    for (const Buf<int16_t>& grid : c.fusionGrids) TOV_TRY(extend(grid, c.gridWidth, c.gridHeight));
-    if (c.guideSlope) TOV_TRY(extend(c.guideSlope, c.gridWidth, c.gridHeight));
-    if (c.guideOffset) TOV_TRY(extend(c.guideOffset, c.gridWidth, c.gridHeight));
-    c.blendPitch = c.inputFrames->width + kRoom;
-    for (HdrBandBuffers& band : c.bands) {
-        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * c.blendPitch);
+    for (const Buf<int16_t>& grid : c.fusion.fusionGrids)
+        TOV_TRY(extend(grid, c.fusion.gridWidth, c.fusion.gridHeight));
+    if (c.fusion.guideSlope) TOV_TRY(extend(c.fusion.guideSlope, c.fusion.gridWidth, c.fusion.gridHeight));
+    if (c.fusion.guideOffset) TOV_TRY(extend(c.fusion.guideOffset, c.fusion.gridWidth, c.fusion.gridHeight));
+    c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
+    for (HdrBandBuffers& band : c.merged.bands) {
+        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * c.fusion.blendPitch);
         if (!band.blendLines) return Status::noMemory;
     }
     return Status::ok;
@@ -134,9 +135,9 @@ Status prepareBlend(KmeExpContext& c) {
 
 /// Draws the fusion grids over the full frames.
 Status testBlend(KmeExpContext& c) {
-    const int width = c.frameWidth;
+    const int width = c.frames.frameWidth;
     const auto shift = [&](HdrRole role, int x, int y) {
-        const Plane<const int16_t> grid = c.atReducedSize(c.fusionGrids[role]);
+        const Plane<const int16_t> grid = c.atReducedSize(c.fusion.fusionGrids[role]);
         const int gx = x + 4, gy = y + 4, fx = gx & 7, fy = gy & 7;
         const auto at = [&](int i, int j) {
             return grid.row(std::clamp(j, 0, grid.height - 1))[std::clamp(i, 0, grid.width - 1)];
@@ -147,9 +148,9 @@ Status testBlend(KmeExpContext& c) {
                 6) -
                256;
     };
-    forEachRow(c.pool, c.frameHeight, [&](int y) {
+    forEachRow(c.pool, c.frames.frameHeight, [&](int y) {
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            const __tag_PXFR_OFFSCREEN& frame = c.inputFrames[c.frameOf(role)];
+            const __tag_PXFR_OFFSCREEN& frame = c.frames.inputFrames[c.frameOf(role)];
             uint8_t* const row = frame.planes[0] + int64_t{y} * frame.pitches[0];
             for (int x = 0; x < width; x += 4) {
                 const int first = row[x];
@@ -176,11 +177,12 @@ int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImage
 }
 
 int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
-    return context && context->inputFrames ? code(prepareBlend(*context)) : TOV_NO_MEMORY;
+    return context && context->frames.inputFrames ? code(prepareBlend(*context)) : TOV_NO_MEMORY;
 }
 int32_t KME_Test_Blend(KmeExpContext* context) {
-    return context && context->inputFrames && context->fusionGrids[2] ? code(testBlend(*context))
-                                                                      : TOV_NO_MEMORY;
+    return context && context->frames.inputFrames && context->fusion.fusionGrids[2]
+               ? code(testBlend(*context))
+               : TOV_NO_MEMORY;
 }
 
 void adjustUVpreMask(uint8_t* maskA, uint8_t* maskB, uint8_t* maskC, int32_t width, int32_t height,

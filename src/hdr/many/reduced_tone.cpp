@@ -34,7 +34,7 @@ int keepHighlights(int toned, int own, int gain) {
 }
 
 void toneBayer(const ToneRun& run) {
-    const Bytes low = run.context.reducedFrame.plane(1);
+    const Bytes low = run.context.work.reducedFrame.plane(1);
     const uint16_t* const gains = run.context.tone.toneGainTable.data();
     forEachRow(run.context.pool, run.luma.height, [&](int y) {
         for (int x = 0; x < run.luma.width; ++x) {
@@ -64,9 +64,9 @@ struct WideLuma {
     const uint16_t* light;
 
     explicit WideLuma(const KmeExpContext& c)
-        : plane(c.reducedLuma16.plane<uint16_t>()),
-          extraBits(c.reducedLumaDepth - 8),
-          light(c.reducedLumaDepth == 10 ? c.lumWeightTable10 : c.lumWeightTableAlt) {}
+        : plane(c.work.reducedLuma16.plane<uint16_t>()),
+          extraBits(c.work.reducedLumaDepth - 8),
+          light(c.work.reducedLumaDepth == 10 ? c.lumWeightTable10 : c.lumWeightTableAlt) {}
     int operator()(int x, int y) const { return plane.row(y)[x]; }
     int level(int x, int y) const { return plane.row(y)[x] >> extraBits; }
 };
@@ -95,8 +95,8 @@ int meanUnder(Plane<const uint8_t> mask, Plane<const uint8_t> plane) {
 
 /// Skin that got brighter than it was looks washed out.
 void keepSkin(const ToneRun& run, const WideLuma& wide, Plane<const uint8_t> soft) {
-    const Bytes skin = run.context.skinMask.plane();
-    if (run.context.restoreReference != 1 ||
+    const Bytes skin = run.context.people.skinMask.plane();
+    if (run.context.outcome.restoreReference != 1 ||
         meanUnder(skin, run.luma) <= meanUnder(skin, run.context.reduced(kReference)) + 2)
         return;
     forEachRow(run.context.pool, run.luma.height, [&](int y) {
@@ -117,7 +117,7 @@ Status easeHighlights(const ToneRun& run, const WideLuma& wide) {
     KME_GenerateFillLighrGainLUT(gains.data(), std::max(c.toneParams.toneLevel - 5, 0), 1024);
     const bool night = c.modeValue == kNightMode;
     const Bytes mask = maskBuffer.plane(run.luma.width, run.luma.height);
-    const Plane<const int16_t> weight = c.atReducedSize(c.deghostWeights[kBrightest]);
+    const Plane<const int16_t> weight = c.atReducedSize(c.ghosts.deghostWeights[kBrightest]);
     mapPixels(c.pool, mask, c.reduced(night ? kBrightest : kReference), weight,
               [](int luma, int w) { return luma >= 64 && w >= 129 ? 255 : 0; });
     const int n = night ? 2 : 1;
@@ -137,23 +137,24 @@ Status easeHighlights(const ToneRun& run, const WideLuma& wide) {
 }
 
 Status toneReduced(KmeExpContext& c) {
-    const Bytes luma = c.reducedFrame.plane();
-    if (c.toneGainMapWidth != luma.width || c.toneGainMapHeight != luma.height) return Status::noMemory;
-    const ToneRun run = {c, luma, c.toneGainMap.plane(luma.width, luma.height)};
-    if (c.bayerInput) {
+    const Bytes luma = c.work.reducedFrame.plane();
+    if (c.gain.toneGainMapWidth != luma.width || c.gain.toneGainMapHeight != luma.height)
+        return Status::noMemory;
+    const ToneRun run = {c, luma, c.gain.toneGainMap.plane(luma.width, luma.height)};
+    if (c.frames.bayerInput) {
         toneBayer(run);
         return Status::ok;
     }
-    if (!c.reducedLuma16) {
+    if (!c.work.reducedLuma16) {
         tone8Bits(run);
         return Status::ok;
     }
     const WideLuma wide(c);
     tone16Bits(run, wide);
-    if (!c.skinMask) return easeHighlights(run, wide);
+    if (!c.people.skinMask) return easeHighlights(run, wide);
     OwnedImage soft;
     TOV_TRY(soft.create(luma.width, luma.height, TOV_GRAY8, c.memory));
-    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(soft.get(), c.skinMask.get())));
+    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(soft.get(), c.people.skinMask.get())));
     KME_Dilate_N(soft.plane(), 2);
     TOV_TRY(KME_BoxBlur_Byte(c.pool, soft.plane(), 2));
     keepSkin(run, wide, soft.plane());
@@ -168,14 +169,15 @@ int shrunk(int d) { return d > 4 ? d - 4 : d < -4 ? d + 4 : 0; }
 
 /// How far the reference's colours move. With calm chroma, skin doesn't take small differences.
 void referenceOffsets(KmeExpContext& c, int plane) {
-    const Bytes fused = c.reducedFrame.plane(plane), own = c.reduced(kReference, plane);
-    const Plane<int16_t> out = c.atReducedSize(c.fusionGrids[static_cast<size_t>(3 * plane + kReference)]);
-    const Plane<const int16_t> weight = c.atReducedSize(c.deghostWeights[kReference]);
+    const Bytes fused = c.work.reducedFrame.plane(plane), own = c.reduced(kReference, plane);
+    const Plane<int16_t> out =
+        c.atReducedSize(c.fusion.fusionGrids[static_cast<size_t>(3 * plane + kReference)]);
+    const Plane<const int16_t> weight = c.atReducedSize(c.ghosts.deghostWeights[kReference]);
     forEachRow(c.pool, fused.height, [&](int y) {
         for (int x = 0; x < fused.width; ++x) {
             int d = fused.row(y)[x] - own.row(y)[x];
             if (c.chromaMode == kCalmChroma) {
-                const int m = c.skinMask ? c.skinMask.plane().row(y)[x] : 0;
+                const int m = c.people.skinMask ? c.people.skinMask.plane().row(y)[x] : 0;
                 if (m) d = ((256 - m) * d + m * shrunk(d) + 128) >> 8;
                 fused.row(y)[x] = clampU8(own.row(y)[x] + d);
             } else if (const int w = weight.row(y)[x]; w < 129) {
@@ -187,10 +189,10 @@ void referenceOffsets(KmeExpContext& c, int plane) {
 }
 
 void otherOffsets(KmeExpContext& c, HdrRole role, int plane) {
-    const Plane<const uint8_t> fused = c.reducedFrame.plane(plane), own = c.reduced(role, plane);
-    const Plane<const int16_t> weight = c.atReducedSize(c.deghostWeights[role]);
-    mapPixels(c.pool, c.atReducedSize(c.fusionGrids[static_cast<size_t>(3 * plane + role)]), fused, own,
-              weight, [](int f, int o, int w) { return w < 129 ? (f - o) * w >> 7 : f - o; });
+    const Plane<const uint8_t> fused = c.work.reducedFrame.plane(plane), own = c.reduced(role, plane);
+    const Plane<const int16_t> weight = c.atReducedSize(c.ghosts.deghostWeights[role]);
+    mapPixels(c.pool, c.atReducedSize(c.fusion.fusionGrids[static_cast<size_t>(3 * plane + role)]), fused,
+              own, weight, [](int f, int o, int w) { return w < 129 ? (f - o) * w >> 7 : f - o; });
 }
 
 Status fuseColours(KmeExpContext& c) {
@@ -198,16 +200,17 @@ Status fuseColours(KmeExpContext& c) {
     for (int p : {1, 2})
         mapPixels(c.pool, c.matched(kBrightest, p), c.reduced(kBrightest, p), [](uint8_t v) { return v; });
     adjustChroma(c.pool, c.matched(kDarkest, 1), c.matched(kDarkest, 2), c.reduced(kDarkest),
-                 c.reducedFrame.plane());
+                 c.work.reducedFrame.plane());
     int levels = levelsToPixel(std::max(width, height));
-    if (c.chromaMode == kCalmChroma) levels -= c.skinMask ? 2 : 10;
-    const Plane<const uint8_t> bright = c.atReducedSize(c.premaskBright),
-                               dark = c.atReducedSize(c.premaskDark), mid = c.atReducedSize(c.premaskMid);
+    if (c.chromaMode == kCalmChroma) levels -= c.people.skinMask ? 2 : 10;
+    const Plane<const uint8_t> bright = c.atReducedSize(c.premasks.premaskBright),
+                               dark = c.atReducedSize(c.premasks.premaskDark),
+                               mid = c.atReducedSize(c.premasks.premaskMid);
     for (int p : {1, 2}) {
         const Exposures exposures = {{{c.matched(kDarkest, p), bright},
                                       {c.reduced(kBrightest, p), dark},
                                       {c.reduced(kReference, p), mid}}};
-        TOV_TRY(fuseExposures(c.pool, exposures, c.reducedFrame.plane(p), std::max(levels, 1)));
+        TOV_TRY(fuseExposures(c.pool, exposures, c.work.reducedFrame.plane(p), std::max(levels, 1)));
         referenceOffsets(c, p);
         otherOffsets(c, kBrightest, p);
         otherOffsets(c, kDarkest, p);
@@ -221,13 +224,13 @@ Status fuseColours(KmeExpContext& c) {
 using namespace tov;
 
 int32_t KME_TonemapYScale(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->reducedFrame || !context->toneGainMap) return TOV_NO_MEMORY;
+    if (!context || !context->work.reducedFrame || !context->gain.toneGainMap) return TOV_NO_MEMORY;
     return code(toneReduced(*context));
 }
 
 int32_t KME_TonemapUVEnhance(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->reducedFrame || !context->fusionGrids[8] || !context->deghostWeights[0] ||
-        !context->premaskMid)
+    if (!context || !context->work.reducedFrame || !context->fusion.fusionGrids[8] ||
+        !context->ghosts.deghostWeights[0] || !context->premasks.premaskMid)
         return TOV_NO_MEMORY;
     return code(fuseColours(*context));
 }
@@ -235,9 +238,9 @@ int32_t KME_TonemapUVEnhance(PlatMemHandle, KmeExpContext* context) {
 int32_t KME_ToneUV(PlatMemHandle memory, KmeExpContext* context) {
     const int32_t status = KME_TonemapUVEnhance(memory, context);
     if (status != TOV_OK) return status;
-    for (OwnedImage& image : context->reducedFrames) image.reset();
-    context->reducedFrame.reset();
-    context->reducedLuma16.reset();
+    for (OwnedImage& image : context->work.reducedFrames) image.reset();
+    context->work.reducedFrame.reset();
+    context->work.reducedLuma16.reset();
     return TOV_OK;
 }
 
@@ -251,13 +254,13 @@ int32_t KME_BlendingImage_UVRegion(PlatMemHandle, KmeExpContext* context, int32_
     if (!mask) return TOV_NO_MEMORY;
     const auto value = [](const Buf<int16_t>& grid, int64_t i) { return i < grid.size() ? grid[i] : 0; };
     for (int64_t i = 0; i < cells; ++i)
-        mask[i] = luminance[i] > kBright && (value(context->weightGrids[kBrightest], i) == 0 ||
-                                             value(context->lumaDeltaGrid, i) < kFaint)
+        mask[i] = luminance[i] > kBright && (value(context->cells.weightGrids[kBrightest], i) == 0 ||
+                                             value(context->corrections.lumaDeltaGrid, i) < kFaint)
                       ? 255
                       : 0;
     const Status status = KME_BoxBlur_Int16(context->pool, mask.plane(width, height), 1);
     if (status != Status::ok) return code(status);
     for (int16_t& v : mask) v = v ? 255 : 0;
-    context->brightWeightGrid = std::move(mask);
+    context->corrections.brightWeightGrid = std::move(mask);
     return TOV_OK;
 }

@@ -52,8 +52,8 @@ class Refiner {
         mapPixels(pool_, to.plane, from, [](int16_t v) { return v; });
         return Status::ok;
     }
-    Values grid(HdrRole role) const { return c_.atReducedSize(c_.fusionGrids[role]); }
-    ConstValues weight(HdrRole role) const { return c_.atReducedSize(c_.deghostWeights[role]); }
+    Values grid(HdrRole role) const { return c_.atReducedSize(c_.fusion.fusionGrids[role]); }
+    ConstValues weight(HdrRole role) const { return c_.atReducedSize(c_.ghosts.deghostWeights[role]); }
 
     Status smoothGrids();
     Status smoothDarkest();
@@ -92,9 +92,9 @@ void findEdges(QcvParallelPool* pool, ConstBytes luma, Bytes edges) {
 Status Refiner::smoothDarkest() {
     const Values g = grid(kDarkest);
     const int64_t cells = (int64_t{width_} + 2) * (int64_t{height_} + 2);
-    c_.guideSlope = Buf<int16_t>::zeroed(cells, c_.memory);
-    c_.guideOffset = Buf<int32_t>::zeroed(cells, c_.memory);
-    if (!c_.guideSlope || !c_.guideOffset) return Status::noMemory;
+    c_.fusion.guideSlope = Buf<int16_t>::zeroed(cells, c_.memory);
+    c_.fusion.guideOffset = Buf<int32_t>::zeroed(cells, c_.memory);
+    if (!c_.fusion.guideSlope || !c_.fusion.guideOffset) return Status::noMemory;
     TOV_TRY(KME_BoxBlur_Int16(pool_, g, 8));
     mapPixels(pool_, g, ConstBytes(c_.reduced(kDarkest)), ConstValues(sharp_[kDarkest].plane), ConstValues(g),
               [](int luma, int sharp, int smooth) {
@@ -102,8 +102,8 @@ Status Refiner::smoothDarkest() {
                   return (t * sharp + (64 - t) * smooth + 32) >> 6;
               });
     TOV_TRY(guideValues(pool_, c_.reduced(kDarkest), g, kGuide, g));
-    return guideLines(pool_, c_.reduced(kDarkest), g, kGuide, c_.atReducedSize(c_.guideSlope),
-                      c_.atReducedSize(c_.guideOffset));
+    return guideLines(pool_, c_.reduced(kDarkest), g, kGuide, c_.atReducedSize(c_.fusion.guideSlope),
+                      c_.atReducedSize(c_.fusion.guideOffset));
 }
 
 /// Where nothing happens in the picture, the filter only adds steps.
@@ -205,10 +205,11 @@ Status Refiner::finishReference() {
     };
     forEachRow(pool_, height_, [&](int y) {
         for (int x = 0; x < width_; ++x) {
-            const bool ghost = uncovered.plane.row(y)[x] && luma.row(y)[x] < c_.deghostLumaLevel + 32 &&
-                               flag(c_.deghostRegionMask, x, y);
+            const bool ghost = uncovered.plane.row(y)[x] &&
+                               luma.row(y)[x] < c_.ghosts.deghostLumaLevel + 32 &&
+                               flag(c_.ghosts.deghostRegionMask, x, y);
             use.plane.row(y)[x] = ghost ? 0 : 255;
-            uncovered.plane.row(y)[x] = flag(c_.deghostPlanes[3], x, y) ? 255 : 0;
+            uncovered.plane.row(y)[x] = flag(c_.ghosts.deghostPlanes[3], x, y) ? 255 : 0;
         }
     });
     KME_Dilate_N(uncovered.plane, 16);
@@ -223,7 +224,7 @@ Status Refiner::finishReference() {
 Status Refiner::finishDarkest() {
     Room<uint8_t> use;
     TOV_TRY(open(use));
-    const bool marked = !c_.ghosts.partialBrightFlag;
+    const bool marked = !c_.ghosts.found.partialBrightFlag;
     mapPixels(pool_, use.plane, weight(kDarkest), weight(kBrightest),
               [=](int own, int bright) { return own >= 1 || (marked && bright >= 16) ? 255 : 0; });
     KME_Erode_N(use.plane, 4);
@@ -231,8 +232,8 @@ Status Refiner::finishDarkest() {
     TOV_TRY(KME_BoxBlur_Byte(pool_, use.plane, 16));
     const Values g = grid(kDarkest);
     const ConstBytes luma = c_.reduced(kDarkest);
-    const Values slope = c_.atReducedSize(c_.guideSlope);
-    const Plane<int32_t> offset = c_.atReducedSize(c_.guideOffset);
+    const Values slope = c_.atReducedSize(c_.fusion.guideSlope);
+    const Plane<int32_t> offset = c_.atReducedSize(c_.fusion.guideOffset);
     forEachRow(pool_, height_, [&](int y) {
         for (int x = 0; x < width_; ++x) {
             const int t = std::max((use.plane.row(y)[x] >> 1) - 64, 0),
@@ -289,8 +290,8 @@ Status Refiner::calmHighlights() {
 
 void Refiner::normaliseWeights() const {
     for (int64_t i = 0; i < int64_t{width_} * height_; ++i) {
-        int16_t &r = c_.deghostWeights[kReference][i], &d = c_.deghostWeights[kDarkest][i],
-                &b = c_.deghostWeights[kBrightest][i];
+        int16_t &r = c_.ghosts.deghostWeights[kReference][i], &d = c_.ghosts.deghostWeights[kDarkest][i],
+                &b = c_.ghosts.deghostWeights[kBrightest][i];
         r = std::max<int16_t>(r, 0);
         d = clampTo<int16_t>(d, 0, 256);
         b = clampTo<int16_t>(b, 0, 256);
@@ -319,7 +320,7 @@ Status Refiner::run() {
 
 /// The brightest frame, unless it is mostly white.
 HdrRole onlyFrame(const KmeExpContext& c) {
-    const auto& histogram = c.frameHistograms[0][static_cast<size_t>(c.evSmallestIndex)];
+    const auto& histogram = c.exposures.frameHistograms[0][static_cast<size_t>(c.exposures.evSmallestIndex)];
     const double all = std::accumulate(histogram.begin(), histogram.end(), 0.0);
     const double white = std::accumulate(histogram.begin() + 186, histogram.end(), 0.0);
     const bool usable = white < 0.5 * all;
@@ -333,32 +334,33 @@ void setAll(const Buf<T>& b, int value) {
 }
 
 int32_t showOneFrame(KmeExpContext& c) {
-    if (!c.deghostGrids[0]) return TOV_OK;
-    for (size_t i = 0; i < c.fusionGrids.size(); ++i)
-        setAll(c.fusionGrids[i], i < 3 ? (c.bayerInput ? 128 : 256) : 0);
-    setAll(c.lumaDeltaGrid, 0);
+    if (!c.cells.deghostGrids[0]) return TOV_OK;
+    for (size_t i = 0; i < c.fusion.fusionGrids.size(); ++i)
+        setAll(c.fusion.fusionGrids[i], i < 3 ? (c.frames.bayerInput ? 128 : 256) : 0);
+    setAll(c.corrections.lumaDeltaGrid, 0);
     const HdrRole only = onlyFrame(c);
-    c.alignOffsets = {};
+    c.alignment.alignOffsets = {};
     for (size_t k = 0; k < 3; ++k) {
-        setAll(c.localDxGrids[k], 0);
-        setAll(c.localDyGrids[k], 0);
-        setAll(c.deghostGrids[k], k == only ? 255 : 0);
-        setAll(c.deghostWeights[k], k == only ? 255 : 0);
+        setAll(c.shifts.localDxGrids[k], 0);
+        setAll(c.shifts.localDyGrids[k], 0);
+        setAll(c.cells.deghostGrids[k], k == only ? 255 : 0);
+        setAll(c.ghosts.deghostWeights[k], k == only ? 255 : 0);
     }
-    setAll(c.premaskBright, 0);
-    setAll(c.premaskDark, only == kBrightest ? 255 : 0);
-    setAll(c.premaskMid, only == kReference ? 255 : 0);
+    setAll(c.premasks.premaskBright, 0);
+    setAll(c.premasks.premaskDark, only == kBrightest ? 255 : 0);
+    setAll(c.premasks.premaskMid, only == kReference ? 255 : 0);
 
     const size_t index = static_cast<size_t>(c.frameOf(only));
     // The alignment had moved its copy.
-    if (const Status status = reduceFrame(c.pool, c.inputFrames[index], *c.reducedFrames[index]);
+    if (const Status status = reduceFrame(c.pool, c.frames.inputFrames[index], *c.work.reducedFrames[index]);
         status != Status::ok)
         return code(status);
-    if (const int32_t status = KME_CopyImage_AOD(c.reducedFrame.get(), c.reducedFrames[index].get()))
+    if (const int32_t status =
+            KME_CopyImage_AOD(c.work.reducedFrame.get(), c.work.reducedFrames[index].get()))
         return status;
     c.toneParams.toneLevel += 20;
-    std::iota(c.refGammaTable.begin(), c.refGammaTable.end(), uint16_t{0});
-    c.fallbackCode = 0;
+    std::iota(c.fusion.refGammaTable.begin(), c.fusion.refGammaTable.end(), uint16_t{0});
+    c.outcome.fallbackCode = 0;
     return TOV_OK;
 }
 
@@ -366,10 +368,11 @@ int32_t showOneFrame(KmeExpContext& c) {
 void gridsToGains(KmeExpContext& c) {
     constexpr int kNoise = 8;  // of 4095; black isn't lifted out of it
     for (HdrRole role : {kReference, kDarkest, kBrightest})
-        mapPixels(c.pool, c.atReducedSize(c.fusionGrids[role]),
-                  ConstValues(c.atReducedSize(c.fusionGrids[role])), ConstBytes(c.reduced(role)),
+        mapPixels(c.pool, c.atReducedSize(c.fusion.fusionGrids[role]),
+                  ConstValues(c.atReducedSize(c.fusion.fusionGrids[role])), ConstBytes(c.reduced(role)),
                   [&](int grid, int own) {
-                      const int shown = role == kDarkest ? c.darkGammaTable[static_cast<size_t>(own)] : own;
+                      const int shown =
+                          role == kDarkest ? c.fusion.darkGammaTable[static_cast<size_t>(own)] : own;
                       const int wanted = c.lumWeightTable[clampU8(shown + grid - 256)] + kNoise,
                                 from = c.lumWeightTable[own] + kNoise;
                       return std::min((128 * wanted + from / 2) / from, 32767);
@@ -383,11 +386,11 @@ using namespace tov;
 
 int32_t Cal_deletaY_Down(PlatMemHandle memory, KmeExpContext* context) {
     if (!context) return TOV_NO_MEMORY;
-    if (context->fallbackCode) return showOneFrame(*context);
-    if (!context->fusionGrids[0] || !context->deghostWeights[0] || !context->reducedFrame)
+    if (context->outcome.fallbackCode) return showOneFrame(*context);
+    if (!context->fusion.fusionGrids[0] || !context->ghosts.deghostWeights[0] || !context->work.reducedFrame)
         return TOV_NO_MEMORY;
     if (const Status status = Refiner(*context).run(); status != Status::ok) return code(status);
     const int32_t status = Fusion3SmallImage8(memory, context);
-    if (context->bayerInput) gridsToGains(*context);
+    if (context->frames.bayerInput) gridsToGains(*context);
     return status;
 }

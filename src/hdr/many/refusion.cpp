@@ -104,12 +104,12 @@ int mean(const KmeExpContext& c, int64_t sum, int weights) {
 /// luma.
 template <class Each>
 void fuseAgain(KmeExpContext& c, const Each& each) {
-    const Bytes out = c.reducedFrame.plane();
+    const Bytes out = c.work.reducedFrame.plane();
     std::array<Bytes, 3> frames;
     std::array<Plane<const int16_t>, 3> grids;
     for (HdrRole role : kRoles) {
         frames[role] = c.reduced(role);
-        grids[role] = c.atReducedSize(c.fusionGrids[role]);
+        grids[role] = c.atReducedSize(c.fusion.fusionGrids[role]);
     }
     forEachRow(c.pool, out.height, [&](int y) {
         for (int x = 0; x < out.width; ++x) {
@@ -125,15 +125,15 @@ void fuseAgain(KmeExpContext& c, const Each& each) {
 
 /// The weights of the blocks, at a reduced pixel.
 std::array<int, 3> blockWeights(const KmeExpContext& c, int x, int y) {
-    const int64_t cell = int64_t{(y + 2) >> 2} * c.frameGridCols + ((x + 2) >> 2);
-    return {c.deghostGrids[0][cell], c.deghostGrids[1][cell], c.deghostGrids[2][cell]};
+    const int64_t cell = int64_t{(y + 2) >> 2} * c.blocks.frameGridCols + ((x + 2) >> 2);
+    return {c.cells.deghostGrids[0][cell], c.cells.deghostGrids[1][cell], c.cells.deghostGrids[2][cell]};
 }
 
 /// Colours of a frame that is near its limits at this place don't count, if the reference isn't as well.
 std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3>& luma,
                                  std::array<int, 3> w) {
-    if (c.twoFrameMarker == 1) w[kDarkest] = 0;
-    if (c.twoFrameMarker == 2) w[kBrightest] = 0;
+    if (c.exposures.twoFrameMarker == 1) w[kDarkest] = 0;
+    if (c.exposures.twoFrameMarker == 2) w[kBrightest] = 0;
     const int y = luma[kReference], dark = luma[kDarkest], bright = luma[kBrightest];
     if (y < 32 || y > 224) return w;
     std::array<int, 3> adjusted = w;
@@ -145,13 +145,13 @@ std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3
 }
 
 void fuseChromaAgain(KmeExpContext& c, int plane) {
-    const Bytes out = c.reducedFrame.plane(plane);
+    const Bytes out = c.work.reducedFrame.plane(plane);
     forEachRow(c.pool, out.height, [&](int y) {
         for (int x = 0; x < out.width; ++x) {
             std::array<int, 3> luma, w;
             for (HdrRole r : kRoles) {
                 luma[r] = c.reduced(r).row(y)[x];
-                w[r] = c.atReducedSize(c.deghostWeights[r]).row(y)[x];
+                w[r] = c.atReducedSize(c.ghosts.deghostWeights[r]).row(y)[x];
             }
             w = chromaWeights(c, luma, w);
             int64_t sum = 0;
@@ -175,7 +175,7 @@ double informationOf(const KmeImageAOD& image, int width) {
 }
 
 bool canFuseAgain(const KmeExpContext* c) {
-    return c && c->reducedFrame && c->fusionGrids[0] && c->deghostWeights[0];
+    return c && c->work.reducedFrame && c->fusion.fusionGrids[0] && c->ghosts.deghostWeights[0];
 }
 
 }  // namespace
@@ -184,10 +184,10 @@ bool canFuseAgain(const KmeExpContext* c) {
 using namespace tov;
 
 int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
-    if (!context || !context->workImages[0]) return TOV_OK;
+    if (!context || !context->work.workImages[0]) return TOV_OK;
     const Status matched = matchDarkest(*context, context->faceList && context->faceList->count > 0);
     if (matched != Status::ok) return code(matched);
-    if (!context->bayerInput)
+    if (!context->frames.bayerInput)
         adjustChroma(context->pool, context->matched(kBrightest, 1), context->matched(kBrightest, 2),
                      context->reduced(kBrightest), context->matched(kBrightest));
     return TOV_OK;
@@ -198,14 +198,14 @@ int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
     KmeExpContext& c = *context;
     const int width = c.reducedWidth();
     fuseAgain(c, [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
-        if (!c.bayerInput) {
-            own[kReference] = c.refGammaTable[static_cast<size_t>(own[kReference])];
-            own[kDarkest] = c.darkGammaTable[static_cast<size_t>(own[kDarkest])];
+        if (!c.frames.bayerInput) {
+            own[kReference] = c.fusion.refGammaTable[static_cast<size_t>(own[kReference])];
+            own[kDarkest] = c.fusion.darkGammaTable[static_cast<size_t>(own[kDarkest])];
         }
         int64_t sum = 0;
         int weights = 0;
         for (size_t r = 0; r < 3; ++r) {
-            const int w = c.deghostWeights[r][int64_t{y} * width + x];
+            const int w = c.ghosts.deghostWeights[r][int64_t{y} * width + x];
             sum += clampU8(own[r] + grid[r] - 256) * w;
             weights += w;
         }
@@ -215,17 +215,17 @@ int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
 }
 
 int32_t Fusion3SmallImage_Scale(PlatMemHandle, KmeExpContext* context) {
-    if (!canFuseAgain(context) || !context->deghostGrids[0]) return TOV_OK;
+    if (!canFuseAgain(context) || !context->cells.deghostGrids[0]) return TOV_OK;
     KmeExpContext& c = *context;
     fuseAgain(c, [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
         const auto w = blockWeights(c, x, y);
         int64_t sum = 0;
         for (size_t r = 0; r < 3; ++r)
-            sum += w[r] *
-                   (c.bayerInput ? std::min(grid[r] * own[r] >> 7, 255) : clampU8(own[r] + grid[r] - 256));
+            sum += w[r] * (c.frames.bayerInput ? std::min(grid[r] * own[r] >> 7, 255)
+                                               : clampU8(own[r] + grid[r] - 256));
         return mean(c, sum, w[0] + w[1] + w[2]);
     });
-    if (c.bayerInput)
+    if (c.frames.bayerInput)
         for (int p : {1, 2}) fuseChromaAgain(c, p);
     return TOV_OK;
 }
@@ -234,7 +234,7 @@ int32_t CheckDeltaFusion(PlatMemHandle, KmeExpContext* context) {
     if (!canFuseAgain(context)) return TOV_OK;
     for (HdrRole role : kRoles)
         mapPixels(context->pool, context->matched(role), context->reduced(role),
-                  context->atReducedSize(context->fusionGrids[role]),
+                  context->atReducedSize(context->fusion.fusionGrids[role]),
                   [](int own, int grid) { return clampU8(own + grid - 256); });
     return TOV_OK;
 }
@@ -242,10 +242,10 @@ int32_t CheckDeltaFusion(PlatMemHandle, KmeExpContext* context) {
 int32_t CheckDeltaFusion_Scale(PlatMemHandle, KmeExpContext* context) {
     if (!canFuseAgain(context)) return TOV_OK;
     for (HdrRole role : kRoles) {
-        const int black = role == kBrightest ? context->brightShadowLevel : 0,
+        const int black = role == kBrightest ? context->fusion.brightShadowLevel : 0,
                   round = role == kBrightest ? 64 : 0;
         mapPixels(context->pool, context->matched(role), context->reduced(role),
-                  context->atReducedSize(context->fusionGrids[role]),
+                  context->atReducedSize(context->fusion.fusionGrids[role]),
                   [=](int own, int grid) { return clampU8(((own - black) * grid + round) >> 7); });
     }
     return TOV_OK;

@@ -42,14 +42,15 @@ Status facesOf(const KmeExpContext& c, const Image& image, int scale, bool detec
 
 /// Leaves the context with a mask only when there are faces behind it.
 void finish(KmeExpContext& c, int faces) {
-    c.skinFaceCount = faces;
-    if (faces == 0) c.skinMask.reset();
+    c.people.skinFaceCount = faces;
+    if (faces == 0) c.people.skinMask.reset();
 }
 
 Status beginMask(KmeExpContext& c, PlatMemHandle memory) {
     const Plane<uint8_t> luma = c.reduced(kReference);
-    TOV_TRY(c.skinMask.create(luma.width, luma.height, TOV_GRAY8, memory));
-    for (int y = 0; y < luma.height; ++y) std::fill_n(c.skinMask.plane().row(y), luma.width, uint8_t{0});
+    TOV_TRY(c.people.skinMask.create(luma.width, luma.height, TOV_GRAY8, memory));
+    for (int y = 0; y < luma.height; ++y)
+        std::fill_n(c.people.skinMask.plane().row(y), luma.width, uint8_t{0});
     return Status::ok;
 }
 
@@ -59,7 +60,7 @@ Status maskOfReference(KmeExpContext& c, PlatMemHandle memory) {
     TOV_TRY(beginMask(c, memory));
     TOV_TRY(frame.hdrYuv444ToNV21(c, kReference));
     TOV_TRY(facesOf(c, frame.image, 32, c.detectFaces != 0, faces, memory));
-    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, c.skinMask.plane(), memory));
+    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, c.people.skinMask.plane(), memory));
     finish(c, faces.count);
     return Status::ok;
 }
@@ -92,7 +93,7 @@ Status followDarkest(KmeExpContext& c) {
         matWrapData(mat, plane.data, plane.width, plane.height, static_cast<int32_t>(plane.pitch), kU8);
         return mat;
     };
-    const Plane<uint8_t> skin = c.skinMask.plane();
+    const Plane<uint8_t> skin = c.people.skinMask.plane();
     ImageMat soft;
     TOV_TRY(GuidedFilter1D_HH(c.pool, wrap(c.reduced(kDarkest)), wrap(skin), {8, 1.0}, soft));
     for (int y = 0; y < skin.height; ++y) std::copy_n(soft.row(y), skin.width, skin.row(y));
@@ -105,7 +106,7 @@ Status richMask(KmeExpContext& c, PlatMemHandle memory) {
     TOV_TRY(reference.hdrYuv444ToNV21(c, kReference));
     TOV_TRY(darkest.hdrYuv444ToNV21(c, kDarkest));
     int32_t faces = 0;
-    TOV_TRY(sharedSkin(c, memory, reference.image, darkest.image, *c.skinMask, faces));
+    TOV_TRY(sharedSkin(c, memory, reference.image, darkest.image, *c.people.skinMask, faces));
     if (faces > 0) TOV_TRY(followDarkest(c));
     finish(c, faces);
     return Status::ok;
@@ -122,7 +123,7 @@ int32_t KME_GetSkinMaskRearCamera(PlatMemHandle memory, KmeExpContext* context) 
 
 int32_t KME_FusionWithSkinMask(PlatMemHandle memory, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
-    return context->fallbackCode != 0 ? TOV_OK : code(richMask(*context, memory));
+    return context->outcome.fallbackCode != 0 ? TOV_OK : code(richMask(*context, memory));
 }
 
 int32_t GetFaceSkinMask(KmeExpContext* context, PlatMemHandle memory, void*, const Image* image,
@@ -134,22 +135,22 @@ int32_t GetFaceSkinMask(KmeExpContext* context, PlatMemHandle memory, void*, con
 int32_t KME_FusionHardMaskWithSkinMask(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
     const KmeExpContext& c = *context;
-    if (c.skinFaceCount == 0 || c.frameGridRows < 4 || !c.skinMask) return TOV_OK;
-    const Plane<uint8_t> skin = c.skinMask.plane();
-    const uint16_t* const luma = c.blockGrid(c.frameOf(kReference));
-    for (int y = 1; y <= c.frameGridRows - 3; ++y) {
-        for (int x = 1; x <= c.frameGridCols - 3; ++x) {
+    if (c.people.skinFaceCount == 0 || c.blocks.frameGridRows < 4 || !c.people.skinMask) return TOV_OK;
+    const Plane<uint8_t> skin = c.people.skinMask.plane();
+    const uint16_t* const luma = c.blocks.blockGrid(c.frameOf(kReference));
+    for (int y = 1; y <= c.blocks.frameGridRows - 3; ++y) {
+        for (int x = 1; x <= c.blocks.frameGridCols - 3; ++x) {
             const int px = 4 * (x - 1), py = 4 * (y - 1),
                       s = px < skin.width && py < skin.height ? skin.at(px, py) : 0;
             if (s == 0) continue;
-            const int64_t i = int64_t{y} * c.frameGridCols + x;
+            const int64_t i = int64_t{y} * c.blocks.frameGridCols + x;
             const int level = luma[i];
-            int16_t& reference = c.weightGrids[kReference][i];
+            int16_t& reference = c.cells.weightGrids[kReference][i];
             // Brighter blocks keep some of the darkest frame.
             const int wanted = level < 129 ? 255 : ((256 - level) * 255 + (level - 128) * s) >> 7;
             reference = static_cast<int16_t>(level < 129 ? 255 : std::max<int>(wanted, reference));
-            c.weightGrids[kDarkest][i] = static_cast<int16_t>(255 - reference);
-            c.weightGrids[kBrightest][i] = 0;
+            c.cells.weightGrids[kDarkest][i] = static_cast<int16_t>(255 - reference);
+            c.cells.weightGrids[kBrightest][i] = 0;
         }
     }
     return TOV_OK;

@@ -31,9 +31,9 @@ struct Premasks {
     Bytes bright, dark, mid;
 
     explicit Premasks(const KmeExpContext& c)
-        : bright(c.atReducedSize(c.premaskBright)),
-          dark(c.atReducedSize(c.premaskDark)),
-          mid(c.atReducedSize(c.premaskMid)) {}
+        : bright(c.atReducedSize(c.premasks.premaskBright)),
+          dark(c.atReducedSize(c.premasks.premaskDark)),
+          mid(c.atReducedSize(c.premasks.premaskMid)) {}
 };
 
 void clear(const Buf<uint8_t>& b) { std::fill(b.begin(), b.end(), uint8_t{0}); }
@@ -43,16 +43,16 @@ void copyPlane(QcvParallelPool* pool, Plane<const uint8_t> from, Bytes to) {
 }
 
 const uint32_t* histogramOf(const KmeExpContext& c, HdrRole role) {
-    return c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
+    return c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
 }
 
 /// Where frames disagree, one of them dominates.
 void decideGhosts(KmeExpContext& c) {
-    if (!c.ghostMasks[0]) return;
+    if (!c.ghosts.ghostMasks[0]) return;
     const Premasks m(c);
     KME_GhostPreMask8(c.memory, m.bright.data, m.dark.data, m.mid.data, m.mid.width, m.mid.height,
-                      m.mid.width, c.ghostMasks[0].data(), c.ghostMasks[2].data(), c.ghostMasks[1].data(),
-                      m.mid.width);
+                      m.mid.width, c.ghosts.ghostMasks[0].data(), c.ghosts.ghostMasks[2].data(),
+                      c.ghosts.ghostMasks[1].data(), m.mid.width);
 }
 
 // ---- 8-bit layouts ----
@@ -61,14 +61,16 @@ void decideGhosts(KmeExpContext& c) {
 void applyOutputCurve(KmeExpContext& c, const KmeToneParams& tone) {
     const int by = tone.brightnessLevel - 3;
     const double gamma = by >= 0 ? 1 + by * 0.014 : 1 / (1 - by * 0.014);
-    const double contrast = c.skinMask ? 0 : tone.toneLevel >= 26 ? (2 * tone.toneLevel - 25) * 0.005 : 0.125;
+    const double contrast = c.people.skinMask      ? 0
+                            : tone.toneLevel >= 26 ? (2 * tone.toneLevel - 25) * 0.005
+                                                   : 0.125;
     std::array<uint16_t, 4096> curve;
     for (int i = 0; i < 4096; ++i)
         curve[static_cast<size_t>(i)] =
             static_cast<uint16_t>(contrastCurve(brightnessCurve(4095 - i, 4096, gamma), contrast) >> 2);
-    const Plane<uint16_t> luma = c.reducedLuma16.plane<uint16_t>();
+    const Plane<uint16_t> luma = c.work.reducedLuma16.plane<uint16_t>();
     mapPixels(c.pool, luma, luma, [&](uint16_t v) { return curve[std::min<size_t>(v, 4095)]; });
-    c.reducedLumaDepth = 10;
+    c.work.reducedLumaDepth = 10;
 }
 
 Status fuseLuma(KmeExpContext& c, const KmeToneParams& tone) {
@@ -76,14 +78,14 @@ Status fuseLuma(KmeExpContext& c, const KmeToneParams& tone) {
     const Exposures exposures = {
         {{c.reduced(kDarkest), m.bright}, {c.reduced(kBrightest), m.dark}, {c.reduced(kReference), m.mid}}};
     const int levels = levelsToPixel(std::max(m.mid.width, m.mid.height));
-    if (!c.reducedLuma16) return fuseExposures(c.pool, exposures, c.reducedFrame.plane(), levels);
+    if (!c.work.reducedLuma16) return fuseExposures(c.pool, exposures, c.work.reducedFrame.plane(), levels);
     const auto fused = Buf<int16_t>::alloc(int64_t{m.mid.width} * m.mid.height);
     if (!fused) return Status::noMemory;
     const Plane<int16_t> plane = fused.plane(m.mid.width, m.mid.height);
     TOV_TRY(fuseExposures(c.pool, exposures, plane, levels));
     const AdaptiveTone adaptive = {
         tone.shadowLevel, tone.midtoneLevel, tone.highlightLevel, tone.contrastLevel, {}, {}};
-    adaptTone(c.pool, plane, adaptive, c.reducedLuma16.plane<uint16_t>());
+    adaptTone(c.pool, plane, adaptive, c.work.reducedLuma16.plane<uint16_t>());
     applyOutputCurve(c, tone);
     return Status::ok;
 }
@@ -100,12 +102,15 @@ Status fuseWithGhosts(KmeExpContext& c, const KmeToneParams& tone) {
     decideGhosts(c);
     TOV_TRY(fuseLuma(c, tone));
     for (int p : {1, 2})
-        mapPixels(c.pool, c.reducedFrame.plane(p), c.reducedFrame.plane(p), [](int) { return 128; });
+        mapPixels(c.pool, c.work.reducedFrame.plane(p), c.work.reducedFrame.plane(p),
+                  [](int) { return 128; });
     // Colours are fused later, with weights of their own.
     for (size_t i = 0; i < 3; ++i) copyPlane(c.pool, c.atReducedSize(kept[i]), masks[i]);
     decideGhosts(c);
-    if (!c.deghostWeights[0]) return Status::ok;
-    const auto weights = [&](HdrRole role, int y) { return c.atReducedSize(c.deghostWeights[role]).row(y); };
+    if (!c.ghosts.deghostWeights[0]) return Status::ok;
+    const auto weights = [&](HdrRole role, int y) {
+        return c.atReducedSize(c.ghosts.deghostWeights[role]).row(y);
+    };
     for (int y = 0; y < m.mid.height; ++y)
         adjustUVpreMask(m.bright.row(y), m.dark.row(y), m.mid.row(y), m.mid.width, 1, m.mid.width,
                         weights(kDarkest, y), weights(kBrightest, y), weights(kReference, y),
@@ -115,10 +120,10 @@ Status fuseWithGhosts(KmeExpContext& c, const KmeToneParams& tone) {
 
 /// What each frame lacks to the fused level, 256 for nothing.
 void writeGrids(KmeExpContext& c) {
-    const Plane<const uint8_t> fused = c.reducedFrame.plane();
+    const Plane<const uint8_t> fused = c.work.reducedFrame.plane();
     for (HdrRole role : {kReference, kDarkest, kBrightest})
-        mapPixels(c.pool, c.atReducedSize(c.fusionGrids[role]), fused, Plane<const uint8_t>(c.reduced(role)),
-                  [](int f, int own) { return 256 + f - own; });
+        mapPixels(c.pool, c.atReducedSize(c.fusion.fusionGrids[role]), fused,
+                  Plane<const uint8_t>(c.reduced(role)), [](int f, int own) { return 256 + f - own; });
 }
 
 struct Ends {
@@ -126,7 +131,7 @@ struct Ends {
 };
 
 Status stretchLuma(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused, Ends reference) {
-    const int depth = c.reducedLuma16 ? c.reducedLumaDepth : 8, shift = depth - 8;
+    const int depth = c.work.reducedLuma16 ? c.work.reducedLumaDepth : 8, shift = depth - 8;
     const auto curve = Buf<uint16_t>::alloc(int64_t{1} << depth);
     if (!curve) return Status::noMemory;
     const CurveLevels levels = {fusedHistogram,
@@ -134,22 +139,22 @@ Status stretchLuma(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused,
                                 {fused.shadow << shift, fused.highlight << shift},
                                 {0, reference.highlight << shift},
                                 depth};
-    if (!c.reducedLuma16) {
+    if (!c.work.reducedLuma16) {
         CurveLevels narrow = levels;
         narrow.fusedEnds.highlight = std::min(fused.highlight, reference.highlight);
         stretchCurve(narrow, curve.data());
-        const Bytes luma = c.reducedFrame.plane();
+        const Bytes luma = c.work.reducedFrame.plane();
         mapPixels(c.pool, luma, luma, [&](uint8_t v) { return curve[v]; });
         return Status::ok;
     }
-    if (c.skinMask) {
+    if (c.people.skinMask) {
         decileCurve(levels, curve.data());
     } else {
         buildLevelCurve16(levels, c.modeValue == kNightMode ? 30 : 10, curve.data());
     }
-    const Plane<uint16_t> wide = c.reducedLuma16.plane<uint16_t>();
+    const Plane<uint16_t> wide = c.work.reducedLuma16.plane<uint16_t>();
     mapPixels(c.pool, wide, wide, [&](uint16_t v) { return curve[std::min<int64_t>(v, curve.size() - 1)]; });
-    mapPixels(c.pool, c.reducedFrame.plane(), wide, [=](uint16_t v) { return clampU8(v >> shift); });
+    mapPixels(c.pool, c.work.reducedFrame.plane(), wide, [=](uint16_t v) { return clampU8(v >> shift); });
     return Status::ok;
 }
 
@@ -193,7 +198,7 @@ Status fuseBayer(KmeExpContext& c) {
     const Premasks m(c);
     const Bytes reference = c.reduced(kReference), darkest = c.reduced(kDarkest),
                 brightest = c.reduced(kBrightest);
-    const TenBits fused = {c.reducedFrame.plane(0), c.reducedFrame.plane(1)};
+    const TenBits fused = {c.work.reducedFrame.plane(0), c.work.reducedFrame.plane(1)};
     const int width = reference.width, height = reference.height;
     forEachRow(c.pool, height, [&](int y) {
         for (int x = 0; x < width; ++x) {
@@ -203,15 +208,15 @@ Status fuseBayer(KmeExpContext& c) {
             fused.set(x, y, weightedMean(4 * sum, w1 + w2 + w3, 4 * last));
         }
     });
-    if (!c.ghostGrids[0]) return Status::ok;
+    if (!c.cells.ghostGrids[0]) return Status::ok;
     const int64_t pixels = int64_t{width} * height;
     const auto a = Buf<uint8_t>::alloc(pixels), b = Buf<uint8_t>::alloc(pixels),
                out = Buf<uint8_t>::alloc(pixels);
-    const auto grid = Buf<uint8_t>::alloc(c.gridCells());
+    const auto grid = Buf<uint8_t>::alloc(c.blocks.gridCells());
     if (!a || !b || !out || !grid) return Status::noMemory;
     const Bytes asDark = a.plane(width, height), asBright = b.plane(width, height),
                 single = out.plane(width, height);
-    const Plane<uint8_t> cells = grid.plane(c.frameGridCols, c.frameGridRows);
+    const Plane<uint8_t> cells = grid.plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
 
     // The other frames show something else there, so the reference stands for all exposures, and its own
     // edges guide the filter: the darkest frame's are those of what has moved.
@@ -219,12 +224,13 @@ Status fuseBayer(KmeExpContext& c) {
     mapPixels(c.pool, asDark, reference, [&](uint8_t v) { return darkLevels[v]; });
     mapPixels(c.pool, asBright, reference, [&](uint8_t v) { return brightLevels[v]; });
     meanOfExposures(c.pool, {{{asDark, m.bright}, {asBright, m.dark}, {reference, m.mid}}}, single);
-    TOV_TRY(mixSingle(c, fused, single, reference, c.ghostGrids[0].plane(c.frameGridCols, c.frameGridRows)));
+    TOV_TRY(mixSingle(c, fused, single, reference,
+                      c.cells.ghostGrids[0].plane(c.blocks.frameGridCols, c.blocks.frameGridRows)));
 
-    mapPixels(c.pool, asBright, brightest, [&](uint8_t v) { return c.brightMatchTable[v]; });
+    mapPixels(c.pool, asBright, brightest, [&](uint8_t v) { return c.matching.brightMatchTable[v]; });
     mapPixels(c.pool, asDark, asBright, [&](uint8_t v) { return darkLevels[v]; });
     meanOfExposures(c.pool, {{{asDark, m.bright}, {brightest, m.dark}, {asBright, m.mid}}}, single);
-    std::copy(c.ghostGrids[3].begin(), c.ghostGrids[3].end(), grid.begin());
+    std::copy(c.cells.ghostGrids[3].begin(), c.cells.ghostGrids[3].end(), grid.begin());
     TOV_TRY(KME_BoxBlur_Byte(c.pool, cells, 2));
     return mixSingle(c, fused, single, brightest, cells);
 }
@@ -238,7 +244,7 @@ void stretchBayer(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused, 
          {4 * reference.shadow, 4 * reference.highlight},
          10},
         curve.data());
-    const TenBits luma = {c.reducedFrame.plane(0), c.reducedFrame.plane(1)};
+    const TenBits luma = {c.work.reducedFrame.plane(0), c.work.reducedFrame.plane(1)};
     forEachRow(c.pool, luma.high.height, [&](int y) {
         for (int x = 0; x < luma.high.width; ++x)
             luma.set(x, y, curve[static_cast<size_t>(std::min(luma.get(x, y), 1023))]);
@@ -248,17 +254,17 @@ void stretchBayer(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused, 
 // ---- both ----
 
 void countFused(const KmeExpContext& c, uint32_t* histogram) {
-    if (c.bayerInput) {
-        KME_CalHistogramBayer(c.memory, c.reducedFrame.get(), histogram);
-    } else if (c.reducedLuma16) {
-        KME_CalHistogramShort(c.memory, c.reducedLuma16.get(), histogram, c.reducedLumaDepth);
+    if (c.frames.bayerInput) {
+        KME_CalHistogramBayer(c.memory, c.work.reducedFrame.get(), histogram);
+    } else if (c.work.reducedLuma16) {
+        KME_CalHistogramShort(c.memory, c.work.reducedLuma16.get(), histogram, c.work.reducedLumaDepth);
     } else {
-        KME_CalHistogram(c.memory, c.reducedFrame.get(), histogram);
+        KME_CalHistogram(c.memory, c.work.reducedFrame.get(), histogram);
     }
 }
 
 const KmeImageAOD* reducedImage(const KmeExpContext& c, HdrRole role) {
-    return c.reducedFrames[static_cast<size_t>(c.frameOf(role))].get();
+    return c.work.reducedFrames[static_cast<size_t>(c.frameOf(role))].get();
 }
 
 Ends endsOf(const KmeExpContext& c, HdrRole role, const uint32_t* histogram) {
@@ -268,36 +274,37 @@ Ends endsOf(const KmeExpContext& c, HdrRole role, const uint32_t* histogram) {
 }
 
 void setLevelTables(KmeExpContext& c, const uint32_t* fusedHistogram) {
-    std::iota(c.refGammaTable.begin(), c.refGammaTable.end(), uint16_t{0});
-    c.darkGammaTable = c.refGammaTable;
-    if (c.ghosts.darkGhostFlag)
-        KME_CalGammaTable(c.darkGammaTable.data(), fusedHistogram, histogramOf(c, kDarkest),
+    std::iota(c.fusion.refGammaTable.begin(), c.fusion.refGammaTable.end(), uint16_t{0});
+    c.fusion.darkGammaTable = c.fusion.refGammaTable;
+    if (c.ghosts.found.darkGhostFlag)
+        KME_CalGammaTable(c.fusion.darkGammaTable.data(), fusedHistogram, histogramOf(c, kDarkest),
                           reducedImage(c, kDarkest), 0,
-                          static_cast<float>(c.frameEvs[static_cast<size_t>(c.frameOf(kDarkest))]));
+                          static_cast<float>(c.exposures.frameEvs[static_cast<size_t>(c.frameOf(kDarkest))]));
 }
 
 Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
-    if (c.twoFrameMarker & 1) clear(c.premaskBright);
-    if (c.twoFrameMarker & 2) clear(c.premaskDark);
+    if (c.exposures.twoFrameMarker & 1) clear(c.premasks.premaskBright);
+    if (c.exposures.twoFrameMarker & 2) clear(c.premasks.premaskDark);
     if (const int32_t status = KME_Creat_Down(c.memory, &c, nullptr)) return static_cast<Status>(status);
-    KME_GetMatchTableY(c.brightMatchTable.data(), histogramOf(c, kBrightest), histogramOf(c, kReference),
-                       c.reducedWidth() * c.reducedHeight(), 0, 1);
-    c.brightShadowLevel = c.bayerInput ? 0 : endsOf(c, kBrightest, histogramOf(c, kBrightest)).shadow;
-    c.darkHighlightLevel = endsOf(c, kDarkest, histogramOf(c, kDarkest)).highlight;
-    TOV_TRY(c.bayerInput ? fuseBayer(c) : fuseWithGhosts(c, tone));
+    KME_GetMatchTableY(c.matching.brightMatchTable.data(), histogramOf(c, kBrightest),
+                       histogramOf(c, kReference), c.reducedWidth() * c.reducedHeight(), 0, 1);
+    c.fusion.brightShadowLevel =
+        c.frames.bayerInput ? 0 : endsOf(c, kBrightest, histogramOf(c, kBrightest)).shadow;
+    c.fusion.darkHighlightLevel = endsOf(c, kDarkest, histogramOf(c, kDarkest)).highlight;
+    TOV_TRY(c.frames.bayerInput ? fuseBayer(c) : fuseWithGhosts(c, tone));
 
     std::array<uint32_t, 256> histogram;
     countFused(c, histogram.data());
     const Ends fused = endsOf(c, kReference, histogram.data()),
                reference = endsOf(c, kReference, histogramOf(c, kReference));
     setLevelTables(c, histogram.data());
-    if (c.bayerInput) {
+    if (c.frames.bayerInput) {
         stretchBayer(c, histogram.data(), fused, reference);
     } else {
         TOV_TRY(stretchLuma(c, histogram.data(), fused, reference));
         writeGrids(c);
     }
-    c.blendMode = 1;
+    c.fusion.blendMode = 1;
     return Status::ok;
 }
 
@@ -307,12 +314,12 @@ Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
 using namespace tov;
 
 int32_t KME_Creat_Down(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
-    if (!context || !context->reducedFrames[0]) return TOV_NO_MEMORY;
-    const KmeImageAOD& first = *context->reducedFrames[0];
-    context->gridWidth = first.width;
-    context->gridHeight = first.height;
-    context->gridPitch = first.pitches[0];
-    for (Buf<int16_t>& grid : context->fusionGrids) {
+    if (!context || !context->work.reducedFrames[0]) return TOV_NO_MEMORY;
+    const KmeImageAOD& first = *context->work.reducedFrames[0];
+    context->fusion.gridWidth = first.width;
+    context->fusion.gridHeight = first.height;
+    context->fusion.gridPitch = first.pitches[0];
+    for (Buf<int16_t>& grid : context->fusion.fusionGrids) {
         grid =
             Buf<int16_t>::zeroed((int64_t{first.width} + 2) * (int64_t{first.height} + 2), context->memory);
         if (!grid) return TOV_NO_MEMORY;
@@ -322,7 +329,7 @@ int32_t KME_Creat_Down(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const
 
 int32_t Cal_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*,
                      const KmeToneParams* toneParams) {
-    if (!context || !context->premaskMid || !context->reducedFrame) return TOV_NO_MEMORY;
+    if (!context || !context->premasks.premaskMid || !context->work.reducedFrame) return TOV_NO_MEMORY;
     return code(fuseSmall(*context, toneParams ? *toneParams : context->toneParams));
 }
 

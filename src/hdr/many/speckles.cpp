@@ -105,7 +105,7 @@ Status smoothSpeckles(KmeExpContext& c, HdrRole role) {
     KME_Dilate_N(speckles.plane, 2);
     TOV_TRY(KME_BoxBlur_Byte(c.pool, speckles.plane, 2));
 
-    const Plane<int16_t> grid = c.atReducedSize(c.fusionGrids[role]);
+    const Plane<int16_t> grid = c.atReducedSize(c.fusion.fusionGrids[role]);
     const auto blurred = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!blurred) return Status::noMemory;
     const Plane<int16_t> smooth = blurred.plane(width, height);

@@ -182,7 +182,7 @@ void KME_CalUVHist(PlatMemHandle, const KmeExpContext* context, uint32_t* const*
     const Layout* const layout = layoutOf(format);
     if (!layout || !layout->u) return;
     const auto [first, second] = chromaInOrder(*layout);
-    const Source reference = {framePlanes[context->evSmallestIndex], pitchY, layout->y};
+    const Source reference = {framePlanes[context->exposures.evSmallestIndex], pitchY, layout->y};
     const auto source = [&](const Samples& s, int k) {
         const uint8_t* const data = s.plane == 0 ? framePlanes[k] : s.plane == 1 ? chromaA[k] : chromaB[k];
         return Source{data, s.plane == 0 ? pitchY : s.plane == 1 ? pitchA : pitchB, s};
@@ -235,21 +235,21 @@ double KME_CalEVAndYAverage(KmeExpContext* context, const __tag_PXFR_OFFSCREEN* 
                             const uint16_t* table) {
     const __tag_PXFR_OFFSCREEN& f = frames[frameIndex];
     const Layout* const layout = layoutOf(f.format);
-    uint32_t* const hist = context->frameHistograms[0][static_cast<size_t>(frameIndex)].data();
-    uint16_t* const grid = context->blockGrid(frameIndex);
+    uint32_t* const hist = context->exposures.frameHistograms[0][static_cast<size_t>(frameIndex)].data();
+    uint16_t* const grid = context->blocks.blockGrid(frameIndex);
     std::fill_n(hist, 256, 0u);
-    std::fill_n(grid, int64_t{context->blockCols} * context->blockRows, uint16_t{0});
+    std::fill_n(grid, int64_t{context->blocks.blockCols} * context->blocks.blockRows, uint16_t{0});
     if (!layout || !layout->u) return kBlackFrame;
     const Source luma = {f.planes[0], withPitches(f, *layout).pitches[0], layout->y};
-    measure(hist, table, luma, f.width, f.height, grid, context->blockCols, context->blockRows);
+    measure(hist, table, luma, f.width, f.height, grid, context->blocks.blockCols, context->blocks.blockRows);
     return sampledExposure(hist, table, f.width, f.height, kBlackFrame, kMostExposure);
 }
 
 double KME_CalEVAndYAverageSmall(KmeExpContext* context, const __tag_PXFR_OFFSCREEN* image, uint32_t* hist,
                                  int32_t frameIndex, const uint16_t* table) {
     constexpr int kBlock = 4;
-    const int cols = context->blockCols, rows = context->blockRows;
-    uint16_t* const grid = context->blockGrid(frameIndex);
+    const int cols = context->blocks.blockCols, rows = context->blocks.blockRows;
+    uint16_t* const grid = context->blocks.blockGrid(frameIndex);
     std::fill_n(hist, 256, 0u);
     std::fill_n(grid, int64_t{cols} * rows, uint16_t{0});
     if (image->format != TOV_I444) return kBlackFrame;

@@ -15,9 +15,9 @@ constexpr int kCell = 8;
 
 /// Takes over a finished map.
 int32_t keepMap(KmeExpContext& context, Buf<int16_t> map, int width, int height) {
-    context.toneGainMap = std::move(map);
-    context.toneGainMapWidth = width;
-    context.toneGainMapHeight = height;
+    context.gain.toneGainMap = std::move(map);
+    context.gain.toneGainMapWidth = width;
+    context.gain.toneGainMapHeight = height;
     return TOV_OK;
 }
 
@@ -41,14 +41,14 @@ int32_t makeMap(KmeExpContext& context, int width, int height, const Light& ligh
 }  // namespace
 
 void toneGainLine(const KmeExpContext& context, int y, int width, uint16_t* __restrict line) {
-    const int cols = context.toneGainMapWidth, rows = context.toneGainMapHeight;
-    if (!context.toneGainMap || cols < 1 || rows < 1) {
+    const int cols = context.gain.toneGainMapWidth, rows = context.gain.toneGainMapHeight;
+    if (!context.gain.toneGainMap || cols < 1 || rows < 1) {
         std::fill_n(line, width, uint16_t{1024});
         return;
     }
     const int at = y + kCell / 2, below = at % kCell;
     const auto row = [&](int r) {
-        return context.toneGainMap.data() + int64_t{std::clamp(r, 0, rows - 1)} * cols;
+        return context.gain.toneGainMap.data() + int64_t{std::clamp(r, 0, rows - 1)} * cols;
     };
     const int16_t *const upper = row(at / kCell - 1), *const lower = row(at / kCell);
     const uint16_t* const gains = context.tone.toneGainTable.data();
@@ -82,15 +82,16 @@ int32_t KME_TonemapGainLUTForBayer(PlatMemHandle memory, KmeExpContext* context,
 
 int32_t KME_GenerateTonemappingNormal(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                       int32_t, int32_t width, int32_t height, uint32_t) {
-    if (!context || !context->reducedFrame) return TOV_NO_MEMORY;
-    const Plane<uint8_t> luma = context->reducedFrame.plane();
+    if (!context || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const Plane<uint8_t> luma = context->work.reducedFrame.plane();
     const int w = std::min(2 * (width / 16), luma.width), h = std::min(2 * (height / 16), luma.height);
     return makeMap(*context, w, h, [&](int x, int y) { return context->lumWeightTable[luma.row(y)[x]]; });
 }
 
 int32_t KME_GenerateTonemappingBayer(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->reducedFrame) return TOV_NO_MEMORY;
-    const Plane<uint8_t> high = context->reducedFrame.plane(0), low = context->reducedFrame.plane(1);
+    if (!context || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const Plane<uint8_t> high = context->work.reducedFrame.plane(0),
+                         low = context->work.reducedFrame.plane(1);
     return makeMap(*context, high.width, high.height, [&](int x, int y) {
         const int level = (high.row(y)[x] << 8 | low.row(y)[x]) & 1023;
         return context->lumWeightTable10[level] + 2;
@@ -112,13 +113,14 @@ int32_t KME_GenerateTonemapping4Normal(PlatMemHandle, KmeExpContext* context,
 
 int32_t KME_GenerateTonemapping(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, void*,
                                 int32_t width, int32_t height, uint32_t format) {
-    if (!context || !context->mergedEvenRows) return TOV_NO_MEMORY;
-    const bool packed = format == TOV_YUYV, split = context->mergedOddRows != nullptr;
-    const int64_t pitch = int64_t{context->mergedLumaPitch} * (packed ? 2 : 1);
-    const int left = split ? context->mergeRect.left * (packed ? 2 : 1) : 0;
+    if (!context || !context->merged.mergedEvenRows) return TOV_NO_MEMORY;
+    const bool packed = format == TOV_YUYV, split = context->merged.mergedOddRows != nullptr;
+    const int64_t pitch = int64_t{context->merged.mergedLumaPitch} * (packed ? 2 : 1);
+    const int left = split ? context->extent.mergeRect.left * (packed ? 2 : 1) : 0;
     const auto row = [&](int y) {
-        if (!split) return context->mergedEvenRows + y * pitch;
-        return (y % 2 ? context->mergedOddRows : context->mergedEvenRows) + y / 2 * pitch + left;
+        if (!split) return context->merged.mergedEvenRows + y * pitch;
+        return (y % 2 ? context->merged.mergedOddRows : context->merged.mergedEvenRows) + y / 2 * pitch +
+               left;
     };
     // Two pixels of the second row and two of the last but one stand for a cell.
     return makeMap(*context, width / 8, height / 8, [&](int x, int y) {

@@ -143,7 +143,8 @@ int32_t KME_InitBrightnessTable(KmeExpContext* context, int32_t, int32_t brightn
 int32_t KME_SetTonemapDetail(PlatMemHandle, KmeExpContext* context, int32_t, int32_t brightness,
                              int32_t black) {
     if (!context) return TOV_NO_MEMORY;
-    return KME_InitBrightnessTable(context, 0, brightness, black, 4096, context->gammaFlag ? 1.2 : 1.0);
+    return KME_InitBrightnessTable(context, 0, brightness, black, 4096,
+                                   context->matching.gammaFlag ? 1.2 : 1.0);
 }
 
 int32_t KME_InitSaturationTable(KmeExpContext* context, int32_t, int32_t saturation, int32_t) {

@@ -45,20 +45,25 @@ RowSource<L> rowSource(const KmeExpContext& c, HdrBandBuffers& band, const Merge
             in.rect.left,
             in.rect.left + in.rect.width,
             {in.rect.left + in.rect.width, in.rect.top + in.rect.height},
-            c.blendConstants[4],
-            c.blendConstants[5],
-            {g, g + 2, g + 4, g + 6, c.localGridCols, c.localGridRows - 1, (y + 128) >> 8, (y + 128) & 255},
+            c.shifts.blendConstants[4],
+            c.shifts.blendConstants[5],
+            {g, g + 2, g + 4, g + 6, c.shifts.localGridCols, c.shifts.localGridRows - 1, (y + 128) >> 8,
+             (y + 128) & 255},
             in.frames,
             band.group.data()};
 }
 
 /// x, y and their growth, each for the first and the second frame.
 inline std::array<const int32_t*, 8> motionOf(const KmeExpContext& c) {
-    const auto& growth = c.offsetDiffGrids;
-    return {c.localDxGrids[kDarkest].data(), c.localDxGrids[kBrightest].data(),
-            c.localDyGrids[kDarkest].data(), c.localDyGrids[kBrightest].data(),
-            growth[0][kDarkest].data(),      growth[0][kBrightest].data(),
-            growth[1][kDarkest].data(),      growth[1][kBrightest].data()};
+    const auto& growth = c.shifts.offsetDiffGrids;
+    return {c.shifts.localDxGrids[kDarkest].data(),
+            c.shifts.localDxGrids[kBrightest].data(),
+            c.shifts.localDyGrids[kDarkest].data(),
+            c.shifts.localDyGrids[kBrightest].data(),
+            growth[0][kDarkest].data(),
+            growth[0][kBrightest].data(),
+            growth[1][kDarkest].data(),
+            growth[1][kBrightest].data()};
 }
 
 /// Lines of corrections, checked against the colours of a row.
@@ -70,13 +75,13 @@ void refreshCorrections(KmeExpContext& c, RowLines& lines, const MergeInput<L>& 
     if (!all) lines.brightLuma(y);
     BrightCheck check = brightCheck<L>(c, toned);
     check.chroma = all;
-    const HdrShift d = c.alignOffsets[kDarkest];
+    const HdrShift d = c.alignment.alignOffsets[kDarkest];
     const int shifted = y - d.dy;
     if (shifted < 0 || shifted >= in.height) return;
     // What the first frame doesn't show isn't read.
-    HdrRect valid = c.validRect;
+    HdrRect valid = c.extent.validRect;
     valid.left = std::max({valid.left, in.rect.left, d.dx}) & ~1;
-    valid.width = std::min({c.validRect.left + c.validRect.width, in.rect.left + in.rect.width,
+    valid.width = std::min({c.extent.validRect.left + c.extent.validRect.width, in.rect.left + in.rect.width,
                             in.rect.left + in.rect.width + d.dx}) -
                   valid.left;
     valid.width &= ~(kMergeGroup - 1);
@@ -92,19 +97,20 @@ Status mergeStage(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L
                   const MergeProgress& progress, int span, int progressRows, Refresh refresh) {
     if (!in.covers(band)) return Status::invalid;
     RowLines lines(c, band.bandIndex, in.rect);
-    HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
+    HdrBandBuffers& buffers = c.merged.bands[static_cast<size_t>(band.bandIndex)];
     MergedStore<L> store(c, band);
     if (!lines.isReady(false) || !store.isReady()) return Status::noMemory;
     const auto motion = motionOf(c);
     for (int y = band.rowBegin; y < band.rowEnd; ++y) {
-        if (y % 32 == 0 && !progress.goesOn(c.progress + div0(span * y, progressRows)))
+        if (y % 32 == 0 && !progress.goesOn(c.outcome.progress + div0(span * y, progressRows)))
             return Status::overTime;
         const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
         if (fresh) lines.blockWeights(y);
         if (fresh || refresh.brightLumaEachRow) refreshCorrections(c, lines, in, y, fresh, false);
         const LightRow<L, ToLight> row = {
             {in.frames[2].template row<L>(y, in.height), store.open(y - in.rect.top), buffers.group.data()},
-            {0, 0, MergeTables(c.mergeTable.data()), c.mergeShift, c.lumWeightTable, lines.lines()},
+            {0, 0, MergeTables(c.matching.mergeTable.data()), c.matching.mergeShift, c.lumWeightTable,
+             lines.lines()},
             {}};
         mergeRow(rowSource(c, buffers, in, y, motion), lines.runs(), row);
     }
@@ -144,10 +150,10 @@ template <class L, class Out, bool levels = kMergesLevels<L>, class Use>
 void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, const MergedRows<uint8_t>& rows,
                    uint16_t* groups, const LightStretch& common, const ToneCurves& curves, const Use& use) {
     if constexpr (levels || !std::is_same_v<L, I422H>) {
-        if (c.blendMode) {
+        if (c.fusion.blendMode) {
             // Of two rows that share chroma the first one writes it. An odd last row has none.
-            const bool lumaOnly = L::kChromaShift && (y % 2 != 0 || y + 1 == c.frameHeight);
-            const FusionLines corrections(c, c.bands[static_cast<size_t>(band)], y, !lumaOnly);
+            const bool lumaOnly = L::kChromaShift && (y % 2 != 0 || y + 1 == c.frames.frameHeight);
+            const FusionLines corrections(c, c.merged.bands[static_cast<size_t>(band)], y, !lumaOnly);
             corrections.build(0, x0, x1);
             const MergeLines& l = common.lines;
             if constexpr (levels) {
@@ -159,7 +165,7 @@ void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, cons
                                        takesContrast<L>(c) ? curves.luma : nullptr,
                                        curves.chroma[1],
                                        lumaOnly,
-                                       isPlain(c.refGammaTable)});
+                                       isPlain(c.fusion.refGammaTable)});
             } else {
                 return use(CorrectedLightRow<L>{corrections, rows, common, {curves}});
             }
@@ -175,9 +181,9 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
                  const SamplePlanes<uint8_t>& to, const MergeProgress& progress, int progressSpan,
                  Refresh refresh) {
     if (!in.covers(band)) return Status::invalid;
-    const bool blended = c.blendMode && (levels || !std::is_same_v<L, I422H>);
+    const bool blended = c.fusion.blendMode && (levels || !std::is_same_v<L, I422H>);
     RowLines lines(c, band.bandIndex, in.rect);
-    HdrBandBuffers& buffers = c.bands[static_cast<size_t>(band.bandIndex)];
+    HdrBandBuffers& buffers = c.merged.bands[static_cast<size_t>(band.bandIndex)];
     if (!lines.isReady(blended) || !buffers.toneLine || !to.first.luma) return Status::noMemory;
     const auto motion = motionOf(c);
     const auto lightCurve = toneOfLight(c);
@@ -188,11 +194,11 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
         lines.gain(),
         blended && levels ? t.toneTable.data() : lightCurve.data(),
         {twoCurves ? t.saturationTableB.data() : t.saturationTableA.data(), t.saturationTableA.data()}};
-    const uint16_t* const tables = blended ? c.mergeTableTone.data() : c.mergeTable.data();
+    const uint16_t* const tables = blended ? c.matching.mergeTableTone.data() : c.matching.mergeTable.data();
     if (blended) lines.noGains();
     for (int y = band.rowBegin; y < band.rowEnd; ++y) {
         const int done = div0((y - band.rowBegin) * progressSpan, band.rowEnd - band.rowBegin);
-        if (band.bandIndex == 0 && y % 32 == 0 && !progress.goesOn(c.progress + done))
+        if (band.bandIndex == 0 && y % 32 == 0 && !progress.goesOn(c.outcome.progress + done))
             return Status::overTime;
         const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
         if (blended) {
@@ -209,7 +215,7 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
                                           buffers.group.data()};
         withToneMerge<L, typename ToneOf<L>::Type, levels>(
             c, band.bandIndex, y, source.x0, source.x1, rows, buffers.group.data(),
-            {0, 0, MergeTables(tables), c.mergeShift, c.lumWeightTable, lines.lines()}, curves,
+            {0, 0, MergeTables(tables), c.matching.mergeShift, c.lumWeightTable, lines.lines()}, curves,
             [&](const auto& merge) { mergeRow(source, lines.runs(), merge); });
     }
     return Status::ok;

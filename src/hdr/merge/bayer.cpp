@@ -33,14 +33,16 @@ struct MosaicLines {
         NoRuns none;
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
             const int16_t* const blocks =
-                c.weightGrids[role].data() + int64_t{(y + 16) >> 5} * c.frameGridCols;
-            gridLine(weights[role], x0, x1,
-                     NodeRows<BorderedNodes<int16_t>>{{blocks}, {blocks + c.frameGridCols}, (y + 16) & 31}, 5,
-                     16, none);
+                c.cells.weightGrids[role].data() + int64_t{(y + 16) >> 5} * c.blocks.frameGridCols;
+            gridLine(
+                weights[role], x0, x1,
+                NodeRows<BorderedNodes<int16_t>>{{blocks}, {blocks + c.blocks.frameGridCols}, (y + 16) & 31},
+                5, 16, none);
             const auto gainRow = [&](int r) {
                 return InnerNodes<int16_t>{
-                    c.fusionGrids[role].data() + int64_t{std::clamp(r, 0, c.gridHeight - 1)} * c.gridWidth,
-                    c.gridWidth - 1};
+                    c.fusion.fusionGrids[role].data() +
+                        int64_t{std::clamp(r, 0, c.fusion.gridHeight - 1)} * c.fusion.gridWidth,
+                    c.fusion.gridWidth - 1};
             };
             const int below = (y + 4) >> 3;
             gridLine(gains[role], x0, x1,
@@ -54,8 +56,8 @@ bool hasMaps(const KmeExpContext& c) {
     const auto all = [](const auto& grids) {
         return std::all_of(grids.begin(), grids.end(), [](const auto& g) { return static_cast<bool>(g); });
     };
-    return all(c.weightGrids) && c.fusionGrids[0] && c.fusionGrids[1] && c.fusionGrids[2] &&
-           c.gridWidth > 0 && c.gridHeight > 0;
+    return all(c.cells.weightGrids) && c.fusion.fusionGrids[0] && c.fusion.fusionGrids[1] &&
+           c.fusion.fusionGrids[2] && c.fusion.gridWidth > 0 && c.fusion.gridHeight > 0;
 }
 
 /// The mean of the frames' light, each times its gain.
@@ -75,18 +77,18 @@ void mergeRow(const KmeExpContext& c, const MosaicLines& lines, const std::array
 
 Status fuse(KmeExpContext& c, PlatMemHandle memory) {
     constexpr int kBands = 8;
-    if (!c.inputFrames || !hasMaps(c)) return Status::noMemory;
+    if (!c.frames.inputFrames || !hasMaps(c)) return Status::noMemory;
     Mosaics mosaics;
     Plane<uint16_t> out;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         Plane<uint8_t> planes[4];
-        TOV_TRY(planesOf(c.inputFrames[c.frameOf(role)], planes));
+        TOV_TRY(planesOf(c.frames.inputFrames[c.frameOf(role)], planes));
         mosaics[role] = planes[0].as<uint16_t>();
         if (role == kReference) out = planes[0].as<uint16_t>();
     }
     std::array<MosaicLines, kBands> lines;
     for (MosaicLines& l : lines) TOV_TRY(l.create(out.width, memory));
-    const __tag_rect& box = c.cropBox;
+    const __tag_rect& box = c.extent.cropBox;
     const int left = clampTo(box.left, 0, out.width), right = clampTo(box.right, left, out.width);
     forBands(c.pool, out.height, bands(kBands), [&](int first, int end, int band) {
         const MosaicLines& l = lines[static_cast<size_t>(band)];
@@ -124,8 +126,8 @@ int32_t KME_BayerCominbeTone(const KmeExpContext* context, const uint16_t* gain,
                              const int16_t* const* weights, const int16_t* const* gains,
                              const uint16_t* const* rows) {
     const KmeExpContext& c = *context;
-    const uint16_t* const samples[] = {rows[c.evMiddleIndex], rows[c.evLargestIndex],
-                                       rows[c.evSmallestIndex]};
+    const uint16_t* const samples[] = {rows[c.exposures.evMiddleIndex], rows[c.exposures.evLargestIndex],
+                                       rows[c.exposures.evSmallestIndex]};
     for (int x = 0; x < count; ++x) {
         int sum = 0;
         for (int role = 0; role < 3; ++role)
@@ -146,7 +148,7 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
         return TOV_NO_MEMORY;
     }
     RowLines tone(c, band->bandIndex, {rect[0], rect[1], std::min(rect[2], width - rect[0]), rect[3]});
-    if (!hasMaps(c) || !tone.isReady(false) || !c.bands[static_cast<size_t>(band->bandIndex)].toneLine)
+    if (!hasMaps(c) || !tone.isReady(false) || !c.merged.bands[static_cast<size_t>(band->bandIndex)].toneLine)
         return TOV_NO_MEMORY;
     const auto frame = [&](int i) {
         return Plane<uint16_t>{reinterpret_cast<uint16_t*>(frames[i]), width, height, pitch};
@@ -154,14 +156,15 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
     tone.noGains();  // beside the rectangle
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
         const int done = (y - band->rowBegin) * 75 / (band->rowEnd - band->rowBegin);
-        if (progress && band->bandIndex == 0 && y % 32 == 0 && progress(c.progress + done, 0, userData) == 6)
+        if (progress && band->bandIndex == 0 && y % 32 == 0 &&
+            progress(c.outcome.progress + done, 0, userData) == 6)
             return TOV_OVER_TIME;
         const int row = y - rect[1];
         lines.fill(c, row, 0, width);
         tone.gains(row);
         std::array<const uint16_t*, 3> rows{};
-        for (int i = 0; i < c.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
-        KME_BayerCominbeTone(context, tone.gain(), frame(c.evMiddleIndex).row(row), width,
+        for (int i = 0; i < c.frames.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
+        KME_BayerCominbeTone(context, tone.gain(), frame(c.exposures.evMiddleIndex).row(row), width,
                              lines.weights.data(), lines.gains.data(), rows.data());
     }
     return TOV_OK;

@@ -11,7 +11,7 @@ using Row = SampleRow<const uint8_t>;
 void checkLuma(const KmeExpContext& c, const int16_t* weight, int y, const uint8_t* luma, int16_t* line) {
     BrightCheck check = checkedRows(c, CheckWindow::shifted);
     check.chroma = false;
-    checkBrightLines<PlanarSteps>(c.validRect, check, y, weight, {luma, {}}, {}, line, {});
+    checkBrightLines<PlanarSteps>(c.extent.validRect, check, y, weight, {luma, {}}, {}, line, {});
 }
 
 Row packed(const uint8_t* row) { return {row, {row + 1, row + 3}}; }
@@ -38,7 +38,7 @@ void KME_CheckYUVTransNV21(const KmeExpContext* context, const int16_t* weight, 
                            const uint8_t* luma, const void*, const uint8_t* chroma, const uint8_t* refChroma,
                            const void*, const void*, int16_t* lumaLine, int16_t* chromaLine0,
                            int16_t* chromaLine1) {
-    checkBrightLines<PairSteps>(context->validRect, brightCheck<NV21NV12>(*context, false), y, weight,
+    checkBrightLines<PairSteps>(context->extent.validRect, brightCheck<NV21NV12>(*context, false), y, weight,
                                 pairs(luma, chroma), pairs(nullptr, refChroma), lumaLine,
                                 {chromaLine0, chromaLine1});
 }
@@ -47,26 +47,26 @@ void KME_CheckYUVTransLPI422H(const KmeExpContext* context, const int16_t* weigh
                               const void*, const void*, int16_t* chromaLine0, int16_t* chromaLine1) {
     BrightCheck check = brightCheck<LPI422H>(*context, false);
     check.luma = false;
-    checkBrightLines<PairSteps>(context->validRect, check, y, weight, pairs(nullptr, chroma),
+    checkBrightLines<PairSteps>(context->extent.validRect, check, y, weight, pairs(nullptr, chroma),
                                 pairs(nullptr, refChroma), nullptr, {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTransYUYV422(const KmeExpContext* context, const int16_t* weight, int32_t y,
                               const uint8_t* row, const uint8_t* refRow, const void*, const void*,
                               int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PackedSteps>(context->validRect, brightCheck<YUYV422>(*context, true), y, weight,
+    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(*context, true), y, weight,
                                   packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTrans(const KmeExpContext* context, const int16_t* weight, int32_t y, const uint8_t* row,
                        const uint8_t* refRow, const void*, const void*, int16_t* lumaLine,
                        int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PackedSteps>(context->validRect, brightCheck<YUYV422>(*context, false), y, weight,
+    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(*context, false), y, weight,
                                   packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTransI422H(const KmeExpContext* context, const int16_t* weight, int32_t y,
                             const uint8_t* luma, const void*, const uint8_t* u, const uint8_t* v,
                             const uint8_t* refU, const uint8_t* refV, const void*, const void*,
                             int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PlanarSteps>(context->validRect, brightCheck<I422H>(*context, false), y, weight,
+    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I422H>(*context, false), y, weight,
                                   {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
                                   {chromaLine0, chromaLine1});
 }
@@ -74,7 +74,7 @@ void KME_CheckYUVTransI420(const KmeExpContext* context, const int16_t* weight, 
                            const uint8_t* luma, const void*, const uint8_t* u, const uint8_t* v,
                            const uint8_t* refU, const uint8_t* refV, const void*, const void*,
                            int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PlanarSteps>(context->validRect, brightCheck<I420>(*context, false), y, weight,
+    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I420>(*context, false), y, weight,
                                   {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
                                   {chromaLine0, chromaLine1});
 }

@@ -67,7 +67,8 @@ void checkBrightLines(const HdrRect& valid, const BrightCheck& check, int y, con
 enum class CheckWindow { validInside, valid, validAndNext, shifted, overlap };
 
 inline BrightCheck checkedRows(const KmeExpContext& c, CheckWindow window) {
-    const int top = c.validRect.top, height = c.validRect.height, dy = c.alignOffsets[kDarkest].dy;
+    const int top = c.extent.validRect.top, height = c.extent.validRect.height,
+              dy = c.alignment.alignOffsets[kDarkest].dy;
     switch (window) {
         case CheckWindow::validInside:
             return {top + 4, top + height - 5};

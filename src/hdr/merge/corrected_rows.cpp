@@ -19,13 +19,13 @@ FusionLines::FusionLines(const KmeExpContext& context, const HdrBandBuffers& ban
     : c_(context),
       band_(band),
       chroma_(chroma),
-      firstIsU_(storesUFirst(context.frameFormat)),
-      row_(std::min((y + 4) >> 3, context.gridHeight)),
+      firstIsU_(storesUFirst(context.frames.frameFormat)),
+      row_(std::min((y + 4) >> 3, context.fusion.gridHeight)),
       phase_((y + 4) & 7) {}
 
 template <bool isFine, class T, class Line>
 void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
-    const int stride = c_.gridWidth + 2;
+    const int stride = c_.fusion.gridWidth + 2;
     const T* const upper = grid.data() + int64_t{row_} * stride;
     const NodeRows<FusionNodes<T>> rows = {{upper, stride - 1}, {upper + stride, stride - 1}, phase_};
     NoRuns none;
@@ -37,21 +37,22 @@ void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
 }
 
 void FusionLines::build(size_t frame, int x, int end) const {
-    fill<true>(c_.fusionGrids[frame], x, end, line(frame));
+    fill<true>(c_.fusion.fusionGrids[frame], x, end, line(frame));
     if (!chroma_) return;
-    fill<true>(c_.fusionGrids[3 + frame], x, end, line(3 + frame));
-    fill<true>(c_.fusionGrids[6 + frame], x, end, line(6 + frame));
+    fill<true>(c_.fusion.fusionGrids[3 + frame], x, end, line(3 + frame));
+    fill<true>(c_.fusion.fusionGrids[6 + frame], x, end, line(6 + frame));
 }
 
 void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
     int16_t *const delta = line(1), *const slope = line(kSlopeLine);
     auto* const offset = reinterpret_cast<int32_t*>(line(kOffsetLine));
-    const bool guided = c_.guideSlope && c_.guideOffset;
+    const bool guided = c_.fusion.guideSlope && c_.fusion.guideOffset;
     if (guided) {
-        fill<false>(c_.guideSlope, x, end, slope);
-        fill<false>(c_.guideOffset, x, end, offset);
+        fill<false>(c_.fusion.guideSlope, x, end, slope);
+        fill<false>(c_.fusion.guideOffset, x, end, offset);
     }
-    const std::array<uint16_t, 256> levels = c_.darkGammaTable;  // nothing that is written can be this copy
+    const std::array<uint16_t, 256> levels =
+        c_.fusion.darkGammaTable;  // nothing that is written can be this copy
     for (int i = x; i < end; ++i) {
         uint16_t& sample = groups[int64_t{i >> 2} * kGroupSize + 2 * (i & 3)];
         const int level = sample, seen = levels[sample];

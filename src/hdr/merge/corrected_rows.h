@@ -30,7 +30,7 @@ class FusionLines {
 
   private:
     int16_t* line(size_t i) const {
-        return band_.blendLines.data() + static_cast<int64_t>(i) * c_.blendPitch;
+        return band_.blendLines.data() + static_cast<int64_t>(i) * c_.fusion.blendPitch;
     }
     /// `isFine`: values within 511 of 0.
     template <bool isFine, class T, class Line>
@@ -70,7 +70,7 @@ struct LevelRow {
   private:
     template <LevelRule rule>
     void merge(int takes, int x, int end, uint32_t* state) const {
-        const uint16_t* const ownLevels = c.refGammaTable.data();
+        const uint16_t* const ownLevels = c.fusion.refGammaTable.data();
         inWholeGroups<L>(x, end, rows.reference, rows.to, [&](int from, int until, auto reference, auto to) {
             const LevelStretch s = {
                 from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),

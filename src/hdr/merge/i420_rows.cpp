@@ -16,7 +16,7 @@ static constexpr Refresh kStageRefresh = {2};
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineI420_Stage_Post, PLANAR) {
-    if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
+    if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<I420>(*context, rect);
     return TOV_OK;
 }
@@ -26,5 +26,5 @@ KME_WHOLE(KME_CombineI420, PLANAR) {
 }
 KME_TONE_BAND(KME_CombineI420ToneThread, PLANAR, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height),
-                          OWN_PLANAR(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
+                          OWN_PLANAR(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
 }

@@ -23,18 +23,18 @@ static constexpr Refresh kStageRefresh = {2};
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineI422H_Stage_Post, PLANAR) {
-    if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
+    if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<I422H>(*context, rect);
     return TOV_OK;
 }
 KME_WHOLE(KME_CombineI422HTone, PLANAR) {
     return mergeWholeTone(*context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
-                          OWN_PLANAR(context->refOutputPlanes), {progress, userData}, {2});
+                          OWN_PLANAR(context->merged.refOutputPlanes), {progress, userData}, {2});
 }
 
 int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, KmeExpContext* context,
                                            const uint8_t* const* planesY, int32_t, KME_BAND_FRAMES_PLANAR,
                                            const int32_t* rect) {
     return code(mergeTone(*band, *context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
-                          OWN_PLANAR(context->refOutputPlanes), {nullptr, nullptr}, 0, {2}));
+                          OWN_PLANAR(context->merged.refOutputPlanes), {nullptr, nullptr}, 0, {2}));
 }

@@ -16,15 +16,15 @@ static constexpr Refresh kStageRefresh = {4, true};
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineLPI422H_Stage_Post, PAIRS) {
-    if (progress && progress(context->progress, 0, userData) == 6) return TOV_OVER_TIME;
+    if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<LPI422H>(*context, rect);
     return TOV_OK;
 }
 KME_TONE_BAND(KME_CombineLPI422H4ToneThread, PAIRS, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
-                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
+                          OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
 }
 KME_WHOLE(KME_CombineLPI422HTone, PAIRS) {
     return mergeWholeTone(*context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
-                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, {2});
+                          OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}, {2});
 }

@@ -17,29 +17,29 @@ class MergedStore {
   public:
     MergedStore(KmeExpContext& context, const KmeBandRange& band)
         : c_(context),
-          rings_(context.bands[static_cast<size_t>(band.bandIndex)].rings),
+          rings_(context.merged.bands[static_cast<size_t>(band.bandIndex)].rings),
           first_(band.rowOffset),
           rows_(band.rowEnd - band.rowBegin),
           lower_(band.bandIndex > 0) {}
 
     bool isReady() const {
-        if (!c_.mergedEvenRows) return false;
-        if (!c_.mergedOddRows) return true;
+        if (!c_.merged.mergedEvenRows) return false;
+        if (!c_.merged.mergedOddRows) return true;
         for (size_t p = 0; p < L::kPlanes; ++p)
-            if (!fits(rings_[p]) || (lower_ && !fits(c_.seamRows[p]))) return false;
+            if (!fits(rings_[p]) || (lower_ && !fits(c_.merged.seamRows[p]))) return false;
         return true;
     }
 
     /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
     SampleRow<uint16_t> open(int row) {
-        if (!c_.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
+        if (!c_.merged.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
         if (row >= first_ + kRingRows) leave(row - kRingRows);
         return rowIn([&](size_t p) { return ringRow(p, row); });
     }
 
     /// After the bands: their last rows, and those of the seam.
     void finish() const {
-        if (!c_.mergedOddRows) return;
+        if (!c_.merged.mergedOddRows) return;
         for (int row = std::max(first_, first_ + rows_ - kRingRows); row < first_ + rows_; ++row)
             copyRow(row, [&](size_t p) { return ringRow(p, row); });
         if (!lower_) return;
@@ -70,8 +70,8 @@ class MergedStore {
     static int shared(size_t plane, int row) { return plane == 0 ? row : row >> L::kChromaShift; }
 
     int64_t pitch(size_t plane) const {
-        if (plane == 0 || L::kPlanes == 2) return int64_t{c_.mergedLumaPitch} * L::kLuma;
-        return plane == 1 ? c_.mergedChromaPitch1 : c_.mergedChromaPitch2;
+        if (plane == 0 || L::kPlanes == 2) return int64_t{c_.merged.mergedLumaPitch} * L::kLuma;
+        return plane == 1 ? c_.merged.mergedChromaPitch1 : c_.merged.mergedChromaPitch2;
     }
     bool fits(const Buf<uint16_t>& rows) const {
         return rows && rows.size() >= (kRingRows + 1) * std::max({pitch(0), L::kPlanes > 1 ? pitch(1) : 0,
@@ -83,13 +83,13 @@ class MergedStore {
         return rings_[p].data() + slot * pitch(p);
     }
     uint16_t* seamRow(size_t p, int row) const {
-        return c_.seamRows[p].data() + shared(p, row - first_) * pitch(p);
+        return c_.merged.seamRows[p].data() + shared(p, row - first_) * pitch(p);
     }
     uint16_t* finalRow(size_t p, int row) const {
         const int r = shared(p, row);
-        uint16_t* const even = p == 0 ? c_.mergedEvenRows : c_.mergedEvenChroma[p - 1];
-        if (!c_.mergedOddRows) return even + r * pitch(p);
-        uint16_t* const odd = p == 0 ? c_.mergedOddRows : c_.mergedOddChroma[p - 1];
+        uint16_t* const even = p == 0 ? c_.merged.mergedEvenRows : c_.merged.mergedEvenChroma[p - 1];
+        if (!c_.merged.mergedOddRows) return even + r * pitch(p);
+        uint16_t* const odd = p == 0 ? c_.merged.mergedOddRows : c_.merged.mergedOddChroma[p - 1];
         return (r % 2 ? odd : even) + r / 2 * pitch(p);
     }
 

@@ -16,7 +16,7 @@ static constexpr Refresh kStageRefresh = {2};
 #include "hdr/merge/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineNV21NV12_Stage_Post, PAIRS) {
-    if (progress && progress(context->progress += 5, 0, userData) == 6) return TOV_OVER_TIME;
+    if (progress && progress(context->outcome.progress += 5, 0, userData) == 6) return TOV_OVER_TIME;
     finishBands<NV21NV12>(*context, rect);
     return TOV_OK;
 }
@@ -26,9 +26,9 @@ KME_WHOLE(KME_CombineNV21NV12, PAIRS) {
 }
 KME_TONE_BAND(KME_CombineNV21NV12ToneThread, PAIRS, int32_t, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
-                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, 75, {4}));
+                          OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}, 75, {4}));
 }
 KME_WHOLE(KME_CombineNV21NV12Tone, PAIRS) {
     return mergeWholeTone(*context, mergeInput<NV21NV12>(*context, FRAME_PAIRS, rect, height),
-                          OWN_PAIRS(context->refOutputPlanes), {progress, userData}, {4});
+                          OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}, {4});
 }

@@ -50,14 +50,16 @@ Status inputOf(const KmeExpContext& c, const Image* frames, const Layout& layout
         in.frames[k] = planesIn<L, const uint8_t>(layout, planes);
         if (order[k] == kReference) reference = planesIn<L, uint8_t>(layout, planes);
     }
-    in.rect = {0, 0, c.frameWidth, c.frameHeight};
-    in.height = c.frameHeight;
+    in.rect = {0, 0, c.frames.frameWidth, c.frames.frameHeight};
+    in.height = c.frames.frameHeight;
     return Status::ok;
 }
 
 /// Weights of all frames add up to 256 everywhere.
 void shareWeights(KmeExpContext& c) {
-    const auto row = [&](HdrRole role, int y) { return c.atReducedSize(c.deghostWeights[role]).row(y); };
+    const auto row = [&](HdrRole role, int y) {
+        return c.atReducedSize(c.ghosts.deghostWeights[role]).row(y);
+    };
     forEachRow(c.pool, c.reducedHeight(), [&](int y) {
         int16_t *const own = row(kReference, y), *const dark = row(kDarkest, y),
                        *const bright = row(kBrightest, y);
@@ -75,7 +77,7 @@ template <class Merge>
 Status inBands(const KmeExpContext& c, const Merge& merge) {
     std::array<Status, kHdrBands> results{};
     forBands(c.pool, kHdrBands, bands(kHdrBands), [&](int band, int, int) {
-        results[static_cast<size_t>(band)] = merge(bandOf(band, c.frameHeight));
+        results[static_cast<size_t>(band)] = merge(bandOf(band, c.frames.frameHeight));
     });
     for (Status s : results)
         if (s != Status::ok) return s;
@@ -88,25 +90,26 @@ void weighBlocks(KmeExpContext& c) {
     shareWeights(c);
     constexpr int kPixels = 4;
     const int width = c.reducedWidth(), height = c.reducedHeight();
-    for (int row = 0; row < c.frameGridRows; ++row)
-        for (int col = 0; col < c.frameGridCols; ++col) {
+    for (int row = 0; row < c.blocks.frameGridRows; ++row)
+        for (int col = 0; col < c.blocks.frameGridCols; ++col) {
             const int x = clampTo((col - 1) * kPixels, 0, width - kPixels),
                       y = clampTo((row - 1) * kPixels, 0, height - kPixels);
             std::array<int, 3> sum{};
             for (size_t role = 0; role < 3; ++role)
                 for (int i = 0; i < kPixels * kPixels; ++i)
-                    sum[role] += c.deghostWeights[role][int64_t{y + i / kPixels} * width + x + i % kPixels];
+                    sum[role] +=
+                        c.ghosts.deghostWeights[role][int64_t{y + i / kPixels} * width + x + i % kPixels];
             const int all = std::max(sum[0] + sum[1] + sum[2], 1);
-            const int64_t cell = int64_t{row} * c.frameGridCols + col;
+            const int64_t cell = int64_t{row} * c.blocks.frameGridCols + col;
             const int dark = 255 * sum[kDarkest] / all, bright = 255 * sum[kBrightest] / all;
-            c.weightGrids[kReference][cell] = static_cast<int16_t>(255 - dark - bright);
-            c.weightGrids[kDarkest][cell] = static_cast<int16_t>(dark);
-            c.weightGrids[kBrightest][cell] = static_cast<int16_t>(bright);
+            c.cells.weightGrids[kReference][cell] = static_cast<int16_t>(255 - dark - bright);
+            c.cells.weightGrids[kDarkest][cell] = static_cast<int16_t>(dark);
+            c.cells.weightGrids[kBrightest][cell] = static_cast<int16_t>(bright);
         }
 }
 
 Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback callback, void* userData) {
-    const Layout* const layout = layoutOf(c.frameFormat);
+    const Layout* const layout = layoutOf(c.frames.frameFormat);
     shareWeights(c);
     return withLayout(layout, [&]<class L>(L) {
         MergeInput<L> in;

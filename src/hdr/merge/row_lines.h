@@ -9,7 +9,7 @@
 namespace tov {
 
 /// From one of a band's four lines of corrections to the next.
-inline int64_t correctionPitch(const KmeExpContext& c) { return int64_t{c.frameWidth} + 64; }
+inline int64_t correctionPitch(const KmeExpContext& c) { return int64_t{c.frames.frameWidth} + 64; }
 
 class RowLines {
   public:

@@ -32,7 +32,8 @@ namespace tov {
 
 template <class L, class FrameAt>
 MergeInput<L> mergeInput(const KmeExpContext& c, const FrameAt& frame, const int32_t* rect, int height) {
-    return {{frame(c.evLargestIndex), frame(c.evSmallestIndex), frame(c.evMiddleIndex)},
+    return {{frame(c.exposures.evLargestIndex), frame(c.exposures.evSmallestIndex),
+             frame(c.exposures.evMiddleIndex)},
             {rect[0], rect[1], rect[2], rect[3]},
             height};
 }
@@ -59,7 +60,7 @@ struct LineArguments {
     }
     /// The lists of a band; `only` is 1 or 2 where one frame alone takes part.
     std::array<RunList, 2> runs(int band, int only = 0) const {
-        const HdrBandBuffers& b = c.bands[static_cast<size_t>(band)];
+        const HdrBandBuffers& b = c.merged.bands[static_cast<size_t>(band)];
         std::array<RunList, 2> all = {
             {{b.runs[0].data(), b.runCounts[0]}, {b.runs[1].data(), b.runCounts[1]}}};
         if (only) all[only == 1 ? 1 : 0].count = 0;
@@ -71,15 +72,15 @@ struct LineArguments {
                 rect[0],
                 rect[0] + rect[2],
                 {rect[0] + rect[2], rect[1] + rect[3]},
-                c.blendConstants[4],
-                c.blendConstants[5],
+                c.shifts.blendConstants[4],
+                c.shifts.blendConstants[5],
                 motion,
                 {frame(0), frame(1), frame(2)},
                 groups};
     }
 };
 
-inline int lastCellRow(const KmeExpContext& c) { return std::max(c.localGridRows - 1, 0); }
+inline int lastCellRow(const KmeExpContext& c) { return std::max(c.shifts.localGridRows - 1, 0); }
 
 /// A row that begins at the rectangle's left edge, from column 0 on.
 template <class L>
@@ -91,7 +92,7 @@ SampleRow<const uint8_t> backTo0(const SampleRow<const uint8_t>& row, const int3
 template <class L>
 ToneCurves toneCurves(const KmeExpContext& c, const uint16_t* gain, const uint8_t* luma,
                       const uint8_t* chroma) {
-    const bool two = std::is_same_v<L, LPI422H> && !c.blendMode;
+    const bool two = std::is_same_v<L, LPI422H> && !c.fusion.blendMode;
     return {gain, luma, {two ? chroma + 4096 : chroma, chroma}};
 }
 
@@ -116,7 +117,7 @@ int32_t mergeWholeTone(KmeExpContext& c, const MergeInput<L>& in, const SamplePl
 /// What both bands of a stage hold back.
 template <class L>
 void finishBands(KmeExpContext& c, const int32_t* rect) {
-    const int top = rect[1], split = c.toneSplitRow, end = top + rect[3];
+    const int top = rect[1], split = c.extent.toneSplitRow, end = top + rect[3];
     MergedStore<L>(c, {0, top, top + split, 0}).finish();
     MergedStore<L>(c, {1, top + split, end, split}).finish();
 }

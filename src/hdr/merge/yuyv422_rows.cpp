@@ -23,10 +23,10 @@ KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED) {
 KME_WHOLE(KME_CombineYUYV422, PACKED) {
     const int32_t status = mergeWhole(*context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
                                       {progress, userData}, 25, {2});
-    if (status == TOV_OK) context->progress += 25;
+    if (status == TOV_OK) context->outcome.progress += 25;
     return status;
 }
 KME_TONE_BAND(KME_CombineYUYV422ToneThread, PACKED, int32_t) {
     return code(mergeTone(*band, *context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
-                          OWN_PACKED(context->refOutputPlanes), {progress, userData}, 75, {4, true}));
+                          OWN_PACKED(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
 }

@@ -12,37 +12,40 @@
 using namespace tov;
 
 int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->inputFrames) return TOV_NO_MEMORY;
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
-    c.localGridCols = (c.inputFrames[0].width + kBlock - 1) / kBlock + 2;
-    c.localGridRows = (c.inputFrames[0].height + kBlock - 1) / kBlock + 2;
+    c.shifts.localGridCols = (c.frames.inputFrames[0].width + kBlock - 1) / kBlock + 2;
+    c.shifts.localGridRows = (c.frames.inputFrames[0].height + kBlock - 1) / kBlock + 2;
     matchFrames(c);
     c.align.gradientMaps = 1;
-    const auto& s = c.alignmentSummary;
+    const auto& s = c.alignment.alignmentSummary;
     if (const Status moved = prepareCorrections(c, {s[0], s[2]}, {s[1], s[3]}); moved != Status::ok)
         return code(moved);
     std::array<Buf<int16_t>, 3> weights;
     for (Buf<int16_t>& grid : weights)
-        if (!(grid = Buf<int16_t>::zeroed(c.gridCells(), c.memory))) return TOV_NO_MEMORY;
-    c.weightGrids = std::move(weights);
+        if (!(grid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory))) return TOV_NO_MEMORY;
+    c.cells.weightGrids = std::move(weights);
     return TOV_OK;
 }
 
 int32_t KME_AdjustImagesBasedAlignment(PlatMemHandle memory, KmeExpContext* context,
                                        const __tag_PXFR_OFFSCREEN* frames) {
     constexpr int kFarthest = 64, kCantMerge = 5;
-    if (!context || !frames || !context->blockGrids) return TOV_NO_MEMORY;
+    if (!context || !frames || !context->blocks.blockGrids) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
-    KME_CalEvIndexByExposure(context, c.frameEvs.data(), c.frameCount);
-    KME_CalUVAverage(context, frames, c.evMiddleIndex, c.blockGrid(3), c.blockGrid(4));
-    KME_CalUVAverage(context, frames, c.evLargestIndex, c.blockGrid(8), c.blockGrid(9));
-    const HdrShift dark = c.alignOffsets[kDarkest], bright = c.alignOffsets[kBrightest];
-    c.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
-    for (int32_t moved : c.alignmentSummary)
-        if (std::abs(moved) > kFarthest) c.fallbackCode = kCantMerge;
+    KME_CalEvIndexByExposure(context, c.exposures.frameEvs.data(), c.frames.frameCount);
+    KME_CalUVAverage(context, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(3),
+                     c.blocks.blockGrid(4));
+    KME_CalUVAverage(context, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8),
+                     c.blocks.blockGrid(9));
+    const HdrShift dark = c.alignment.alignOffsets[kDarkest], bright = c.alignment.alignOffsets[kBrightest];
+    c.alignment.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
+    for (int32_t moved : c.alignment.alignmentSummary)
+        if (std::abs(moved) > kFarthest) c.outcome.fallbackCode = kCantMerge;
     const int32_t status = KME_AdjustImages(memory, context);
     // Until the cells are weighed, the reference alone counts.
     if (status == TOV_OK)
-        std::fill(c.weightGrids[kReference].begin(), c.weightGrids[kReference].end(), int16_t{255});
+        std::fill(c.cells.weightGrids[kReference].begin(), c.cells.weightGrids[kReference].end(),
+                  int16_t{255});
     return status;
 }

@@ -33,7 +33,7 @@ Status matchLuma(KmeExpContext& c, HdrRole role, const OwnedImage& out) {
     const auto frame = static_cast<size_t>(c.frameOf(role));
     matchLevels(c, role);
     const auto& table = c.align.toReference[role];
-    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(out.get(), c.reducedFrames[frame].get())));
+    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(out.get(), c.work.reducedFrames[frame].get())));
     const Plane<uint8_t> luma = out.plane();
     for (int y = 0; y < luma.height; ++y)
         std::transform(luma.row(y), luma.row(y) + luma.width, luma.row(y),
@@ -47,9 +47,9 @@ struct Matches {
 };
 
 Status findFeatures(KmeExpContext& c, Plane<const uint8_t> picture, Matches& matches) {
-    TOV_TRY(c.track.match(c.pool, picture));
-    for (int i = 0; i < c.track.count() && matches.count < kMostMatches; ++i) {
-        const Feature f = c.track[i];
+    TOV_TRY(c.alignment.track.match(c.pool, picture));
+    for (int i = 0; i < c.alignment.track.count() && matches.count < kMostMatches; ++i) {
+        const Feature f = c.alignment.track[i];
         if (!f.foundWithin(kSameLook)) continue;
         matches.at[matches.count++] = {f.x, f.y, f.foundX, f.foundY};
     }
@@ -73,9 +73,9 @@ bool coversEnough(const __tag_rect& r, int width, int height) {
 
 Status keepGrid(KmeExpContext& c, HdrRole role, const Perspective& model) {
     HdrWarpGrid grid;
-    TOV_TRY(KME_Perspective_Grid(model.enlarged(kHdrScale), c.frameWidth, c.frameHeight, grid));
-    c.localGridCols = grid.x.cols;
-    c.localGridRows = grid.x.rows;
+    TOV_TRY(KME_Perspective_Grid(model.enlarged(kHdrScale), c.frames.frameWidth, c.frames.frameHeight, grid));
+    c.shifts.localGridCols = grid.x.cols;
+    c.shifts.localGridRows = grid.x.rows;
     const auto copy = [&](const ImageMat& from, Buf<int32_t>& to) {
         to = Buf<int32_t>::alloc(int64_t{from.cols} * from.rows, c.memory);
         if (!to) return Status::noMemory;
@@ -83,8 +83,8 @@ Status keepGrid(KmeExpContext& c, HdrRole role, const Perspective& model) {
             std::copy_n(from.row<int32_t>(y), from.cols, to.data() + int64_t{y} * from.cols);
         return Status::ok;
     };
-    TOV_TRY(copy(grid.x, c.localDxGrids[role]));
-    return copy(grid.y, c.localDyGrids[role]);
+    TOV_TRY(copy(grid.x, c.shifts.localDxGrids[role]));
+    return copy(grid.y, c.shifts.localDyGrids[role]);
 }
 
 MotionRest restOf(const FrameMatch& m, const Perspective& model) {
@@ -96,30 +96,30 @@ MotionRest restOf(const FrameMatch& m, const Perspective& model) {
 
 Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, void* userData) {
     const auto frame = static_cast<size_t>(c.frameOf(role));
-    TOV_TRY(matchLuma(c, role, c.workImages[frame]));
-    if (c.track.count() < kFewestFeatures) {
-        c.fallbackCode = kTooFewFeatures;
+    TOV_TRY(matchLuma(c, role, c.work.workImages[frame]));
+    if (c.alignment.track.count() < kFewestFeatures) {
+        c.outcome.fallbackCode = kTooFewFeatures;
         return Status::ok;
     }
     Matches matches;
-    TOV_TRY(findFeatures(c, c.workImages[frame].plane(), matches));
+    TOV_TRY(findFeatures(c, c.work.workImages[frame].plane(), matches));
     const std::optional<Perspective> model =
         commonMotion({matches.at.data(), matches.count}, c.reducedWidth(), c.reducedHeight());
     if (!model) {
-        c.misaligned[frame] = 1;
+        c.alignment.misaligned[frame] = 1;
         return Status::ok;
     }
-    c.motions[role] = *model;
-    __tag_rect& valid = c.flowRanges[frame];
-    TOV_TRY(move(c, c.workImages[frame], *model, valid));
-    TOV_TRY(move(c, c.reducedFrames[frame], *model, valid));
+    c.alignment.motions[role] = *model;
+    __tag_rect& valid = c.alignment.flowRanges[frame];
+    TOV_TRY(move(c, c.work.workImages[frame], *model, valid));
+    TOV_TRY(move(c, c.work.reducedFrames[frame], *model, valid));
     TOV_TRY(keepGrid(c, role, *model));
     keepResiduals(c, frame, *model);
     if (!coversEnough(valid, c.reducedWidth(), c.reducedHeight())) {
-        c.misaligned[frame] = 1;
+        c.alignment.misaligned[frame] = 1;
         return Status::ok;
     }
-    if (c.bayerInput) return Status::ok;  // mosaics have no luma to compare
+    if (c.frames.bayerInput) return Status::ok;  // mosaics have no luma to compare
     TOV_TRY(checkMiddle(c, role, nullptr));
     std::array<MotionRest, kMostMatches> rests;
     for (size_t i = 0; i < matches.count; ++i) rests[i] = restOf(matches.at[i], *model);
@@ -128,26 +128,26 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
 
 Status moveMosaic(KmeExpContext& c, HdrRole role) {
     const auto index = static_cast<size_t>(c.frameOf(role));
-    const __tag_rect& valid = c.flowRanges[index];
+    const __tag_rect& valid = c.alignment.flowRanges[index];
     constexpr int kRim = 1;  // reduced pixels
     const __tag_rect part{kHdrScale * (valid.left + kRim), kHdrScale * (valid.top + kRim),
                           kHdrScale * (valid.right - kRim), kHdrScale * (valid.bottom - kRim)};
     WarpPair p;
-    p.width = c.frameWidth;
-    p.height = c.frameHeight;
-    TOV_TRY(planesOf(c.inputFrames[index], p.to));
+    p.width = c.frames.frameWidth;
+    p.height = c.frames.frameHeight;
+    TOV_TRY(planesOf(c.frames.inputFrames[index], p.to));
     const Plane<uint8_t>& mosaic = p.to[0];
     const auto before = Buf<uint8_t>::alloc(int64_t{mosaic.width} * mosaic.height, c.memory);
     if (!before) return Status::noMemory;
     p.from[0] = before.plane(mosaic.width, mosaic.height);
     mapPixels(c.pool, p.from[0], Plane<const uint8_t>(mosaic), [](uint8_t v) { return v; });
 
-    const Perspective model = c.motions[role].enlarged(kHdrScale);
+    const Perspective model = c.alignment.motions[role].enlarged(kHdrScale);
     (void)forCells(
         c.pool, {p.width, p.height}, cellBits(std::max(p.width, p.height)), part,
         [&](WarpCell& cell) { KME_MapCellCorners(model, cell); },
         [&](const MovedRow& row) { KME_WarpCell_Bayer16(p, row); });
-    __tag_rect& all = c.cropBox;
+    __tag_rect& all = c.extent.cropBox;
     if (all.right == 0) all = part;
     all = {std::max(all.left, part.left), std::max(all.top, part.top), std::min(all.right, part.right),
            std::min(all.bottom, part.bottom)};
@@ -166,7 +166,7 @@ int32_t KME_LocalAlignThumb(PlatMemHandle, KmeExpContext* context, int32_t frame
 
 int32_t KME_FreeOpticalFlowMemory(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
-    context->track = {};
+    context->alignment.track = {};
     context->align.coarseFlow = {};
     return TOV_OK;
 }

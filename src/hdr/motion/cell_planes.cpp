@@ -22,11 +22,12 @@ struct CellStep {
 
 /// Into a grid with a border of one cell, which repeats the nearest.
 void addBorder(const KmeExpContext& c, const uint16_t* cells, int16_t* bordered) {
-    KME_ExtendSize_Int16(reinterpret_cast<const int16_t*>(cells), bordered, c.blockCols, c.blockRows);
+    KME_ExtendSize_Int16(reinterpret_cast<const int16_t*>(cells), bordered, c.blocks.blockCols,
+                         c.blocks.blockRows);
 }
 
 Status open(const KmeExpContext& c, Buf<int16_t>& grid) {
-    if (!grid) grid = Buf<int16_t>::zeroed(c.gridCells(), c.memory);
+    if (!grid) grid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory);
     return grid ? Status::ok : Status::noMemory;
 }
 
@@ -34,10 +35,11 @@ Status open(const KmeExpContext& c, Buf<int16_t>& grid) {
 
 Status findExposureNeed(KmeExpContext& c) {
     constexpr int kStride = 16, kBorder = 1;  // cells
-    const int cols = std::max(c.localGridCols - 2, 0), rows = std::max(c.localGridRows - 2, 0);
+    const int cols = std::max(c.shifts.localGridCols - 2, 0), rows = std::max(c.shifts.localGridRows - 2, 0);
     auto least = Buf<int16_t>::zeroed(int64_t{cols} * rows, c.memory);
-    if (!least || !c.blockGrids) return Status::noMemory;
-    const Plane<uint16_t> cells{c.blockGrid(c.evMiddleIndex), c.blockCols, c.blockRows, c.blockCols * 2};
+    if (!least || !c.blocks.blockGrids) return Status::noMemory;
+    const Plane<uint16_t> cells{c.blocks.blockGrid(c.exposures.evMiddleIndex), c.blocks.blockCols,
+                                c.blocks.blockRows, c.blocks.blockCols * 2};
     c.align.exposureNeed = 0;
     for (int by = 0; by < rows; ++by)
         for (int bx = 0; bx < cols; ++bx) {
@@ -60,8 +62,8 @@ Status findExposureNeed(KmeExpContext& c) {
 }
 
 Status moveCells(const KmeExpContext& c, uint16_t* cells, HdrShift by) {
-    const int cols = c.blockCols, rows = c.blockRows;
-    const CellStep x(by.dx, c.blockWidth), y(by.dy, c.blockHeight);
+    const int cols = c.blocks.blockCols, rows = c.blocks.blockRows;
+    const CellStep x(by.dx, c.blocks.blockWidth), y(by.dy, c.blocks.blockHeight);
     const int left = std::abs(x.cells), top = std::abs(y.cells);
     if (top >= rows - 1 - top) return Status::ok;
     const auto before = Buf<uint16_t>::alloc(int64_t{cols} * rows, c.memory);
@@ -79,28 +81,31 @@ Status moveCells(const KmeExpContext& c, uint16_t* cells, HdrShift by) {
 }
 
 Status prepareCorrections(KmeExpContext& c, HdrShift darkest, HdrShift brightest) {
-    if (!c.blockGrids) return Status::noMemory;
-    const auto bordered = Buf<int16_t>::alloc(c.gridCells(), c.memory);
+    if (!c.blocks.blockGrids) return Status::noMemory;
+    const auto bordered = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
     if (!bordered) return Status::noMemory;
     for (Buf<int16_t>* grid :
-         {&c.lumaDeltaGrid, &c.lumaDeltaRefGrid, &c.brightLumaGrid, &c.brightUGrid, &c.brightVGrid})
+         {&c.corrections.lumaDeltaGrid, &c.corrections.lumaDeltaRefGrid, &c.corrections.brightLumaGrid,
+          &c.corrections.brightUGrid, &c.corrections.brightVGrid})
         TOV_TRY(open(c, *grid));
-    for (int plane : {c.evLargestIndex, 8, 9}) TOV_TRY(moveCells(c, c.blockGrid(plane), darkest));
-    if (c.evSmallestIndex != c.evMiddleIndex)
-        TOV_TRY(moveCells(c, c.blockGrid(c.evSmallestIndex), brightest));
+    for (int plane : {c.exposures.evLargestIndex, 8, 9})
+        TOV_TRY(moveCells(c, c.blocks.blockGrid(plane), darkest));
+    if (c.exposures.evSmallestIndex != c.exposures.evMiddleIndex)
+        TOV_TRY(moveCells(c, c.blocks.blockGrid(c.exposures.evSmallestIndex), brightest));
 
-    addBorder(c, c.blockGrid(c.evLargestIndex), c.lumaDeltaGrid.data());
-    addBorder(c, c.blockGrid(c.evMiddleIndex), c.lumaDeltaRefGrid.data());
-    std::copy(c.lumaDeltaRefGrid.begin(), c.lumaDeltaRefGrid.end(), c.brightLumaGrid.begin());
+    addBorder(c, c.blocks.blockGrid(c.exposures.evLargestIndex), c.corrections.lumaDeltaGrid.data());
+    addBorder(c, c.blocks.blockGrid(c.exposures.evMiddleIndex), c.corrections.lumaDeltaRefGrid.data());
+    std::copy(c.corrections.lumaDeltaRefGrid.begin(), c.corrections.lumaDeltaRefGrid.end(),
+              c.corrections.brightLumaGrid.begin());
     for (int plane : {3, 4, 8, 9}) {
-        addBorder(c, c.blockGrid(plane), bordered.data());
-        std::copy(bordered.begin(), bordered.end(), c.blockGrid(plane));
+        addBorder(c, c.blocks.blockGrid(plane), bordered.data());
+        std::copy(bordered.begin(), bordered.end(), c.blocks.blockGrid(plane));
     }
     for (int channel : {0, 1}) {
-        KME_UVOverChange(c.blockGrid(3 + channel), c.blockGrid(8 + channel), c.frameGridCols,
-                         c.frameGridRows);
-        std::copy_n(c.blockGrid(8 + channel), c.gridCells(),
-                    (channel ? c.brightVGrid : c.brightUGrid).begin());
+        KME_UVOverChange(c.blocks.blockGrid(3 + channel), c.blocks.blockGrid(8 + channel),
+                         c.blocks.frameGridCols, c.blocks.frameGridRows);
+        std::copy_n(c.blocks.blockGrid(8 + channel), c.blocks.gridCells(),
+                    (channel ? c.corrections.brightVGrid : c.corrections.brightUGrid).begin());
     }
     return Status::ok;
 }
@@ -122,15 +127,15 @@ int32_t TransformValueBasedGlobalShift(PlatMemHandle, KmeExpContext* context, ui
 }
 
 int32_t KME_TransformBlockLum_Low(PlatMemHandle, KmeExpContext* context, int32_t dx, int32_t dy) {
-    if (!context || !context->blockGrids) return TOV_NO_MEMORY;
+    if (!context || !context->blocks.blockGrids) return TOV_NO_MEMORY;
     Status s = Status::ok;
-    for (int plane : {context->evLargestIndex, 8, 9})
-        if (s == Status::ok) s = moveCells(*context, context->blockGrid(plane), {dx, dy});
+    for (int plane : {context->exposures.evLargestIndex, 8, 9})
+        if (s == Status::ok) s = moveCells(*context, context->blocks.blockGrid(plane), {dx, dy});
     return code(s);
 }
 int32_t KME_TransformBlockLum_Over(PlatMemHandle, KmeExpContext* context, int32_t dx, int32_t dy) {
-    if (!context || !context->blockGrids) return TOV_NO_MEMORY;
-    return code(moveCells(*context, context->blockGrid(context->evSmallestIndex), {dx, dy}));
+    if (!context || !context->blocks.blockGrids) return TOV_NO_MEMORY;
+    return code(moveCells(*context, context->blocks.blockGrid(context->exposures.evSmallestIndex), {dx, dy}));
 }
 
 int32_t KME_RefineBlockImage(PlatMemHandle, KmeExpContext* context, int32_t dx2, int32_t dy2, int32_t dx3,

@@ -55,9 +55,9 @@ Status offsetsFromFlow(KmeExpContext& c, HdrRole role) {
     const int width = c.reducedWidth(), height = c.reducedHeight();
     const int cols = width / kFlowSpacing + (width % kFlowSpacing ? 2 : 1),
               rows = height / kFlowSpacing + (height % kFlowSpacing ? 2 : 1);
-    const int gridCols = (c.frameWidth + kBlock - 1) / kBlock + 2,
-              gridRows = (c.frameHeight + kBlock - 1) / kBlock + 2;
-    const double scale = static_cast<double>(width) / c.frameWidth;
+    const int gridCols = (c.frames.frameWidth + kBlock - 1) / kBlock + 2,
+              gridRows = (c.frames.frameHeight + kBlock - 1) / kBlock + 2;
+    const double scale = static_cast<double>(width) / c.frames.frameWidth;
     std::array<Buf<int32_t>, 2> grids;
     for (size_t axis = 0; axis < 2; ++axis) {
         const Buf<float>& flow = c.align.coarseFlow[axis];
@@ -72,11 +72,11 @@ Status offsetsFromFlow(KmeExpContext& c, HdrRole role) {
                 grid.at(i, j) = nearest(sampleAt(flow.data(), cols, rows, place(i), place(j)) / scale);
         smooth(grid);
     }
-    c.alignOffsets[role] = {};
-    c.localGridCols = gridCols;
-    c.localGridRows = gridRows;
-    c.localDxGrids[role] = std::move(grids[0]);
-    c.localDyGrids[role] = std::move(grids[1]);
+    c.alignment.alignOffsets[role] = {};
+    c.shifts.localGridCols = gridCols;
+    c.shifts.localGridRows = gridRows;
+    c.shifts.localDxGrids[role] = std::move(grids[0]);
+    c.shifts.localDyGrids[role] = std::move(grids[1]);
     return Status::ok;
 }
 
@@ -90,6 +90,6 @@ int32_t CalculateDifferenceImage(PlatMemHandle, KmeExpContext* context, int32_t 
     const HdrRole role = roleOf(context, frameIndex);
     if (role == kReference) return TOV_INVALID;
     if (const Status s = offsetsFromFlow(*context, role); s != Status::ok) return code(s);
-    context->progress = 20;
-    return progress && progress(context->progress, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
+    context->outcome.progress = 20;
+    return progress && progress(context->outcome.progress, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
 }

@@ -62,8 +62,8 @@ class LightAnalysis {
         setThresholds(t);
         override(t);
         if (scene_.kind == kFromOutside) scene_.clippedHighlight = level(ownMatched_[15]) > 247;
-        c_.mergeShiftA = 0;
-        c_.mergeShift = 2;
+        c_.matching.mergeShiftA = 0;
+        c_.matching.mergeShift = 2;
     }
 
   private:
@@ -84,8 +84,8 @@ class LightAnalysis {
         }
         noHighlight_ = own_[15] < 224 && (white_ < 252 || darkSum + ownSum < 32 || own_[15] < 192);
         scene_.noHighlight = noHighlight_;
-        c_.targetRuleFlag = dark_[16] < 224;
-        c_.gammaFlag = hasLonelyLights();
+        c_.matching.targetRuleFlag = dark_[16] < 224;
+        c_.matching.gammaFlag = hasLonelyLights();
     }
 
     /// Whether the darkest frame has a wide step among its top levels only.
@@ -129,7 +129,7 @@ class LightAnalysis {
         }
         const auto draw = [&](HdrRole role, const TonePoints& xs, const TonePoints& ys, int shift) {
             drawToneCurve(xs.data(), ys.data(), kTonePoints, shift,
-                          c_.frameTables[static_cast<size_t>(c_.frameOf(role))].data());
+                          c_.exposures.frameTables[static_cast<size_t>(c_.frameOf(role))].data());
         };
         draw(kDarkest, dark_, dark, 0);
         draw(kReference, own_, ownMatched_, 0);
@@ -193,7 +193,7 @@ class LightAnalysis {
         }
     }
 
-    int64_t ev(HdrRole role) const { return c_.frameEvQ10[static_cast<size_t>(c_.frameOf(role))]; }
+    int64_t ev(HdrRole role) const { return c_.exposures.frameEvQ10[static_cast<size_t>(c_.frameOf(role))]; }
 
     /// Frames that hardly differ from the reference have nothing to add, nor have those of other colours.
     void override(ToneThresholds& t) {
@@ -203,11 +203,11 @@ class LightAnalysis {
             t.highlight = t.highlightStart = kNever;
         if (10 * ev(kReference) < 12 * ev(kBrightest)) t.shadow = t.shadowFull = 0;
         if (count_ >= kFewSamples) return;
-        const int colours = std::abs(c_.matchOffsets[0]) + std::abs(c_.matchOffsets[1]),
+        const int colours = std::abs(c_.matching.matchOffsets[0]) + std::abs(c_.matching.matchOffsets[1]),
                   black = level(own_[1]);
         if ((colours >= 6 && colours < 16 && black >= 25) || (colours >= 16 && black > 16)) {
             t.shadow = t.shadowFull = 0;
-            c_.matchOffsets = {};
+            c_.matching.matchOffsets = {};
         }
         if (scene_.kind == kNight) scene_.kind = kDim;
     }
@@ -237,18 +237,18 @@ void analyseLight(KmeExpContext& c, const uint32_t* darkest, const uint32_t* bri
 }
 
 void matchFrames(KmeExpContext& c) {
-    if (c.frameCount < 2) {
-        c.mergeShift = 2;
+    if (c.frames.frameCount < 2) {
+        c.matching.mergeShift = 2;
         return;
     }
     const auto of = [&](size_t channel, HdrRole role) {
-        return c.frameHistograms[channel][static_cast<size_t>(c.frameOf(role))].data();
+        return c.exposures.frameHistograms[channel][static_cast<size_t>(c.frameOf(role))].data();
     };
     c.align.coloursAgree = 1;
     for (size_t channel : {1u, 2u}) {
         const uint32_t* const reference = of(channel, kReference);
         colourOffset(reference, of(channel, kDarkest), &c.align.coloursAgree);
-        c.matchOffsets[channel - 1] = colourOffset(reference, of(channel, kBrightest), nullptr);
+        c.matching.matchOffsets[channel - 1] = colourOffset(reference, of(channel, kBrightest), nullptr);
     }
     const uint32_t* const luma = of(0, kReference);
     analyseLight(c, of(0, kDarkest), of(0, kBrightest), luma, std::accumulate(luma, luma + 256, 0u),
@@ -256,8 +256,9 @@ void matchFrames(KmeExpContext& c) {
 }
 
 void matchLevels(KmeExpContext& c, HdrRole role) {
-    const HdrHistogram &own = c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))],
-                       &reference = c.frameHistograms[0][static_cast<size_t>(c.evMiddleIndex)];
+    const HdrHistogram &own = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))],
+                       &reference =
+                           c.exposures.frameHistograms[0][static_cast<size_t>(c.exposures.evMiddleIndex)];
     const int pixels = static_cast<int>(std::accumulate(own.begin(), own.end(), 0u));
     HdrLevelTable& table = c.align.toReference[role];
     if (role == kDarkest) {

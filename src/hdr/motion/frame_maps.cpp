@@ -87,7 +87,8 @@ Status makeBalancedBitmaps(KmeExpContext& c, const FrameMaps& frames, const Leve
         std::array<const uint32_t*, 3> histograms{};
         for (HdrRole role : {kReference, kDarkest, kBrightest})
             if (frames.planes[role])
-                histograms[role] = c.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
+                histograms[role] =
+                    c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
         balanceThresholds(histograms, thresholds);
     } else if (state != kKept) {
         findThresholds(frames, level, thresholds);

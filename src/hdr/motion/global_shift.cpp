@@ -20,8 +20,8 @@ int levelsFor(int width, int height) {
 }
 
 void openGeometry(KmeExpContext& c, int width, int height) {
-    c.localGridCols = (width + kBlock - 1) / kBlock + 2;
-    c.localGridRows = (height + kBlock - 1) / kBlock + 2;
+    c.shifts.localGridCols = (width + kBlock - 1) / kBlock + 2;
+    c.shifts.localGridRows = (height + kBlock - 1) / kBlock + 2;
 }
 
 /// How far the frames that the scene needs have moved.
@@ -47,21 +47,21 @@ void judge(KmeExpContext& c, const RoleShifts& s, int levels) {
     const int most = std::min((1 << (levels + 1)) - 10, kFarthestSum);
     const int x = std::max(std::abs(s[kDarkest].dx), std::abs(s[kBrightest].dx));
     const int y = std::max(std::abs(s[kDarkest].dy), std::abs(s[kBrightest].dy));
-    if (x > most || y > most || x + y > kFarthestSum) c.fallbackCode = kCantMerge;
+    if (x > most || y > most || x + y > kFarthestSum) c.outcome.fallbackCode = kCantMerge;
 }
 
 /// All without offsets and weights.
 Status openGrids(KmeExpContext& c) {
-    const int64_t nodes = int64_t{c.localGridCols} * c.localGridRows;
+    const int64_t nodes = int64_t{c.shifts.localGridCols} * c.shifts.localGridRows;
     std::array<Buf<int32_t>, 4> offsets;
     std::array<Buf<int16_t>, 3> weights;
     for (Buf<int32_t>& b : offsets)
         if (!(b = Buf<int32_t>::zeroed(nodes, c.memory))) return Status::noMemory;
     for (Buf<int16_t>& b : weights)
-        if (!(b = Buf<int16_t>::zeroed(c.gridCells(), c.memory))) return Status::noMemory;
-    c.localDxGrids = {Buf<int32_t>{}, std::move(offsets[0]), std::move(offsets[1])};
-    c.localDyGrids = {Buf<int32_t>{}, std::move(offsets[2]), std::move(offsets[3])};
-    c.weightGrids = std::move(weights);
+        if (!(b = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory))) return Status::noMemory;
+    c.shifts.localDxGrids = {Buf<int32_t>{}, std::move(offsets[0]), std::move(offsets[1])};
+    c.shifts.localDyGrids = {Buf<int32_t>{}, std::move(offsets[2]), std::move(offsets[3])};
+    c.cells.weightGrids = std::move(weights);
     return Status::ok;
 }
 
@@ -85,7 +85,7 @@ Status searchBlock(KmeExpContext& c, const LumaFrames& f, int left, int top, con
 
 /// Measures the blocks at both edges, and lays the others between them.
 Status searchEdges(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole) {
-    const int cols = c.localGridCols, rows = c.localGridRows - 2;
+    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows - 2;
     const int inX = std::max(std::abs(whole[kDarkest].dx), std::abs(whole[kBrightest].dx)),
               inY = std::max(std::abs(whole[kDarkest].dy), std::abs(whole[kBrightest].dy));
     for (const bool right : {false, true})
@@ -94,13 +94,13 @@ Status searchEdges(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whol
             TOV_TRY(searchBlock(c, f, right ? f.width - inX - kBlock : inX, inY + kBlock * row, whole, rest));
             const int64_t node = int64_t{row + 1} * cols + (right ? cols - 3 : 1);
             for (HdrRole role : {kDarkest, kBrightest}) {
-                c.localDxGrids[role][node] = rest[role].dx;
-                c.localDyGrids[role][node] = rest[role].dy;
+                c.shifts.localDxGrids[role][node] = rest[role].dx;
+                c.shifts.localDyGrids[role][node] = rest[role].dy;
             }
         }
     for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid : {&c.localDxGrids[role], &c.localDyGrids[role]})
-            KME_InterplateLocalOffset(grid->data(), cols, c.localGridRows, 0, nullptr, nullptr);
+        for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
+            KME_InterplateLocalOffset(grid->data(), cols, c.shifts.localGridRows, 0, nullptr, nullptr);
     return Status::ok;
 }
 
@@ -140,7 +140,8 @@ Status alignWhole(KmeExpContext& c, const LumaFrames& f, RoleShifts& shifts, Kme
     RoleShifts found{};
     const Status searched = searchWhole(c, f, levels, found, progress, userData);
     judge(c, found, levels);
-    c.alignmentSummary = {found[kDarkest].dx, found[kBrightest].dx, found[kDarkest].dy, found[kBrightest].dy};
+    c.alignment.alignmentSummary = {found[kDarkest].dx, found[kBrightest].dx, found[kDarkest].dy,
+                                    found[kBrightest].dy};
     TOV_TRY(prepareCorrections(c, found[kDarkest], found[kBrightest]));
     TOV_TRY(searched);
     for (BlockSlot& slot : c.align.slots) TOV_TRY(openCrops(c, slot));
@@ -175,7 +176,7 @@ int32_t KME_AlignmentByRef_Global(PlatMemHandle memory, KmeExpContext* context,
                                   const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount, int32_t* results,
                                   KmeProgressCallback progress, void* userData) {
     if (!context || !results) return TOV_INVALID;
-    context->blendConstants = HdrRunState{}.blendConstants;
+    context->shifts.blendConstants = ShotShifts{}.blendConstants;
     LumaFrames f;
     const Status s = lumaFrames(*context, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);

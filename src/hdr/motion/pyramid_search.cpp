@@ -44,7 +44,7 @@ PyramidLevel smallerLevel(const ShiftPyramid& p, const PyramidLevel& l) {
 
 /// What a level compares. `kind` as in MapShape; -1: nothing, the smaller level has to do.
 int kindOfMaps(const ShiftPyramid& p, const PyramidLevel& l, const RoleShifts& guess) {
-    const int tiling = p.context.align.tilingLevel, block = p.context.blendConstants[0];
+    const int tiling = p.context.align.tilingLevel, block = p.context.shifts.blendConstants[0];
     switch (p.frames) {
         case Frames::inPlace: {
             if (l.levels < kFullSearchLevels) return 0;
@@ -83,8 +83,8 @@ struct TellingCounts {
 };
 
 bool goesOn(const ShiftPyramid& p) {
-    if (p.progress && p.progress(p.context.progress, 0, p.userData) == 6) return false;
-    ++p.context.progress;
+    if (p.progress && p.progress(p.context.outcome.progress, 0, p.userData) == 6) return false;
+    ++p.context.outcome.progress;
     return true;
 }
 

@@ -71,22 +71,22 @@ Status checkMiddle(KmeExpContext& c, HdrRole role, const __tag_rect* face) {
     HdrShift shift;
     const Status s = searchCrops(c, slot, size, kLevels, shift);
     c.align.tilingLevel = tilingLevel;
-    if (std::abs(shift.dx) >= far || std::abs(shift.dy) >= far) c.misaligned[frame] = 1;
+    if (std::abs(shift.dx) >= far || std::abs(shift.dy) >= far) c.alignment.misaligned[frame] = 1;
     return s;
 }
 
 Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest> rests,
                      KmeProgressCallback progress, void* userData) {
     constexpr int kNight = 1024;
-    const Layout& layout = *layoutOf(c.frameFormat);
+    const Layout& layout = *layoutOf(c.frames.frameFormat);
     BlockSlot& slot = c.align.slots[0];
     TOV_TRY(openCrops(c, slot));
     const auto frameOf = [&](HdrRole r) {
-        const __tag_PXFR_OFFSCREEN& f = c.inputFrames[c.frameOf(r)];
+        const __tag_PXFR_OFFSCREEN& f = c.frames.inputFrames[c.frameOf(r)];
         return Plane<const uint8_t>{f.planes[layout.y.plane], f.width, f.height,
                                     f.pitches[0] ? f.pitches[0] : layout.y.rowBytes(f.width)};
     };
-    const int cols = c.localGridCols - 2, rows = c.localGridRows - 2;
+    const int cols = c.shifts.localGridCols - 2, rows = c.shifts.localGridRows - 2;
     c.align.gradientMaps = 1;
     for (int j = 1; j < rows && rows >= 2 && c.modeValue != kNight; ++j)
         for (int i = 1; i < cols; ++i) {
@@ -94,8 +94,8 @@ Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest>
                 return static_cast<float>(node * kBlock - kBlock / 2) / 8;
             };
             if (!movesOn(rests, reducedAt(i), reducedAt(j))) continue;
-            int32_t &dx = c.localDxGrids[role][int64_t{j} * c.localGridCols + i],
-                    &dy = c.localDyGrids[role][int64_t{j} * c.localGridCols + i];
+            int32_t &dx = c.shifts.localDxGrids[role][int64_t{j} * c.shifts.localGridCols + i],
+                    &dy = c.shifts.localDyGrids[role][int64_t{j} * c.shifts.localGridCols + i];
             const int x = (i - 1) * kBlock + std::abs(dx), y = (j - 1) * kBlock + std::abs(dy);
             cropLuma(frameOf(kReference), layout.y, x, y, cropOf(slot, kReference));
             cropLuma(frameOf(role), layout.y, x - dx, y - dy, cropOf(slot, kDarkest));
@@ -104,7 +104,7 @@ Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest>
             dx += rest.dx;
             dy += rest.dy;
         }
-    if (progress) (void)progress(c.progress, 0, userData);
+    if (progress) (void)progress(c.outcome.progress, 0, userData);
     return Status::ok;
 }
 

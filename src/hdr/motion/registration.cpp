@@ -44,26 +44,26 @@ Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
 }
 
 void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
-    c.frameWidth = c.validRect.width = frame.width;
-    c.frameHeight = c.validRect.height = frame.height;
-    c.framePitch = frame.pitches[0];
-    c.frameFormat = frame.format;
-    c.bayerInput = isMosaic(frame.format);
-    c.blockCols = (frame.width + 31) / 32;
-    c.blockRows = (frame.height + 31) / 32;
-    c.frameGridCols = c.blockCols + 2;
-    c.frameGridRows = c.blockRows + 2;
+    c.frames.frameWidth = c.extent.validRect.width = frame.width;
+    c.frames.frameHeight = c.extent.validRect.height = frame.height;
+    c.frames.framePitch = frame.pitches[0];
+    c.frames.frameFormat = frame.format;
+    c.frames.bayerInput = isMosaic(frame.format);
+    c.blocks.blockCols = (frame.width + 31) / 32;
+    c.blocks.blockRows = (frame.height + 31) / 32;
+    c.blocks.frameGridCols = c.blocks.blockCols + 2;
+    c.blocks.frameGridRows = c.blocks.blockRows + 2;
 }
 
 /// The reduced images of a run whose sizes openShot has set.
 Status KME_InitFrameBuffers(KmeExpContext& c) {
     const int width = c.reducedWidth(), height = c.reducedHeight();
     for (size_t k = 0; k < 3; ++k) {
-        TOV_TRY(c.reducedFrames[k].create(width, height, TOV_I444, c.memory));
-        TOV_TRY(c.workImages[k].create(width, height, TOV_I444, c.memory));
+        TOV_TRY(c.work.reducedFrames[k].create(width, height, TOV_I444, c.memory));
+        TOV_TRY(c.work.workImages[k].create(width, height, TOV_I444, c.memory));
     }
-    TOV_TRY(c.reducedFrame.create(width, height, TOV_I444, c.memory));
-    return c.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
+    TOV_TRY(c.work.reducedFrame.create(width, height, TOV_I444, c.memory));
+    return c.work.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
 }
 
 /// Finds the reference's corners, and opens a field of motion without any.
@@ -71,7 +71,7 @@ Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
     const int64_t samples = (int64_t{picture.width} / kFlowSpacing + 2) * (picture.height / kFlowSpacing + 2);
     for (Buf<float>& axis : c.align.coarseFlow)
         if (!(axis = Buf<float>::zeroed(samples, c.memory))) return Status::noMemory;
-    return c.track.create(picture);
+    return c.alignment.track.create(picture);
 }
 
 /// Grey in place of the two halves of a mosaic's brightness, which no stage reads: the others take these
@@ -86,19 +86,20 @@ Status reduceMosaic(const __tag_PXFR_OFFSCREEN& frame, int black, const OwnedIma
 }
 
 double measure(KmeExpContext& c, size_t frame) {
-    return KME_CalEVAndYAverageSmall(&c, c.reducedFrames[frame].get(), c.frameHistograms[0][frame].data(),
+    return KME_CalEVAndYAverageSmall(&c, c.work.reducedFrames[frame].get(),
+                                     c.exposures.frameHistograms[0][frame].data(),
                                      static_cast<int32_t>(frame), c.lumWeightTable);
 }
 
 /// A frame as it is, before anything has moved it.
 Status takeFrame(KmeExpContext& c, size_t k) {
-    const __tag_PXFR_OFFSCREEN& frame = c.inputFrames[k];
-    TOV_TRY(c.bayerInput ? reduceMosaic(frame, c.rawBlackLevel, c.reducedFrames[k])
-                         : reduceFrame(c.pool, frame, *c.reducedFrames[k]));
-    c.frameEvs[k] = measure(c, k);
-    c.frameEvQ10[k] = static_cast<int32_t>(c.frameEvs[k] * 1024 + 0.5);
-    c.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};
-    c.misaligned[k] = 0;
+    const __tag_PXFR_OFFSCREEN& frame = c.frames.inputFrames[k];
+    TOV_TRY(c.frames.bayerInput ? reduceMosaic(frame, c.rawBlackLevel, c.work.reducedFrames[k])
+                                : reduceFrame(c.pool, frame, *c.work.reducedFrames[k]));
+    c.exposures.frameEvs[k] = measure(c, k);
+    c.exposures.frameEvQ10[k] = static_cast<int32_t>(c.exposures.frameEvs[k] * 1024 + 0.5);
+    c.alignment.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};
+    c.alignment.misaligned[k] = 0;
     return Status::ok;
 }
 
@@ -106,7 +107,7 @@ Status alignTaken(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
     const auto frame = static_cast<size_t>(c.frameOf(role));
     TOV_TRY(alignFrame(c, role, progress, userData));
     measure(c, frame);
-    if (c.misaligned[frame]) c.fallbackCode = kCantMerge;
+    if (c.alignment.misaligned[frame]) c.outcome.fallbackCode = kCantMerge;
     return Status::ok;
 }
 
@@ -126,13 +127,13 @@ Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count)
     KME_EXP_FreeBuffer(c.memory, &c);
     if (!frames) return Status::invalid;
     TOV_TRY(check(shot.data(), count));
-    c.shot = shot;
-    c.inputFrames = c.shot.data();
-    c.frameCount = count;
+    c.frames.shot = shot;
+    c.frames.inputFrames = c.frames.shot.data();
+    c.frames.frameCount = count;
     setSizes(c, shot[0]);
-    c.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.gridCells(), c.memory);
-    for (auto& table : c.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
-    return c.blockGrids ? Status::ok : Status::noMemory;
+    c.blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.blocks.gridCells(), c.memory);
+    for (auto& table : c.exposures.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
+    return c.blocks.blockGrids ? Status::ok : Status::noMemory;
 }
 
 Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
@@ -140,23 +141,25 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
     TOV_TRY(openShot(c, frames, count));
     TOV_TRY(KME_InitFrameBuffers(c));
     for (size_t k = 0; k < static_cast<size_t>(count); ++k) TOV_TRY(takeFrame(c, k));
-    KME_CalEvIndexByExposure(&c, c.frameEvs.data(), count);
-    const auto reference = static_cast<size_t>(c.evMiddleIndex);
+    KME_CalEvIndexByExposure(&c, c.exposures.frameEvs.data(), count);
+    const auto reference = static_cast<size_t>(c.exposures.evMiddleIndex);
     TOV_TRY(static_cast<Status>(
-        KME_CopyImage_AOD(c.workImages[reference].get(), c.reducedFrames[reference].get())));
+        KME_CopyImage_AOD(c.work.workImages[reference].get(), c.work.reducedFrames[reference].get())));
     if (count > 1) TOV_TRY(openReference(c, c.reduced(kReference)));
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.frameOf(role) != c.evMiddleIndex) TOV_TRY(alignTaken(c, role, progress, nullptr));
+        if (c.frameOf(role) != c.exposures.evMiddleIndex) TOV_TRY(alignTaken(c, role, progress, nullptr));
     // Frames that can't be merged stay as they are.
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.bayerInput && !c.fallbackCode && c.frameOf(role) != c.evMiddleIndex)
+        if (c.frames.bayerInput && !c.outcome.fallbackCode && c.frameOf(role) != c.exposures.evMiddleIndex)
             TOV_TRY(moveMosaic(c, role));
     return Status::ok;
 }
 
 HdrRole roleOf(const KmeExpContext* c, int frame) {
-    if (!c || !c->reducedFrame || frame == c->evMiddleIndex) return kReference;
-    return frame == c->evLargestIndex ? kDarkest : frame == c->evSmallestIndex ? kBrightest : kReference;
+    if (!c || !c->work.reducedFrame || frame == c->exposures.evMiddleIndex) return kReference;
+    return frame == c->exposures.evLargestIndex    ? kDarkest
+           : frame == c->exposures.evSmallestIndex ? kBrightest
+                                                   : kReference;
 }
 
 }  // namespace tov
@@ -182,7 +185,7 @@ int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int
     if (role == tov::kReference) return TOV_INVALID;
     tov::Status s = tov::takeFrame(*context, static_cast<size_t>(frameIndex));
     if (s == tov::Status::ok) s = tov::alignTaken(*context, role, progress, userData);
-    if (s == tov::Status::ok && context->bayerInput && !context->fallbackCode)
+    if (s == tov::Status::ok && context->frames.bayerInput && !context->outcome.fallbackCode)
         s = tov::moveMosaic(*context, role);
     return tov::code(s);
 }

@@ -16,7 +16,7 @@ struct Progress {
     KmeProgressCallback callback;
     void* userData;
 
-    bool goesOn() const { return !callback || callback(context.progress += 5, 0, userData) != 6; }
+    bool goesOn() const { return !callback || callback(context.outcome.progress += 5, 0, userData) != 6; }
 };
 
 /// 255 in every face. Returns the mean light of the darkest one, in the darkest frame, or -1 without faces.
@@ -40,10 +40,10 @@ int paintFaces(const KmeExpContext& c, Plane<uint8_t> mask) {
 }
 
 Status markFaces(KmeExpContext& c) {
-    TOV_TRY(c.faceMask.create(c.reducedWidth(), c.reducedHeight(), TOV_GRAY8, c.memory));
-    const Plane<uint8_t> mask = c.faceMask.plane();
+    TOV_TRY(c.people.faceMask.create(c.reducedWidth(), c.reducedHeight(), TOV_GRAY8, c.memory));
+    const Plane<uint8_t> mask = c.people.faceMask.plane();
     for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
-    if (const int light = paintFaces(c, mask); light >= 0) c.faceLuma = light;
+    if (const int light = paintFaces(c, mask); light >= 0) c.people.faceLuma = light;
     return Status::ok;
 }
 
@@ -55,7 +55,8 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = KME_AdjustImagesBasedAlignment(c.memory, context, frames))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
     if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
-    if (failed(s = (c.bayerInput ? CalculatePremaskForBayer : CalculatePremask)(c.memory, context, nullptr)))
+    if (failed(s = (c.frames.bayerInput ? CalculatePremaskForBayer : CalculatePremask)(c.memory, context,
+                                                                                       nullptr)))
         return s;
     if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
     if (failed(s = KME_Deghost_HardMask(c.memory, context))) return s;
@@ -65,9 +66,11 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = TonemapSmallAndDelta(c.memory, context, nullptr, nullptr))) return s;
     if (failed(s = Cal_deletaY_Down(c.memory, context))) return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
-    if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frameCount, frames, 0))) return s;
+    if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frames.frameCount, frames, 0)))
+        return s;
     if (!progress.goesOn()) return TOV_OVER_TIME;
-    if (c.bayerInput) return TOV_OK;  // mosaics have no colours of their own, and grids without borders
+    if (c.frames.bayerInput)
+        return TOV_OK;  // mosaics have no colours of their own, and grids without borders
     if (failed(s = KME_TonemapUVEnhance(c.memory, context))) return s;
     return KME_PrepareBlend(c.memory, context);
 }
@@ -75,16 +78,17 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
 /// Enlarges what every frame covers to the whole picture. It passes through a frame that isn't needed any
 /// more, and stays there alone when `kept` has the reference as it was.
 int32_t crop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const OwnedImage& kept) {
-    const __tag_PXFR_OFFSCREEN& other = frames[c.frameCount == 3 ? c.evSmallestIndex : 1 - c.evMiddleIndex];
-    __tag_PXFR_OFFSCREEN reference = frames[c.evMiddleIndex];
-    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &c.cropBox);
+    const __tag_PXFR_OFFSCREEN& other =
+        frames[c.frames.frameCount == 3 ? c.exposures.evSmallestIndex : 1 - c.exposures.evMiddleIndex];
+    __tag_PXFR_OFFSCREEN reference = frames[c.exposures.evMiddleIndex];
+    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &c.extent.cropBox);
     return status != TOV_OK ? status : KME_CopyImage_AOD(&reference, kept ? kept.get() : &other);
 }
 
 int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
     OwnedImage kept;
-    if (c.restoreReference) {
-        const __tag_PXFR_OFFSCREEN& reference = frames[c.evMiddleIndex];
+    if (c.outcome.restoreReference) {
+        const __tag_PXFR_OFFSCREEN& reference = frames[c.exposures.evMiddleIndex];
         const Status s = kept.create(reference.width, reference.height, reference.format, c.memory);
         if (s != Status::ok) return code(s);
         if (const int32_t status = KME_CopyImage_AOD(kept.get(), &reference)) return status;
@@ -94,26 +98,27 @@ int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const
 }
 
 int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
-    if (const int64_t reason = c.fallbackCode) return static_cast<int32_t>(reason);
+    if (const int64_t reason = c.outcome.fallbackCode) return static_cast<int32_t>(reason);
     if (const int32_t status = decide(c, frames, progress)) return status;
     if (!progress.goesOn()) return TOV_OVER_TIME;
     int32_t status = TOV_OK;
-    if (c.bayerInput) {
+    if (c.frames.bayerInput) {
         weighBlocks(c);
         status = Fusion(c.memory, &c);
     } else {
         status = mergeAndCrop(c, frames, progress);
     }
-    if (status == TOV_OK && progress.callback) progress.callback(c.progress = 100, 0, progress.userData);
+    if (status == TOV_OK && progress.callback)
+        progress.callback(c.outcome.progress = 100, 0, progress.userData);
     return status;
 }
 
 /// The frames that were registered, as they were.
 bool belongs(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    if (!frames || count != c.frameCount || count < 2 || !c.reducedFrame) return false;
+    if (!frames || count != c.frames.frameCount || count < 2 || !c.work.reducedFrame) return false;
     return std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
-        return f.format == c.frameFormat && f.width == c.frameWidth && f.height == c.frameHeight &&
-               f.planes[0];
+        return f.format == c.frames.frameFormat && f.width == c.frames.frameWidth &&
+               f.height == c.frames.frameHeight && f.planes[0];
     });
 }
 
@@ -126,7 +131,7 @@ int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OF
                int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                KmeProgressCallback progressCallback, void* userData) {
     if (!context || !belongs(*context, frames, frameCount)) return TOV_INVALID;
-    context->progress = 0;
+    context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);
     const int32_t status = run(*context, shot.data(), {*context, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);

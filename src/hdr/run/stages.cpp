@@ -14,7 +14,7 @@ int even(int v) { return v & ~1; }
 
 /// Takes away what a frame doesn't show. Offsets are those of the reference's pixels to the frame's.
 void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __tag_rect& r) {
-    const int width = c.frameWidth, height = c.frameHeight;
+    const int width = c.frames.frameWidth, height = c.frames.frameHeight;
     const auto columns = [&](int dx) {
         r.left = std::max(r.left, dx);
         r.right = std::min(r.right, width + std::min(dx, 0));
@@ -25,9 +25,9 @@ void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __ta
     };
     columns(moved.x);
     rows(moved.y);
-    const Buf<int32_t>&dx = c.localDxGrids[frame], &dy = c.localDyGrids[frame];
+    const Buf<int32_t>&dx = c.shifts.localDxGrids[frame], &dy = c.shifts.localDyGrids[frame];
     if (!dx || !dy) return;
-    const int64_t cols = c.localGridCols, last = c.localGridRows - 1;
+    const int64_t cols = c.shifts.localGridCols, last = c.shifts.localGridRows - 1;
     for (int64_t row = 0; row <= last; ++row) {
         r.left = std::max(r.left, moved.x + dx[row * cols]);
         r.right = std::min(r.right, width + std::min(moved.x + dx[row * cols + cols - 1], 0));
@@ -39,16 +39,18 @@ void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __ta
 }
 
 void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
-    if (!c.bayerInput) {
+    if (!c.frames.bayerInput) {
         // An odd side that every frame shows is no reason to enlarge the picture.
-        c.cropBox = {r.left, r.top, r.right < c.frameWidth ? even(r.right) : r.right,
-                     r.bottom < c.frameHeight ? even(r.bottom) : r.bottom};
+        c.extent.cropBox = {r.left, r.top, r.right < c.frames.frameWidth ? even(r.right) : r.right,
+                            r.bottom < c.frames.frameHeight ? even(r.bottom) : r.bottom};
         return;
     }
     // Mosaics are cut at whole blocks, and never get wider again.
-    const __tag_rect before = c.cropBox.right ? c.cropBox : __tag_rect{0, 0, c.frameWidth, c.frameHeight};
-    c.cropBox = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
-                 std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
+    const __tag_rect before = c.extent.cropBox.right
+                                  ? c.extent.cropBox
+                                  : __tag_rect{0, 0, c.frames.frameWidth, c.frames.frameHeight};
+    c.extent.cropBox = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
+                        std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
 
 }  // namespace
@@ -60,20 +62,20 @@ int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* ali
                                   int32_t width, int32_t height, void*) {
     if (!context) return TOV_OK;
     KmeExpContext& c = *context;
-    c.frameWidth = width;
-    c.frameHeight = height;
-    c.mergeRect = c.validRect = {0, 0, downTo(width, 8), even(height)};
-    c.toneSplitRow = downTo(height / 2, 128);
-    if (c.fallbackCode) {
-        c.cropBox = {0, 0, width, height};
+    c.frames.frameWidth = width;
+    c.frames.frameHeight = height;
+    c.extent.mergeRect = c.extent.validRect = {0, 0, downTo(width, 8), even(height)};
+    c.extent.toneSplitRow = downTo(height / 2, 128);
+    if (c.outcome.fallbackCode) {
+        c.extent.cropBox = {0, 0, width, height};
         return TOV_OK;
     }
     __tag_rect r = {0, 0, width, height};
     for (int k = 0; k < std::min(frameCount, 3); ++k) narrow(c, static_cast<size_t>(k), align[k], r);
     r.left = even(r.left + 1);
     r.top = even(r.top + 1);
-    c.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
-                   std::max(even(r.bottom) - r.top, 0)};
+    c.extent.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
+                          std::max(even(r.bottom) - r.top, 0)};
     keepCropBox(c, r);
     return TOV_OK;
 }
@@ -83,18 +85,18 @@ int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
                               const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption) {
     if (!context || !frames || !toneFrames) return TOV_INVALID;
     KmeExpContext& c = *context;
-    const __tag_point align[3] = {{c.alignOffsets[0].dx, c.alignOffsets[0].dy},
-                                  {c.alignOffsets[1].dx, c.alignOffsets[1].dy},
-                                  {c.alignOffsets[2].dx, c.alignOffsets[2].dy}};
+    const __tag_point align[3] = {{c.alignment.alignOffsets[0].dx, c.alignment.alignOffsets[0].dy},
+                                  {c.alignment.alignOffsets[1].dx, c.alignment.alignOffsets[1].dy},
+                                  {c.alignment.alignOffsets[2].dx, c.alignment.alignOffsets[2].dy}};
     KME_GetCropImageAlignSize(context, align, frameCount == 2 ? 3 : frameCount, frames[0].width,
                               frames[0].height, nullptr);
-    c.bands[0].rings = {};
+    c.merged.bands[0].rings = {};
     const int32_t status = KME_BlendingImageYUYV422Interleave_Stage1(memory, context, toneFrames, toneOption,
                                                                      nullptr, 0, nullptr);
     if (status != TOV_OK) return status;
-    for (HdrBandBuffers& band : c.bands) {
-        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.mergedLumaPitch + 192, memory);
-        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.mergedLumaPitch} + 64, memory);
+    for (HdrBandBuffers& band : c.merged.bands) {
+        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.merged.mergedLumaPitch + 192, memory);
+        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.merged.mergedLumaPitch} + 64, memory);
         if (!band.toneLine || !band.toneWork) return TOV_NO_MEMORY;
     }
     return TOV_OK;

@@ -64,7 +64,7 @@ TEST(GhostDifferences, CountLessWhereAFrameIsntToBeBelieved) {
     for (const auto& e : cases) {
         const Levels& l = e.levels;
         shot.show(l);
-        shot.c->frameCount = e.frames;
+        shot.c->frames.frameCount = e.frames;
         GhostDifferences d;
         ASSERT_EQ(measureDifferences(*shot.c, d), Status::ok);
         const auto what = testing::Message() << l.reference << ": " << l.dark << ' ' << l.darkMatched << ", "
@@ -113,7 +113,7 @@ TEST(GhostEvidence, FindsTheLevelsBetweenShadowsAndLight) {
     dark[170] = 1;
     const auto levels = [&] {
         const int limit = shot.classify().darkLimit;
-        return std::pair(shot.c->deghostLumaLevel, limit);
+        return std::pair(shot.c->ghosts.deghostLumaLevel, limit);
     };
     EXPECT_EQ(levels(), std::pair(100, 170));
     bright[191] = 300;

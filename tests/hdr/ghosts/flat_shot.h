@@ -25,8 +25,8 @@ struct FlatShot {
     explicit FlatShot(int width = 640, int height = 480) {
         const ManyFrames f(width, height, {{}, {.light = 0.5}, {.light = 2}});
         EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
-        for (__tag_rect& r : c->flowRanges) r = {0, 0, c->reducedWidth(), c->reducedHeight()};
-        for (auto& frame : c->residuals) frame = {};
+        for (__tag_rect& r : c->alignment.flowRanges) r = {0, 0, c->reducedWidth(), c->reducedHeight()};
+        for (auto& frame : c->alignment.residuals) frame = {};
         for (HdrRole role : {kReference, kDarkest, kBrightest})
             for (int p : {1, 2}) {
                 fill(c->reduced(role, p), 128);
@@ -49,7 +49,7 @@ struct FlatShot {
         return e;
     }
     std::array<uint32_t, 256>& histogram(HdrRole role) const {
-        return c->frameHistograms[0][static_cast<size_t>(c->frameOf(role))];
+        return c->exposures.frameHistograms[0][static_cast<size_t>(c->frameOf(role))];
     }
     Context c = makeContext();
 };

@@ -37,30 +37,33 @@ Context findGhosts(const ManyFrames& f) {
 }
 
 int64_t allWeight(const KmeExpContext& c, HdrRole role) {
-    return std::accumulate(c.deghostWeights[role].begin(), c.deghostWeights[role].end(), int64_t{0});
+    return std::accumulate(c.ghosts.deghostWeights[role].begin(), c.ghosts.deghostWeights[role].end(),
+                           int64_t{0});
 }
 
 TEST(DeghostHardMask, MarksNothingInAStillScene) {
     const ManyFrames f = test::sunlitRoom(960, 720, test::handHeldExposures());
     const Context c = findGhosts(f);
     const int64_t pixels = int64_t{c->reducedWidth()} * c->reducedHeight();
-    EXPECT_LT(countSet(c->atReducedSize(c->deghostPlanes[4])), pixels / 500);
-    EXPECT_EQ(c->twoFrameMarker, 0);
+    EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[4])), pixels / 500);
+    EXPECT_EQ(c->exposures.twoFrameMarker, 0);
     // Half of the picture is in the sun, half in the shadow.
     EXPECT_GT(allWeight(*c, kDarkest), 256 * pixels / 5);
     EXPECT_GT(allWeight(*c, kBrightest), 256 * pixels / 5);
     for (int64_t i = 0; i < pixels; ++i)
-        ASSERT_LE(c->deghostWeights[kDarkest][i] + c->deghostWeights[kBrightest][i], 256) << i;
-    for (int i = 0; i < c->gridCells(); ++i)
-        ASSERT_EQ(c->deghostGrids[0][i] + c->deghostGrids[1][i] + c->deghostGrids[2][i], 255) << i;
+        ASSERT_LE(c->ghosts.deghostWeights[kDarkest][i] + c->ghosts.deghostWeights[kBrightest][i], 256) << i;
+    for (int i = 0; i < c->blocks.gridCells(); ++i)
+        ASSERT_EQ(c->cells.deghostGrids[0][i] + c->cells.deghostGrids[1][i] + c->cells.deghostGrids[2][i],
+                  255)
+            << i;
 }
 
 TEST(DeghostHardMask, MarksWhatMovedAndLittleElse) {
     // In the frames it stands at 400, 470 and 540 pixels.
     const test::Walker walker = {400, 300, 90, 450, 70};
     const Context c = findGhosts(test::sunlitRoom(1200, 900, test::handHeldExposures(), walker));
-    const Mask ghosts = c->atReducedSize(c->deghostPlanes[4]);
-    const Plane<int16_t> own = c->atReducedSize(c->deghostWeights[kReference]);
+    const Mask ghosts = c->atReducedSize(c->ghosts.deghostPlanes[4]);
+    const Plane<int16_t> own = c->atReducedSize(c->ghosts.deghostWeights[kReference]);
     for (int y = 0; y < ghosts.height; ++y)
         for (int x = 0; x < ghosts.width; ++x) {
             const auto within = [&](int margin) {
@@ -82,8 +85,8 @@ TEST(DeghostHardMask, TellsWhereSkinComesFrom) {
     for (const bool moved : {false, true}) {
         const Context c = test::makeContext();
         ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
-        ASSERT_EQ(c->skinMask.create(c->reducedWidth(), c->reducedHeight(), TOV_GRAY8), Status::ok);
-        const Mask skin = c->skinMask.plane();
+        ASSERT_EQ(c->people.skinMask.create(c->reducedWidth(), c->reducedHeight(), TOV_GRAY8), Status::ok);
+        const Mask skin = c->people.skinMask.plane();
         clear(skin);
         for (int y = 20; y < 40; ++y)
             for (int x = 55; x < 70; ++x) {
@@ -93,8 +96,8 @@ TEST(DeghostHardMask, TellsWhereSkinComesFrom) {
                 c->reduced(kDarkest).at(x, y) = moved ? 20 : 180;
             }
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
-        EXPECT_EQ(c->ghosts.skinRefFlag, moved);
-        EXPECT_EQ(c->ghosts.ghostPercent > 0, moved);
+        EXPECT_EQ(c->ghosts.found.skinRefFlag, moved);
+        EXPECT_EQ(c->ghosts.found.ghostPercent > 0, moved);
     }
 }
 
@@ -103,11 +106,11 @@ TEST(DeghostHardMask, DoesWithoutFramesThatLieElsewhere) {
     for (const auto& [dark, bright, marker] : {std::tuple{1, 0, 1}, {0, 1, 2}, {1, 1, 3}}) {
         const Context c = test::makeContext();
         ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
-        c->misaligned[static_cast<size_t>(c->frameOf(kDarkest))] = dark;
-        c->misaligned[static_cast<size_t>(c->frameOf(kBrightest))] = bright;
+        c->alignment.misaligned[static_cast<size_t>(c->frameOf(kDarkest))] = dark;
+        c->alignment.misaligned[static_cast<size_t>(c->frameOf(kBrightest))] = bright;
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
-        EXPECT_EQ(c->twoFrameMarker, marker);
-        EXPECT_EQ(c->fallbackCode, marker == 3 ? 5 : 0);
+        EXPECT_EQ(c->exposures.twoFrameMarker, marker);
+        EXPECT_EQ(c->outcome.fallbackCode, marker == 3 ? 5 : 0);
         EXPECT_EQ(allWeight(*c, kDarkest) > 0, !dark) << marker;
         EXPECT_EQ(allWeight(*c, kBrightest) > 0, !bright) << marker;
     }
@@ -115,7 +118,7 @@ TEST(DeghostHardMask, DoesWithoutFramesThatLieElsewhere) {
 
 TEST(DeghostHardMask, TakesNoFrameTwice) {
     const Context c = findGhosts(test::sunlitRoom(640, 480, {{.light = 2}, {.light = 0.5, .dx = 3}}));
-    EXPECT_EQ(c->twoFrameMarker, 2);
+    EXPECT_EQ(c->exposures.twoFrameMarker, 2);
     EXPECT_GT(allWeight(*c, kDarkest), 0);
     EXPECT_EQ(allWeight(*c, kBrightest), 0);
 }
@@ -127,8 +130,8 @@ TEST(DeghostHardMask, GivesUpTheDarkestFrameWhenMostOfItDiffers) {
         ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
         combine(c->matched(kDarkest), [](int luma) { return 255 - luma; });
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
-        EXPECT_EQ(c->twoFrameMarker, 1) << mode;
-        EXPECT_GT(c->ghosts.ghostPercent, 50) << mode;
+        EXPECT_EQ(c->exposures.twoFrameMarker, 1) << mode;
+        EXPECT_GT(c->ghosts.found.ghostPercent, 50) << mode;
         EXPECT_EQ(allWeight(*c, kDarkest), 0) << mode;
     }
 }
@@ -151,7 +154,7 @@ TEST(MovedCorners, AreKnownAfterAlignment) {
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
     for (HdrRole role : {kDarkest, kBrightest}) {
         int found = 0, still = 0;
-        for (const HdrResidual& r : c->residuals[static_cast<size_t>(c->frameOf(role))]) {
+        for (const HdrResidual& r : c->alignment.residuals[static_cast<size_t>(c->frameOf(role))]) {
             found += r.looks > 0;
             still += r.looks > 0 && std::hypot(r.dx, r.dy) < 0.5f;
         }
@@ -164,17 +167,17 @@ TEST(MovedCorners, SpreadDifferencesExceptInWhite) {
     const ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
     const Context c = test::makeContext();
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
-    ASSERT_GT(c->track.count(), 3);
-    for (auto& frame : c->residuals) frame = {};
+    ASSERT_GT(c->alignment.track.count(), 3);
+    for (auto& frame : c->alignment.residuals) frame = {};
     GhostDifferences d;
     ASSERT_EQ(measureDifferences(*c, d), Status::ok);
     EXPECT_EQ(addMovedCorners(*c, d), 0);
 
-    c->residuals[static_cast<size_t>(c->frameOf(kDarkest))][0] = {2, 0, 25};
-    c->residuals[static_cast<size_t>(c->frameOf(kDarkest))][1] = {2, 0, 26};  // looks too different
-    const int x = static_cast<int>(std::lround(c->track[2].x)),
-              y = static_cast<int>(std::lround(c->track[2].y));
-    c->residuals[static_cast<size_t>(c->frameOf(kBrightest))][2] = {0, 0.6f, 10};
+    c->alignment.residuals[static_cast<size_t>(c->frameOf(kDarkest))][0] = {2, 0, 25};
+    c->alignment.residuals[static_cast<size_t>(c->frameOf(kDarkest))][1] = {2, 0, 26};  // looks too different
+    const int x = static_cast<int>(std::lround(c->alignment.track[2].x)),
+              y = static_cast<int>(std::lround(c->alignment.track[2].y));
+    c->alignment.residuals[static_cast<size_t>(c->frameOf(kBrightest))][2] = {0, 0.6f, 10};
     const Mask luma = c->reduced(kBrightest);
     for (const bool white : {true, false}) {
         clear(d.bright.plain);

@@ -25,16 +25,16 @@ struct NoEvidence : FlatShot {
              {k.darkDiff, k.brightDiff, k.darkDetail, k.brightDetail, k.refSat, k.darkBlack, k.brightSat,
               found.pixels.darkDiff, found.pixels.brightDiff, found.pixels.darkBlack, found.pixels.brightSat})
             clear(m);
-        for (Buf<uint8_t>& map : c->ghostGrids) map = Buf<uint8_t>::zeroed(c->gridCells());
-        c->deghostLumaLevel = 64;
+        for (Buf<uint8_t>& map : c->cells.ghostGrids) map = Buf<uint8_t>::zeroed(c->blocks.gridCells());
+        c->ghosts.deghostLumaLevel = 64;
     }
     Status toPixels(ConstMask sure) const {
         return BuildFullResGhostMasks(*c, found.cells, found.pixels, sure);
     }
-    Mask cells() { return grid.plane(c->frameGridCols, c->frameGridRows); }
+    Mask cells() { return grid.plane(c->blocks.frameGridCols, c->blocks.frameGridRows); }
 
     test::Evidence found;
-    Buf<uint8_t> grid = Buf<uint8_t>::zeroed(c->gridCells());
+    Buf<uint8_t> grid = Buf<uint8_t>::zeroed(c->blocks.gridCells());
 };
 
 /// A region of which the darkest frame shows more, except where something moved. A few cells that are white
@@ -65,8 +65,8 @@ TEST(GhostPixels, FollowWhiteThatMoved) {
         paint(maps.darkUse, {4, 4, 12, 14});
         paint(shot.found.pixels.darkDiff, {14, 10, 40, 50});  // one more on each side counts
         ASSERT_EQ(shot.toPixels(shot.cells()), Status::ok);
-        const Mask darkUse = shot.c->atReducedSize(shot.c->deghostPlanes[1]),
-                   white = shot.c->atReducedSize(shot.c->deghostExtraPlane);
+        const Mask darkUse = shot.c->atReducedSize(shot.c->ghosts.deghostPlanes[1]),
+                   white = shot.c->atReducedSize(shot.c->ghosts.deghostExtraPlane);
         ASSERT_EQ(white.at(43, 27), 255);
         EXPECT_EQ(darkUse.at(30, 30), shared > 10 ? 0 : 255) << shared;
         EXPECT_EQ(white.at(30, 30), shared > 10 ? 255 : 0) << shared;
@@ -82,10 +82,10 @@ TEST(GhostPixels, LeaveNoSeamBetweenTheOtherFrames) {
         fill(shot.found.pixels.darkDiff, 255);
         paint(maps.darkUse, {1, 1, 9, 16});
         paint(maps.brightUse, {12, 1, 21, 16});
-        shot.c->deghostRegionCount = 1;
+        shot.c->ghosts.deghostRegionCount = 1;
         ASSERT_EQ(shot.toPixels(shot.cells()), Status::ok);
         const auto weight = [&](HdrRole role, int x) {
-            return shot.c->atReducedSize(shot.c->deghostWeights[role]).at(x, 30);
+            return shot.c->atReducedSize(shot.c->ghosts.deghostWeights[role]).at(x, 30);
         };
         EXPECT_GT(weight(bright > 207 ? kDarkest : kBrightest, 38), 128) << bright;
         // The brightest frame stays out of what the darkest one gives.

@@ -81,8 +81,8 @@ TEST_F(CellWeights, TheQuickRuleLooksAtOneFrame) {
 
 TEST_F(CellWeights, StartFromTheMeansOfTheBlocksCells) {
     for (int i = 0; i < 16 * 16; ++i) {
-        c_->blockGrid(0)[i] = static_cast<uint16_t>(i);
-        c_->blockGrid(2)[i] = static_cast<uint16_t>(1000 + i);
+        c_->blocks.blockGrid(0)[i] = static_cast<uint16_t>(i);
+        c_->blocks.blockGrid(2)[i] = static_cast<uint16_t>(1000 + i);
     }
     uint32_t bright = 9;
     ASSERT_EQ(KME_CalNormalBlockLum(c_.get(), 8, 8, 1, 0, &bright, 1), TOV_OK);
@@ -91,14 +91,14 @@ TEST_F(CellWeights, StartFromTheMeansOfTheBlocksCells) {
     EXPECT_EQ(s.luma[kReference][63], 7 * 16 + 15);
     EXPECT_EQ(s.luma[kBrightest][9], 1000 + 16 + 9);
     EXPECT_EQ(bright, 0u);
-    std::fill_n(c_->blockGrid(0), 16 * 16, uint16_t{225});
+    std::fill_n(c_->blocks.blockGrid(0), 16 * 16, uint16_t{225});
     KME_CalNormalBlockLum(c_.get(), 8, 8, 0, 1, &bright, 1);
     EXPECT_EQ(bright, 1u);
     EXPECT_EQ(KME_CalNormalBlockLum(c_.get(), 9, 9, 0, 0, &bright, 0), TOV_INVALID);
 }
 
 TEST_F(CellWeights, OfTwoFramesTheLevelDecides) {
-    c_->frameCount = 2;
+    c_->frames.frameCount = 2;
     slot().luma[kReference].fill(232);
     ASSERT_EQ(
         KME_CalDifference(c_.get(), 8, 8, nullptr, nullptr, nullptr, 0, 0, 0, 256, 256, 256, 0, 0, 0, 0, 0),

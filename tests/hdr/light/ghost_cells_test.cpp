@@ -57,7 +57,7 @@ class GhostCells : public ::testing::Test {
 
     GhostCells() {
         c_->align.tone = {240, 224, 16, 50, 82, 8};
-        std::fill_n(c_->blockGrid(0), (kWidth - 2) * (kHeight - 2), uint16_t{120});
+        std::fill_n(c_->blocks.blockGrid(0), (kWidth - 2) * (kHeight - 2), uint16_t{120});
     }
     void mark(std::vector<int16_t>& map, int left, int top, int side, int value) {
         for (int y = top; y < top + side; ++y)
@@ -85,7 +85,7 @@ TEST_F(GhostCells, TheReferenceTakesWhereTheDarkFrameIsMarked) {
     EXPECT_EQ(dark_[at(18, 16)], kMismatch) << "marks grow";
     EXPECT_EQ(dark_[at(30, 16)], 50);
     EXPECT_EQ(own_[at(30, 16)], 50);
-    EXPECT_EQ(c_->fallbackCode, 0);
+    EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
 
 TEST_F(GhostCells, ABrightFrameThatShowsAThingBestTakesIt) {
@@ -107,18 +107,18 @@ TEST_F(GhostCells, GivesUpWhenEverythingMoves) {
     auto before = dark_;
     c_->align.scene.highlightPoint = 14;
     ASSERT_EQ(settle(), TOV_OK);
-    EXPECT_EQ(c_->fallbackCode, 0);
+    EXPECT_EQ(c_->outcome.fallbackCode, 0);
     dark_ = before;
     c_->align.scene.highlightPoint = 15;
     ASSERT_EQ(settle(), TOV_OK);
-    EXPECT_EQ(c_->fallbackCode, 5);
+    EXPECT_EQ(c_->outcome.fallbackCode, 5);
 }
 
 TEST_F(GhostCells, GiveTheDarkestFrameWhatItTakesOverUnlessItIsBlack) {
     std::fill(dark_.begin(), dark_.end(), int16_t{kTakeover});
     c_->align.scene.highlightPoint = 15;  // so much of the frame isn't judged any more
-    c_->lumaDeltaGrid = Buf<int16_t>::zeroed(kWidth * kHeight);
-    for (int i = 0; i < kWidth * kHeight; ++i) c_->lumaDeltaGrid[i] = i % kWidth < 20 ? 31 : 32;
+    c_->corrections.lumaDeltaGrid = Buf<int16_t>::zeroed(kWidth * kHeight);
+    for (int i = 0; i < kWidth * kHeight; ++i) c_->corrections.lumaDeltaGrid[i] = i % kWidth < 20 ? 31 : 32;
     ASSERT_EQ(settle(), TOV_OK);
     EXPECT_EQ(dark_[at(10, 16)], 0);
     EXPECT_EQ(own_[at(10, 16)], 256);
@@ -181,8 +181,8 @@ TEST(RegionMarks, CountAndExtend) {
             map[static_cast<size_t>(y * w + x)] = 0xFFFE;
             labels[static_cast<size_t>(y * w + x)] = 5;
         }
-    std::fill_n(c->blockGrid(0), 300, uint16_t{230});
-    c->blockGrid(0)[11 * 10 + 4] = 3;  // cell (5, 12)
+    std::fill_n(c->blocks.blockGrid(0), 300, uint16_t{230});
+    c->blocks.blockGrid(0)[11 * 10 + 4] = 3;  // cell (5, 12)
     uint32_t enclosed, ones, ghosts, outside;
     const auto* const marks = reinterpret_cast<const int16_t*>(map.data());
     EXPECT_EQ(KME_SetRegionGhostLight(nullptr, c.get(), marks, w, h, w, 4, 6, 10, 15, &enclosed), 17);

@@ -20,9 +20,10 @@ int32_t weigh(KmeExpContext* c, const ShiftedFrames& f) {
     for (const auto stage :
          {KME_AlignHighDynamicRangeImage_Stage2_1, KME_AlignHighDynamicRangeImage_Stage2_2})
         if (s == TOV_OK) s = stage(nullptr, c, frames, 0, 3, 0, 0, 0, nullptr, nullptr);
-    return s != TOV_OK ? s
-                       : KME_AlignmentByRef_Local_Post(nullptr, c, frames, 3, &c->alignOffsets[kDarkest].dx,
-                                                       nullptr, nullptr);
+    return s != TOV_OK
+               ? s
+               : KME_AlignmentByRef_Local_Post(nullptr, c, frames, 3, &c->alignment.alignOffsets[kDarkest].dx,
+                                               nullptr, nullptr);
 }
 
 /// A landscape with a part in the sun and one in the shade.
@@ -50,7 +51,9 @@ class LocalWeights : public ::testing::Test {
     std::array<int, 3> weightsAt(__tag_point at) const {
         std::array<int, 3> w;
         for (size_t role = 0; role < 3; ++role)
-            w[role] = c_->weightGrids[role][int64_t{at.y / 32 + 1} * c_->frameGridCols + at.x / 32 + 1];
+            w[role] =
+                c_->cells
+                    .weightGrids[role][int64_t{at.y / 32 + 1} * c_->blocks.frameGridCols + at.x / 32 + 1];
         return w;
     }
 
@@ -65,9 +68,11 @@ TEST_F(LocalWeights, EachCellComesFromTheFrameThatShowsItBest) {
     EXPECT_GT(weightsAt(kShade)[kBrightest], 200);
     EXPECT_LT(weightsAt(kShade)[kDarkest], 10);
     EXPECT_GT(weightsAt(kMidtone)[kReference], 200);
-    for (int64_t i = 0; i < c_->gridCells(); ++i)
-        ASSERT_GE(c_->weightGrids[0][i] + c_->weightGrids[1][i] + c_->weightGrids[2][i], 128) << i;
-    EXPECT_EQ(c_->fallbackCode, 0);
+    for (int64_t i = 0; i < c_->blocks.gridCells(); ++i)
+        ASSERT_GE(c_->cells.weightGrids[0][i] + c_->cells.weightGrids[1][i] + c_->cells.weightGrids[2][i],
+                  128)
+            << i;
+    EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
 
 TEST_F(LocalWeights, AFrameWithSomethingElseInItIsLeftOut) {
@@ -79,7 +84,7 @@ TEST_F(LocalWeights, AFrameWithSomethingElseInItIsLeftOut) {
         EXPECT_GT(w[kReference], 200);
         EXPECT_LT(w[kDarkest] + w[kBrightest], 30);
     }
-    EXPECT_EQ(c_->fallbackCode, 0);
+    EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
 
 TEST_F(LocalWeights, HalvesAreWeighedSideBySide) {
@@ -99,10 +104,10 @@ TEST_F(LocalWeights, HalvesAreWeighedSideBySide) {
               TOV_OK);
     upper.join();
     ASSERT_EQ(KME_AlignmentByRef_Local_Post(nullptr, other.get(), frames, 3,
-                                            &other->alignOffsets[kDarkest].dx, nullptr, nullptr),
+                                            &other->alignment.alignOffsets[kDarkest].dx, nullptr, nullptr),
               TOV_OK);
     for (size_t role = 0; role < 3; ++role) {
-        const auto &a = c_->weightGrids[role], &b = other->weightGrids[role];
+        const auto &a = c_->cells.weightGrids[role], &b = other->cells.weightGrids[role];
         EXPECT_TRUE(std::equal(a.begin(), a.end(), b.begin(), b.end())) << role;
     }
 }
@@ -114,11 +119,11 @@ TEST_F(LocalWeights, NothingIsKeptFromASetOfAnotherSize) {
     ASSERT_EQ(weigh(used.get(), small), TOV_OK);
     ASSERT_EQ(weigh(fresh.get(), small), TOV_OK);
     for (size_t role = 0; role < 3; ++role) {
-        const auto &a = used->weightGrids[role], &b = fresh->weightGrids[role];
+        const auto &a = used->cells.weightGrids[role], &b = fresh->cells.weightGrids[role];
         EXPECT_TRUE(std::equal(a.begin(), a.end(), b.begin(), b.end())) << role;
     }
     for (size_t role : {1u, 2u}) {
-        const auto &a = used->localDxGrids[role], &b = fresh->localDxGrids[role];
+        const auto &a = used->shifts.localDxGrids[role], &b = fresh->shifts.localDxGrids[role];
         EXPECT_TRUE(std::equal(a.begin(), a.end(), b.begin(), b.end())) << role;
     }
 }
@@ -146,11 +151,12 @@ TEST(AdjustImages, OpensTheGridsWithoutTheSearch) {
     const test::Context c = test::makeContext();
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
     ASSERT_EQ(KME_AdjustImages(nullptr, c.get()), TOV_OK);
-    EXPECT_EQ(c->localGridCols, 4);
-    EXPECT_EQ(c->localGridRows, 3);
-    ASSERT_TRUE(c->weightGrids[2]);
-    EXPECT_EQ(c->weightGrids[0][20], 0);
-    EXPECT_GT(c->lumaDeltaRefGrid[20], c->lumaDeltaGrid[20]) << "the darkest frame is darker";
+    EXPECT_EQ(c->shifts.localGridCols, 4);
+    EXPECT_EQ(c->shifts.localGridRows, 3);
+    ASSERT_TRUE(c->cells.weightGrids[2]);
+    EXPECT_EQ(c->cells.weightGrids[0][20], 0);
+    EXPECT_GT(c->corrections.lumaDeltaRefGrid[20], c->corrections.lumaDeltaGrid[20])
+        << "the darkest frame is darker";
 }
 
 }  // namespace

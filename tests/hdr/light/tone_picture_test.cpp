@@ -41,11 +41,11 @@ TEST(ToneStages, FinishBothHalvesAlike) {
         for (int x = 0; x < kWidth; ++x)
             (y % 2 ? odd : even)[static_cast<size_t>(y / 2 * kWidth + x)] =
                 static_cast<uint16_t>(40 * (x + y));
-    c->mergedEvenRows = even.data();
-    c->mergedOddRows = odd.data();
-    c->mergedEvenChroma = c->mergedOddChroma = {chroma.data(), nullptr};
-    c->mergedLumaPitch = c->mergedChromaPitch1 = kWidth;
-    c->toneSplitRow = 128;
+    c->merged.mergedEvenRows = even.data();
+    c->merged.mergedOddRows = odd.data();
+    c->merged.mergedEvenChroma = c->merged.mergedOddChroma = {chroma.data(), nullptr};
+    c->merged.mergedLumaPitch = c->merged.mergedChromaPitch1 = kWidth;
+    c->extent.toneSplitRow = 128;
     std::vector<uint8_t> luma(kWidth * kHeight), pairs(kWidth * kHeight / 2);
     const auto stage = [&](auto f, KmeProgressCallback callback) {
         return f(nullptr, c.get(), nullptr, kWidth, kHeight, kWidth, luma.data(), kWidth, pairs.data(), 0,
@@ -75,9 +75,9 @@ struct Merged {
         : luma(static_cast<size_t>(width * height)), chroma(luma.size(), 8192), out(luma.size() * 3 / 2) {
         for (size_t i = 0; i < luma.size(); ++i)
             luma[i] = static_cast<uint16_t>(i % static_cast<size_t>(width) * 60);
-        c.mergedEvenRows = luma.data();
-        c.mergedEvenChroma = {chroma.data(), nullptr};
-        c.toneSplitRow = height / 2 / 128 * 128;
+        c.merged.mergedEvenRows = luma.data();
+        c.merged.mergedEvenChroma = {chroma.data(), nullptr};
+        c.extent.toneSplitRow = height / 2 / 128 * 128;
         image = {TOV_NV21, width, height, {out.data(), out.data() + luma.size()}, {width, width}};
     }
     std::vector<uint16_t> luma, chroma;
@@ -107,12 +107,12 @@ TEST(ToneDriver, FinishesTheWholePicture) {
         }
         for (int i = 0; i < 150 * 256; ++i) ASSERT_NEAR(m.image.planes[1][i], 128, 1) << tone;
         EXPECT_EQ(reported.back(), 100);
-        EXPECT_EQ(c->progress, 100);
+        EXPECT_EQ(c->outcome.progress, 100);
     }
     const auto stop = [](int32_t progress, int32_t, void*) { return progress == 100 ? 6 : 0; };
     EXPECT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), &frame, 0, &m.image, 30, 0, stop, nullptr),
               6);
-    c->mergedEvenRows = nullptr;
+    c->merged.mergedEvenRows = nullptr;
     EXPECT_EQ(
         KME_TonemapHighDynamicRangeImage(nullptr, c.get(), &frame, 0, &m.image, 30, 0, nullptr, nullptr),
         TOV_NO_MEMORY);
@@ -144,7 +144,7 @@ TEST(MergeStages, LeadFromFramesToLight) {
     ASSERT_EQ(
         KME_AlignHighDynamicRangeImage_dual_Stage3(nullptr, context, frames, 0, 3, rows, 0, nullptr, nullptr),
         TOV_OK);
-    const int half = c->mergeRect.height / 256 * 128, end = c->mergeRect.height;
+    const int half = c->extent.mergeRect.height / 256 * 128, end = c->extent.mergeRect.height;
     for (const KmeBandRange& band : {KmeBandRange{0, 0, half, 0}, {1, half, end, half}})
         ASSERT_EQ(KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, context, frames, 0, 3, 0, 0, 0, nullptr,
                                                                nullptr),
@@ -153,7 +153,7 @@ TEST(MergeStages, LeadFromFramesToLight) {
         KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
         TOV_OK);
     // Light grows with the reference's level, over all rows and both bands.
-    const __tag_PXFR_OFFSCREEN& reference = frames[c->evMiddleIndex];
+    const __tag_PXFR_OFFSCREEN& reference = frames[c->exposures.evMiddleIndex];
     for (int top = 0; top < end; top += end / 4) {
         double light[2] = {}, count[2] = {};
         for (int y = top; y < top + end / 4; ++y)

@@ -18,14 +18,15 @@ using test::ManyFrames;
 /// The darkest frame where the reference is white, the brightest where it is black.
 void weighByLight(KmeExpContext& c) {
     const Plane<uint8_t> luma = c.reduced(kReference);
-    for (Buf<int16_t>& w : c.deghostWeights) w = Buf<int16_t>::alloc(int64_t{luma.width} * luma.height);
+    for (Buf<int16_t>& w : c.ghosts.deghostWeights)
+        w = Buf<int16_t>::alloc(int64_t{luma.width} * luma.height);
     for (int y = 0; y < luma.height; ++y)
         for (int x = 0; x < luma.width; ++x) {
             const int dark = std::clamp(6 * (luma.at(x, y) - 200), 0, 256);
-            const int bright = c.frameCount == 3 ? std::clamp(6 * (64 - luma.at(x, y)), 0, 256) : 0;
-            c.atReducedSize(c.deghostWeights[kDarkest]).at(x, y) = static_cast<int16_t>(dark);
-            c.atReducedSize(c.deghostWeights[kBrightest]).at(x, y) = static_cast<int16_t>(bright);
-            c.atReducedSize(c.deghostWeights[kReference]).at(x, y) =
+            const int bright = c.frames.frameCount == 3 ? std::clamp(6 * (64 - luma.at(x, y)), 0, 256) : 0;
+            c.atReducedSize(c.ghosts.deghostWeights[kDarkest]).at(x, y) = static_cast<int16_t>(dark);
+            c.atReducedSize(c.ghosts.deghostWeights[kBrightest]).at(x, y) = static_cast<int16_t>(bright);
+            c.atReducedSize(c.ghosts.deghostWeights[kReference]).at(x, y) =
                 static_cast<int16_t>(256 - dark - bright);
         }
 }
@@ -77,9 +78,9 @@ TEST(ReducedFusion, BringsBackWhatTheReferenceHasLost) {
     ASSERT_EQ(fuse(c.get(), f), TOV_OK);
     const auto reference = c->reduced(kReference), darkest = c->reduced(kDarkest);
     const auto white = [&](int x, int y) { return reference.at(x, y) > 245; };
-    EXPECT_GT(correlation(c->reducedFrame.plane(), darkest, white), 0.8);
+    EXPECT_GT(correlation(c->work.reducedFrame.plane(), darkest, white), 0.8);
     const auto clear = [&](int x, int y) { return reference.at(x, y) > 60 && reference.at(x, y) < 190; };
-    EXPECT_GT(correlation(c->reducedFrame.plane(), reference, clear), 0.8);
+    EXPECT_GT(correlation(c->work.reducedFrame.plane(), reference, clear), 0.8);
 }
 
 TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
@@ -87,12 +88,12 @@ TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
     const Context c = test::makeContext();
     c->toneParams.brightnessLevel = 10;
     ASSERT_EQ(fuse(c.get(), three), TOV_OK);
-    const auto first = pixels(c->reducedFrame);
+    const auto first = pixels(c->work.reducedFrame);
     ASSERT_EQ(fuse(c.get(), two), TOV_OK);
     ASSERT_EQ(fuse(c.get(), three), TOV_OK);
-    EXPECT_EQ(pixels(c->reducedFrame), first);
+    EXPECT_EQ(pixels(c->work.reducedFrame), first);
     KME_EXP_FreeBuffer(nullptr, c.get());
-    EXPECT_FALSE(c->reducedFrame);
+    EXPECT_FALSE(c->work.reducedFrame);
     EXPECT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_NO_MEMORY);
 }
 
@@ -100,12 +101,12 @@ TEST(ReducedFusion, ShowsOneFrameWhenTheyDontGoTogether) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const Context c = test::makeContext();
     ASSERT_EQ(fuse(c.get(), f), TOV_OK);
-    for (Buf<int16_t>& grid : c->deghostGrids) grid = Buf<int16_t>::zeroed(c->gridCells());
-    c->fallbackCode = 5;
+    for (Buf<int16_t>& grid : c->cells.deghostGrids) grid = Buf<int16_t>::zeroed(c->blocks.gridCells());
+    c->outcome.fallbackCode = 5;
     ASSERT_EQ(Cal_deletaY_Down(nullptr, c.get()), TOV_OK);
-    EXPECT_EQ(c->fallbackCode, 0);
-    EXPECT_EQ(c->fusionGrids[kReference][1000], 256);
-    EXPECT_EQ(c->deghostWeights[kReference][1000] + c->deghostWeights[kBrightest][1000], 255);
+    EXPECT_EQ(c->outcome.fallbackCode, 0);
+    EXPECT_EQ(c->fusion.fusionGrids[kReference][1000], 256);
+    EXPECT_EQ(c->ghosts.deghostWeights[kReference][1000] + c->ghosts.deghostWeights[kBrightest][1000], 255);
 }
 
 TEST(ReducedFusion, SaysWhenMemoryRunsOut) {
@@ -135,10 +136,10 @@ TEST(Premasks, ShareOutEveryLevel) {
         ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), &frame, 1, nullptr), TOV_OK);
         ASSERT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_OK);
         const auto at = [&](const Buf<uint8_t>& mask) { return c->atReducedSize(mask).at(30, 30); };
-        EXPECT_EQ(at(c->premaskBright), e.bright) << e.level;
-        EXPECT_EQ(at(c->premaskDark), e.dark) << e.level;
-        EXPECT_EQ(at(c->premaskMid), e.mid) << e.level;
-        EXPECT_EQ(at(c->premaskTexture), 0);
+        EXPECT_EQ(at(c->premasks.premaskBright), e.bright) << e.level;
+        EXPECT_EQ(at(c->premasks.premaskDark), e.dark) << e.level;
+        EXPECT_EQ(at(c->premasks.premaskMid), e.mid) << e.level;
+        EXPECT_EQ(at(c->premasks.premaskTexture), 0);
     }
 }
 
@@ -168,25 +169,26 @@ TEST(PreBlend, PreparesMovementAndTables) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const Context c = test::makeContext();
     ASSERT_EQ(fuse(c.get(), f), TOV_OK);
-    c->mergeRect = {0, 0, 640, 480};
+    c->extent.mergeRect = {0, 0, 640, 480};
     EXPECT_EQ(
         KME_BlendingImageYUYV422Interleave_Stage1(nullptr, c.get(), f.frames.data(), 0, nullptr, 0, nullptr),
         TOV_NO_MEMORY)
         << "before the blocks were matched";
-    for (Buf<int16_t>* g : {&c->lumaDeltaGrid, &c->lumaDeltaRefGrid, &c->brightLumaGrid, &c->weightGrids[0],
-                            &c->weightGrids[1], &c->weightGrids[2]})
-        *g = Buf<int16_t>::zeroed(c->gridCells());
-    const int before = c->localDxGrids[kDarkest][1];
+    for (Buf<int16_t>* g :
+         {&c->corrections.lumaDeltaGrid, &c->corrections.lumaDeltaRefGrid, &c->corrections.brightLumaGrid,
+          &c->cells.weightGrids[0], &c->cells.weightGrids[1], &c->cells.weightGrids[2]})
+        *g = Buf<int16_t>::zeroed(c->blocks.gridCells());
+    const int before = c->shifts.localDxGrids[kDarkest][1];
     ASSERT_EQ(
         KME_BlendingImageYUYV422Interleave_Stage1(nullptr, c.get(), f.frames.data(), 0, nullptr, 0, nullptr),
         TOV_OK);
-    EXPECT_EQ(c->localDxGrids[kDarkest][1], 256 * before);
-    EXPECT_EQ(c->offsetDiffGrids[0][kDarkest][1] * 256,
-              c->localDxGrids[kDarkest][2] - c->localDxGrids[kDarkest][1]);
-    EXPECT_EQ(c->mergeTable[128], 884 << c->mergeShift);
-    EXPECT_EQ(c->mergeTableTone[256 + 128], 4 * 884);
-    EXPECT_EQ(c->mergeTable[1024 + 100], 327);
-    EXPECT_TRUE(c->bands[7].w2);
+    EXPECT_EQ(c->shifts.localDxGrids[kDarkest][1], 256 * before);
+    EXPECT_EQ(c->shifts.offsetDiffGrids[0][kDarkest][1] * 256,
+              c->shifts.localDxGrids[kDarkest][2] - c->shifts.localDxGrids[kDarkest][1]);
+    EXPECT_EQ(c->matching.mergeTable[128], 884 << c->matching.mergeShift);
+    EXPECT_EQ(c->matching.mergeTableTone[256 + 128], 4 * 884);
+    EXPECT_EQ(c->matching.mergeTable[1024 + 100], 327);
+    EXPECT_TRUE(c->merged.bands[7].w2);
 }
 
 TEST(PreBlend, DropsBlocksThatStandAlone) {

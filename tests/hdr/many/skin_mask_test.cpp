@@ -21,13 +21,13 @@ struct Portrait {
 
     Portrait() {
         KmeExpContext& c = *context;
-        c.frameWidth = 8 * kWidth;
-        c.frameHeight = 8 * kHeight;
-        c.evMiddleIndex = 0;
-        c.evLargestIndex = 1;
-        c.evSmallestIndex = 2;
+        c.frames.frameWidth = 8 * kWidth;
+        c.frames.frameHeight = 8 * kHeight;
+        c.exposures.evMiddleIndex = 0;
+        c.exposures.evLargestIndex = 1;
+        c.exposures.evSmallestIndex = 2;
         c.faceList = &faces;
-        for (OwnedImage& frame : c.reducedFrames) {
+        for (OwnedImage& frame : c.work.reducedFrames) {
             EXPECT_EQ(frame.create(kWidth, kHeight, TOV_I444), Status::ok);
             for (int y = 0; y < kHeight; ++y)
                 for (int x = 0; x < kWidth; ++x) {
@@ -45,17 +45,17 @@ TEST(SkinMask, CoversTheFacesOfTheReference) {
     Portrait run;
     KmeExpContext& c = *run.context;
     ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
-    EXPECT_EQ(c.skinFaceCount, 1);
+    EXPECT_EQ(c.people.skinFaceCount, 1);
     int wrong = 0;
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x)
-            wrong += (c.skinMask.plane().at(x, y) > 128) != Portrait::isFace(x, y);
+            wrong += (c.people.skinMask.plane().at(x, y) > 128) != Portrait::isFace(x, y);
     EXPECT_LT(wrong, 400);
 
     run.faces.count = 0;
     ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
-    EXPECT_EQ(c.skinFaceCount, 0);
-    EXPECT_FALSE(c.skinMask);
+    EXPECT_EQ(c.people.skinFaceCount, 0);
+    EXPECT_FALSE(c.people.skinMask);
 }
 
 TEST(SkinMask, SaysWhenMemoryIsShort) {
@@ -69,16 +69,16 @@ TEST(SkinMask, TakesBodyAndShadowsAlong) {
     KmeExpContext& c = *run.context;
     for (int y = 0; y < kHeight; ++y) std::fill_n(c.reduced(kReference).row(y), 30, uint8_t{40});
     ASSERT_EQ(KME_FusionWithSkinMask(nullptr, &c), 0);
-    EXPECT_EQ(c.skinFaceCount, 1);
-    EXPECT_GT(c.skinMask.plane().at(100, 70), 240);
-    EXPECT_GT(c.skinMask.plane().at(100, 120), 200);  // the body
-    EXPECT_GT(c.skinMask.plane().at(10, 20), 240);    // in the shade
-    EXPECT_LT(c.skinMask.plane().at(170, 20), 20);
+    EXPECT_EQ(c.people.skinFaceCount, 1);
+    EXPECT_GT(c.people.skinMask.plane().at(100, 70), 240);
+    EXPECT_GT(c.people.skinMask.plane().at(100, 120), 200);  // the body
+    EXPECT_GT(c.people.skinMask.plane().at(10, 20), 240);    // in the shade
+    EXPECT_LT(c.people.skinMask.plane().at(170, 20), 20);
 
-    c.fallbackCode = 5;
-    c.skinMask.reset();
+    c.outcome.fallbackCode = 5;
+    c.people.skinMask.reset();
     ASSERT_EQ(KME_FusionWithSkinMask(nullptr, &c), 0);
-    EXPECT_FALSE(c.skinMask);
+    EXPECT_FALSE(c.people.skinMask);
 }
 
 TEST(SkinMask, HasABodyBelowTheFaceOnly) {
@@ -98,24 +98,24 @@ TEST(SkinMask, HasABodyBelowTheFaceOnly) {
 TEST(SkinMask, BlocksOfSkinComeFromTheReference) {
     Portrait run;
     KmeExpContext& c = *run.context;
-    c.frameGridCols = kWidth / 4 + 2;
-    c.frameGridRows = kHeight / 4 + 2;
-    c.blockGrids = Buf<uint16_t>::zeroed(12 * int64_t{c.gridCells()});
-    for (auto& grid : c.weightGrids) {
-        grid = Buf<int16_t>::alloc(c.gridCells());
+    c.blocks.frameGridCols = kWidth / 4 + 2;
+    c.blocks.frameGridRows = kHeight / 4 + 2;
+    c.blocks.blockGrids = Buf<uint16_t>::zeroed(12 * int64_t{c.blocks.gridCells()});
+    for (auto& grid : c.cells.weightGrids) {
+        grid = Buf<int16_t>::alloc(c.blocks.gridCells());
         std::fill(grid.begin(), grid.end(), int16_t{85});
     }
-    const auto at = [&](int x, int y) { return int64_t{y} * c.frameGridCols + x; };
+    const auto at = [&](int x, int y) { return int64_t{y} * c.blocks.frameGridCols + x; };
     ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
-    c.blockGrid(0)[at(26, 18)] = 192;
+    c.blocks.blockGrid(0)[at(26, 18)] = 192;
     ASSERT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, &c), 0);
     const struct {
         int x, y, reference, darkest, brightest;
     } cases[] = {{25, 18, 255, 0, 0}, {26, 18, 255, 0, 0}, {3, 3, 85, 85, 85}};
     for (const auto& e : cases) {
-        EXPECT_EQ(c.weightGrids[kReference][at(e.x, e.y)], e.reference);
-        EXPECT_EQ(c.weightGrids[kDarkest][at(e.x, e.y)], e.darkest);
-        EXPECT_EQ(c.weightGrids[kBrightest][at(e.x, e.y)], e.brightest);
+        EXPECT_EQ(c.cells.weightGrids[kReference][at(e.x, e.y)], e.reference);
+        EXPECT_EQ(c.cells.weightGrids[kDarkest][at(e.x, e.y)], e.darkest);
+        EXPECT_EQ(c.cells.weightGrids[kBrightest][at(e.x, e.y)], e.brightest);
     }
 }
 

@@ -82,16 +82,16 @@ TEST(Exposure, KnowsTheRolesOfFrames) {
                  {{3, 2, 1}, 0, 2, 1}, {{3, 1, 2}, 0, 1, 2}, {{1, 1, 1}, 0, 1, 2}, {{1, 3, 1}, 1, 2, 0}};
     for (const auto& e : cases) {
         KME_CalEvIndexByExposure(c.get(), e.values.data(), 3);
-        EXPECT_EQ(c->evLargestIndex, e.darkest);
-        EXPECT_EQ(c->evSmallestIndex, e.brightest);
-        EXPECT_EQ(c->evMiddleIndex, e.reference);
+        EXPECT_EQ(c->exposures.evLargestIndex, e.darkest);
+        EXPECT_EQ(c->exposures.evSmallestIndex, e.brightest);
+        EXPECT_EQ(c->exposures.evMiddleIndex, e.reference);
     }
     KME_CalSelectImageByExposure(c.get(), cases[7].values.data(), 3);
-    EXPECT_EQ(c->evMiddleIndex, 2);
+    EXPECT_EQ(c->exposures.evMiddleIndex, 2);
     const double equal[] = {1, 1};
     KME_CalEvIndexByExposure(c.get(), equal, 2);
-    EXPECT_EQ(c->evLargestIndex, 1);
-    EXPECT_EQ(c->evMiddleIndex, 0);
+    EXPECT_EQ(c->exposures.evLargestIndex, 1);
+    EXPECT_EQ(c->exposures.evMiddleIndex, 0);
 }
 
 TEST(Exposure, CountsInStops) {
@@ -146,15 +146,15 @@ TEST(Exposure, JudgesBlocksOfMixedFrames) {
     const test::Context c = test::makeContext();
     std::vector<uint8_t> grey(96 * 64, 128);
     const uint8_t* const planes[] = {grey.data(), grey.data(), grey.data()};
-    c->blockCols = 3;
-    c->blockRows = 2;
-    for (auto& table : c->frameTables)
+    c->blocks.blockCols = 3;
+    c->blocks.blockRows = 2;
+    for (auto& table : c->exposures.frameTables)
         for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<uint16_t>(i);
-    c->mergeShift = 0;
+    c->matching.mergeShift = 0;
     std::vector<int32_t> out(18);
     std::vector<uint32_t> histogram(4096);
-    const uint16_t* const tables[] = {c->frameTables[0].data(), c->frameTables[1].data(),
-                                      c->frameTables[2].data()};
+    const uint16_t* const tables[] = {c->exposures.frameTables[0].data(), c->exposures.frameTables[1].data(),
+                                      c->exposures.frameTables[2].data()};
     ASSERT_EQ(KME_PreCalGrayValueYUV420P(nullptr, c.get(), planes, 0, 96, 64, 96, out.data(), 32, 32, 3, 2,
                                          tables, 0, KME_Degamma_Table, 0, c->weightRecipTable,
                                          histogram.data(), 0, 0, nullptr, nullptr),

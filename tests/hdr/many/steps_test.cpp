@@ -24,17 +24,17 @@ struct Flat {
         KmeExpContext& c = *context;
         EXPECT_EQ(KME_Creat_Down(nullptr, &c, nullptr), TOV_OK);
         for (size_t r = 0; r < 3; ++r) {
-            c.deghostWeights[r] = Buf<int16_t>::alloc(32 * 24);
-            std::fill(c.deghostWeights[r].begin(), c.deghostWeights[r].end(),
+            c.ghosts.deghostWeights[r] = Buf<int16_t>::alloc(32 * 24);
+            std::fill(c.ghosts.deghostWeights[r].begin(), c.ghosts.deghostWeights[r].end(),
                       static_cast<int16_t>(r == 0 ? 86 : 85));
-            std::fill(c.fusionGrids[r].begin(), c.fusionGrids[r].end(), int16_t{256});
-            c.deghostGrids[r] = Buf<int16_t>::alloc(c.gridCells());
-            std::fill(c.deghostGrids[r].begin(), c.deghostGrids[r].end(), int16_t{85});
+            std::fill(c.fusion.fusionGrids[r].begin(), c.fusion.fusionGrids[r].end(), int16_t{256});
+            c.cells.deghostGrids[r] = Buf<int16_t>::alloc(c.blocks.gridCells());
+            std::fill(c.cells.deghostGrids[r].begin(), c.cells.deghostGrids[r].end(), int16_t{85});
         }
-        std::iota(c.refGammaTable.begin(), c.refGammaTable.end(), uint16_t{0});
-        c.darkGammaTable = c.refGammaTable;
+        std::iota(c.fusion.refGammaTable.begin(), c.fusion.refGammaTable.end(), uint16_t{0});
+        c.fusion.darkGammaTable = c.fusion.refGammaTable;
     }
-    int fused() const { return context->reducedFrame.plane().at(9, 9); }
+    int fused() const { return context->work.reducedFrame.plane().at(9, 9); }
 
     Context context;
     std::array<std::vector<uint8_t>, 3> pixels;
@@ -46,7 +46,8 @@ TEST(Refusion, MixesFramesWithWhatTheGridsAdd) {
     KmeExpContext* const c = f.context.get();
     Fusion3SmallImage8(nullptr, c);
     EXPECT_NEAR(f.fused(), 113, 1);
-    std::fill(c->fusionGrids[kDarkest].begin(), c->fusionGrids[kDarkest].end(), int16_t{256 + 60});
+    std::fill(c->fusion.fusionGrids[kDarkest].begin(), c->fusion.fusionGrids[kDarkest].end(),
+              int16_t{256 + 60});
     Fusion3SmallImage8(nullptr, c);
     EXPECT_NEAR(f.fused(), 133, 1);
     Fusion3SmallImage_Scale(nullptr, c);
@@ -54,21 +55,23 @@ TEST(Refusion, MixesFramesWithWhatTheGridsAdd) {
     CheckDeltaFusion(nullptr, c);
     EXPECT_EQ(c->matched(kDarkest).at(3, 3), 100);
     EXPECT_EQ(c->matched(kReference).at(3, 3), 100);
-    std::fill(c->fusionGrids[kDarkest].begin(), c->fusionGrids[kDarkest].end(), int16_t{192});
+    std::fill(c->fusion.fusionGrids[kDarkest].begin(), c->fusion.fusionGrids[kDarkest].end(), int16_t{192});
     CheckDeltaFusion_Scale(nullptr, c);
     EXPECT_EQ(c->matched(kDarkest).at(3, 3), 60) << "one and a half times as bright";
-    c->bayerInput = 1;
-    std::fill(c->fusionGrids[kDarkest].begin(), c->fusionGrids[kDarkest].end(), int16_t{128});
-    std::fill(c->fusionGrids[kReference].begin(), c->fusionGrids[kReference].end(), int16_t{128});
-    std::fill(c->fusionGrids[kBrightest].begin(), c->fusionGrids[kBrightest].end(), int16_t{128});
+    c->frames.bayerInput = 1;
+    std::fill(c->fusion.fusionGrids[kDarkest].begin(), c->fusion.fusionGrids[kDarkest].end(), int16_t{128});
+    std::fill(c->fusion.fusionGrids[kReference].begin(), c->fusion.fusionGrids[kReference].end(),
+              int16_t{128});
+    std::fill(c->fusion.fusionGrids[kBrightest].begin(), c->fusion.fusionGrids[kBrightest].end(),
+              int16_t{128});
     Fusion3SmallImage_Scale(nullptr, c);
     EXPECT_NEAR(f.fused(), 113, 1) << "gains of one";
-    EXPECT_NEAR(c->reducedFrame.plane(1).at(9, 9), 128, 1);
+    EXPECT_NEAR(c->work.reducedFrame.plane(1).at(9, 9), 128, 1);
 }
 
 TEST(Refusion, DrawsGridsOverFullFrames) {
     Flat f({100, 40, 200});
-    std::fill(f.context->fusionGrids[kDarkest].begin(), f.context->fusionGrids[kDarkest].end(),
+    std::fill(f.context->fusion.fusionGrids[kDarkest].begin(), f.context->fusion.fusionGrids[kDarkest].end(),
               int16_t{256 + 25});
     ASSERT_EQ(KME_Test_Blend(f.context.get()), TOV_OK);
     EXPECT_EQ(f.pixels[0][1000], 100);
@@ -78,39 +81,39 @@ TEST(Refusion, DrawsGridsOverFullFrames) {
 
 TEST(Refusion, PrefersThePictureThatShowsMost) {
     Flat f({100, 40, 200});
-    OwnedImage& rich = f.context->reducedFrames[1];
+    OwnedImage& rich = f.context->work.reducedFrames[1];
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 32; ++x) rich.plane().at(x, y) = static_cast<uint8_t>(8 * x + y);
-    const KmeImageAOD* const images[] = {f.context->reducedFrames[0].get(), rich.get(),
-                                         f.context->reducedFrames[2].get()};
+    const KmeImageAOD* const images[] = {f.context->work.reducedFrames[0].get(), rich.get(),
+                                         f.context->work.reducedFrames[2].get()};
     EXPECT_EQ(BestImg(nullptr, images, 3), 1);
 }
 
 TEST(Delta, KeepsSkinAsItWas) {
     Flat f({100, 40, 200});
     KmeExpContext& c = *f.context;
-    ASSERT_EQ(c.skinMask.create(32, 24, TOV_GRAY8), Status::ok);
+    ASSERT_EQ(c.people.skinMask.create(32, 24, TOV_GRAY8), Status::ok);
     for (int y = 0; y < 24; ++y)
-        std::fill_n(c.skinMask.plane().row(y), 32, static_cast<uint8_t>(y < 12 ? 255 : 0));
-    std::fill(c.fusionGrids[kReference].begin(), c.fusionGrids[kReference].end(), int16_t{258});
-    std::fill(c.fusionGrids[3].begin(), c.fusionGrids[3].end(), int16_t{20});
-    const auto chromaBefore = c.fusionGrids[3][20 * 32];
+        std::fill_n(c.people.skinMask.plane().row(y), 32, static_cast<uint8_t>(y < 12 ? 255 : 0));
+    std::fill(c.fusion.fusionGrids[kReference].begin(), c.fusion.fusionGrids[kReference].end(), int16_t{258});
+    std::fill(c.fusion.fusionGrids[3].begin(), c.fusion.fusionGrids[3].end(), int16_t{20});
+    const auto chromaBefore = c.fusion.fusionGrids[3][20 * 32];
     CombineDeltaImage(&c, nullptr);
-    EXPECT_EQ(c.fusionGrids[kReference][5 * 32], 256);
-    EXPECT_EQ(c.fusionGrids[3][5 * 32], 0);
-    EXPECT_EQ(c.fusionGrids[3][20 * 32], chromaBefore);
-    EXPECT_EQ(c.fusionGrids[kReference][20 * 32], 258);
+    EXPECT_EQ(c.fusion.fusionGrids[kReference][5 * 32], 256);
+    EXPECT_EQ(c.fusion.fusionGrids[3][5 * 32], 0);
+    EXPECT_EQ(c.fusion.fusionGrids[3][20 * 32], chromaBefore);
+    EXPECT_EQ(c.fusion.fusionGrids[kReference][20 * 32], 258);
     KeepDeltaImageLum(&c);
-    EXPECT_EQ(c.fusionGrids[kDarkest][5 * 32], 256 + 100 - 40);
+    EXPECT_EQ(c.fusion.fusionGrids[kDarkest][5 * 32], 256 + 100 - 40);
 }
 
 TEST(Delta, SmoothsWhereThereIsNoTexture) {
     Flat f({100, 40, 200});
     KmeExpContext& c = *f.context;
-    c.premaskTexture = Buf<uint8_t>::zeroed(32 * 24);
-    OwnedImage& image = c.reducedFrames[0];
+    c.premasks.premaskTexture = Buf<uint8_t>::zeroed(32 * 24);
+    OwnedImage& image = c.work.reducedFrames[0];
     image.plane().at(10, 10) = 200;
-    c.premaskTexture[10 * 32 + 10] = 255;
+    c.premasks.premaskTexture[10 * 32 + 10] = 255;
     ASSERT_EQ(AdjustFusionImageWithGuideMask(nullptr, &c, image.get()), TOV_OK);
     EXPECT_GE(image.plane().at(10, 10), 198);
     EXPECT_EQ(image.plane().at(11, 10), 103) << "a twenty-fifth of the peak";
@@ -134,27 +137,28 @@ TEST(BlockCorrections, MarkBrightBlocksWithOneAroundThem) {
     std::vector<int16_t> luminance(7 * 5, 100);
     luminance[2 * 7 + 3] = 230;
     ASSERT_EQ(KME_BlendingImage_UVRegion(nullptr, c.get(), 0, 0, luminance.data(), 0, 0, 7, 5), TOV_OK);
-    EXPECT_EQ(c->brightWeightGrid[2 * 7 + 3], 255);
-    EXPECT_EQ(c->brightWeightGrid[1 * 7 + 2], 255);
-    EXPECT_EQ(c->brightWeightGrid[0], 0);
+    EXPECT_EQ(c->corrections.brightWeightGrid[2 * 7 + 3], 255);
+    EXPECT_EQ(c->corrections.brightWeightGrid[1 * 7 + 2], 255);
+    EXPECT_EQ(c->corrections.brightWeightGrid[0], 0);
 }
 
 TEST(PreBlendForTwo, MakesRingsAndReports) {
     Flat f({100, 40, 200});
     KmeExpContext& c = *f.context;
-    c.mergeRect = {0, 0, 256, 192};
-    for (Buf<int16_t>* g : {&c.lumaDeltaGrid, &c.lumaDeltaRefGrid, &c.brightLumaGrid, &c.weightGrids[0],
-                            &c.weightGrids[1], &c.weightGrids[2]})
-        *g = Buf<int16_t>::zeroed(c.gridCells());
+    c.extent.mergeRect = {0, 0, 256, 192};
+    for (Buf<int16_t>* g :
+         {&c.corrections.lumaDeltaGrid, &c.corrections.lumaDeltaRefGrid, &c.corrections.brightLumaGrid,
+          &c.cells.weightGrids[0], &c.cells.weightGrids[1], &c.cells.weightGrids[2]})
+        *g = Buf<int16_t>::zeroed(c.blocks.gridCells());
     const auto run = [&](KmeProgressCallback callback) {
         return KME_BlendingImageYUYV422Interleave_dual_Stage1(nullptr, &c, nullptr, 3, f.frames.data(), 0,
                                                               256, 0, nullptr, 0, nullptr, callback, nullptr);
     };
     EXPECT_EQ(run([](int32_t, int32_t, void*) { return 6; }), 6);
     ASSERT_EQ(run(nullptr), TOV_OK);
-    EXPECT_GE(c.bands[1].rings[0].size(), 129 * 256);
-    EXPECT_TRUE(c.seamRows[1]);
-    EXPECT_EQ(c.mergedEvenRows, reinterpret_cast<uint16_t*>(f.frames[0].planes[0]));
+    EXPECT_GE(c.merged.bands[1].rings[0].size(), 129 * 256);
+    EXPECT_TRUE(c.merged.seamRows[1]);
+    EXPECT_EQ(c.merged.mergedEvenRows, reinterpret_cast<uint16_t*>(f.frames[0].planes[0]));
 }
 
 TEST(PointSampling, TakesWhatTheModeSays) {
@@ -189,12 +193,12 @@ TEST(ToneGainRows, GrowFromRowToRow) {
 TEST(ToneGainMaps, ComeFromFramesToo) {
     Flat f({100, 40, 200});
     ASSERT_EQ(KME_GenerateTonemapping4Normal(nullptr, f.context.get(), &f.frames[0], 0, 256, 192), TOV_OK);
-    EXPECT_EQ(f.context->toneGainMapWidth, 64);
-    const int16_t dim = f.context->toneGainMap[100];
+    EXPECT_EQ(f.context->gain.toneGainMapWidth, 64);
+    const int16_t dim = f.context->gain.toneGainMap[100];
     ASSERT_EQ(KME_GenerateTonemapping4Normal(nullptr, f.context.get(), &f.frames[2], 0, 256, 192), TOV_OK);
-    EXPECT_LT(f.context->toneGainMap[100], dim) << "bright places need less";
+    EXPECT_LT(f.context->gain.toneGainMap[100], dim) << "bright places need less";
     ASSERT_EQ(KME_GenerateTonemappingBayer(nullptr, f.context.get()), TOV_OK);
-    EXPECT_EQ(f.context->toneGainMapWidth, 32);
+    EXPECT_EQ(f.context->gain.toneGainMapWidth, 32);
 }
 
 /// Every layout's stages and whole-picture functions give the same luma.
@@ -209,11 +213,11 @@ TEST(ToneStagesOfAllLayouts, Agree) {
     for (size_t i = 0; i < planar.size(); ++i)
         packed[2 * i] = planar[i] = static_cast<uint16_t>(i % kWidth * 200 + 99);
     std::vector<uint8_t> y(2 * planar.size()), u(planar.size()), v(planar.size());
-    c->mergedLumaPitch = c->mergedChromaPitch1 = kWidth;
-    c->mergedChromaPitch2 = kWidth / 2;
+    c->merged.mergedLumaPitch = c->merged.mergedChromaPitch1 = kWidth;
+    c->merged.mergedChromaPitch2 = kWidth / 2;
     const auto use = [&](std::vector<uint16_t>& rows) {
-        c->mergedEvenRows = rows.data();
-        c->mergedEvenChroma = {chroma.data(), chroma.data()};
+        c->merged.mergedEvenRows = rows.data();
+        c->merged.mergedEvenChroma = {chroma.data(), chroma.data()};
     };
     const auto line = [&](int step) {
         std::vector<uint8_t> all;
@@ -283,8 +287,8 @@ TEST(Statistics, MeasureWholeFrames) {
     KmeExpContext* const c = f.context.get();
     for (int k = 0; k < 3; ++k)
         EXPECT_NEAR(KME_CalEVAndYAverage(c, f.frames.data(), k, KME_Degamma_Table),
-                    c->frameEvs[static_cast<size_t>(k)], 1e-6);
-    EXPECT_EQ(c->blockGrid(1)[3], 40);
+                    c->exposures.frameEvs[static_cast<size_t>(k)], 1e-6);
+    EXPECT_EQ(c->blocks.blockGrid(1)[3], 40);
     uint32_t a[3][256], b[3][256];
     uint32_t *const histA[] = {a[0], a[1], a[2]}, *const histB[] = {b[0], b[1], b[2]};
     const uint8_t *const luma[] = {f.frames[0].planes[0], f.frames[1].planes[0], f.frames[2].planes[0]},

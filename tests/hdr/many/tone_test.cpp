@@ -65,12 +65,12 @@ TEST(ToneGain, GrowsEvenlyBetweenCells) {
     toneGainLine(*c, 0, 100, line.data());
     EXPECT_EQ(line[50], 1024) << "without a map";
     for (size_t i = 0; i < 65536; ++i) c->tone.toneGainTable[i] = static_cast<uint16_t>(i);
-    c->toneGainMapWidth = 12;
-    c->toneGainMapHeight = 6;
-    c->toneGainMap = Buf<int16_t>::alloc(72);
+    c->gain.toneGainMapWidth = 12;
+    c->gain.toneGainMapHeight = 6;
+    c->gain.toneGainMap = Buf<int16_t>::alloc(72);
     for (int y = 0; y < 6; ++y)
         for (int x = 0; x < 12; ++x)
-            c->toneGainMap[y * 12 + x] = static_cast<int16_t>(1000 + 80 * x + 160 * y);
+            c->gain.toneGainMap[y * 12 + x] = static_cast<int16_t>(1000 + 80 * x + 160 * y);
     for (int y = 4; y < 44; ++y) {
         toneGainLine(*c, y, 100, line.data());
         for (int x = 4; x < 92; ++x)

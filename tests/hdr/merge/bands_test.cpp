@@ -14,19 +14,20 @@ using test::MergeScene;
 /// Merged rows as one plane each, or split by parity.
 struct Result {
     Result(KmeExpContext& c, const Layout& layout, bool split) : split_(split) {
-        c.mergedLumaPitch = c.frameWidth;
-        c.mergedChromaPitch1 = c.mergedChromaPitch2 = c.frameWidth / 2;
+        c.merged.mergedLumaPitch = c.frames.frameWidth;
+        c.merged.mergedChromaPitch1 = c.merged.mergedChromaPitch2 = c.frames.frameWidth / 2;
         for (size_t p = 0; p < static_cast<size_t>(layout.planes); ++p) {
-            pitch_[p] = c.frameWidth * (layout.planes == 1 ? 2 : 1) / (p && layout.planes == 3 ? 2 : 1);
-            rows_[p] = p ? layout.u.row(c.frameHeight) : c.frameHeight;
+            pitch_[p] =
+                c.frames.frameWidth * (layout.planes == 1 ? 2 : 1) / (p && layout.planes == 3 ? 2 : 1);
+            rows_[p] = p ? layout.u.row(c.frames.frameHeight) : c.frames.frameHeight;
             for (int i = 0; i < 2; ++i)
                 planes_[p][i].assign(static_cast<size_t>(pitch_[p]) * static_cast<size_t>(rows_[p] + 1), 1);
         }
-        c.mergedEvenRows = planes_[0][0].data();
-        c.mergedOddRows = split ? planes_[0][1].data() : nullptr;
+        c.merged.mergedEvenRows = planes_[0][0].data();
+        c.merged.mergedOddRows = split ? planes_[0][1].data() : nullptr;
         for (size_t p = 1; p < 3; ++p) {
-            c.mergedEvenChroma[p - 1] = planes_[p][0].data();
-            c.mergedOddChroma[p - 1] = planes_[p][1].data();
+            c.merged.mergedEvenChroma[p - 1] = planes_[p][0].data();
+            c.merged.mergedOddChroma[p - 1] = planes_[p][1].data();
         }
     }
     std::vector<uint16_t> plane(size_t p) const {
@@ -60,13 +61,13 @@ void checkBands(Family<planes, Stage, Post, Whole> f) {
         MergeScene s(f.format, 72, height);
         s.prepare(true);
         KmeExpContext* const c = s.context.get();
-        const int32_t* const rect = &c->mergeRect.left;
+        const int32_t* const rect = &c->extent.mergeRect.left;
         const void* const unread = nullptr;
         const KmeProgressCallback silent = nullptr;
         void* const user = nullptr;
         const uint8_t* const* const luma = s.arguments.planes[0].data();
         const BandFrames<planes> frames = {s.arguments};
-        const int split = c->toneSplitRow;
+        const int split = c->extent.toneSplitRow;
         const auto merge = [&](const KmeBandRange& band) {
             ASSERT_EQ(callWith(f.stage, &band, c, luma, 3, &frames, rect, unread, unread, silent, user),
                       TOV_OK);
@@ -121,7 +122,7 @@ void checkEqualFrames(Family<planes, Stage, Post, Whole> f) {
                     s.frames[k].pixels.data() + (s.images[0].planes[p] - s.images[0].planes[0]);
     s.prepare(false);
     KmeExpContext* const c = s.context.get();
-    for (auto* grids : {&c->localDxGrids, &c->localDyGrids})
+    for (auto* grids : {&c->shifts.localDxGrids, &c->shifts.localDyGrids})
         for (auto& grid : *grids) grid = {};
     const Layout& layout = *layoutOf(f.format);
     const Result out(*c, layout, false);
@@ -130,7 +131,7 @@ void checkEqualFrames(Family<planes, Stage, Post, Whole> f) {
     const void* const unread = nullptr;
     const KmeProgressCallback silent = nullptr;
     void* const user = nullptr;
-    const int32_t* const rect = &c->mergeRect.left;
+    const int32_t* const rect = &c->extent.mergeRect.left;
     ASSERT_EQ(callWith(f.stage, &band, c, s.arguments.planes[0].data(), 3, &frames, rect, unread, unread,
                        silent, user),
               TOV_OK);
@@ -170,10 +171,11 @@ TEST(MergeBands, BeginRowsWithAllFrames) {
     s.prepare(false);
     KmeExpContext* const c = s.context.get();
     for (const int others : {1, 2, 3}) {  // the darkest frame, the brightest, both
-        std::fill(c->weightGrids[kReference].begin(), c->weightGrids[kReference].end(), int16_t{100});
-        std::fill(c->weightGrids[kDarkest].begin(), c->weightGrids[kDarkest].end(),
+        std::fill(c->cells.weightGrids[kReference].begin(), c->cells.weightGrids[kReference].end(),
+                  int16_t{100});
+        std::fill(c->cells.weightGrids[kDarkest].begin(), c->cells.weightGrids[kDarkest].end(),
                   static_cast<int16_t>(others & 1 ? 100 : 0));
-        std::fill(c->weightGrids[kBrightest].begin(), c->weightGrids[kBrightest].end(),
+        std::fill(c->cells.weightGrids[kBrightest].begin(), c->cells.weightGrids[kBrightest].end(),
                   static_cast<int16_t>(others & 2 ? 100 : 0));
         const Result out(*c, *layoutOf(TOV_NV21), false);
         const KmeBandRange band = {0, 0, 40, 0};
@@ -181,7 +183,7 @@ TEST(MergeBands, BeginRowsWithAllFrames) {
         const void* const unread = nullptr;
         const KmeProgressCallback silent = nullptr;
         void* const user = nullptr;
-        const int32_t* const rect = &c->mergeRect.left;
+        const int32_t* const rect = &c->extent.mergeRect.left;
         ASSERT_EQ(callWith(KME_CombineNV21NV12_Stage2_Thread, &band, c, s.arguments.planes[0].data(), 3,
                            &frames, rect, unread, unread, silent, user),
                   TOV_OK);

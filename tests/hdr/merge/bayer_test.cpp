@@ -13,12 +13,13 @@ struct Mosaics {
     Mosaics() : scene(TOV_BAYER_RGGB, kWidth, kHeight) {
         KmeExpContext& c = *scene.context;
         for (int k = 0; k < 3; ++k) fill(k, 564);
-        c.cropBox = {16, 8, 80, 56};
-        c.gridWidth = c.reducedWidth();
-        c.gridHeight = c.reducedHeight();
+        c.extent.cropBox = {16, 8, 80, 56};
+        c.fusion.gridWidth = c.reducedWidth();
+        c.fusion.gridHeight = c.reducedHeight();
         for (size_t i = 0; i < 3; ++i) {
-            c.fusionGrids[i] = Buf<int16_t>::zeroed(int64_t{c.gridWidth + 2} * (c.gridHeight + 2));
-            std::fill(c.fusionGrids[i].begin(), c.fusionGrids[i].end(), int16_t{128});
+            c.fusion.fusionGrids[i] =
+                Buf<int16_t>::zeroed(int64_t{c.fusion.gridWidth + 2} * (c.fusion.gridHeight + 2));
+            std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{128});
         }
         weigh({256, 0, 0});
     }
@@ -31,7 +32,7 @@ struct Mosaics {
     }
     void weigh(std::array<int, 3> weights) {
         for (size_t i = 0; i < 3; ++i)
-            std::fill(scene.context->weightGrids[i].begin(), scene.context->weightGrids[i].end(),
+            std::fill(scene.context->cells.weightGrids[i].begin(), scene.context->cells.weightGrids[i].end(),
                       static_cast<int16_t>(weights[i]));
     }
     int at(int x, int y) const {
@@ -53,7 +54,7 @@ TEST(Mosaic, TakesTheMeanOfTheFrames) {
 
     m.fill(0, 564);
     m.fill(2, 164);  // the darkest, four times as bright as it shows
-    std::fill(c.fusionGrids[kDarkest].begin(), c.fusionGrids[kDarkest].end(), int16_t{512});
+    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), int16_t{512});
     m.weigh({64, 192, 0});
     ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
     EXPECT_EQ(m.at(41, 21), 64 + (500 + 3 * 400) / 4);
@@ -68,12 +69,14 @@ TEST(Mosaic, SetsTheToneByBands) {
     for (size_t k = 0; k < 3; ++k) frames[k] = m.scene.frames[k].pixels.data();
     const auto merge = [&](KmeProgressCallback progress) {
         return KME_CombineRAW10_BayerToneThread(nullptr, &band, &c, frames, kWidth, kHeight, 2 * kWidth,
-                                                &c.mergeRect.left, nullptr, nullptr, progress, nullptr, 0);
+                                                &c.extent.mergeRect.left, nullptr, nullptr, progress, nullptr,
+                                                0);
     };
     EXPECT_EQ(merge(nullptr), TOV_NO_MEMORY);
     m.scene.prepare(false);
     m.scene.prepareTone(false);
-    for (size_t i = 0; i < 3; ++i) std::fill(c.fusionGrids[i].begin(), c.fusionGrids[i].end(), int16_t{128});
+    for (size_t i = 0; i < 3; ++i)
+        std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{128});
     m.weigh({256, 0, 0});
     c.rawBlackLevel = 64;
     for (const auto& [gain, level] : {std::pair{1024, 500}, {1536, 718}}) {

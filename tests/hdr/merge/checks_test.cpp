@@ -61,8 +61,8 @@ constexpr Check kI420 = [](const KmeExpContext* c, int y, Row& r) {
 
 TEST(BrightChecks, KeepCorrectionsInTheirRowsOnly) {
     const test::Context c = test::makeContext();
-    c->validRect = {8, 20, 8, 30};
-    c->alignOffsets[kDarkest] = {0, -3};
+    c->extent.validRect = {8, 20, 8, 30};
+    c->alignment.alignOffsets[kDarkest] = {0, -3};
     const struct {
         const char* name;
         Check check;
@@ -84,8 +84,8 @@ TEST(BrightChecks, KeepCorrectionsInTheirRowsOnly) {
 /// Whatever the layout, luma alone is one function.
 TEST(BrightChecks, LookAtLumaAlone) {
     const test::Context c = test::makeContext();
-    c->validRect = {8, 20, 8, 30};
-    c->alignOffsets[kDarkest] = {0, -3};
+    c->extent.validRect = {8, 20, 8, 30};
+    c->alignment.alignOffsets[kDarkest] = {0, -3};
     for (auto* check : {KME_CheckYTransNV21, KME_CheckYTransLPI422H, KME_CheckYTransYUYV422})
         for (int y = 0; y < 60; ++y) {
             Row r(100, 0, 248);
@@ -97,7 +97,7 @@ TEST(BrightChecks, LookAtLumaAlone) {
 
 TEST(BrightChecks, SpareColoursBetweenPaleAndStrong) {
     const test::Context c = test::makeContext();
-    c->validRect = {8, 0, 8, 40};
+    c->extent.validRect = {8, 0, 8, 40};
     const struct {
         int own, other, luma;
         int cleared, kept;  ///< what is left of 64, by whether rather pale colours keep theirs

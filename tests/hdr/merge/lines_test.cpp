@@ -25,14 +25,20 @@ struct LastRow {
         planes, T>;
 
     explicit LastRow(MergeScene& scene) : s(scene), c(scene.context.get()) {
-        const auto order = {c->evLargestIndex, c->evSmallestIndex, c->evMiddleIndex};
+        const auto order = {c->exposures.evLargestIndex, c->exposures.evSmallestIndex,
+                            c->exposures.evMiddleIndex};
         for (size_t p = 0; p < 3; ++p)
             std::transform(order.begin(), order.end(), ordered[p].begin(),
                            [&](int k) { return s.arguments.planes[p][static_cast<size_t>(k)]; });
-        const auto& growth = c->offsetDiffGrids;
-        motion = {c->localDxGrids[1].data(), c->localDxGrids[2].data(), c->localDyGrids[1].data(),
-                  c->localDyGrids[2].data(), growth[0][1].data(),       growth[0][2].data(),
-                  growth[1][1].data(),       growth[1][2].data()};
+        const auto& growth = c->shifts.offsetDiffGrids;
+        motion = {c->shifts.localDxGrids[1].data(),
+                  c->shifts.localDxGrids[2].data(),
+                  c->shifts.localDyGrids[1].data(),
+                  c->shifts.localDyGrids[2].data(),
+                  growth[0][1].data(),
+                  growth[0][2].data(),
+                  growth[1][1].data(),
+                  growth[1][2].data()};
     }
     struct Arguments {
         const LastRow& r;
@@ -47,10 +53,10 @@ struct LastRow {
         if constexpr (planes == 2) return std::tuple(ordered[0].data(), ordered[1].data());
         if constexpr (planes == 3) return std::tuple(ordered[0].data(), ordered[1].data(), ordered[2].data());
     }
-    auto tables() const { return std::tuple(static_cast<const uint16_t*>(table), c->mergeShift); }
+    auto tables() const { return std::tuple(static_cast<const uint16_t*>(table), c->matching.mergeShift); }
     auto offsets() const {
         const auto& pitch = s.arguments.pitches;
-        const int chromaRow = layoutOf(c->frameFormat)->u.row(kRow);
+        const int chromaRow = layoutOf(c->frames.frameFormat)->u.row(kRow);
         if constexpr (planes == 1) return std::tuple(kRow * pitch[0]);
         if constexpr (planes == 2) return std::tuple(kRow * pitch[0], chromaRow * pitch[1]);
         if constexpr (planes == 3)
@@ -65,8 +71,8 @@ struct LastRow {
         }();
         const int32_t* const* const m = motion.data();
         return std::tuple_cat(
-            std::tuple(c, kRow, static_cast<const int32_t*>(&c->mergeRect.left), (kRow + 128) >> 8,
-                       (kRow + 128) & 255, c->localGridCols, m, m + 2, m + 4, m + 6),
+            std::tuple(c, kRow, static_cast<const int32_t*>(&c->extent.mergeRect.left), (kRow + 128) >> 8,
+                       (kRow + 128) & 255, c->shifts.localGridCols, m, m + 2, m + 4, m + 6),
             pitches, planePointers(), tables(), offsets(), std::tuple(0, 0));
     }
     struct Weights {
@@ -122,35 +128,35 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     s.prepare(true);
     KmeExpContext* const c = s.context.get();
     std::vector<uint16_t> merged(3 * 2 * kWidth * kHeight);
-    c->mergedOddRows = nullptr;
-    c->mergedEvenRows = merged.data();
-    c->mergedEvenChroma = {merged.data() + 2 * kWidth * kHeight, merged.data() + 4 * kWidth * kHeight};
-    c->mergedLumaPitch = kWidth;
-    c->mergedChromaPitch1 = c->mergedChromaPitch2 = kWidth / 2;
+    c->merged.mergedOddRows = nullptr;
+    c->merged.mergedEvenRows = merged.data();
+    c->merged.mergedEvenChroma = {merged.data() + 2 * kWidth * kHeight, merged.data() + 4 * kWidth * kHeight};
+    c->merged.mergedLumaPitch = kWidth;
+    c->merged.mergedChromaPitch1 = c->merged.mergedChromaPitch2 = kWidth / 2;
     const KmeBandRange band = {0, 0, kHeight, 0};
     const BandFrames<planes> frames = {s.arguments};
     const void* const unread = nullptr;
     const KmeProgressCallback silent = nullptr;
     void* const user = nullptr;
-    const int32_t* const rect = &c->mergeRect.left;
+    const int32_t* const rect = &c->extent.mergeRect.left;
     ASSERT_EQ(callWith(stage, &band, c, s.arguments.planes[0].data(), 3, &frames, rect, unread, unread,
                        silent, user),
               TOV_OK);
 
     using Last = LastRow<planes>;
     Last last(s);
-    last.table = c->mergeTable.data();
+    last.table = c->matching.mergeTable.data();
     const typename Last::Arguments input = {last};
-    const typename Last::Weights weights = {c->bands[0]};
+    const typename Last::Weights weights = {c->merged.bands[0]};
     using Row = typename Last::template Row<uint16_t>;
     Row expected = rowOf<Row, uint16_t>(
-        *layoutOf(format), {merged.data(), c->mergedEvenChroma[0], c->mergedEvenChroma[1]},
+        *layoutOf(format), {merged.data(), c->merged.mergedEvenChroma[0], c->merged.mergedEvenChroma[1]},
         {planes == 1 ? 2 * kWidth : kWidth, planes == 2 ? kWidth : kWidth / 2, kWidth / 2});
     Row out(kWidth + 4), single(kWidth + 4);
     callWith(line, &input, &out, &weights, 0);
     expectSame(out, expected, "line");
 
-    HdrBandBuffers& b = c->bands[0];
+    HdrBandBuffers& b = c->merged.bands[0];
     const auto counts = b.runCounts;
     for (int which : {1, 0}) {
         b.runCounts = counts;
@@ -187,15 +193,15 @@ struct LastToneRow : LastRow<planes> {
 
     LastToneRow(MergeScene& scene, bool blended) : Last(scene) {
         const KmeExpContext* const context = this->c;
-        this->table = blended ? context->mergeTableTone.data() : context->mergeTable.data();
+        this->table = blended ? context->matching.mergeTableTone.data() : context->matching.mergeTable.data();
         // Light goes through the tone table as the eye sees it, levels as they are.
-        const bool levels = blended && layoutOf(context->frameFormat)->u.shiftY;
+        const bool levels = blended && layoutOf(context->frames.frameFormat)->u.shiftY;
         for (size_t i = 0; i < luma.size(); ++i)
             luma[i] = context->tone.toneTable[levels ? i : size_t{16} * context->gammaTable8[i]];
         std::copy_n(context->tone.saturationTableA.begin(), 4096, chroma.begin());
         std::copy_n(context->tone.saturationTableB.begin(), 4096, chroma.begin() + 4096);
     }
-    HdrBandBuffers& band() const { return this->c->bands[0]; }
+    HdrBandBuffers& band() const { return this->c->merged.bands[0]; }
     const int16_t* corrections() const { return reinterpret_cast<const int16_t*>(band().gainLines.data()); }
     const uint16_t* gain() const { return band().toneLine.data(); }
 
@@ -209,8 +215,9 @@ struct LastToneRow : LastRow<planes> {
     void alone(None* none, Row& to) const {
         const typename Last::Alone input = {*this};
         callWith(none, static_cast<const KmeExpContext*>(this->c), Last::kRow,
-                 static_cast<const int32_t*>(&this->c->mergeRect.left), &input, &skipped, corrections(),
-                 static_cast<const int16_t*>(band().b.data()), 0, gain(), luma.data(), chroma.data(), &to);
+                 static_cast<const int32_t*>(&this->c->extent.mergeRect.left), &input, &skipped,
+                 corrections(), static_cast<const int16_t*>(band().b.data()), 0, gain(), luma.data(),
+                 chroma.data(), &to);
     }
 
     std::array<uint8_t, 4096> luma;
@@ -275,10 +282,10 @@ auto toneThread(Thread* thread, More... more) {
         const void* const unread = nullptr;
         const KmeProgressCallback silent = nullptr;
         void* const user = nullptr;
-        ASSERT_EQ(
-            callWith(thread, &band, c, s.arguments.planes[0].data(), &frames,
-                     static_cast<const int32_t*>(&c->mergeRect.left), unread, unread, silent, user, more...),
-            TOV_OK);
+        ASSERT_EQ(callWith(thread, &band, c, s.arguments.planes[0].data(), &frames,
+                           static_cast<const int32_t*>(&c->extent.mergeRect.left), unread, unread, silent,
+                           user, more...),
+                  TOV_OK);
     };
 }
 
@@ -287,7 +294,7 @@ void stageTone2(MergeScene& s, const KmeBandRange& band) {
     ASSERT_EQ(
         KME_CombineI422H_StageTone2_Thread(&band, s.context.get(), a.planes[0].data(), 3, a.width, a.height,
                                            a.pitches[0], a.planes[1].data(), a.pitches[1], a.planes[2].data(),
-                                           a.pitches[2], &s.context->mergeRect.left),
+                                           a.pitches[2], &s.context->extent.mergeRect.left),
         TOV_OK);
 }
 
@@ -326,10 +333,11 @@ TEST(MergeLines, StrengthenColours) {
     const auto row = [&](int p) { return reference.planes[p] + LastRow<3>::kRow * reference.pitches[p]; };
     const int16_t* const d = last.corrections();
     const int pitch = correctionPitch(*last.c);
-    KME_CombineI422H_mergecombine3_matchTone1(
-        0, 0, kWidth, row(0), row(1), row(2), last.table + 512, last.c->mergeShift, d + pitch, d + 2 * pitch,
-        d + 3 * pitch, last.band().b.data(), last.c->lumWeightTable, last.gain(), last.luma.data(), nullptr,
-        last.chroma.data(), kernel.luma.data(), kernel.c0.data(), kernel.c1.data());
+    KME_CombineI422H_mergecombine3_matchTone1(0, 0, kWidth, row(0), row(1), row(2), last.table + 512,
+                                              last.c->matching.mergeShift, d + pitch, d + 2 * pitch,
+                                              d + 3 * pitch, last.band().b.data(), last.c->lumWeightTable,
+                                              last.gain(), last.luma.data(), nullptr, last.chroma.data(),
+                                              kernel.luma.data(), kernel.c0.data(), kernel.c1.data());
     expectSame(kernel, out, "kernel");
 }
 
@@ -348,7 +356,7 @@ void checkWhole(uint32_t format, bool blended, Whole* whole, const Merge& mergeB
     const KmeProgressCallback silent = nullptr;
     void* const user = nullptr;
     ASSERT_EQ(callWith(whole, PlatMemHandle{}, c, s.arguments.planes[0].data(), 3, &frames,
-                       static_cast<const int32_t*>(&c->mergeRect.left), unread, unread, silent, user),
+                       static_cast<const int32_t*>(&c->extent.mergeRect.left), unread, unread, silent, user),
               TOV_OK);
     EXPECT_TRUE(out.pixels == expected.pixels) << std::hex << format << (blended ? ", blended" : "");
 }

@@ -13,10 +13,11 @@ using test::MergeScene;
 void makeNeutral(MergeScene& s) {
     KmeExpContext& c = *s.context;
     for (size_t i = 0; i < 9; ++i)
-        std::fill(c.fusionGrids[i].begin(), c.fusionGrids[i].end(), static_cast<int16_t>(i < 3 ? 256 : 0));
-    std::fill(c.guideSlope.begin(), c.guideSlope.end(), int16_t{0});
-    std::fill(c.guideOffset.begin(), c.guideOffset.end(), 256 * 1024);
-    for (size_t i = 0; i < 256; ++i) c.darkGammaTable[i] = static_cast<uint16_t>(i);
+        std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(),
+                  static_cast<int16_t>(i < 3 ? 256 : 0));
+    std::fill(c.fusion.guideSlope.begin(), c.fusion.guideSlope.end(), int16_t{0});
+    std::fill(c.fusion.guideOffset.begin(), c.fusion.guideOffset.end(), 256 * 1024);
+    for (size_t i = 0; i < 256; ++i) c.fusion.darkGammaTable[i] = static_cast<uint16_t>(i);
     for (size_t i = 0; i < 4096; ++i)
         c.tone.toneTable[i] = c.tone.saturationTableA[i] = static_cast<uint8_t>(i >> 4);
 }
@@ -31,7 +32,7 @@ TEST(MergePicture, GivesBackEqualFramesOfAnySize) {
             s.prepare(false, true);
             s.prepareTone(true);
             makeNeutral(s);
-            for (auto* grids : {&s.context->localDxGrids, &s.context->localDyGrids})
+            for (auto* grids : {&s.context->shifts.localDxGrids, &s.context->shifts.localDyGrids})
                 for (auto& grid : *grids) grid = {};
             const auto before = s.frames[0].pixels;
             ASSERT_EQ(mergePicture(*s.context, s.images.data(), nullptr, nullptr), Status::ok);
@@ -57,9 +58,11 @@ TEST(MergePicture, BringsMovedFramesBack) {
     s.prepareTone(true);
     makeNeutral(s);
     for (HdrRole role : {kDarkest, kBrightest}) {
-        std::fill(s.context->localDxGrids[role].begin(), s.context->localDxGrids[role].end(), 6 * 256);
-        std::fill(s.context->localDyGrids[role].begin(), s.context->localDyGrids[role].end(), -4 * 256);
-        for (auto& growth : s.context->offsetDiffGrids)
+        std::fill(s.context->shifts.localDxGrids[role].begin(), s.context->shifts.localDxGrids[role].end(),
+                  6 * 256);
+        std::fill(s.context->shifts.localDyGrids[role].begin(), s.context->shifts.localDyGrids[role].end(),
+                  -4 * 256);
+        for (auto& growth : s.context->shifts.offsetDiffGrids)
             std::fill(growth[role].begin(), growth[role].end(), 0);
     }
     const auto before = s.frames[0].pixels;
@@ -79,7 +82,7 @@ TEST(MergePicture, StopsWhenAsked) {
     s.prepareTone(true);
     const auto stop = [](int32_t, int32_t, void*) { return 6; };
     EXPECT_EQ(mergePicture(*s.context, s.images.data(), stop, nullptr), Status::overTime);
-    s.context->frameFormat = TOV_GRAY8;
+    s.context->frames.frameFormat = TOV_GRAY8;
     EXPECT_EQ(mergePicture(*s.context, s.images.data(), nullptr, nullptr), Status::unsupported);
 }
 

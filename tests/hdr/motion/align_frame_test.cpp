@@ -20,14 +20,14 @@ test::Context registered(const ShiftedFrames& f, int64_t mode = 0) {
 }
 
 int32_t nodeOf(const KmeExpContext& c, HdrRole role, int col, int row) {
-    return c.localDxGrids[role][int64_t{row} * c.localGridCols + col];
+    return c.shifts.localDxGrids[role][int64_t{row} * c.shifts.localGridCols + col];
 }
 
 TEST(RefineOffsets, CorrectsOnlyWhereTheFeaturesMoveOn) {
     const ShiftedFrames f(1600, 1200, {16, 0, -8, 0}, {1.6, 0.5, 3});
     const test::Context c = registered(f), night = registered(f, 1024);
     for (KmeExpContext* each : {c.get(), night.get()}) {
-        for (int32_t& dx : each->localDxGrids[kDarkest]) dx = 14;
+        for (int32_t& dx : each->shifts.localDxGrids[kDarkest]) dx = 14;
         // In the upper half of the reduced frame corners are a quarter of a pixel off.
         std::vector<MotionRest> rests;
         for (int y = 10; y < 150; y += 10)
@@ -40,7 +40,7 @@ TEST(RefineOffsets, CorrectsOnlyWhereTheFeaturesMoveOn) {
     EXPECT_EQ(nodeOf(*c, kDarkest, 2, 4), 14);
     EXPECT_EQ(nodeOf(*night, kDarkest, 2, 1), 14) << "noise would mislead it";
     const std::vector<MotionRest> few(3, {60, 20, 2, 2});
-    for (int32_t& dx : c->localDxGrids[kDarkest]) dx = 14;
+    for (int32_t& dx : c->shifts.localDxGrids[kDarkest]) dx = 14;
     ASSERT_EQ(refineOffsets(*c, kDarkest, few, nullptr, nullptr), Status::ok);
     EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 14) << "three corners prove nothing";
 }
@@ -50,9 +50,9 @@ TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
     const test::Context c = registered(f);
     const __tag_rect face{100, 100, 160, 180};
     const auto check = [&](const __tag_rect* r) {
-        c->misaligned = {};
+        c->alignment.misaligned = {};
         EXPECT_EQ(KME_LocalAlignThumb(nullptr, c.get(), 1, r, nullptr, nullptr), TOV_OK);
-        return c->misaligned[1];
+        return c->alignment.misaligned[1];
     };
     EXPECT_EQ(check(nullptr), 0);
     EXPECT_EQ(check(&face), 0);
@@ -72,7 +72,7 @@ TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
 TEST(AlignFrame, SaysWhenTheReferenceHasNoCorners) {
     ShiftedFrames f(640, 480, {0, 0, 0, 0});
     for (auto& pixels : f.pixels) std::fill_n(pixels.begin(), 640 * 480, pixels[0]);
-    EXPECT_EQ(registered(f)->fallbackCode, 23);
+    EXPECT_EQ(registered(f)->outcome.fallbackCode, 23);
 }
 
 TEST(AlignFrame, TellsOfItsProgressAndForgetsTheCorners) {
@@ -84,7 +84,7 @@ TEST(AlignFrame, TellsOfItsProgressAndForgetsTheCorners) {
     EXPECT_EQ(calls, 1);
     EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 4) << "as at the first time";
     EXPECT_EQ(KME_FreeOpticalFlowMemory(nullptr, c.get()), TOV_OK);
-    EXPECT_EQ(c->track.count(), 0);
+    EXPECT_EQ(c->alignment.track.count(), 0);
     EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_NO_MEMORY);
 }
 
@@ -109,15 +109,15 @@ TEST(MoveMosaic, BringsEveryColourToWhereTheReferenceHasIt) {
     ASSERT_EQ(KME_SetRawBlack(c.get(), 64), TOV_OK);
     const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image, frames[2].image};
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 3, nullptr), TOV_OK);
-    ASSERT_EQ(c->fallbackCode, 0);
-    EXPECT_GT(c->cropBox.left, 0);
-    EXPECT_LT(c->cropBox.right, 1200);
+    ASSERT_EQ(c->outcome.fallbackCode, 0);
+    EXPECT_GT(c->extent.cropBox.left, 0);
+    EXPECT_LT(c->extent.cropBox.right, 1200);
     EXPECT_EQ(frames[0].pixels, test::Mosaic(moved.frames[0]).pixels);
     for (size_t k : {1u, 2u}) {
         const test::Mosaic before(moved.frames[k]), wanted(still.frames[k]);
         for (const auto& [column, row] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 1}})
-            EXPECT_LT(difference(frames[k], wanted, c->cropBox, column, row),
-                      0.5 * difference(before, wanted, c->cropBox, column, row))
+            EXPECT_LT(difference(frames[k], wanted, c->extent.cropBox, column, row),
+                      0.5 * difference(before, wanted, c->extent.cropBox, column, row))
                 << k << ' ' << column << ' ' << row;
     }
 }
@@ -129,7 +129,7 @@ TEST(MoveMosaic, LeavesFramesThatCantBeMerged) {
     const test::Context c = test::makeContext();
     const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image, frames[2].image};
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 3, nullptr), TOV_OK);
-    EXPECT_EQ(c->fallbackCode, 5);
+    EXPECT_EQ(c->outcome.fallbackCode, 5);
     EXPECT_EQ(frames[1].pixels, test::Mosaic(f.frames[1]).pixels);
 }
 
@@ -154,9 +154,9 @@ TEST(FlowOffsets, FollowASmoothField) {
     };
     set(1.25, 0);
     ASSERT_EQ(CalculateDifferenceImage(nullptr, c.get(), 1, nullptr, nullptr), TOV_OK);
-    ASSERT_EQ(c->localGridCols, 12);
-    for (int32_t dx : c->localDxGrids[kDarkest]) ASSERT_EQ(dx, 10);
-    for (int32_t dy : c->localDyGrids[kDarkest]) ASSERT_EQ(dy, -4);
+    ASSERT_EQ(c->shifts.localGridCols, 12);
+    for (int32_t dx : c->shifts.localDxGrids[kDarkest]) ASSERT_EQ(dx, 10);
+    for (int32_t dy : c->shifts.localDyGrids[kDarkest]) ASSERT_EQ(dy, -4);
     set(0, 4);  // 32 pixels for 1024
     const auto stop = [](int32_t value, int32_t, void*) { return value == 20 ? 6 : 0; };
     EXPECT_EQ(CalculateDifferenceImage(nullptr, c.get(), 2, stop, nullptr), 6);

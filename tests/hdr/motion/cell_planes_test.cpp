@@ -33,23 +33,24 @@ TEST(CellPlanes, MoveByPartsOfACell) {
 TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
     const test::Context c = test::cellContext(kCols, kRows);
     const auto set = [&](int plane, int value) {
-        std::fill_n(c->blockGrid(plane), kCols * kRows, static_cast<uint16_t>(value));
+        std::fill_n(c->blocks.blockGrid(plane), kCols * kRows, static_cast<uint16_t>(value));
     };
     for (const auto [plane, value] :
          {std::array{0, 90}, {1, 40}, {2, 160}, {3, 120}, {4, 130}, {8, 126}, {9, 127}})
         set(plane, value);
     ASSERT_EQ(KME_RefineBlockImage(nullptr, c.get(), 3, -5, 7, 0), TOV_OK);
-    for (const int64_t i : {0, 25, c->gridCells() - 1}) {
-        EXPECT_EQ(c->lumaDeltaGrid[i], 40);
-        EXPECT_EQ(c->lumaDeltaRefGrid[i], 90);
-        EXPECT_EQ(c->brightUGrid[i], 6);
-        EXPECT_EQ(c->brightVGrid[i], -3);
+    for (const int64_t i : {0, 25, c->blocks.gridCells() - 1}) {
+        EXPECT_EQ(c->corrections.lumaDeltaGrid[i], 40);
+        EXPECT_EQ(c->corrections.lumaDeltaRefGrid[i], 90);
+        EXPECT_EQ(c->corrections.brightUGrid[i], 6);
+        EXPECT_EQ(c->corrections.brightVGrid[i], -3);
     }
     // The darkest frame's colours move with it.
-    for (int i = 0; i < kCols * kRows; ++i) c->blockGrid(9)[i] = static_cast<uint16_t>(32 * (i % kCols));
+    for (int i = 0; i < kCols * kRows; ++i)
+        c->blocks.blockGrid(9)[i] = static_cast<uint16_t>(32 * (i % kCols));
     set(4, 100);
     ASSERT_EQ(KME_RefineBlockImage(nullptr, c.get(), 8, 0, 0, 0), TOV_OK);
-    EXPECT_EQ(c->brightVGrid[6 * c->frameGridCols + 6], 32 * 5 - 8 - 100);
+    EXPECT_EQ(c->corrections.brightVGrid[6 * c->blocks.frameGridCols + 6], 32 * 5 - 8 - 100);
     test::failEachAllocation([&](auto fromHere) {
         const test::Context fresh = test::cellContext(kCols, kRows);
         fromHere();
@@ -61,24 +62,25 @@ TEST(CellPlanes, OfAFrameMoveTogether) {
     const test::Context c = test::cellContext(kCols, kRows);
     for (int plane : {1, 2, 8, 9})
         for (int i = 0; i < kCols * kRows; ++i)
-            c->blockGrid(plane)[i] = static_cast<uint16_t>(32 * (i % kCols));
+            c->blocks.blockGrid(plane)[i] = static_cast<uint16_t>(32 * (i % kCols));
     const int at = 5 * kCols + 5;
     ASSERT_EQ(KME_TransformBlockLum_Low(nullptr, c.get(), 8, 0), TOV_OK);
-    for (int plane : {1, 8, 9}) EXPECT_EQ(c->blockGrid(plane)[at], 32 * 5 - 8);
-    EXPECT_EQ(c->blockGrid(2)[at], 32 * 5);
+    for (int plane : {1, 8, 9}) EXPECT_EQ(c->blocks.blockGrid(plane)[at], 32 * 5 - 8);
+    EXPECT_EQ(c->blocks.blockGrid(2)[at], 32 * 5);
     ASSERT_EQ(KME_TransformBlockLum_Over(nullptr, c.get(), -8, 0), TOV_OK);
-    EXPECT_EQ(c->blockGrid(2)[at], 32 * 5 + 8);
-    EXPECT_EQ(c->blockGrid(1)[at], 32 * 5 - 8);
+    EXPECT_EQ(c->blocks.blockGrid(2)[at], 32 * 5 + 8);
+    EXPECT_EQ(c->blocks.blockGrid(1)[at], 32 * 5 - 8);
 }
 
 TEST(CellPlanes, SayWhichExposuresTheSceneNeeds) {
     const test::Context c = test::cellContext(32, 16);  // as many cells as one block looks at, twice
-    c->localGridCols = 4;
-    c->localGridRows = 3;
+    c->shifts.localGridCols = 4;
+    c->shifts.localGridRows = 3;
     c->align.tone.highlightStart = 200;
     c->align.tone.shadow = 50;
     const auto need = [&](int from, int to) {
-        for (int i = 0; i < 32 * 16; ++i) c->blockGrid(0)[i] = static_cast<uint16_t>(i % 2 ? from : to);
+        for (int i = 0; i < 32 * 16; ++i)
+            c->blocks.blockGrid(0)[i] = static_cast<uint16_t>(i % 2 ? from : to);
         uint32_t mode = 9;
         EXPECT_EQ(KME_CheckNormalLumImage(nullptr, c.get(), &mode), TOV_OK);
         return mode;

@@ -23,10 +23,10 @@ Histogram ramp(double light) {
 class FrameLight : public ::testing::Test {
   protected:
     FrameLight() {
-        c_->frameCount = 3;
-        c_->evLargestIndex = 1;
-        c_->evSmallestIndex = 2;
-        c_->frameEvQ10 = {900, 3600, 300};
+        c_->frames.frameCount = 3;
+        c_->exposures.evLargestIndex = 1;
+        c_->exposures.evSmallestIndex = 2;
+        c_->exposures.frameEvQ10 = {900, 3600, 300};
     }
     ToneThresholds analyse(double dark = 0.25, double bright = 4, double own = 1) {
         const Histogram d = ramp(dark), b = ramp(bright), r = ramp(own);
@@ -51,37 +51,41 @@ TEST_F(FrameLight, HighlightsAndShadowsHaveRampsOfFullHeight) {
 }
 
 TEST_F(FrameLight, FramesThatHardlyDifferHaveNothingToAdd) {
-    c_->frameEvQ10 = {900, 1000, 300};
+    c_->exposures.frameEvQ10 = {900, 1000, 300};
     EXPECT_EQ(analyse().highlightStart, 256);
     EXPECT_GT(analyse().shadow, 0);
-    c_->frameEvQ10 = {900, 3600, 800};
+    c_->exposures.frameEvQ10 = {900, 3600, 800};
     EXPECT_EQ(analyse().shadow, 0);
     EXPECT_LT(analyse().highlight, 256);
 }
 
 TEST_F(FrameLight, OtherColoursKeepTheBrightestFrameOut) {
-    for (Histogram* h : {&c_->frameHistograms[0][0], &c_->frameHistograms[0][1], &c_->frameHistograms[0][2]})
-        *h = ramp(h == &c_->frameHistograms[0][0] ? 0.8 : h == &c_->frameHistograms[0][1] ? 0.2 : 3);
+    for (Histogram* h : {&c_->exposures.frameHistograms[0][0], &c_->exposures.frameHistograms[0][1],
+                         &c_->exposures.frameHistograms[0][2]})
+        *h = ramp(h == &c_->exposures.frameHistograms[0][0]   ? 0.8
+                  : h == &c_->exposures.frameHistograms[0][1] ? 0.2
+                                                              : 3);
     const auto tint = [&](int own, int dark, int bright) {
-        for (size_t k = 0; k < 3; ++k) c_->frameHistograms[1][k] = c_->frameHistograms[2][k] = {};
-        c_->frameHistograms[1][0][static_cast<size_t>(own)] = 100;
-        c_->frameHistograms[1][1][static_cast<size_t>(dark)] = 100;
-        c_->frameHistograms[1][2][static_cast<size_t>(bright)] = 100;
+        for (size_t k = 0; k < 3; ++k)
+            c_->exposures.frameHistograms[1][k] = c_->exposures.frameHistograms[2][k] = {};
+        c_->exposures.frameHistograms[1][0][static_cast<size_t>(own)] = 100;
+        c_->exposures.frameHistograms[1][1][static_cast<size_t>(dark)] = 100;
+        c_->exposures.frameHistograms[1][2][static_cast<size_t>(bright)] = 100;
         EXPECT_EQ(KME_CalMatchTable(nullptr, c_.get()), TOV_OK);
     };
     tint(130, 126, 130);
     EXPECT_EQ(c_->align.coloursAgree, 1);
-    EXPECT_EQ(c_->matchOffsets[0], 0);
+    EXPECT_EQ(c_->matching.matchOffsets[0], 0);
     const int shadow = c_->align.tone.shadow;
     EXPECT_GT(shadow, 0);
     tint(130, 120, 125);
     EXPECT_EQ(c_->align.coloursAgree, 0);
-    EXPECT_EQ(c_->matchOffsets[0], 5);
+    EXPECT_EQ(c_->matching.matchOffsets[0], 5);
     EXPECT_EQ(c_->align.tone.shadow, shadow);
-    EXPECT_EQ(c_->mergeShift, 2);
+    EXPECT_EQ(c_->matching.mergeShift, 2);
 
     c_->align.coloursAgree = 1;
-    const auto& u = c_->frameHistograms[1];
+    const auto& u = c_->exposures.frameHistograms[1];
     uint32_t offsets[3] = {9, 9, 9};
     EXPECT_EQ(KME_GetUVTable(c_.get(), u[1].data(), u[2].data(), u[0].data(), nullptr, offsets, offsets + 1,
                              offsets + 2),

@@ -17,7 +17,7 @@ constexpr std::array<double, 3> kLight = {1.6, 0.5, 3};  ///< highlights and sha
 test::Context contextOf(const ShiftedFrames& f) {
     test::Context c = test::makeContext();
     EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
-    c->fallbackCode = 0;
+    c->outcome.fallbackCode = 0;
     return c;
 }
 
@@ -33,9 +33,9 @@ TEST(GlobalShift, FindsEvenShiftsOfThreeExposuresExactly) {
         std::array<int32_t, 4> found{};
         ASSERT_EQ(align(c, f, found), TOV_OK);
         EXPECT_EQ(found, moved);
-        EXPECT_EQ(c->fallbackCode, 0);
+        EXPECT_EQ(c->outcome.fallbackCode, 0);
         for (HdrRole role : {kDarkest, kBrightest})
-            for (const Buf<int32_t>* grid : {&c->localDxGrids[role], &c->localDyGrids[role]})
+            for (const Buf<int32_t>* grid : {&c->shifts.localDxGrids[role], &c->shifts.localDyGrids[role]})
                 EXPECT_TRUE(std::all_of(grid->begin(), grid->end(), [](int32_t rest) { return rest == 0; }))
                     << role;
     }
@@ -46,9 +46,9 @@ TEST(GlobalShift, LeavesTheOddPixelToTheBlocks) {
     const test::Context c = contextOf(f);
     std::array<int32_t, 4> found{};
     ASSERT_EQ(align(c, f, found), TOV_OK);
-    const int64_t node = 2 * c->localGridCols + 2;
-    EXPECT_EQ(found[0] + c->localDxGrids[kDarkest][node], 13);
-    EXPECT_EQ(found[3] + c->localDyGrids[kBrightest][node], 9);
+    const int64_t node = 2 * c->shifts.localGridCols + 2;
+    EXPECT_EQ(found[0] + c->shifts.localDxGrids[kDarkest][node], 13);
+    EXPECT_EQ(found[3] + c->shifts.localDyGrids[kBrightest][node], 9);
 }
 
 TEST(GlobalShift, MeasuresBothEdgesByThemselves) {
@@ -61,10 +61,10 @@ TEST(GlobalShift, MeasuresBothEdgesByThemselves) {
     const test::Context c = contextOf(f);
     std::array<int32_t, 4> found{};
     ASSERT_EQ(align(c, f, found), TOV_OK);
-    const int32_t* const row = c->localDxGrids[kDarkest].data() + 2 * c->localGridCols;
+    const int32_t* const row = c->shifts.localDxGrids[kDarkest].data() + 2 * c->shifts.localGridCols;
     EXPECT_EQ(found[0], 0);
     EXPECT_EQ(row[1], -2);
-    EXPECT_EQ(row[c->localGridCols - 3], 2);
+    EXPECT_EQ(row[c->shifts.localGridCols - 3], 2);
 }
 
 TEST(GlobalShift, GivesUpOnFramesThatAreTooFarApart) {
@@ -72,7 +72,7 @@ TEST(GlobalShift, GivesUpOnFramesThatAreTooFarApart) {
     const test::Context c = contextOf(f);
     std::array<int32_t, 4> found{};
     ASSERT_EQ(align(c, f, found), TOV_OK);
-    EXPECT_EQ(c->fallbackCode, 5);
+    EXPECT_EQ(c->outcome.fallbackCode, 5);
 }
 
 TEST(GlobalShift, LeavesOtherSetsAloneAndSaysWhenMemoryRunsOut) {

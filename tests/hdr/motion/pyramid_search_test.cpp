@@ -107,7 +107,7 @@ TEST_F(PyramidSearch, StopsWhenTheCallbackSaysSo) {
         return value == *static_cast<int*>(user) ? 6 : 0;
     };
     for (int stop : {0, 1}) {
-        c_->progress = 0;
+        c_->outcome.progress = 0;
         const Found f = search(TOV_NV21, 5, true, stopAt, &stop);
         EXPECT_EQ(f.status, 6);
         EXPECT_EQ(f.dx2, 99) << "results stay as they were";

@@ -22,21 +22,21 @@ TEST(Registration, OrdersAndAlignsFramesFromAMovingHand) {
     const ManyFrames f(1600, 1200, exposures);
     const Context c = test::makeContext();
     ASSERT_EQ(registerAll(c, f), TOV_OK);
-    EXPECT_EQ(c->evMiddleIndex, 0);
-    EXPECT_EQ(c->evLargestIndex, 1);
-    EXPECT_EQ(c->evSmallestIndex, 2);
-    EXPECT_EQ(c->fallbackCode, 0);
-    EXPECT_FALSE(c->localDxGrids[kReference]);
+    EXPECT_EQ(c->exposures.evMiddleIndex, 0);
+    EXPECT_EQ(c->exposures.evLargestIndex, 1);
+    EXPECT_EQ(c->exposures.evSmallestIndex, 2);
+    EXPECT_EQ(c->outcome.fallbackCode, 0);
+    EXPECT_FALSE(c->shifts.localDxGrids[kReference]);
     for (HdrRole role : {kDarkest, kBrightest}) {
         const scene::Exposure& e = exposures[static_cast<size_t>(c->frameOf(role))];
-        for (int row = 1; row < c->localGridRows - 1; ++row)
-            for (int col = 1; col < c->localGridCols - 1; ++col) {
+        for (int row = 1; row < c->shifts.localGridRows - 1; ++row)
+            for (int col = 1; col < c->shifts.localGridCols - 1; ++col) {
                 const double x = 256 * (col - 0.5), y = 256 * (row - 0.5);
                 const auto there = e.place(x, y, 1600, 1200);
-                const int64_t node = int64_t{row} * c->localGridCols + col;
-                ASSERT_NEAR(c->localDxGrids[role][node], x - there[0], 1.5)
+                const int64_t node = int64_t{row} * c->shifts.localGridCols + col;
+                ASSERT_NEAR(c->shifts.localDxGrids[role][node], x - there[0], 1.5)
                     << role << ' ' << col << ' ' << row;
-                ASSERT_NEAR(c->localDyGrids[role][node], y - there[1], 1.5)
+                ASSERT_NEAR(c->shifts.localDyGrids[role][node], y - there[1], 1.5)
                     << role << ' ' << col << ' ' << row;
             }
     }
@@ -66,11 +66,11 @@ TEST(Registration, MarksFramesThatShowSomethingElse) {
     const Context c = test::makeContext();
     const ManyFrames apart(640, 480, {{}, {.light = 0.5, .dx = 40}, {.light = 2}});
     ASSERT_EQ(registerAll(c, apart), TOV_OK);
-    EXPECT_EQ(c->misaligned[1], 1);
-    EXPECT_EQ(c->fallbackCode, 5);
+    EXPECT_EQ(c->alignment.misaligned[1], 1);
+    EXPECT_EQ(c->outcome.fallbackCode, 5);
     const ManyFrames good(640, 480, {{}, {.light = 0.5}, {.light = 2}});
     ASSERT_EQ(registerAll(c, good), TOV_OK);
-    EXPECT_EQ(c->fallbackCode, 0) << "nothing of the last shot is left";
+    EXPECT_EQ(c->outcome.fallbackCode, 0) << "nothing of the last shot is left";
 }
 
 /// Levels of the sea below the evening sky, with boats on the horizon, or of a wall with a picture.
@@ -94,9 +94,9 @@ TEST(Registration, AlignsPlainScenes) {
                                                  plainLevel(sea, x - (k == 1 ? shift : 0), y));
             const Context c = test::makeContext();
             ASSERT_EQ(registerAll(c, f), TOV_OK);
-            EXPECT_EQ(c->fallbackCode, 0) << sea << ' ' << shift;
-            EXPECT_NEAR(c->localDxGrids[kDarkest][c->localGridCols + 1], -shift, 1) << sea;
-            EXPECT_NEAR(c->localDyGrids[kDarkest][c->localGridCols + 1], 0, 1) << sea;
+            EXPECT_EQ(c->outcome.fallbackCode, 0) << sea << ' ' << shift;
+            EXPECT_NEAR(c->shifts.localDxGrids[kDarkest][c->shifts.localGridCols + 1], -shift, 1) << sea;
+            EXPECT_NEAR(c->shifts.localDyGrids[kDarkest][c->shifts.localGridCols + 1], 0, 1) << sea;
         }
 }
 

@@ -284,14 +284,14 @@ TEST(MergeLight, CorrectsBrightColoursWhereTheyAre) {
     ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0,
                                              nullptr, nullptr),
               TOV_OK);
-    for (int row = 1; row < c->frameGridRows - 1; ++row)
-        for (int col = 1; col < c->frameGridCols - 1; ++col) {
+    for (int row = 1; row < c->blocks.frameGridRows - 1; ++row)
+        for (int col = 1; col < c->blocks.frameGridCols - 1; ++col) {
             const int x = 32 * col - 16, y = 32 * row - 16;
             const auto within = [&](int margin) {
                 return x >= bright.left - margin && x < bright.right + margin && y >= bright.top - margin &&
                        y < bright.bottom + margin;
             };
-            const int weight = c->brightWeightGrid[int64_t{row} * c->frameGridCols + col];
+            const int weight = c->corrections.brightWeightGrid[int64_t{row} * c->blocks.frameGridCols + col];
             if (within(0) || !within(64)) {
                 ASSERT_EQ(weight, within(0) ? 255 : 0) << x << ", " << y;
             }
@@ -497,7 +497,7 @@ TEST(RunHdr, SaysWhenMemoryRunsOut) {
     const Context c = test::makeContext();
     const int allocations = test::failEachAllocation([&](auto fromHere) {
         EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 2, nullptr), TOV_OK);
-        c->fallbackCode = 0;
+        c->outcome.fallbackCode = 0;
         fromHere();
         return RunHDR(nullptr, c.get(), f.frames.data(), 0, 2, nullptr, 0, 0, 0, nullptr, nullptr);
     });

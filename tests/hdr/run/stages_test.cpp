@@ -26,15 +26,15 @@ TEST(CropSizes, KeepWhatEveryFrameCovers) {
     const Context c = test::makeContext();
     for (const auto& e : cases) {
         const __tag_point align[] = {{0, 0}, e.moved, {0, 0}};
-        c->fallbackCode = e.fallback;
+        c->outcome.fallbackCode = e.fallback;
         KME_GetCropImageAlignSize(c.get(), align, 3, 1000, 750, nullptr);
-        EXPECT_EQ(c->cropBox.left, e.crop.left);
-        EXPECT_EQ(c->cropBox.top, e.crop.top);
-        EXPECT_EQ(c->cropBox.right, e.crop.right);
-        EXPECT_EQ(c->cropBox.bottom, e.crop.bottom);
-        EXPECT_EQ(c->validRect.left, e.validLeft);
-        EXPECT_EQ(c->validRect.width, e.validWidth);
-        EXPECT_EQ(c->toneSplitRow, 256);
+        EXPECT_EQ(c->extent.cropBox.left, e.crop.left);
+        EXPECT_EQ(c->extent.cropBox.top, e.crop.top);
+        EXPECT_EQ(c->extent.cropBox.right, e.crop.right);
+        EXPECT_EQ(c->extent.cropBox.bottom, e.crop.bottom);
+        EXPECT_EQ(c->extent.validRect.left, e.validLeft);
+        EXPECT_EQ(c->extent.validRect.width, e.validWidth);
+        EXPECT_EQ(c->extent.toneSplitRow, 256);
     }
 }
 
@@ -44,19 +44,19 @@ TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
     EXPECT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_NO_MEMORY);
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
     for (const auto& [moved, fallback] : {std::pair{64, 0}, {65, 5}}) {
-        c->alignOffsets[kDarkest].dy = moved;
+        c->alignment.alignOffsets[kDarkest].dy = moved;
         ASSERT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_OK);
-        EXPECT_EQ(c->fallbackCode, fallback) << moved;
+        EXPECT_EQ(c->outcome.fallbackCode, fallback) << moved;
     }
-    EXPECT_GT(c->blockGrid(3)[5], 0);
+    EXPECT_GT(c->blocks.blockGrid(3)[5], 0);
     EXPECT_EQ(PrepareForTonemapping(nullptr, c.get(), f.frames.data(), 3, f.frames.data(), 0), TOV_OK);
-    EXPECT_TRUE(c->bands[7].toneWork);
+    EXPECT_TRUE(c->merged.bands[7].toneWork);
 
     KmeImageAOD* reduced = nullptr;
     ASSERT_EQ(KME_CreateImage_AOD(&reduced, 80, 60, TOV_I444, nullptr), TOV_OK);
     const KmeDownSample images = {&f.frames[0], reduced};
     EXPECT_EQ(KME_ThreadDownSamlple(&images), TOV_OK);
-    EXPECT_EQ(reduced->planes[0][5], c->reducedFrames[0]->planes[0][5]);
+    EXPECT_EQ(reduced->planes[0][5], c->work.reducedFrames[0]->planes[0][5]);
     KME_FreeImage_AOD(&reduced, nullptr);
 }
 
