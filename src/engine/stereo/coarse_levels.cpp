@@ -132,20 +132,24 @@ void CoarseLevels::fuseRow(const MatchRun& run, int y, const CostVolume<Sum>& su
     for (int x = 0; x < run.work.width; ++x) {
         Sum* const out = sums.at(x, y);
         const int frameX = run.tables.frameColumn[x], frameY = run.tables.frameRow[y];
-        float fused[kMostDisparities];
-        for (int i = 0; i < numD; ++i) fused[i] = static_cast<float>(out[i]) * static_cast<float>(weights[0]);
-        for (int k = 0; k < count_; ++k) {
+        // From the smallest size on: each level takes over what the next smaller ones add up to, for twice as
+        // many disparities. Room for one more, as an odd number of them has a last one without a partner.
+        int32_t smaller[kMostDisparities + 1] = {}, fused[kMostDisparities + 1];
+        for (int k = count_ - 1; k >= 0; --k) {
             const Level& level = levels_[k];
             const int column = std::min(frameX >> level.shift, level.width - 1);
             const int row = std::min(frameY >> level.shift, level.height - 1);
             const int16_t* const coarse =
                 level.sums.data() + (int64_t{row} * level.width + column) * level.dispCount;
-            const auto weight = static_cast<float>(weights[k + 1]);
-            for (int i = 0; i < numD; ++i)
-                fused[i] +=
-                    weight * static_cast<float>(coarse[std::min(i >> level.shift, level.dispCount - 1)]);
+            for (int i = 0; i < level.dispCount; ++i) smaller[i] += weights[k + 1] * coarse[i];
+            for (int shift = level.shift; shift > (k > 0 ? levels_[k - 1].shift : 0); --shift) {
+                const int count = (((numD - 1) >> shift) + 1);
+                for (int i = 0; i < count; ++i) fused[2 * i] = fused[2 * i + 1] = smaller[i];
+                std::copy_n(fused, 2 * count, smaller);
+            }
         }
-        for (int i = 0; i < numD; ++i) out[i] = static_cast<Sum>(fused[i] / total + 0.5f);
+        for (int i = 0; i < numD; ++i)
+            out[i] = static_cast<Sum>(static_cast<float>(out[i] * weights[0] + smaller[i]) / total + 0.5f);
     }
 }
 
