@@ -40,6 +40,9 @@ inline void store(void* p, V v) {
     std::memcpy(p, &v, sizeof v);
 }
 
+/// Has memory fetched that will be read soon, but where the processor doesn't expect it.
+inline void prefetch(const void* p) { __builtin_prefetch(p); }
+
 template <class V, class T>
 inline V splat(T x) {
     return V{} + static_cast<std::remove_reference_t<decltype(V{}[0])>>(x);

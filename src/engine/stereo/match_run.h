@@ -38,8 +38,8 @@ struct MatchRun {
     /// The layout of a volume for all working pixels at `data`, which has room for volumeSize() elements.
     template <class T>
     CostVolume<T> volume(T* data) const {
-        return {data, params.numD, ptrdiff_t{work.width} * params.numD,
-                region.rowSpans ? rowCostOffsets.data() : nullptr, region.rowSpans};
+        if (region.rowSpans) return {data, params.numD, 0, rowCostOffsets.data(), region.rowSpans};
+        return {data, params.numD, ptrdiff_t{work.width} * params.numD};
     }
     int64_t volumeSize() const;
     Status costs(const CostVolume<uint8_t>& volume) const;

@@ -110,8 +110,10 @@ Status SgmPaths::vertical(QcvParallelPool* pool, const CostVolume<Sum>& sums) co
                 const Range span = region_.span(y);
                 const uint8_t* const here = guide_.row(y);
                 const uint8_t* const there = guide_.row(y == begin ? y : y - direction);
+                const ptrdiff_t next = y + direction == end ? 0 : direction * costs_.pitch;  // 0 if packed
                 for (int x = std::max(span.begin, left); x < std::min(span.end, right); ++x) {
                     const int i = x - left;
+                    prefetch(costs_.at(x, y) + next);
                     least[i] = step<add.value>(column[i], spare, least[i], std::abs(here[x] - there[x]),
                                                costs_.at(x, y), sums.at(x, y));
                     std::swap(column[i], spare);
@@ -128,28 +130,33 @@ template <class Sum>
 void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory) const {
     const Range span = region_.span(y);
     if (span.empty()) return;
-    const uint8_t* const guide = guide_.row(y);
+    const uint8_t* const guide = guide_.row(y) + span.begin;
+    const uint8_t* const costs = costs_.at(span.begin, y);
+    Sum* const rowSums = sums.at(span.begin, y);
+    const ptrdiff_t count = costs_.dispCount;
     struct Path {
         uint8_t *from, *to;
-        int x, direction, lastGuide;
+        int lastGuide;
         uint8_t least;
     };
-    const auto start = [&](int firstCell, int x, int direction) {
-        const Path path{cell(memory, firstCell), cell(memory, firstCell + 1), x, direction, guide[x], 0};
+    const auto start = [&](int firstCell, int i) {
+        const Path path{cell(memory, firstCell), cell(memory, firstCell + 1), guide[i], 0};
         resetCell(path.from);
         resetCell(path.to);
         return path;
     };
-    Path paths[] = {start(0, span.begin, 1), start(2, span.end - 1, -1)};
-    for (int i = 0; i < span.length(); ++i) {
-        // Side by side, as each of them waits for its own last pixel only.
-        for (Path& p : paths) {
-            p.least = step<true>(p.from, p.to, p.least, std::abs(guide[p.x] - p.lastGuide), costs_.at(p.x, y),
-                                 sums.at(p.x, y));
-            p.lastGuide = guide[p.x];
-            p.x += p.direction;
-            std::swap(p.from, p.to);
-        }
+    const auto advance = [&](Path & p, int i) __attribute__((always_inline)) {
+        p.least = step<true>(p.from, p.to, p.least, std::abs(guide[i] - p.lastGuide), costs + i * count,
+                             rowSums + i * count);
+        p.lastGuide = guide[i];
+        std::swap(p.from, p.to);
+    };
+    // Side by side, as each path waits for its own last pixel only.
+    const int last = span.length() - 1;
+    Path rightward = start(0, 0), leftward = start(2, last);
+    for (int i = 0; i <= last; ++i) {
+        advance(rightward, i);
+        advance(leftward, last - i);
     }
 }
 
