@@ -79,7 +79,7 @@ class Chain {
     void percentiles() {
         check(disparityPercentileDriver(pool(), map_, cross(), kFrame, kMinDisp, kDisparities, 0.3f));
     }
-    void speckleBorder() { check(speckleFilter(map_, kFrame, {kMinDisp}, {23, 23, 135, 38})); }
+    void speckleBorder() { check(speckleFilter(pool(), map_, kFrame, {kMinDisp}, {23, 23, 135, 38})); }
     void speckle() { check(speckleFilterMT2(pool(), map_, kFrame, {kMinDisp}, {texture_.plane()})); }
     void postProcess() {
         const Guide guide{smooth_.plane(), nullptr, columns_, columns_};
@@ -88,7 +88,7 @@ class Chain {
     }
     void range() {
         int min = 0, max = 0;
-        disparityMinMax(map_.plane(), kFrame, kMinDisp, &min, &max);
+        disparityMinMax(pool(), map_.plane(), kFrame, kMinDisp, &min, &max);
         invalidateOutOfRangeMT(pool(), map_, kFrame, kMinDisp, min, max);
     }
     void fillRuns() { fillInvalidRunsMT(pool(), map_, mark_, kFrame, kMinDisp, 8192, 1.0f); }

@@ -93,24 +93,37 @@ void invalidateOutOfRangeMT(QcvParallelPool* pool, DisparityMap16 disparity, con
     });
 }
 
-void disparityMinMax(Plane<const int16_t> disparity, const Region& region, int minDisp, int* min, int* max) {
+void disparityMinMax(QcvParallelPool* pool, Plane<const int16_t> disparity, const Region& region, int minDisp,
+                     int* min, int* max) {
     constexpr int16_t kMost = std::numeric_limits<int16_t>::max(),
                       kLeast = std::numeric_limits<int16_t>::min();
-    int16_t least = kMost, most = kLeast;
+    const WorkBands rows = splitRowsByWork(region);
+    int16_t smallest[WorkBands::kMost], largest[WorkBands::kMost];
+    std::fill_n(smallest, rows.count, kMost);
+    std::fill_n(largest, rows.count, kLeast);
     const int lowest = 16 * minDisp;
-    forPixels(disparity, region, 0, region.height, [&](int16_t value) {
-        least = std::min(least, value >= lowest ? value : kMost);
-        most = std::max(most, value >= lowest ? value : kLeast);
+    forBands(pool, region.height, rows, [&](int first, int end, int band) {
+        int16_t least = kMost, most = kLeast;
+        forPixels(disparity, region, first, end, [&](int16_t value) {
+            least = std::min(least, value >= lowest ? value : kMost);
+            most = std::max(most, value >= lowest ? value : kLeast);
+        });
+        smallest[band] = least;
+        largest[band] = most;
     });
-    *min = least;
-    *max = most;
+    *min = *std::min_element(smallest, smallest + rows.count);
+    *max = *std::max_element(largest, largest + rows.count);
 }
 
-void nonzeroPercentilesU8(Plane<const uint8_t> levels, const Region& region, int perMille, int* low,
-                          int* high) {
-    uint32_t counts[kBins] = {};
-    forPixels(levels, region, 0, region.height, [&](uint8_t level) { ++counts[level]; });
-    counts[0] = 0;
+void nonzeroPercentilesU8(QcvParallelPool* pool, Plane<const uint8_t> levels, const Region& region,
+                          int perMille, int* low, int* high) {
+    const WorkBands rows = splitRowsByWork(region);
+    uint32_t bandCounts[WorkBands::kMost][kBins] = {}, counts[kBins] = {};
+    forBands(pool, region.height, rows, [&](int first, int end, int band) {
+        forPixels(levels, region, first, end, [&](uint8_t level) { ++bandCounts[band][level]; });
+    });
+    for (const uint32_t* const count : bandCounts)
+        for (int i = 1; i < kBins; ++i) counts[i] += count[i];
     int64_t total = 0;
     for (const uint32_t count : counts) total += count;
     const int64_t skipped = (total * perMille + 500) / 1000;

@@ -22,11 +22,12 @@ void invalidateOutOfRangeMT(QcvParallelPool* pool, DisparityMap16 disparity, con
                             int minDisp, int low, int high);
 
 /// The smallest and largest disparity; 32767 and -32768 when there is none.
-void disparityMinMax(Plane<const int16_t> disparity, const Region& region, int minDisp, int* min, int* max);
+void disparityMinMax(QcvParallelPool* pool, Plane<const int16_t> disparity, const Region& region, int minDisp,
+                     int* min, int* max);
 
 /// Percentiles of the nonzero levels of an 8-bit map, perMille from each end; 255 and 0 when there is none.
-void nonzeroPercentilesU8(Plane<const uint8_t> levels, const Region& region, int perMille, int* low,
-                          int* high);
+void nonzeroPercentilesU8(QcvParallelPool* pool, Plane<const uint8_t> levels, const Region& region,
+                          int perMille, int* low, int* high);
 
 /// By region: the whole frame (`Full`), or spans.
 inline constexpr auto& disparityHistogramFilterFull = disparityHistogramFilter;

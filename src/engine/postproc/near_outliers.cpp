@@ -50,7 +50,7 @@ Status removeNearOutliers(QcvParallelPool* pool, DisparityMap16 disparity, const
     const Plane<uint8_t> levels = scratch.plane(region.width, region.height);
     disparityToU8MT(pool, disparity, levels, region, minDisp, dispCount);
     int low = 0, high = 0;
-    nonzeroPercentilesU8(levels, region, 10, &low, &high);
+    nonzeroPercentilesU8(pool, levels, region, 10, &low, &high);
     const int middle = low + (high - low) / 2;
     Buf<uint8_t> steps;
     if (keepSteps) TOV_TRY(markSteps(pool, levels, steps));

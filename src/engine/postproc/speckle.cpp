@@ -27,13 +27,13 @@ Status speckleFilterMT2(QcvParallelPool* pool, DisparityMap16 disparity, const R
     return Status::ok;
 }
 
-Status speckleFilter(DisparityMap16 disparity, const Region& region, const SpeckleRule& rule,
-                     const Margins& margins) {
+Status speckleFilter(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                     const SpeckleRule& rule, const Margins& margins) {
     Islands islands(disparity, 16 * rule.minDisp, rule.maxDiff);
     if (!islands) return Status::noMemory;
-    islands.find(nullptr);
+    islands.find(pool);
     const int16_t code = invalidCode(rule.minDisp, Invalid::speckle);
-    for (int y = 0; y < region.height; ++y) {
+    forEachRow(pool, region.height, [&](int y) {
         int16_t* const row = disparity.row(y);
         const Range span = region.span(y);
         const bool whole = !region.rowSpans && (y < margins.top || y >= region.height - margins.bottom);
@@ -43,7 +43,7 @@ Status speckleFilter(DisparityMap16 disparity, const Region& region, const Speck
                 if (x < left || x >= right) row[x] = code;
             }
         });
-    }
+    });
     return Status::ok;
 }
 

@@ -37,9 +37,9 @@ struct Margins {
 };
 
 /// Removes what islands have within the margins. On a region with spans the left and right margins run along
-/// each row's span, and those at the top and bottom don't count.
-Status speckleFilter(DisparityMap16 disparity, const Region& region, const SpeckleRule& rule,
-                     const Margins& margins);
+/// each row's span, and those at the top and bottom don't count. Islands are measured whole, with a pool too.
+Status speckleFilter(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
+                     const SpeckleRule& rule, const Margins& margins);
 
 /// Of regions with spans.
 inline constexpr auto& speckleFilter3 = speckleFilter;

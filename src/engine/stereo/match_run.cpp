@@ -144,7 +144,7 @@ Status MatchRun::finish(MatchingStageOutput& result) {
             points.data(), in.pointCount, params.minD, params.numD, rule);
     }
     int smallest, largest;
-    disparityMinMax(disparity, region, params.minD, &smallest, &largest);
+    disparityMinMax(pool, disparity, region, params.minD, &smallest, &largest);
     if (smallest > largest) smallest = largest = 0;
     invalidateOutOfRangeMT(pool, disparityRaw.plane<int16_t>(), region, params.minD, smallest, largest);
     if (params.method >= 3)

@@ -105,7 +105,7 @@ Status removeOutliers(MatchRun& run, const CrossArms& arms) {
 
     const int border = std::max(run.work.height >> 5, 15);
     const Margins margins{border, border, border + std::max(minD + numD - 1, 0), border + std::max(-minD, 0)};
-    TOV_TRY(speckleFilter(checked, run.region, {minD}, margins));
+    TOV_TRY(speckleFilter(run.pool, checked, run.region, {minD}, margins));
     return speckleFilterMT2(run.pool, checked, run.region, {minD}, {run.texture.plane()});
 }
 

@@ -81,16 +81,16 @@ TEST(Range, KeepsItsEndsAndAllCodes) {
     invalidateOutOfRangeMT(nullptr, row.plane(), row.region(), 0, 16, 32);
     EXPECT_EQ(row.values, (std::vector<int16_t>{-32, -96, -96, 16, 17, 32, -96, -96, -96}));
     int min = 0, max = 0;
-    disparityMinMax(row.plane(), row.region(), 0, &min, &max);
+    disparityMinMax(nullptr, row.plane(), row.region(), 0, &min, &max);
     EXPECT_EQ((std::vector{min, max}), (std::vector{16, 32}));
     invalidateOutOfRangeMT(nullptr, row.plane(), row.region(), 0, 10, 5);
-    disparityMinMax(row.plane(), row.region(), 0, &min, &max);
+    disparityMinMax(nullptr, row.plane(), row.region(), 0, &min, &max);
     EXPECT_EQ((std::vector{min, max}), (std::vector{32767, -32768}));
 
     // With cameras that look past each other, the codes of invalid pixels lie close below the range.
     Row apart;
     apart.add(3, invalidCode(-40, Invalid::noMatch)).add(2, -40 * 16).add(1, 300);
-    disparityMinMax(apart.plane(), apart.region(), -40, &min, &max);
+    disparityMinMax(nullptr, apart.plane(), apart.region(), -40, &min, &max);
     EXPECT_EQ(min, -640);
     EXPECT_EQ(max, 300);
 }
@@ -100,7 +100,7 @@ TEST(Range, CountsInsideSpansOnly) {
     const RowSpan span{2, 4};
     const Region inSpan{6, 1, &span};
     int min = 0, max = 0;
-    disparityMinMaxInSpans(row.plane(), inSpan, 0, &min, &max);
+    disparityMinMaxInSpans(nullptr, row.plane(), inSpan, 0, &min, &max);
     EXPECT_EQ((std::vector{min, max}), (std::vector{32, 48}));
     invalidateOutOfRangeMT2(nullptr, row.plane(), inSpan, 0, 40, 50);
     EXPECT_EQ(row.values, (std::vector<int16_t>{16, 700, -96, 48, 900, 160}));
@@ -112,7 +112,7 @@ TEST(Range, CountsInsideSpansOnly) {
     EXPECT_EQ(row.values, (std::vector<int16_t>{16, 700, -112, -112, 900, 160}));
 
     const uint8_t levels[] = {1, 9, 20, 30, 200, 0};
-    nonzeroPercentilesInSpansU8({levels, 6, 1, 0}, inSpan, 10, &min, &max);
+    nonzeroPercentilesInSpansU8(nullptr, {levels, 6, 1, 0}, inSpan, 10, &min, &max);
     EXPECT_EQ((std::vector{min, max}), (std::vector{20, 30}));
 }
 
@@ -120,7 +120,7 @@ TEST(NonzeroPercentiles, SkipTheExtremesAndZero) {
     std::vector<uint8_t> levels(1000, 0);
     const auto percentiles = [&] {
         int low = 0, high = 0;
-        nonzeroPercentilesU8({levels.data(), 1000, 1, 0}, {1000, 1}, 10, &low, &high);
+        nonzeroPercentilesU8(nullptr, {levels.data(), 1000, 1, 0}, {1000, 1}, 10, &low, &high);
         return std::vector{low, high};
     };
     EXPECT_EQ(percentiles(), (std::vector{255, 0}));

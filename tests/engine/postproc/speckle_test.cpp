@@ -88,13 +88,14 @@ TEST(Speckle, RemovesSmallIslandsWhereTheRegionAndTheGateLetIt) {
 TEST(Speckle, RemovesIslandsOnlyWithinTheMargins) {
     const test::Oval oval(70, 48);
     const Margins margins{6, 4, 12, 9};
+    test::Pool workers;
     for (const Region& region : {Region{70, 48}, oval.region}) {
         GuardedPlane<int16_t> map(70, 48);
         fillRagged(map, 7);
         const auto before = map.pixels();
         const auto sizes = islandSizes(map, 32, 48);
         const auto filter = region.rowSpans ? speckleFilter3 : speckleFilter;
-        ASSERT_EQ(filter(map, region, {0, 20, 32}, margins), Status::ok);
+        ASSERT_EQ(filter(workers, map, region, {0, 20, 32}, margins), Status::ok);
         for (int y = 0; y < 48; ++y) {
             const Range span = region.span(y);
             for (int x = 0; x < 70; ++x) {
