@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <utility>
 
 #include "base/numeric.h"
+#include "hdr/many/chroma_order.h"
 #include "hdr/many/context.h"
 #include "imgproc/image/layout.h"
 
@@ -44,12 +44,6 @@ struct Source {
 
     int operator()(int x, int y) const { return data[samples.row(y) * pitch + samples.column(x)]; }
 };
-
-/// Both kinds of chroma in the order in which they are stored.
-std::pair<Samples, Samples> chromaInOrder(const Layout& l) {
-    const bool uFirst = l.u.plane != l.v.plane ? l.u.plane < l.v.plane : l.u.offset < l.v.offset;
-    return uFirst ? std::pair{l.u, l.v} : std::pair{l.v, l.u};
-}
 
 /// Rounded means of the samples of every block of 32 x 32 pixels. One that reaches outside repeats the one
 /// before it; the first one takes the samples that it has.
