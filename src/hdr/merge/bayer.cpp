@@ -11,16 +11,29 @@ namespace {
 
 constexpr int kWhite = 1023, kBlack = 64;
 
-using Mosaics = std::array<Plane<const uint16_t>, 3>;  ///< by role
+/// How much each frame counts, and how much brighter it has to become.
+struct MosaicMaps {
+    const ShotBlockWeights& weights;
+    int cols;  ///< of their grids, with the border
+    const ShotFusion& fusion;
+
+    explicit MosaicMaps(const KmeExpContext& c)
+        : weights(c.cells), cols(c.blocks.frameGridCols), fusion(c.fusion) {}
+    bool areReady() const {
+        const auto& w = weights.weightGrids;
+        const auto& g = fusion.fusionGrids;
+        return w[0] && w[1] && w[2] && g[0] && g[1] && g[2] && fusion.gridWidth > 0 && fusion.gridHeight > 0;
+    }
+};
 
 /// Lines of one row: weights and gains by role.
 struct MosaicLines {
     Buf<int16_t> memory;
     std::array<int16_t*, 3> weights{}, gains{};
 
-    Status create(int width, PlatMemHandle handle) {
+    Status create(int width) {
         const int64_t line = int64_t{width} + 4;
-        memory = Buf<int16_t>::zeroed(6 * line, handle);
+        memory = Buf<int16_t>::zeroed(6 * line);
         if (!memory) return Status::noMemory;
         for (int i = 0; i < 3; ++i) {
             const auto role = static_cast<size_t>(i);
@@ -29,20 +42,19 @@ struct MosaicLines {
         }
         return Status::ok;
     }
-    void fill(const KmeExpContext& c, int y, int x0, int x1) const {
+    void fill(const MosaicMaps& maps, int y, int x0, int x1) const {
+        const int width = maps.fusion.gridWidth, height = maps.fusion.gridHeight;
         NoRuns none;
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
             const int16_t* const blocks =
-                c.cells.weightGrids[role].data() + int64_t{(y + 16) >> 5} * c.blocks.frameGridCols;
-            gridLine(
-                weights[role], x0, x1,
-                NodeRows<BorderedNodes<int16_t>>{{blocks}, {blocks + c.blocks.frameGridCols}, (y + 16) & 31},
-                5, 16, none);
+                maps.weights.weightGrids[role].data() + int64_t{(y + 16) >> 5} * maps.cols;
+            gridLine(weights[role], x0, x1,
+                     NodeRows<BorderedNodes<int16_t>>{{blocks}, {blocks + maps.cols}, (y + 16) & 31}, 5, 16,
+                     none);
             const auto gainRow = [&](int r) {
                 return InnerNodes<int16_t>{
-                    c.fusion.fusionGrids[role].data() +
-                        int64_t{std::clamp(r, 0, c.fusion.gridHeight - 1)} * c.fusion.gridWidth,
-                    c.fusion.gridWidth - 1};
+                    maps.fusion.fusionGrids[role].data() + int64_t{std::clamp(r, 0, height - 1)} * width,
+                    width - 1};
             };
             const int below = (y + 4) >> 3;
             gridLine(gains[role], x0, x1,
@@ -52,17 +64,9 @@ struct MosaicLines {
     }
 };
 
-bool hasMaps(const KmeExpContext& c) {
-    const auto all = [](const auto& grids) {
-        return std::all_of(grids.begin(), grids.end(), [](const auto& g) { return static_cast<bool>(g); });
-    };
-    return all(c.cells.weightGrids) && c.fusion.fusionGrids[0] && c.fusion.fusionGrids[1] &&
-           c.fusion.fusionGrids[2] && c.fusion.gridWidth > 0 && c.fusion.gridHeight > 0;
-}
-
-/// The mean of the frames' light, each times its gain.
-void mergeRow(const KmeExpContext& c, const MosaicLines& lines, const std::array<const uint16_t*, 3>& rows,
-              int x0, int x1, uint16_t* out) {
+/// The mean of the frames' light, each times its gain. `reciprocals` are 32768 / n.
+void mergeRow(const int32_t* reciprocals, const MosaicLines& lines,
+              const std::array<const uint16_t*, 3>& rows, int x0, int x1, uint16_t* out) {
     for (int x = x0; x < x1; ++x) {
         int sum = 0, weights = 0;
         for (size_t role = 0; role < 3; ++role) {
@@ -70,34 +74,42 @@ void mergeRow(const KmeExpContext& c, const MosaicLines& lines, const std::array
             sum += (((rows[role][x] - kBlack) * lines.gains[role][x]) >> 7) * w;
             weights += w;
         }
-        const int64_t share = c.weightRecipTable[clampTo(weights, 0, 1023)];
+        const int64_t share = reciprocals[clampTo(weights, 0, 1023)];
         out[x] = static_cast<uint16_t>(clampTo<int64_t>(kBlack + (sum * share >> 15), 0, kWhite));
     }
 }
 
-Status fuse(KmeExpContext& c, PlatMemHandle memory) {
-    constexpr int kBands = 8;
-    if (!c.frames.inputFrames || !hasMaps(c)) return Status::noMemory;
-    Mosaics mosaics;
-    Plane<uint16_t> out;
+/// By role. The reference is where the merge goes.
+using Mosaics = std::array<Plane<uint16_t>, 3>;
+
+Status mosaicsOf(const ShotFrames& shot, const ShotExposures& exposures, Mosaics& mosaics) {
+    if (!shot.inputFrames) return Status::noMemory;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         Plane<uint8_t> planes[4];
-        TOV_TRY(planesOf(c.frames.inputFrames[c.frameOf(role)], planes));
+        TOV_TRY(planesOf(shot.inputFrames[exposures.frameOf(role)], planes));
         mosaics[role] = planes[0].as<uint16_t>();
-        if (role == kReference) out = planes[0].as<uint16_t>();
     }
+    return Status::ok;
+}
+
+/// Black outside of `box`.
+Status fuse(QcvParallelPool* pool, const MosaicMaps& maps, const int32_t* reciprocals, const __tag_rect& box,
+            const Mosaics& mosaics) {
+    constexpr int kBands = 8;
+    if (!maps.areReady()) return Status::noMemory;
+    const Plane<uint16_t>& out = mosaics[kReference];
     std::array<MosaicLines, kBands> lines;
-    for (MosaicLines& l : lines) TOV_TRY(l.create(out.width, memory));
-    const __tag_rect& box = c.extent.cropBox;
+    for (MosaicLines& l : lines) TOV_TRY(l.create(out.width));
     const int left = clampTo(box.left, 0, out.width), right = clampTo(box.right, left, out.width);
-    forBands(c.pool, out.height, bands(kBands), [&](int first, int end, int band) {
+    forBands(pool, out.height, bands(kBands), [&](int first, int end, int band) {
         const MosaicLines& l = lines[static_cast<size_t>(band)];
         for (int y = first; y < end; ++y) {
             uint16_t* const row = out.row(y);
             const bool inside = y >= box.top && y < box.bottom;
             if (inside) {
-                l.fill(c, y, left, right);
-                mergeRow(c, l, {mosaics[0].row(y), mosaics[1].row(y), mosaics[2].row(y)}, left, right, row);
+                l.fill(maps, y, left, right);
+                mergeRow(reciprocals, l, {mosaics[0].row(y), mosaics[1].row(y), mosaics[2].row(y)}, left,
+                         right, row);
             }
             std::fill(row, row + (inside ? left : out.width), uint16_t{kBlack});
             std::fill(row + (inside ? right : out.width), row + out.width, uint16_t{kBlack});
@@ -119,7 +131,13 @@ uint16_t tonedSample(int sum, int black, int gain) {
 using namespace tov;
 
 int32_t Fusion(PlatMemHandle memory, KmeExpContext* context) {
-    return context ? code(fuse(*context, memory)) : TOV_INVALID;
+    if (!context) return TOV_INVALID;
+    const WorkMemory callers(memory);
+    const KmeExpContext& c = *context;
+    Mosaics mosaics;
+    const Status s = mosaicsOf(c.frames, c.exposures, mosaics);
+    if (s != Status::ok) return code(s);
+    return code(fuse(c.pool, MosaicMaps(c), c.weightRecipTable, c.extent.cropBox, mosaics));
 }
 
 int32_t KME_BayerCominbeTone(const KmeExpContext* context, const uint16_t* gain, uint16_t* out, int32_t count,
@@ -141,31 +159,36 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
                                          KmeExpContext* context, uint8_t* const* frames, int32_t width,
                                          int32_t height, int32_t pitch, const int32_t* rect, const void*,
                                          const void*, KmeProgressCallback progress, void* userData, int32_t) {
+    const WorkMemory callers(memory);
     KmeExpContext& c = *context;
     MosaicLines lines;
-    if (lines.create(width, memory) != Status::ok) {
+    if (lines.create(width) != Status::ok) {
         std::fputs("here no memory", stdout);
         return TOV_NO_MEMORY;
     }
-    RowLines tone(c, band->bandIndex, {rect[0], rect[1], std::min(rect[2], width - rect[0]), rect[3]});
-    if (!hasMaps(c) || !tone.isReady(false) || !c.merged.bands[static_cast<size_t>(band->bandIndex)].toneLine)
-        return TOV_NO_MEMORY;
+    const MosaicMaps maps(c);
+    HdrBandBuffers& buffers = c.merged.bands[static_cast<size_t>(band->bandIndex)];
+    RowLines tone(buffers, {rect[0], rect[1], std::min(rect[2], width - rect[0]), rect[3]},
+                  c.frames.frameWidth);
+    if (!maps.areReady() || !tone.haveRoom() || !buffers.toneLine) return TOV_NO_MEMORY;
     const auto frame = [&](int i) {
         return Plane<uint16_t>{reinterpret_cast<uint16_t*>(frames[i]), width, height, pitch};
     };
+    const MergeProgress reports = {{band->bandIndex == 0 ? progress : nullptr, userData},
+                                   c.outcome.progress,
+                                   75,
+                                   band->rowEnd - band->rowBegin,
+                                   band->rowBegin};
     tone.noGains();  // beside the rectangle
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
-        const int done = (y - band->rowBegin) * 75 / (band->rowEnd - band->rowBegin);
-        if (progress && band->bandIndex == 0 && y % 32 == 0 &&
-            progress(c.outcome.progress + done, 0, userData) == 6)
-            return TOV_OVER_TIME;
+        if (!reports.goesOn(y)) return TOV_OVER_TIME;
         const int row = y - rect[1];
-        lines.fill(c, row, 0, width);
-        tone.gains(row);
+        lines.fill(maps, row, 0, width);
+        tone.gains({c.gain, c.tone.toneGainTable.data()}, row);
         std::array<const uint16_t*, 3> rows{};
         for (int i = 0; i < c.frames.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
-        KME_BayerCominbeTone(context, tone.gain(), frame(c.exposures.evMiddleIndex).row(row), width,
-                             lines.weights.data(), lines.gains.data(), rows.data());
+        KME_BayerCominbeTone(context, buffers.toneLine.data(), frame(c.exposures.evMiddleIndex).row(row),
+                             width, lines.weights.data(), lines.gains.data(), rows.data());
     }
     return TOV_OK;
 }

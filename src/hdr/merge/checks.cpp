@@ -8,10 +8,12 @@ namespace {
 
 using Row = SampleRow<const uint8_t>;
 
-void checkLuma(const KmeExpContext& c, const int16_t* weight, int y, const uint8_t* luma, int16_t* line) {
-    BrightCheck check = checkedRows(c, CheckWindow::shifted);
+DarkestView viewOf(const KmeExpContext* c) { return DarkestView::of(c->extent, c->alignment); }
+
+void checkLuma(const DarkestView& darkest, const int16_t* weight, int y, const uint8_t* luma, int16_t* line) {
+    BrightCheck check = checkedRows(darkest, CheckWindow::shifted);
     check.chroma = false;
-    checkBrightLines<PlanarSteps>(c.extent.validRect, check, y, weight, {luma, {}}, {}, line, {});
+    checkBrightLines<PlanarSteps>(darkest.valid, check, y, weight, {luma, {}}, {}, line, {});
 }
 
 Row packed(const uint8_t* row) { return {row, {row + 1, row + 3}}; }
@@ -21,31 +23,31 @@ Row pairs(const uint8_t* luma, const uint8_t* chroma) { return {luma, {chroma, c
 
 void KME_CheckYTransNV21(const KmeExpContext* context, const int16_t* weight, int32_t y, const uint8_t* luma,
                          const void*, const void*, const void*, const void*, const void*, int16_t* lumaLine) {
-    checkLuma(*context, weight, y, luma, lumaLine);
+    checkLuma(viewOf(context), weight, y, luma, lumaLine);
 }
 void KME_CheckYTransLPI422H(const KmeExpContext* context, const int16_t* weight, int32_t y,
                             const uint8_t* luma, const void*, const void*, const void*, const void*,
                             const void*, int16_t* lumaLine) {
-    checkLuma(*context, weight, y, luma, lumaLine);
+    checkLuma(viewOf(context), weight, y, luma, lumaLine);
 }
 void KME_CheckYTransYUYV422(const KmeExpContext* context, const int16_t* weight, int32_t y,
                             const uint8_t* luma, const void*, const void*, const void*, const void*,
                             const void*, int16_t* lumaLine) {
-    checkLuma(*context, weight, y, luma, lumaLine);
+    checkLuma(viewOf(context), weight, y, luma, lumaLine);
 }
 
 void KME_CheckYUVTransNV21(const KmeExpContext* context, const int16_t* weight, int32_t y,
                            const uint8_t* luma, const void*, const uint8_t* chroma, const uint8_t* refChroma,
                            const void*, const void*, int16_t* lumaLine, int16_t* chromaLine0,
                            int16_t* chromaLine1) {
-    checkBrightLines<PairSteps>(context->extent.validRect, brightCheck<NV21NV12>(*context, false), y, weight,
-                                pairs(luma, chroma), pairs(nullptr, refChroma), lumaLine,
+    checkBrightLines<PairSteps>(context->extent.validRect, brightCheck<NV21NV12>(viewOf(context), false), y,
+                                weight, pairs(luma, chroma), pairs(nullptr, refChroma), lumaLine,
                                 {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTransLPI422H(const KmeExpContext* context, const int16_t* weight, int32_t y, const void*,
                               const void*, const uint8_t* chroma, const uint8_t* refChroma, const void*,
                               const void*, const void*, int16_t* chromaLine0, int16_t* chromaLine1) {
-    BrightCheck check = brightCheck<LPI422H>(*context, false);
+    BrightCheck check = brightCheck<LPI422H>(viewOf(context), false);
     check.luma = false;
     checkBrightLines<PairSteps>(context->extent.validRect, check, y, weight, pairs(nullptr, chroma),
                                 pairs(nullptr, refChroma), nullptr, {chromaLine0, chromaLine1});
@@ -53,28 +55,28 @@ void KME_CheckYUVTransLPI422H(const KmeExpContext* context, const int16_t* weigh
 void KME_CheckYUVTransYUYV422(const KmeExpContext* context, const int16_t* weight, int32_t y,
                               const uint8_t* row, const uint8_t* refRow, const void*, const void*,
                               int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(*context, true), y, weight,
-                                  packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
+    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(viewOf(context), true), y,
+                                  weight, packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTrans(const KmeExpContext* context, const int16_t* weight, int32_t y, const uint8_t* row,
                        const uint8_t* refRow, const void*, const void*, int16_t* lumaLine,
                        int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(*context, false), y, weight,
-                                  packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
+    checkBrightLines<PackedSteps>(context->extent.validRect, brightCheck<YUYV422>(viewOf(context), false), y,
+                                  weight, packed(row), packed(refRow), lumaLine, {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTransI422H(const KmeExpContext* context, const int16_t* weight, int32_t y,
                             const uint8_t* luma, const void*, const uint8_t* u, const uint8_t* v,
                             const uint8_t* refU, const uint8_t* refV, const void*, const void*,
                             int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I422H>(*context, false), y, weight,
-                                  {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
+    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I422H>(viewOf(context), false), y,
+                                  weight, {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
                                   {chromaLine0, chromaLine1});
 }
 void KME_CheckYUVTransI420(const KmeExpContext* context, const int16_t* weight, int32_t y,
                            const uint8_t* luma, const void*, const uint8_t* u, const uint8_t* v,
                            const uint8_t* refU, const uint8_t* refV, const void*, const void*,
                            int16_t* lumaLine, int16_t* chromaLine0, int16_t* chromaLine1) {
-    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I420>(*context, false), y, weight,
-                                  {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
+    checkBrightLines<PlanarSteps>(context->extent.validRect, brightCheck<I420>(viewOf(context), false), y,
+                                  weight, {luma, {u, v}}, {nullptr, {refU, refV}}, lumaLine,
                                   {chromaLine0, chromaLine1});
 }

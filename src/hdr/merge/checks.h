@@ -1,5 +1,5 @@
 // Takes back corrections of the reference's bright end where they would show: of pale and of strong colours,
-// and where the first frame is white, too.
+// and where the darkest frame is white, too.
 #pragma once
 
 #include <cstdlib>
@@ -8,6 +8,16 @@
 #include "hdr/merge/rows.h"
 
 namespace tov {
+
+/// Where the darkest frame can speak against corrections.
+struct DarkestView {
+    HdrRect valid;   ///< what every frame covers
+    HdrShift moved;  ///< how far the darkest one has
+
+    static DarkestView of(const ShotExtent& extent, const ShotAlignment& alignment) {
+        return {extent.validRect, alignment.alignOffsets[kDarkest]};
+    }
+};
 
 struct BrightCheck {
     int firstRow, lastRow;
@@ -31,7 +41,7 @@ int saturation(const SampleRow<const uint8_t>& row, int x) {
 
 }  // namespace detail
 
-/// Rows begin at column 0, `first` is the first frame's. Corrections are for the columns of `valid`, where
+/// Rows begin at column 0, `first` is the darkest frame's. Corrections are for the columns of `valid`, where
 /// `weight` isn't 0.
 template <class Steps>
 void checkBrightLines(const HdrRect& valid, const BrightCheck& check, int y, const int16_t* weight,
@@ -66,9 +76,8 @@ void checkBrightLines(const HdrRect& valid, const BrightCheck& check, int y, con
 /// How a family cuts the rows that it checks.
 enum class CheckWindow { validInside, valid, validAndNext, shifted, overlap };
 
-inline BrightCheck checkedRows(const KmeExpContext& c, CheckWindow window) {
-    const int top = c.extent.validRect.top, height = c.extent.validRect.height,
-              dy = c.alignment.alignOffsets[kDarkest].dy;
+inline BrightCheck checkedRows(const DarkestView& darkest, CheckWindow window) {
+    const int top = darkest.valid.top, height = darkest.valid.height, dy = darkest.moved.dy;
     switch (window) {
         case CheckWindow::validInside:
             return {top + 4, top + height - 5};
@@ -86,31 +95,31 @@ inline BrightCheck checkedRows(const KmeExpContext& c, CheckWindow window) {
 
 /// What the band threads of a layout check.
 template <class L>
-BrightCheck brightCheck(const KmeExpContext& c, bool toned);
+BrightCheck brightCheck(const DarkestView& darkest, bool toned);
 
 template <>
-inline BrightCheck brightCheck<NV21NV12>(const KmeExpContext& c, bool) {
-    return checkedRows(c, CheckWindow::validInside);
+inline BrightCheck brightCheck<NV21NV12>(const DarkestView& darkest, bool) {
+    return checkedRows(darkest, CheckWindow::validInside);
 }
 template <>
-inline BrightCheck brightCheck<LPI422H>(const KmeExpContext& c, bool) {
-    return checkedRows(c, CheckWindow::shifted);
+inline BrightCheck brightCheck<LPI422H>(const DarkestView& darkest, bool) {
+    return checkedRows(darkest, CheckWindow::shifted);
 }
 template <>
-inline BrightCheck brightCheck<YUYV422>(const KmeExpContext& c, bool toned) {
-    BrightCheck check = checkedRows(c, toned ? CheckWindow::shifted : CheckWindow::valid);
+inline BrightCheck brightCheck<YUYV422>(const DarkestView& darkest, bool toned) {
+    BrightCheck check = checkedRows(darkest, toned ? CheckWindow::shifted : CheckWindow::valid);
     check.keepsPale = !toned;
     return check;
 }
 template <>
-inline BrightCheck brightCheck<I422H>(const KmeExpContext& c, bool) {
-    BrightCheck check = checkedRows(c, CheckWindow::validAndNext);
+inline BrightCheck brightCheck<I422H>(const DarkestView& darkest, bool) {
+    BrightCheck check = checkedRows(darkest, CheckWindow::validAndNext);
     check.keepsPale = true;
     return check;
 }
 template <>
-inline BrightCheck brightCheck<I420>(const KmeExpContext& c, bool) {
-    return checkedRows(c, CheckWindow::overlap);
+inline BrightCheck brightCheck<I420>(const DarkestView& darkest, bool) {
+    return checkedRows(darkest, CheckWindow::overlap);
 }
 
 }  // namespace tov

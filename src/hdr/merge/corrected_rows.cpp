@@ -1,31 +1,44 @@
 #include "hdr/merge/corrected_rows.h"
 
+#include "hdr/many/chroma_order.h"
+
 namespace tov {
 namespace {
 
 /// Lines after the nine corrections: of the guide, the second one in 32 bits.
 constexpr size_t kSlopeLine = 9, kOffsetLine = 10;
 
-bool storesUFirst(uint32_t format) {
+bool isUFirst(uint32_t format) {
     const Layout* const layout = layoutOf(format);
-    if (!layout) return true;
-    const Samples &u = layout->u, &v = layout->v;
-    return u.plane == v.plane ? u.offset < v.offset : u.plane < v.plane;
+    return !layout || storesUFirst(*layout);
+}
+
+bool isPlain(const std::array<uint16_t, 256>& levels) {
+    int changed = 0;
+    for (int i = 0; i < 256; ++i) changed |= levels[static_cast<size_t>(i)] ^ i;
+    return changed == 0;
 }
 
 }  // namespace
 
-FusionLines::FusionLines(const KmeExpContext& context, const HdrBandBuffers& band, int y, bool chroma)
-    : c_(context),
-      band_(band),
+LevelFusion::LevelFusion(const ShotFusion& shotFusion, const ShotFrames& frames, bool contrast)
+    : fusion(shotFusion),
+      height(frames.frameHeight),
+      firstIsU(isUFirst(frames.frameFormat)),
+      addsContrast(contrast),
+      keepsReference(isPlain(shotFusion.refGammaTable)) {}
+
+FusionLines::FusionLines(const LevelFusion& levels, int16_t* lines, int y, bool chroma)
+    : fusion_(levels.fusion),
+      lines_(lines),
       chroma_(chroma),
-      firstIsU_(storesUFirst(context.frames.frameFormat)),
-      row_(std::min((y + 4) >> 3, context.fusion.gridHeight)),
+      firstIsU_(levels.firstIsU),
+      row_(std::min((y + 4) >> 3, fusion_.gridHeight)),
       phase_((y + 4) & 7) {}
 
 template <bool isFine, class T, class Line>
 void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
-    const int stride = c_.fusion.gridWidth + 2;
+    const int stride = fusion_.gridWidth + 2;
     const T* const upper = grid.data() + int64_t{row_} * stride;
     const NodeRows<FusionNodes<T>> rows = {{upper, stride - 1}, {upper + stride, stride - 1}, phase_};
     NoRuns none;
@@ -37,22 +50,22 @@ void FusionLines::fill(const Buf<T>& grid, int x, int end, Line* to) const {
 }
 
 void FusionLines::build(size_t frame, int x, int end) const {
-    fill<true>(c_.fusion.fusionGrids[frame], x, end, line(frame));
+    fill<true>(fusion_.fusionGrids[frame], x, end, line(frame));
     if (!chroma_) return;
-    fill<true>(c_.fusion.fusionGrids[3 + frame], x, end, line(3 + frame));
-    fill<true>(c_.fusion.fusionGrids[6 + frame], x, end, line(6 + frame));
+    fill<true>(fusion_.fusionGrids[3 + frame], x, end, line(3 + frame));
+    fill<true>(fusion_.fusionGrids[6 + frame], x, end, line(6 + frame));
 }
 
 void FusionLines::followGuide(int x, int end, uint16_t* groups) const {
     int16_t *const delta = line(1), *const slope = line(kSlopeLine);
     auto* const offset = reinterpret_cast<int32_t*>(line(kOffsetLine));
-    const bool guided = c_.fusion.guideSlope && c_.fusion.guideOffset;
+    const bool guided = fusion_.guideSlope && fusion_.guideOffset;
     if (guided) {
-        fill<false>(c_.fusion.guideSlope, x, end, slope);
-        fill<false>(c_.fusion.guideOffset, x, end, offset);
+        fill<false>(fusion_.guideSlope, x, end, slope);
+        fill<false>(fusion_.guideOffset, x, end, offset);
     }
     const std::array<uint16_t, 256> levels =
-        c_.fusion.darkGammaTable;  // nothing that is written can be this copy
+        fusion_.darkGammaTable;  // nothing that is written can be this copy
     for (int i = x; i < end; ++i) {
         uint16_t& sample = groups[int64_t{i >> 2} * kGroupSize + 2 * (i & 3)];
         const int level = sample, seen = levels[sample];

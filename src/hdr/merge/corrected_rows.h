@@ -16,10 +16,22 @@ struct FusionNodes {
     int operator()(int j) const { return row[std::min(j, last)]; }
 };
 
+/// What leads from the levels of frames to the finished ones.
+struct LevelFusion {
+    LevelFusion(const ShotFusion& shotFusion, const ShotFrames& frames, bool contrast);
+
+    const ShotFusion& fusion;
+    int height;           ///< of the frames
+    bool firstIsU;        ///< of a pair, as the frames store it
+    bool addsContrast;    ///< the host's, to merged levels
+    bool keepsReference;  ///< the fusion took the reference's levels as they are
+};
+
 /// The corrections of one row, in lines of a band's own.
 class FusionLines {
   public:
-    FusionLines(const KmeExpContext& context, const HdrBandBuffers& band, int y, bool chroma);
+    /// `lines` are the band's `blendLines`.
+    FusionLines(const LevelFusion& levels, int16_t* lines, int y, bool chroma);
 
     /// Lines for columns x to end - 1 of the reference (0), the first (1) or the second frame (2).
     void build(size_t frame, int x, int end) const;
@@ -29,15 +41,13 @@ class FusionLines {
     LevelCorrections corrections() const;
 
   private:
-    int16_t* line(size_t i) const {
-        return band_.blendLines.data() + static_cast<int64_t>(i) * c_.fusion.blendPitch;
-    }
+    int16_t* line(size_t i) const { return lines_ + static_cast<int64_t>(i) * fusion_.blendPitch; }
     /// `isFine`: values within 511 of 0.
     template <bool isFine, class T, class Line>
     void fill(const Buf<T>& grid, int x, int end, Line* to) const;
 
-    const KmeExpContext& c_;
-    const HdrBandBuffers& band_;
+    const ShotFusion& fusion_;
+    int16_t* lines_;
     bool chroma_, firstIsU_;
     int row_, phase_;
 };
@@ -45,19 +55,18 @@ class FusionLines {
 /// The mean of corrected levels.
 template <class L>
 struct LevelRow {
-    const KmeExpContext& c;
+    const uint16_t* ownLevels;  ///< the reference's, as the fusion took them
     FusionLines lines;
     MergedRows<uint8_t> rows;
-    uint16_t* groups;  ///< those of `rows`
     std::array<const int16_t*, 3> weights;
     const uint8_t* lumaCurve;  ///< null: levels as they are
     const uint8_t* chromaCurve;
-    bool lumaOnly, plain;  ///< plain: the reference's levels are as they are
+    bool lumaOnly, plain;  ///< plain: `ownLevels` changes nothing
 
     void operator()(int takes, int x, int end, uint32_t* state) const {
         if (takes & kFirst) {
             lines.build(1, x, end);
-            lines.followGuide(x, end, groups);
+            lines.followGuide(x, end, rows.groups);
         }
         if (takes & kSecond) lines.build(2, x, end);
         if (lumaCurve) {
@@ -70,7 +79,6 @@ struct LevelRow {
   private:
     template <LevelRule rule>
     void merge(int takes, int x, int end, uint32_t* state) const {
-        const uint16_t* const ownLevels = c.fusion.refGammaTable.data();
         inWholeGroups<L>(x, end, rows.reference, rows.to, [&](int from, int until, auto reference, auto to) {
             const LevelStretch s = {
                 from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),

@@ -3,8 +3,6 @@
 
 using namespace tov;
 
-static constexpr Refresh kStageRefresh = {2};
-
 #define LAYOUT I420
 #define ROWS PLANAR
 // KME_CombineI420_Line, _Line2, _Line3 and _Stage2_Thread:
@@ -17,14 +15,14 @@ static constexpr Refresh kStageRefresh = {2};
 
 KME_STAGE_POST(KME_CombineI420_Stage_Post, PLANAR) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
-    finishBands<I420>(*context, rect);
+    finishBands<I420>(context->merged, rectOf(rect), context->extent.toneSplitRow);
     return TOV_OK;
 }
 KME_WHOLE(KME_CombineI420, PLANAR) {
     return mergeWhole(*context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height), {progress, userData},
-                      50, {2});
+                      50);
 }
 KME_TONE_BAND(KME_CombineI420ToneThread, PLANAR, int32_t) {
-    return code(mergeTone(*band, *context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height),
-                          OWN_PLANAR(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
+    return code(mergeToneBand(*band, *context, mergeInput<I420>(*context, FRAME_PLANAR, rect, height),
+                              OWN_PLANAR(context->merged.refOutputPlanes), {progress, userData}));
 }

@@ -3,8 +3,6 @@
 
 using namespace tov;
 
-static constexpr Refresh kStageRefresh = {2};
-
 #define LAYOUT I422H
 #define ROWS PLANAR
 // KME_CombineI422H_Line, _Line2, _Line3 and _Stage2_Thread:
@@ -24,7 +22,7 @@ static constexpr Refresh kStageRefresh = {2};
 
 KME_STAGE_POST(KME_CombineI422H_Stage_Post, PLANAR) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
-    finishBands<I422H>(*context, rect);
+    finishBands<I422H>(context->merged, rectOf(rect), context->extent.toneSplitRow);
     return TOV_OK;
 }
 KME_WHOLE(KME_CombineI422HTone, PLANAR) {
@@ -35,6 +33,6 @@ KME_WHOLE(KME_CombineI422HTone, PLANAR) {
 int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, KmeExpContext* context,
                                            const uint8_t* const* planesY, int32_t, KME_BAND_FRAMES_PLANAR,
                                            const int32_t* rect) {
-    return code(mergeTone(*band, *context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
-                          OWN_PLANAR(context->merged.refOutputPlanes), {nullptr, nullptr}, 0, {2}));
+    return code(mergeToneBand(*band, *context, mergeInput<I422H>(*context, FRAME_PLANAR, rect, height),
+                              OWN_PLANAR(context->merged.refOutputPlanes), {}));
 }

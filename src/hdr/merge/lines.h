@@ -55,13 +55,13 @@ struct RowSource {
     SampleLimits limits;
     int subShift, wholeShift;
     MotionGrids motion;
-    std::array<FramePlanes, 3> frames;  ///< first, second, reference
+    std::array<FramePlanes, 3> frames;  ///< by role
     uint16_t* groups;                   ///< of column 0
     bool referenceStays = true;  ///< false: it is written to meanwhile, so only its own columns may be read
 
-    /// One of the other frames, for columns of one cell.
+    /// One of the other frames, the first or the second, for columns of one cell.
     void fetch(size_t frame, int x, int end) const {
-        const Sampler<L> sampler{frames[frame], limits};
+        const Sampler<L> sampler{frames[frame + 1], limits};
         const auto group = [&](int column) {
             return groups + int64_t{column} * (kGroupSize / kMergeGroup) + frame * kFrameInGroup;
         };
@@ -73,7 +73,7 @@ struct RowSource {
         const Displacement d = motion.at(frame, x);
         uint16_t* const out = group(x);
         if (d.isWhole() && (referenceStays || (d.x | d.y) == 0)) {
-            sampler.wholePixels(d.x >> wholeShift, d.y >> wholeShift, x, y, end, frames[2], out);
+            sampler.wholePixels(d.x >> wholeShift, d.y >> wholeShift, x, y, end, frames[kReference], out);
         } else {
             sampler.subPixels(d, subShift, x, y, end, out);
         }

@@ -3,8 +3,6 @@
 
 using namespace tov;
 
-static constexpr Refresh kStageRefresh = {4, true};
-
 #define LAYOUT LPI422H
 #define ROWS PAIRS
 // KME_CombineLPI422H_Line, _Line2, _Line3 and _Stage2_Thread:
@@ -17,12 +15,12 @@ static constexpr Refresh kStageRefresh = {4, true};
 
 KME_STAGE_POST(KME_CombineLPI422H_Stage_Post, PAIRS) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;
-    finishBands<LPI422H>(*context, rect);
+    finishBands<LPI422H>(context->merged, rectOf(rect), context->extent.toneSplitRow);
     return TOV_OK;
 }
 KME_TONE_BAND(KME_CombineLPI422H4ToneThread, PAIRS, int32_t) {
-    return code(mergeTone(*band, *context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
-                          OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
+    return code(mergeToneBand(*band, *context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),
+                              OWN_PAIRS(context->merged.refOutputPlanes), {progress, userData}));
 }
 KME_WHOLE(KME_CombineLPI422HTone, PAIRS) {
     return mergeWholeTone(*context, mergeInput<LPI422H>(*context, FRAME_PAIRS, rect, height),

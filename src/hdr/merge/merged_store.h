@@ -1,4 +1,4 @@
-// Where merged rows wait. The context's merged rows may lie over the frames that are still being read, so
+// Where merged rows wait. The run's merged rows may lie over the frames that are still being read, so
 // each of two bands keeps its last 128 rows in rings of its own; what the lower one would write where the
 // upper one still reads goes into the seam rows. Without rows split by parity everything is written at once.
 #pragma once
@@ -15,31 +15,31 @@ inline constexpr int kRingRows = 128;
 template <class L>
 class MergedStore {
   public:
-    MergedStore(KmeExpContext& context, const KmeBandRange& band)
-        : c_(context),
-          rings_(context.merged.bands[static_cast<size_t>(band.bandIndex)].rings),
+    MergedStore(const ShotMerged& merged, const KmeBandRange& band)
+        : merged_(merged),
+          rings_(merged.bands[static_cast<size_t>(band.bandIndex)].rings),
           first_(band.rowOffset),
           rows_(band.rowEnd - band.rowBegin),
           lower_(band.bandIndex > 0) {}
 
     bool isReady() const {
-        if (!c_.merged.mergedEvenRows) return false;
-        if (!c_.merged.mergedOddRows) return true;
+        if (!merged_.mergedEvenRows) return false;
+        if (!merged_.mergedOddRows) return true;
         for (size_t p = 0; p < L::kPlanes; ++p)
-            if (!fits(rings_[p]) || (lower_ && !fits(c_.merged.seamRows[p]))) return false;
+            if (!fits(rings_[p]) || (lower_ && !fits(merged_.seamRows[p]))) return false;
         return true;
     }
 
     /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
     SampleRow<uint16_t> open(int row) {
-        if (!c_.merged.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
+        if (!merged_.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
         if (row >= first_ + kRingRows) leave(row - kRingRows);
         return rowIn([&](size_t p) { return ringRow(p, row); });
     }
 
     /// After the bands: their last rows, and those of the seam.
     void finish() const {
-        if (!c_.merged.mergedOddRows) return;
+        if (!merged_.mergedOddRows) return;
         for (int row = std::max(first_, first_ + rows_ - kRingRows); row < first_ + rows_; ++row)
             copyRow(row, [&](size_t p) { return ringRow(p, row); });
         if (!lower_) return;
@@ -70,8 +70,8 @@ class MergedStore {
     static int shared(size_t plane, int row) { return plane == 0 ? row : row >> L::kChromaShift; }
 
     int64_t pitch(size_t plane) const {
-        if (plane == 0 || L::kPlanes == 2) return int64_t{c_.merged.mergedLumaPitch} * L::kLuma;
-        return plane == 1 ? c_.merged.mergedChromaPitch1 : c_.merged.mergedChromaPitch2;
+        if (plane == 0 || L::kPlanes == 2) return int64_t{merged_.mergedLumaPitch} * L::kLuma;
+        return plane == 1 ? merged_.mergedChromaPitch1 : merged_.mergedChromaPitch2;
     }
     bool fits(const Buf<uint16_t>& rows) const {
         return rows && rows.size() >= (kRingRows + 1) * std::max({pitch(0), L::kPlanes > 1 ? pitch(1) : 0,
@@ -83,13 +83,13 @@ class MergedStore {
         return rings_[p].data() + slot * pitch(p);
     }
     uint16_t* seamRow(size_t p, int row) const {
-        return c_.merged.seamRows[p].data() + shared(p, row - first_) * pitch(p);
+        return merged_.seamRows[p].data() + shared(p, row - first_) * pitch(p);
     }
     uint16_t* finalRow(size_t p, int row) const {
         const int r = shared(p, row);
-        uint16_t* const even = p == 0 ? c_.merged.mergedEvenRows : c_.merged.mergedEvenChroma[p - 1];
-        if (!c_.merged.mergedOddRows) return even + r * pitch(p);
-        uint16_t* const odd = p == 0 ? c_.merged.mergedOddRows : c_.merged.mergedOddChroma[p - 1];
+        uint16_t* const even = p == 0 ? merged_.mergedEvenRows : merged_.mergedEvenChroma[p - 1];
+        if (!merged_.mergedOddRows) return even + r * pitch(p);
+        uint16_t* const odd = p == 0 ? merged_.mergedOddRows : merged_.mergedOddChroma[p - 1];
         return (r % 2 ? odd : even) + r / 2 * pitch(p);
     }
 
@@ -102,10 +102,18 @@ class MergedStore {
         return {luma, {first, place(2)}};
     }
 
-    KmeExpContext& c_;
+    const ShotMerged& merged_;
     const std::array<Buf<uint16_t>, 3>& rings_;
     int first_, rows_;
     bool lower_;
 };
+
+/// What both bands of a merge in light hold back. They meet `split` rows below the rectangle's top.
+template <class L>
+void finishBands(const ShotMerged& merged, const HdrRect& rect, int split) {
+    const int middle = rect.top + split;
+    MergedStore<L>(merged, {0, rect.top, middle, 0}).finish();
+    MergedStore<L>(merged, {1, middle, rect.top + rect.height, split}).finish();
+}
 
 }  // namespace tov

@@ -11,8 +11,9 @@ namespace tov {
 Status mergePicture(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, KmeProgressCallback callback,
                     void* userData);
 
-/// Weights of blocks of 32 x 32 pixels for the merges in light: the means of `deghostWeights`, which add up
-/// to 255. KME_BlendingImageYUYV422Interleave_Stage1 has run.
-void weighBlocks(KmeExpContext& context);
+/// Weights of blocks of 32 x 32 pixels for the merge of mosaics: the means of `deghostWeights`, which it
+/// makes add up first. KME_BlendingImageYUYV422Interleave_Stage1 has run.
+void weighBlocks(QcvParallelPool* pool, ReducedSize size, const ShotBlocks& blocks, ShotGhosts& ghosts,
+                 ShotBlockWeights& weights);
 
 }  // namespace tov

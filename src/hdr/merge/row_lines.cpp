@@ -15,56 +15,52 @@ struct GainNodes {
 
 }  // namespace
 
-RowLines::RowLines(KmeExpContext& context, int band, const HdrRect& rect)
-    : c_(context),
-      b_(context.merged.bands[static_cast<size_t>(band)]),
-      x0_(rect.left),
-      x1_(rect.left + rect.width),
-      corrections_(reinterpret_cast<int16_t*>(b_.gainLines.data())) {}
-
-bool RowLines::isReady(bool blended) const {
-    const bool grids = c_.corrections.lumaDeltaGrid && c_.corrections.brightLumaGrid &&
-                       c_.corrections.brightUGrid && c_.corrections.brightVGrid &&
-                       c_.corrections.brightWeightGrid && c_.cells.weightGrids[0] &&
-                       c_.cells.weightGrids[1] && c_.cells.weightGrids[2];
-    const bool lines = b_.runs[0] && b_.runs[1] && b_.w0 && b_.w1 && b_.w2 && b_.b && b_.group &&
-                       b_.gainLines && b_.gainLines.size() >= 4 * correctionPitch(c_) && b_.w0.size() >= x1_;
-    if (!blended) return grids && lines && c_.matching.mergeTable;
-    return lines && c_.matching.mergeTableTone && b_.blendLines && c_.fusion.fusionGrids[8] &&
-           c_.ghosts.deghostWeights[0] && c_.ghosts.deghostWeights[1] && c_.ghosts.deghostWeights[2];
+bool BlockGrids::areReady() const {
+    return corrections.lumaDeltaGrid && corrections.brightLumaGrid && corrections.brightUGrid &&
+           corrections.brightVGrid && corrections.brightWeightGrid && weights.weightGrids[0] &&
+           weights.weightGrids[1] && weights.weightGrids[2];
 }
 
-void RowLines::blockLine(const Buf<int16_t>& grid, int y, int16_t* line) const {
-    const int16_t* const upper = grid.data() + int64_t{(y + 16) >> 5} * c_.blocks.frameGridCols;
+RowLines::RowLines(HdrBandBuffers& band, const HdrRect& rect, int frameWidth)
+    : b_(band),
+      x0_(rect.left),
+      x1_(rect.left + rect.width),
+      pitch_(correctionPitch(frameWidth)),
+      corrections_(reinterpret_cast<int16_t*>(b_.gainLines.data())) {}
+
+bool RowLines::haveRoom() const {
+    return b_.runs[0] && b_.runs[1] && b_.w0 && b_.w1 && b_.w2 && b_.b && b_.group && b_.gainLines &&
+           b_.gainLines.size() >= 4 * pitch_ && b_.w0.size() >= x1_;
+}
+
+void RowLines::blockLine(const Buf<int16_t>& grid, int cols, int y, int16_t* line) const {
+    const int16_t* const upper = grid.data() + int64_t{(y + 16) >> 5} * cols;
     NoRuns none;
-    gridLine(line, x0_, x1_,
-             NodeRows<BorderedNodes<int16_t>>{{upper}, {upper + c_.blocks.frameGridCols}, (y + 16) & 31},
+    gridLine(line, x0_, x1_, NodeRows<BorderedNodes<int16_t>>{{upper}, {upper + cols}, (y + 16) & 31},
              kBlockShift, 16, none);
 }
 
-void RowLines::blockWeights(int y) {
-    blockLine(c_.cells.weightGrids[kReference], y, b_.w0.data());
-    const int16_t* const upper[] = {
-        c_.cells.weightGrids[kDarkest].data() + int64_t{(y + 16) >> 5} * c_.blocks.frameGridCols,
-        c_.cells.weightGrids[kBrightest].data() + int64_t{(y + 16) >> 5} * c_.blocks.frameGridCols};
+void RowLines::blockWeights(const BlockGrids& grids, int y) {
+    const auto& weights = grids.weights.weightGrids;
+    blockLine(weights[kReference], grids.cols, y, b_.w0.data());
     int16_t* const lines[] = {b_.w1.data(), b_.w2.data()};
     for (size_t f = 0; f < 2; ++f) {
+        const int16_t* const upper = weights[f + 1].data() + int64_t{(y + 16) >> 5} * grids.cols;
         Runs runs{b_.runs[f].data()};
         runs.open(x0_);
-        gridLine(
-            lines[f], x0_, x1_,
-            NodeRows<BorderedNodes<int16_t>>{{upper[f]}, {upper[f] + c_.blocks.frameGridCols}, (y + 16) & 31},
-            kBlockShift, 16, runs);
+        gridLine(lines[f], x0_, x1_,
+                 NodeRows<BorderedNodes<int16_t>>{{upper}, {upper + grids.cols}, (y + 16) & 31}, kBlockShift,
+                 16, runs);
         runs.close(x1_);
         b_.runCounts[f] = runs.count;
     }
 }
 
-void RowLines::fineWeights(int y) {
+void RowLines::fineWeights(const ShotGhosts& ghosts, ReducedSize size, int y) {
     const int below = (y + 4) >> 3;
     int16_t* const lines[] = {b_.w0.data(), b_.w1.data(), b_.w2.data()};
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        const Plane<int16_t> map = c_.atReducedSize(c_.ghosts.deghostWeights[role]);
+        const Plane<int16_t> map = size.plane(ghosts.deghostWeights[role]);
         const auto row = [&](int r) {
             return InnerNodes<int16_t>{map.row(std::clamp(r, 0, map.height - 1)), map.width - 1};
         };
@@ -83,28 +79,29 @@ void RowLines::fineWeights(int y) {
     }
 }
 
-void RowLines::corrections(int y) {
-    blockLine(c_.corrections.lumaDeltaGrid, y, correction(0));
-    if (!c_.matchSwitch) {
+void RowLines::corrections(const BlockGrids& grids, int y) {
+    const ShotCorrections& all = grids.corrections;
+    blockLine(all.lumaDeltaGrid, grids.cols, y, correction(0));
+    if (!grids.correctsBright) {
         std::fill(b_.b.begin(), b_.b.end(), int16_t{0});
         return;
     }
-    blockLine(c_.corrections.brightWeightGrid, y, b_.b.data());
-    brightLuma(y);
-    blockLine(c_.corrections.brightUGrid, y, correction(2));
-    blockLine(c_.corrections.brightVGrid, y, correction(3));
+    blockLine(all.brightWeightGrid, grids.cols, y, b_.b.data());
+    brightLuma(grids, y);
+    blockLine(all.brightUGrid, grids.cols, y, correction(2));
+    blockLine(all.brightVGrid, grids.cols, y, correction(3));
 }
 
-void RowLines::brightLuma(int y) {
-    if (c_.matchSwitch) blockLine(c_.corrections.brightLumaGrid, y, correction(1));
+void RowLines::brightLuma(const BlockGrids& grids, int y) {
+    blockLine(grids.corrections.brightLumaGrid, grids.cols, y, correction(1));
 }
 
-void RowLines::gains(int y) {
-    const int below = (y + 4) >> 3, width = c_.gain.toneGainMapWidth, height = c_.gain.toneGainMapHeight;
-    if (!c_.gain.toneGainMap || width < 1 || height < 1) return noGains();
+void RowLines::gains(const ToneGains& gains, int y) {
+    const int below = (y + 4) >> 3, width = gains.map.toneGainMapWidth, height = gains.map.toneGainMapHeight;
+    if (!gains.map.toneGainMap || width < 1 || height < 1) return noGains();
     const auto row = [&](int r) {
-        return GainNodes{c_.gain.toneGainMap.data() + int64_t{std::clamp(r, 0, height - 1)} * width,
-                         c_.tone.toneGainTable.data(), width - 1};
+        return GainNodes{gains.map.toneGainMap.data() + int64_t{std::clamp(r, 0, height - 1)} * width,
+                         gains.table, width - 1};
     };
     NoRuns none;
     gridLine(b_.toneLine.data(), x0_, x1_, NodeRows<GainNodes>{row(below - 1), row(below), (y + 4) & 7},

@@ -9,32 +9,47 @@
 namespace tov {
 
 /// From one of a band's four lines of corrections to the next.
-inline int64_t correctionPitch(const KmeExpContext& c) { return int64_t{c.frames.frameWidth} + 64; }
+inline int64_t correctionPitch(int frameWidth) { return int64_t{frameWidth} + 64; }
+
+/// What lines are made of by blocks of 32 x 32 pixels.
+struct BlockGrids {
+    const ShotBlockWeights& weights;
+    const ShotCorrections& corrections;
+    int cols;             ///< of each grid, with its border
+    bool correctsBright;  ///< the host wants corrections at the bright end, too
+
+    /// False when an earlier step hasn't made them.
+    bool areReady() const;
+};
+
+/// The gain of each place, and what the map's values stand for.
+struct ToneGains {
+    const ShotToneGain& map;
+    const uint16_t* table;
+};
 
 class RowLines {
   public:
-    RowLines(KmeExpContext& context, int band, const HdrRect& rect);
+    RowLines(HdrBandBuffers& band, const HdrRect& rect, int frameWidth);
 
-    /// False when an earlier step hasn't made what the lines come from, or room for them.
-    bool isReady(bool blended) const;
+    bool haveRoom() const;
 
-    /// Weights by blocks of 32 x 32 pixels, or in blend mode by the pixels of the reduced frames.
-    void blockWeights(int y);
-    void fineWeights(int y);
+    /// Weights by blocks, or in blend mode by the pixels of the reduced frames.
+    void blockWeights(const BlockGrids& grids, int y);
+    void fineWeights(const ShotGhosts& ghosts, ReducedSize size, int y);
 
     /// Corrections at the dark end, and those at the bright end if the host wants them.
-    void corrections(int y);
-    void brightLuma(int y);
+    void corrections(const BlockGrids& grids, int y);
+    void brightLuma(const BlockGrids& grids, int y);
 
     /// 1024 times what luma is multiplied with.
-    void gains(int y);
+    void gains(const ToneGains& gains, int y);
     void noGains();
 
-    const int16_t* correction(int i) const { return corrections_ + i * correctionPitch(c_); }
-    int16_t* correction(int i) { return corrections_ + i * correctionPitch(c_); }
+    const int16_t* correction(int i) const { return corrections_ + i * pitch_; }
+    int16_t* correction(int i) { return corrections_ + i * pitch_; }
     std::array<int16_t*, 2> brightChroma() { return {correction(2), correction(3)}; }
     const int16_t* brightWeight() const { return b_.b.data(); }
-    const uint16_t* gain() const { return b_.toneLine.data(); }
     MergeLines lines() const {
         return {b_.w0.data(),  b_.w1.data(),  b_.w2.data(),
                 correction(0), correction(1), {correction(2), correction(3)},
@@ -45,11 +60,11 @@ class RowLines {
     }
 
   private:
-    void blockLine(const Buf<int16_t>& grid, int y, int16_t* line) const;
+    void blockLine(const Buf<int16_t>& grid, int cols, int y, int16_t* line) const;
 
-    KmeExpContext& c_;
     HdrBandBuffers& b_;
     int x0_, x1_;
+    int64_t pitch_;
     int16_t* corrections_;
 };
 

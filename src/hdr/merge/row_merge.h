@@ -71,7 +71,7 @@ template <class T>
 struct MergedRows {
     SampleRow<const uint8_t> reference;
     SampleRow<T> to;
-    const uint16_t* groups;
+    uint16_t* groups;
 
     const uint16_t* groupsAt(int x, int takes) const {
         return groups + int64_t{x} * (kGroupSize / kMergeGroup) + (takes == kSecond ? kFrameInGroup : 0);

@@ -30,12 +30,14 @@
 
 namespace tov {
 
+inline HdrRect rectOf(const int32_t* rect) { return {rect[0], rect[1], rect[2], rect[3]}; }
+
 template <class L, class FrameAt>
 MergeInput<L> mergeInput(const KmeExpContext& c, const FrameAt& frame, const int32_t* rect, int height) {
-    return {{frame(c.exposures.evLargestIndex), frame(c.exposures.evSmallestIndex),
-             frame(c.exposures.evMiddleIndex)},
-            {rect[0], rect[1], rect[2], rect[3]},
-            height};
+    return {{frame(c.frameOf(kReference)), frame(c.frameOf(kDarkest)), frame(c.frameOf(kBrightest))},
+            c.frames.frameWidth,
+            height,
+            rectOf(rect)};
 }
 
 /// What the arguments of a line function say.
@@ -49,7 +51,7 @@ struct LineArguments {
     std::array<const int16_t*, 3> weights;
     const int16_t* bright;
 
-    const int16_t* line(int i) const { return corrections + i * correctionPitch(c); }
+    const int16_t* line(int i) const { return corrections + i * correctionPitch(c.frames.frameWidth); }
     LightStretch light() const {
         return {0,
                 0,
@@ -75,7 +77,7 @@ struct LineArguments {
                 c.shifts.blendConstants[4],
                 c.shifts.blendConstants[5],
                 motion,
-                {frame(0), frame(1), frame(2)},
+                {frame(2), frame(0), frame(1)},
                 groups};
     }
 };
@@ -90,36 +92,41 @@ SampleRow<const uint8_t> backTo0(const SampleRow<const uint8_t>& row, const int3
 
 /// A line function's only chroma curve has both kinds behind each other where a layout needs two.
 template <class L>
-ToneCurves toneCurves(const KmeExpContext& c, const uint16_t* gain, const uint8_t* luma,
+ToneCurves toneCurves(const ShotFusion& fusion, const uint16_t* gain, const uint8_t* luma,
                       const uint8_t* chroma) {
-    const bool two = std::is_same_v<L, LPI422H> && !c.fusion.blendMode;
+    const bool two = std::is_same_v<L, LPI422H> && !fusion.blendMode;
     return {gain, luma, {two ? chroma + 4096 : chroma, chroma}};
+}
+
+/// Calls use(merge) with what mergeRow needs for a row with a tone, in the way that the context's mode and
+/// the layout ask for.
+template <class L, class Out, class Use>
+void withToneMerge(const KmeExpContext& c, int band, int y, int x0, int x1, const MergedRows<uint8_t>& rows,
+                   const LightStretch& common, const ToneCurves& curves, const Use& use) {
+    if constexpr (kBlends<L>) {
+        if (c.fusion.blendMode)
+            return withBlendMerge<L, kMergesLevels<L>>(levelFusion<L>(c),
+                                                       c.merged.bands[static_cast<size_t>(band)], y, x0, x1,
+                                                       rows, common, curves, use);
+    }
+    use(LightRow<L, Out>{rows, common, {{curves}}});
 }
 
 /// A stage that one band merges alone, from its first to its last row.
 template <class L>
-int32_t mergeWhole(KmeExpContext& c, const MergeInput<L>& in, const MergeProgress& progress, int span,
-                   Refresh refresh) {
+int32_t mergeWhole(KmeExpContext& c, const MergeInput<L>& in, const HostCallback& host, int span) {
     const KmeBandRange band = {0, in.rect.top, in.rect.top + in.rect.height, 0};
-    const Status s = mergeStage(band, c, in, progress, span, in.rect.height, refresh);
-    if (s == Status::ok) MergedStore<L>(c, band).finish();
+    const Status s = mergeStage(band, LightSources(c), in, {host, c.outcome.progress, span, in.rect.height},
+                                kLightRefresh<L>, c.merged);
+    if (s == Status::ok) MergedStore<L>(c.merged, band).finish();
     return code(s);
 }
 
 /// The same with a tone.
 template <class L>
 int32_t mergeWholeTone(KmeExpContext& c, const MergeInput<L>& in, const SamplePlanes<uint8_t>& to,
-                       const MergeProgress& progress, Refresh refresh) {
-    return code(
-        mergeTone({0, in.rect.top, in.rect.top + in.rect.height, 0}, c, in, to, progress, 25, refresh));
-}
-
-/// What both bands of a stage hold back.
-template <class L>
-void finishBands(KmeExpContext& c, const int32_t* rect) {
-    const int top = rect[1], split = c.extent.toneSplitRow, end = top + rect[3];
-    MergedStore<L>(c, {0, top, top + split, 0}).finish();
-    MergedStore<L>(c, {1, top + split, end, split}).finish();
+                       const HostCallback& host, Refresh refresh) {
+    return code(mergeTone({0, in.rect.top, in.rect.top + in.rect.height, 0}, c, in, to, host, 25, refresh));
 }
 
 }  // namespace tov

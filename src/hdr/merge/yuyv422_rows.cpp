@@ -3,8 +3,6 @@
 
 using namespace tov;
 
-static constexpr Refresh kStageRefresh = {2};
-
 #define LAYOUT YUYV422
 #define ROWS PACKED
 // KME_CombineYUYV422_Line, _Line2, _Line3 and _Stage2_Thread:
@@ -17,16 +15,16 @@ static constexpr Refresh kStageRefresh = {2};
 
 KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED) {
     (void)progress, (void)userData;
-    finishBands<YUYV422>(*context, rect);
+    finishBands<YUYV422>(context->merged, rectOf(rect), context->extent.toneSplitRow);
     return TOV_OK;
 }
 KME_WHOLE(KME_CombineYUYV422, PACKED) {
     const int32_t status = mergeWhole(*context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
-                                      {progress, userData}, 25, {2});
+                                      {progress, userData}, 25);
     if (status == TOV_OK) context->outcome.progress += 25;
     return status;
 }
 KME_TONE_BAND(KME_CombineYUYV422ToneThread, PACKED, int32_t) {
-    return code(mergeTone(*band, *context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
-                          OWN_PACKED(context->merged.refOutputPlanes), {progress, userData}, 75, {4, true}));
+    return code(mergeToneBand(*band, *context, mergeInput<YUYV422>(*context, FRAME_PACKED, rect, height),
+                              OWN_PACKED(context->merged.refOutputPlanes), {progress, userData}));
 }

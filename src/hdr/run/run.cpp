@@ -103,7 +103,7 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress
     if (!progress.goesOn()) return TOV_OVER_TIME;
     int32_t status = TOV_OK;
     if (c.frames.bayerInput) {
-        weighBlocks(c);
+        weighBlocks(c.pool, c.frames.reducedSize(), c.blocks, c.ghosts, c.cells);
         status = Fusion(c.memory, &c);
     } else {
         status = mergeAndCrop(c, frames, progress);

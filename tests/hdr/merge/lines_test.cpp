@@ -332,7 +332,7 @@ TEST(MergeLines, StrengthenColours) {
     const Image& reference = s.images[0];
     const auto row = [&](int p) { return reference.planes[p] + LastRow<3>::kRow * reference.pitches[p]; };
     const int16_t* const d = last.corrections();
-    const int pitch = correctionPitch(*last.c);
+    const int pitch = correctionPitch(last.c->frames.frameWidth);
     KME_CombineI422H_mergecombine3_matchTone1(0, 0, kWidth, row(0), row(1), row(2), last.table + 512,
                                               last.c->matching.mergeShift, d + pitch, d + 2 * pitch,
                                               d + 3 * pitch, last.band().b.data(), last.c->lumWeightTable,
