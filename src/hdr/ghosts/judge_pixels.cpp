@@ -9,7 +9,6 @@
 namespace tov {
 namespace {
 
-constexpr int kCantMerge = 5;
 constexpr int kNoDark = 1, kNoBright = 2;  ///< bits of `twoFrameMarker`
 
 /// Bits of frames that can't be used at all.
@@ -17,14 +16,14 @@ void dropMisaligned(KmeExpContext& c, const GhostCells& cells) {
     const auto misaligned = [&](HdrRole role) {
         return c.alignment.misaligned[static_cast<size_t>(c.frameOf(role))];
     };
-    if (misaligned(kDarkest) == 1) c.exposures.twoFrameMarker |= kNoDark;
-    if (misaligned(kBrightest) == 1) c.exposures.twoFrameMarker |= kNoBright;
-    if (c.exposures.twoFrameMarker == kNoDark) clear(cells.darkDetail);
-    if (c.exposures.twoFrameMarker == kNoBright) {
+    if (misaligned(kDarkest) == 1) c.ghosts.twoFrameMarker |= kNoDark;
+    if (misaligned(kBrightest) == 1) c.ghosts.twoFrameMarker |= kNoBright;
+    if (c.ghosts.twoFrameMarker == kNoDark) clear(cells.darkDetail);
+    if (c.ghosts.twoFrameMarker == kNoBright) {
         clear(cells.brightDetail);
         c.ghosts.found.partialBrightFlag = false;
     }
-    if (c.exposures.twoFrameMarker == (kNoDark | kNoBright)) c.outcome.fallbackCode = kCantMerge;
+    if (c.ghosts.twoFrameMarker == (kNoDark | kNoBright)) c.outcome.fallbackCode = kCantMerge;
 }
 
 /// What the reference itself says about its pixels.
@@ -81,7 +80,7 @@ class PixelJudge {
     Status weigh();
 
   private:
-    bool lacks(int frame) const { return c_.exposures.twoFrameMarker & frame; }
+    bool lacks(int frame) const { return c_.ghosts.twoFrameMarker & frame; }
     Status bringDown(ConstMask map, int shrink, Mask to);
     Status LazySnapBlockMask(HdrRole role, Mask sure, Mask possible);
     Status selectDark();
@@ -151,7 +150,7 @@ void PixelJudge::settleFrames() {
         clear(is.white);
         setWhere(maps_.ghost, maps_.darkUse);
         clear(maps_.darkUse);
-        c_.exposures.twoFrameMarker |= kNoDark;
+        c_.ghosts.twoFrameMarker |= kNoDark;
     }
     copy(is.nearWhite, a_);
     KME_Dilate_N(a_, 1);

@@ -211,7 +211,7 @@ Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels&
     KME_Erode_N(cells.darkDiff, 4);
     settleDetail(details, cells, maps);
 
-    if ((c.exposures.twoFrameMarker & 3) == 2) {
+    if ((c.ghosts.twoFrameMarker & 3) == 2) {
         clear(cells.brightDiff);
     } else {
         setWhere(cells.brightDiff, maps.ghost);
@@ -221,7 +221,7 @@ Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels&
         static_cast<int32_t>(100 * int64_t{differ} / std::max(c.blocks.gridCells(), 1));
     TOV_TRY(cleanDetails(cells));
     TOV_TRY(BuildFullResGhostMasks(c, cells, pixels, sure));
-    settleMaps(c.exposures.twoFrameMarker, cells.darkDetail, maps);
+    settleMaps(c.ghosts.twoFrameMarker, cells.darkDetail, maps);
     return Status::ok;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
+#include "base/work_memory.h"
 #include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
@@ -21,7 +22,7 @@ class OwnedImage {
     ~OwnedImage() { reset(); }
 
     /// Replaces what it held.
-    Status create(int width, int height, uint32_t format, PlatMemHandle memory = nullptr) {
+    Status create(int width, int height, uint32_t format, PlatMemHandle memory = WorkMemory::current()) {
         reset();
         memory_ = memory;
         return static_cast<Status>(KME_CreateImage_AOD(&image_, width, height, format, memory));

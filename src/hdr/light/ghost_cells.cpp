@@ -8,7 +8,7 @@
 namespace tov {
 namespace {
 
-constexpr int kCantMerge = 5, kFull = 256;
+constexpr int kFull = 256;
 
 constexpr __tag_point kSteps[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
 

@@ -10,7 +10,6 @@ namespace tov {
 namespace {
 
 constexpr int kCells = BlockSlot::kSide;  ///< along a block
-constexpr int kCantMerge = 5;
 
 bool hasGrids(const KmeExpContext& c) {
     return c.blocks.blockGrids && c.shifts.localDxGrids[1] && c.shifts.localDxGrids[2] &&

@@ -27,6 +27,7 @@ enum HdrRole { kReference = 0, kDarkest = 1, kBrightest = 2 };
 inline constexpr int kHdrRoles = 3;  ///< also of two frames: their reference is the brightest one, too
 
 inline constexpr int kHdrBands = 8;
+inline constexpr int32_t kCantMerge = 5;  ///< what a run answers whose frames don't go together
 
 struct HdrRect {
     int32_t left = 0, top = 0, width = 0, height = 0;
@@ -99,7 +100,6 @@ struct ShotExposures {
     std::array<std::array<std::array<uint32_t, 256>, 3>, 3> frameHistograms{};  ///< [luma, u, v][frame]
     std::array<std::array<uint16_t, 4096>, 3> frameTables{};  ///< by frame: linear light to the reference's
     double exposureMin = 0, exposureMax = 0, exposureCentre = 0;
-    int32_t twoFrameMarker = 0;  ///< 2 with two frames; the ghost stage adds bits 0 and 1
 
     int frameOf(HdrRole role) const {
         return role == kReference ? evMiddleIndex : role == kDarkest ? evLargestIndex : evSmallestIndex;
@@ -120,6 +120,27 @@ struct ShotWork {
     OwnedImage reducedFrame;                  ///< the fused picture
     OwnedImage reducedLuma16;                 ///< its luma in `reducedLumaDepth` bits
     int32_t reducedLumaDepth = 12;
+};
+
+/// The reduced frames, for steps that only look at them.
+struct ShotByRole {
+    const ShotWork& work;
+    const ShotExposures& exposures;
+
+    /// Plane 0 to 2, moved onto the reference.
+    Plane<const uint8_t> reduced(HdrRole role, int plane = 0) const {
+        return work.reducedFrames[frameOf(role)].plane(plane);
+    }
+    /// And as bright as the reference.
+    Plane<const uint8_t> matched(HdrRole role, int plane = 0) const {
+        return work.workImages[frameOf(role)].plane(plane);
+    }
+    const std::array<uint32_t, 256>& lumas(HdrRole role) const {
+        return exposures.frameHistograms[0][frameOf(role)];
+    }
+    ReducedSize size() const { return {work.reducedFrame->width, work.reducedFrame->height}; }
+
+    size_t frameOf(HdrRole role) const { return static_cast<size_t>(exposures.frameOf(role)); }
 };
 
 /// Blocks of 32 x 32 pixels; frame grids have a border of one cell.
@@ -165,7 +186,8 @@ struct ShotShifts {
     /// * 256). Absent: the frame hasn't moved.
     std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;
     std::array<std::array<Buf<int32_t>, 3>, 2> offsetDiffGrids;  ///< [dx, dy][role]: growth to the next node
-    std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};  ///< cell, half, mask, log2, shifts
+    /// Cell, half, mask, log2, shifts.
+    static constexpr std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};
 };
 
 /// Parts of the picture.
@@ -193,6 +215,8 @@ struct ShotPremasks {
 
 /// What the search for ghosts leaves for the fusion; planes at reduced size.
 struct ShotGhosts {
+    int32_t twoFrameMarker =
+        0;  ///< what can't be used: 1 the darkest frame, 2 the brightest; 2 of two frames
     std::array<Buf<uint8_t>, 5> deghostPlanes;  ///< ghosts, use of dark, ghosts of bright, use of bright, all
     std::array<Buf<uint8_t>, 3> ghostMasks;     ///< use of dark, use of bright, all ghosts, softened
     std::array<Buf<int16_t>, 3> deghostWeights;    ///< by role, 0 to 256
@@ -262,6 +286,7 @@ struct HdrRunState {
     ShotToneGain gain;
 
     // ---- views ----
+    ShotByRole byRole() const { return {work, exposures}; }
     int frameOf(HdrRole role) const { return exposures.frameOf(role); }
     int reducedWidth() const { return frames.reducedSize().width; }
     int reducedHeight() const { return frames.reducedSize().height; }

@@ -162,9 +162,9 @@ void weighBright(const Site& s, Weights& w) {
 }
 
 void dropMissingFrame(KmeExpContext& c) {
-    if (c.exposures.twoFrameMarker != 1 && c.exposures.twoFrameMarker != 2) return;
+    if (c.ghosts.twoFrameMarker != 1 && c.ghosts.twoFrameMarker != 2) return;
     const Buf<int16_t>& missing =
-        c.ghosts.deghostWeights[c.exposures.twoFrameMarker == 1 ? kDarkest : kBrightest];
+        c.ghosts.deghostWeights[c.ghosts.twoFrameMarker == 1 ? kDarkest : kBrightest];
     std::fill(missing.begin(), missing.end(), int16_t{0});
 }
 

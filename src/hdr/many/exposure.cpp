@@ -131,7 +131,7 @@ double KME_ConvertExposureValue(double gain) {
 
 int32_t KME_CalEvIndexByExposure(KmeExpContext* context, const double* values, int32_t count) {
     if (!context || !values) return TOV_INVALID;
-    if (count == 2) context->exposures.twoFrameMarker = 2;
+    if (count == 2) context->ghosts.twoFrameMarker = 2;
     orderByExposure(*context, values, count, false);
     return TOV_OK;
 }

@@ -15,8 +15,6 @@ namespace {
 
 using Bytes = Plane<uint8_t>;
 
-constexpr int kNightMode = 1024;
-
 struct ToneRun {
     KmeExpContext& context;
     Bytes luma;
@@ -115,7 +113,7 @@ Status easeHighlights(const ToneRun& run, const WideLuma& wide) {
     const auto maskBuffer = Buf<uint8_t>::alloc(int64_t{run.luma.width} * run.luma.height);
     if (!gains || !maskBuffer) return Status::noMemory;
     KME_GenerateFillLighrGainLUT(gains.data(), std::max(c.toneParams.toneLevel - 5, 0), 1024);
-    const bool night = c.modeValue == kNightMode;
+    const bool night = c.atNight();
     const Bytes mask = maskBuffer.plane(run.luma.width, run.luma.height);
     const Plane<const int16_t> weight = c.atReducedSize(c.ghosts.deghostWeights[kBrightest]);
     mapPixels(c.pool, mask, c.reduced(night ? kBrightest : kReference), weight,

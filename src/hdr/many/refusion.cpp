@@ -132,8 +132,8 @@ std::array<int, 3> blockWeights(const KmeExpContext& c, int x, int y) {
 /// Colours of a frame that is near its limits at this place don't count, if the reference isn't as well.
 std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3>& luma,
                                  std::array<int, 3> w) {
-    if (c.exposures.twoFrameMarker == 1) w[kDarkest] = 0;
-    if (c.exposures.twoFrameMarker == 2) w[kBrightest] = 0;
+    if (c.ghosts.twoFrameMarker == 1) w[kDarkest] = 0;
+    if (c.ghosts.twoFrameMarker == 2) w[kBrightest] = 0;
     const int y = luma[kReference], dark = luma[kDarkest], bright = luma[kBrightest];
     if (y < 32 || y > 224) return w;
     std::array<int, 3> adjusted = w;

@@ -23,7 +23,6 @@ namespace {
 
 using Bytes = Plane<uint8_t>;
 
-constexpr int kNightMode = 1024;
 constexpr GuidedWindow kGuide = {16, 4.0};
 
 /// The three weights of the fusion, in the order of its exposures.
@@ -150,7 +149,7 @@ Status stretchLuma(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused,
     if (c.people.skinMask) {
         decileCurve(levels, curve.data());
     } else {
-        buildLevelCurve16(levels, c.modeValue == kNightMode ? 30 : 10, curve.data());
+        buildLevelCurve16(levels, c.atNight() ? 30 : 10, curve.data());
     }
     const Plane<uint16_t> wide = c.work.reducedLuma16.plane<uint16_t>();
     mapPixels(c.pool, wide, wide, [&](uint16_t v) { return curve[std::min<int64_t>(v, curve.size() - 1)]; });
@@ -283,8 +282,8 @@ void setLevelTables(KmeExpContext& c, const uint32_t* fusedHistogram) {
 }
 
 Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
-    if (c.exposures.twoFrameMarker & 1) clear(c.premasks.premaskBright);
-    if (c.exposures.twoFrameMarker & 2) clear(c.premasks.premaskDark);
+    if (c.ghosts.twoFrameMarker & 1) clear(c.premasks.premaskBright);
+    if (c.ghosts.twoFrameMarker & 2) clear(c.premasks.premaskDark);
     if (const int32_t status = KME_Creat_Down(c.memory, &c, nullptr)) return static_cast<Status>(status);
     KME_GetMatchTableY(c.matching.brightMatchTable.data(), histogramOf(c, kBrightest),
                        histogramOf(c, kReference), c.reducedWidth() * c.reducedHeight(), 0, 1);

@@ -30,7 +30,7 @@ int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context) {
 
 int32_t KME_AdjustImagesBasedAlignment(PlatMemHandle memory, KmeExpContext* context,
                                        const __tag_PXFR_OFFSCREEN* frames) {
-    constexpr int kFarthest = 64, kCantMerge = 5;
+    constexpr int kFarthest = 64;
     if (!context || !frames || !context->blocks.blockGrids) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
     KME_CalEvIndexByExposure(context, c.exposures.frameEvs.data(), c.frames.frameCount);

@@ -10,7 +10,7 @@
 namespace tov {
 namespace {
 
-constexpr int kCantMerge = 5, kFarthestSum = 128;
+constexpr int kFarthestSum = 128;
 constexpr int64_t kCropSize = int64_t{kBlock} * kBlock + kBlock * kBlock / 3;
 
 int levelsFor(int width, int height) {
@@ -176,7 +176,6 @@ int32_t KME_AlignmentByRef_Global(PlatMemHandle memory, KmeExpContext* context,
                                   const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount, int32_t* results,
                                   KmeProgressCallback progress, void* userData) {
     if (!context || !results) return TOV_INVALID;
-    context->shifts.blendConstants = ShotShifts{}.blendConstants;
     LumaFrames f;
     const Status s = lumaFrames(*context, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);

@@ -77,7 +77,6 @@ Status checkMiddle(KmeExpContext& c, HdrRole role, const __tag_rect* face) {
 
 Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest> rests,
                      KmeProgressCallback progress, void* userData) {
-    constexpr int kNight = 1024;
     const Layout& layout = *layoutOf(c.frames.frameFormat);
     BlockSlot& slot = c.align.slots[0];
     TOV_TRY(openCrops(c, slot));
@@ -88,7 +87,7 @@ Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest>
     };
     const int cols = c.shifts.localGridCols - 2, rows = c.shifts.localGridRows - 2;
     c.align.gradientMaps = 1;
-    for (int j = 1; j < rows && rows >= 2 && c.modeValue != kNight; ++j)
+    for (int j = 1; j < rows && rows >= 2 && !c.atNight(); ++j)
         for (int i = 1; i < cols; ++i) {
             const auto reducedAt = [](int node) {
                 return static_cast<float>(node * kBlock - kBlock / 2) / 8;

@@ -15,7 +15,6 @@ namespace tov {
 namespace {
 
 constexpr int kSmallestSide = 64;  ///< for features to be found at an eighth of it
-constexpr int kCantMerge = 5;
 
 bool isMosaic(uint32_t format) { return format >= TOV_BAYER_RGGB && format <= TOV_BAYER_BGGR; }
 

@@ -46,7 +46,7 @@ TEST(DeghostHardMask, MarksNothingInAStillScene) {
     const Context c = findGhosts(f);
     const int64_t pixels = int64_t{c->reducedWidth()} * c->reducedHeight();
     EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[4])), pixels / 500);
-    EXPECT_EQ(c->exposures.twoFrameMarker, 0);
+    EXPECT_EQ(c->ghosts.twoFrameMarker, 0);
     // Half of the picture is in the sun, half in the shadow.
     EXPECT_GT(allWeight(*c, kDarkest), 256 * pixels / 5);
     EXPECT_GT(allWeight(*c, kBrightest), 256 * pixels / 5);
@@ -109,7 +109,7 @@ TEST(DeghostHardMask, DoesWithoutFramesThatLieElsewhere) {
         c->alignment.misaligned[static_cast<size_t>(c->frameOf(kDarkest))] = dark;
         c->alignment.misaligned[static_cast<size_t>(c->frameOf(kBrightest))] = bright;
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
-        EXPECT_EQ(c->exposures.twoFrameMarker, marker);
+        EXPECT_EQ(c->ghosts.twoFrameMarker, marker);
         EXPECT_EQ(c->outcome.fallbackCode, marker == 3 ? 5 : 0);
         EXPECT_EQ(allWeight(*c, kDarkest) > 0, !dark) << marker;
         EXPECT_EQ(allWeight(*c, kBrightest) > 0, !bright) << marker;
@@ -118,7 +118,7 @@ TEST(DeghostHardMask, DoesWithoutFramesThatLieElsewhere) {
 
 TEST(DeghostHardMask, TakesNoFrameTwice) {
     const Context c = findGhosts(test::sunlitRoom(640, 480, {{.light = 2}, {.light = 0.5, .dx = 3}}));
-    EXPECT_EQ(c->exposures.twoFrameMarker, 2);
+    EXPECT_EQ(c->ghosts.twoFrameMarker, 2);
     EXPECT_GT(allWeight(*c, kDarkest), 0);
     EXPECT_EQ(allWeight(*c, kBrightest), 0);
 }
@@ -130,7 +130,7 @@ TEST(DeghostHardMask, GivesUpTheDarkestFrameWhenMostOfItDiffers) {
         ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
         combine(c->matched(kDarkest), [](int luma) { return 255 - luma; });
         ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
-        EXPECT_EQ(c->exposures.twoFrameMarker, 1) << mode;
+        EXPECT_EQ(c->ghosts.twoFrameMarker, 1) << mode;
         EXPECT_GT(c->ghosts.found.ghostPercent, 50) << mode;
         EXPECT_EQ(allWeight(*c, kDarkest), 0) << mode;
     }
