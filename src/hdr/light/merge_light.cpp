@@ -1,7 +1,6 @@
 // A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
 // worked on side by side.
-#include <algorithm>
-
+#include "hdr/light/formats.h"
 #include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
@@ -13,11 +12,6 @@ namespace tov {
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
-
-bool hasMergeInLight(uint32_t format) {
-    constexpr uint32_t formats[] = {TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV};
-    return std::find(std::begin(formats), std::end(formats), format) != std::end(formats);
-}
 
 class LightMerge {
   public:

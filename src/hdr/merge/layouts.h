@@ -31,19 +31,26 @@ SamplePlanes<T> planesIn(const Layout& layout, const Plane<uint8_t> (&planes)[4]
     return all;
 }
 
-/// `rect` of the frames of a shot. The reference's planes are also where its merge may be written.
+/// `rect` of the frames of a shot.
 template <class L>
 Status inputOf(const ShotExposures& exposures, const Image* frames, const Layout& layout, const HdrRect& rect,
-               MergeInput<L>& in, SamplePlanes<uint8_t>& reference) {
+               MergeInput<L>& in) {
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         Plane<uint8_t> planes[4];
         TOV_TRY(planesOf(frames[exposures.frameOf(role)], planes));
         in.frames[role] = planesIn<const uint8_t>(layout, planes);
-        if (role == kReference) reference = planesIn<uint8_t>(layout, planes);
     }
     in.width = frames[0].width;
     in.height = frames[0].height;
     in.rect = rect;
+    return Status::ok;
+}
+
+/// Where a picture of that layout is written.
+inline Status outputOf(const Image& picture, const Layout& layout, SamplePlanes<uint8_t>& to) {
+    Plane<uint8_t> planes[4];
+    TOV_TRY(planesOf(picture, planes));
+    to = planesIn<uint8_t>(layout, planes);
     return Status::ok;
 }
 

@@ -71,7 +71,8 @@ Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback c
         const int width = c.frames.frameWidth, height = c.frames.frameHeight;
         MergeInput<L> in;
         SamplePlanes<uint8_t> reference;
-        TOV_TRY(inputOf(c.exposures, frames, *layout, {0, 0, width, height}, in, reference));
+        TOV_TRY(inputOf(c.exposures, frames, *layout, {0, 0, width, height}, in));
+        TOV_TRY(outputOf(frames[c.frameOf(kReference)], *layout, reference));
         return inBands(c.pool, height, [&](const KmeBandRange& band) {
             // Levels in every layout: a frame gives the same picture whatever its format.
             return mergeTone<L, true>(band, c, in, reference, {callback, userData}, 75, {2});
