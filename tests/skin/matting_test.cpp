@@ -103,7 +103,8 @@ TEST(Matting, AnOutlineMayTouchTheEdges) {
     } cases[] = {{{60, 40, 180, 170}, 811810}, {{85, 100, 150, 166}, 829492}, {{90, 60, 200, 160}, 720518}};
     const Head head;
     const auto all = pointsOf(head);
-    for (const auto& [part, sum] : cases) {
+    for (const auto& c : cases) {
+        const __tag_rect& part = c.part;
         const auto moved = [&](__tag_point p) { return __tag_point{p.x - part.left, p.y - part.top}; };
         const int width = part.right - part.left, height = part.bottom - part.top;
         OwnPicture image(nullptr);
@@ -120,7 +121,7 @@ TEST(Matting, AnOutlineMayTouchTheEdges) {
         int64_t found = 0;
         for (int y = 0; y < height; ++y)
             found = std::accumulate(pixels->rows[y], pixels->rows[y] + width, found);
-        EXPECT_EQ(found, sum) << part.left;
+        EXPECT_EQ(found, c.sum) << part.left;
     }
 }
 
