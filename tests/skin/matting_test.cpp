@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <cmath>
 #include <numeric>
 
 #include "skin/people.h"
@@ -12,26 +11,6 @@
 
 namespace tov::test {
 namespace {
-
-/// The 95-point layout of the head in `people.h`; only points with a meaning differ from the middle of the
-/// face.
-std::array<__tag_point, 95> pointsOf(const Head& head) {
-    std::array<__tag_point, 95> p;
-    p.fill({120, 125});
-    for (int i = 0; i <= 18; ++i) {  // the contour, from the left over the chin
-        const double turn = M_PI * (1 - i / 18.0);
-        p[static_cast<size_t>(i)] = {static_cast<int>(120 + 33 * std::cos(turn)),
-                                     static_cast<int>(118 + 46 * std::sin(turn))};
-    }
-    const std::pair<size_t, __tag_point> features[] = {
-        {39, {100, 115}}, {45, {112, 115}}, {51, {128, 115}}, {57, {140, 115}}, {19, {98, 106}},
-        {20, {96, 106}},  {21, {104, 104}}, {24, {112, 105}}, {29, {128, 105}}, {33, {142, 106}},
-        {34, {142, 107}}, {64, {120, 118}}, {67, {117, 132}}, {70, {123, 132}}, {75, {110, 145}},
-        {78, {130, 145}}, {81, {120, 142}}, {84, {120, 149}}};
-    for (const auto& [i, at] : features) p[i] = at;
-    kfvideomskd_RotatePts(360 - 90 * head.quarter, Head::kSide, Head::kSide, p.data(), 95);
-    return p;
-}
 
 double foundShare(const Head& head, const OwnImage& mask) {
     return overlap(
