@@ -114,14 +114,15 @@ int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& to, int fir
     const __tag_PXFR_OFFSCREEN out = withPitches(to, *layout);
     const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
     if (!gain) return TOV_NO_MEMORY;
-    const auto light = toneOfLight(*context);
+    const auto light = toneOfLight(context->tone, context->gammaTable8);
     const ToneTables tables = tablesFor(*context, light.data(), out.format);
     Progress progress(*context, kind, first, out.height, stage.callback, stage.userData);
     if (!progress.start()) return TOV_OVER_TIME;
     for (int y = first; y < end; ++y) {
         if (!progress.row(y)) return TOV_OVER_TIME;
-        toneGainLine(*context, y, out.width, gain.data());
-        toneRow(mergedRow(*context, *layout, y), out, *layout, y, gain.data(), tables);
+        toneGainLine({context->gain, context->tone.toneGainTable.data()}, y, out.width, gain.data());
+        toneRow(mergedRow(context->merged, context->extent.mergeRect, *layout, y), out, *layout, y,
+                gain.data(), tables);
     }
     return progress.end() ? TOV_OK : TOV_OVER_TIME;
 }

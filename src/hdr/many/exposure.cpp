@@ -11,11 +11,11 @@
 
 namespace tov {
 
-void orderByExposure(HdrRunState& run, const double* e, int count, bool lastIsReference) {
+void orderByExposure(ShotExposures& exposures, const double* e, int count, bool lastIsReference) {
     const auto set = [&](int largest, int smallest, int middle) {
-        run.exposures.evLargestIndex = largest;
-        run.exposures.evSmallestIndex = smallest;
-        run.exposures.evMiddleIndex = middle;
+        exposures.evLargestIndex = largest;
+        exposures.evSmallestIndex = smallest;
+        exposures.evMiddleIndex = middle;
     };
     if (count == 2) return e[0] <= e[1] ? set(1, 0, 0) : set(0, 1, 1);
     if (count != 3) return set(0, 0, 0);
@@ -28,15 +28,14 @@ void orderByExposure(HdrRunState& run, const double* e, int count, bool lastIsRe
     return e[2] < e[1] ? set(0, 2, 1) : set(0, 1, 2);
 }
 
-double lightRatio(const KmeExpContext& c, HdrRole role) {
+double lightRatio(const ShotByRole& shot, HdrRole role, const uint16_t* light) {
     constexpr int kBlack = 16, kWhite = 235, kSteps = 32, kOctaves = 12;
     std::array<float, 256> steps;
-    for (size_t v = 0; v < steps.size(); ++v)
-        steps[v] = kSteps * std::log2(std::max<float>(c.lumWeightTable[v], 1));
+    for (size_t v = 0; v < steps.size(); ++v) steps[v] = kSteps * std::log2(std::max<float>(light[v], 1));
     // The median: what has moved counts little, and so do places with some white in them.
     std::array<int, 2 * kSteps * kOctaves + 1> counts{};
     int all = 0;
-    const Plane<const uint8_t> reference = c.reduced(kReference), own = c.reduced(role);
+    const Plane<const uint8_t> reference = shot.reduced(kReference), own = shot.reduced(role);
     for (int y = 0; y < own.height; ++y)
         for (int x = 0; x < own.width; ++x) {
             const uint8_t r = reference.row(y)[x], o = own.row(y)[x];
@@ -132,12 +131,12 @@ double KME_ConvertExposureValue(double gain) {
 int32_t KME_CalEvIndexByExposure(KmeExpContext* context, const double* values, int32_t count) {
     if (!context || !values) return TOV_INVALID;
     if (count == 2) context->ghosts.twoFrameMarker = 2;
-    orderByExposure(*context, values, count, false);
+    orderByExposure(context->exposures, values, count, false);
     return TOV_OK;
 }
 int32_t KME_CalSelectImageByExposure(KmeExpContext* context, const double* values, int32_t count) {
     if (!context || !values) return TOV_INVALID;
-    orderByExposure(*context, values, count, true);
+    orderByExposure(context->exposures, values, count, true);
     return TOV_OK;
 }
 

@@ -14,22 +14,22 @@ struct MergedRow {
 };
 
 /// Of pixel row `y`. Chroma is that of the pixel rows that share it.
-inline MergedRow mergedRow(const KmeExpContext& c, const Layout& layout, int y) {
-    const bool split = c.merged.mergedOddRows != nullptr, packed = layout.planes == 1;
-    const int64_t lumaPitch = int64_t{c.merged.mergedLumaPitch} * (packed ? 2 : 1);
-    const int left = split ? c.extent.mergeRect.left : 0;
+inline MergedRow mergedRow(const ShotMerged& merged, const HdrRect& mergeRect, const Layout& layout, int y) {
+    const bool split = merged.mergedOddRows != nullptr, packed = layout.planes == 1;
+    const int64_t lumaPitch = int64_t{merged.mergedLumaPitch} * (packed ? 2 : 1);
+    const int left = split ? mergeRect.left : 0;
     const auto at = [=](uint16_t* even, uint16_t* odd, int row, int64_t pitch, int offset) -> uint16_t* {
         if (!even) return nullptr;
         return split ? (row % 2 ? odd : even) + row / 2 * pitch + offset : even + row * pitch;
     };
     MergedRow r;
-    r.luma = at(c.merged.mergedEvenRows, c.merged.mergedOddRows, y, lumaPitch, left * (packed ? 2 : 1));
+    r.luma = at(merged.mergedEvenRows, merged.mergedOddRows, y, lumaPitch, left * (packed ? 2 : 1));
     if (packed) return r;
     const bool pairs = layout.planes == 2;
-    const int64_t pitches[] = {c.merged.mergedChromaPitch1, c.merged.mergedChromaPitch2};
+    const int64_t pitches[] = {merged.mergedChromaPitch1, merged.mergedChromaPitch2};
     for (size_t i = 0; i < static_cast<size_t>(layout.planes) - 1; ++i)
-        r.chroma[i] = at(c.merged.mergedEvenChroma[i], c.merged.mergedOddChroma[i], layout.u.row(y),
-                         pitches[i], pairs ? left : left / 2);
+        r.chroma[i] = at(merged.mergedEvenChroma[i], merged.mergedOddChroma[i], layout.u.row(y), pitches[i],
+                         pairs ? left : left / 2);
     return r;
 }
 

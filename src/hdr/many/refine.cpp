@@ -309,8 +309,8 @@ Status Refiner::run() {
     TOV_TRY(finishReference());
     TOV_TRY(finishDarkest());
     TOV_TRY(finishBrightest());
-    TOV_TRY(smoothSpeckles(c_, kReference));
-    TOV_TRY(smoothSpeckles(c_, kBrightest));
+    TOV_TRY(smoothSpeckles(pool_, c_.byRole(), kReference, grid(kReference)));
+    TOV_TRY(smoothSpeckles(pool_, c_.byRole(), kBrightest, grid(kBrightest)));
     TOV_TRY(calmHighlights());
     normaliseWeights();
     return Status::ok;

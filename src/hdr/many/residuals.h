@@ -8,6 +8,6 @@ namespace tov {
 
 /// Fills the frame's `residuals` after `track` was matched with it and `model` fitted. Whoever aligns a frame
 /// calls this: the search for ghosts reads them.
-void keepResiduals(KmeExpContext& context, size_t frame, const Perspective& model);
+void keepResiduals(ShotAlignment& alignment, size_t frame, const Perspective& model);
 
 }  // namespace tov

@@ -173,7 +173,7 @@ struct TenBits {
 std::array<uint8_t, 256> levelsIn(const KmeExpContext& c, HdrRole role) {
     std::array<uint8_t, 256> levels;
     const uint8_t* const given = role == kDarkest ? c.levelTableA : c.levelTableB;
-    const double ratio = given ? 1 : lightRatio(c, role);
+    const double ratio = given ? 1 : lightRatio(c.byRole(), role, c.lumWeightTable);
     for (size_t v = 0; v < levels.size(); ++v)
         levels[v] = given ? given[v]
                           : c.gammaTable8[truncSat<uint16_t>(std::min(c.lumWeightTable[v] / ratio, 4095.0))];

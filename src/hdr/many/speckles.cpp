@@ -29,23 +29,24 @@ int gradient(Plane<const uint8_t> luma, int x, int y) {
            std::abs(luma.row(y)[x - 1] - luma.row(y)[x + 1]);
 }
 
-void markColourful(const KmeExpContext& c, HdrRole role, Bytes out) {
-    mapPixels(c.pool, out, c.reduced(role), c.reduced(role, 1), c.reduced(role, 2), [](int y, int u, int v) {
-        return y + 3 * (u - 128) + ((std::abs(u - 128) + std::abs(v - 128)) >> 1) > 192 ? 255 : 0;
-    });
+void markColourful(QcvParallelPool* pool, const ShotByRole& shot, HdrRole role, Bytes out) {
+    mapPixels(pool, out, shot.reduced(role), shot.reduced(role, 1), shot.reduced(role, 2),
+              [](int y, int u, int v) {
+                  return y + 3 * (u - 128) + ((std::abs(u - 128) + std::abs(v - 128)) >> 1) > 192 ? 255 : 0;
+              });
 }
 
 /// Adds flat areas: large ones, such as a sky, when they are bright or coloured, middling ones when bright.
-Status addFlatAreas(const KmeExpContext& c, Bytes out) {
-    const Plane<const uint8_t> luma = c.reduced(kReference), colour = c.reduced(kReference, 1);
+Status addFlatAreas(QcvParallelPool* pool, const ShotByRole& shot, Bytes out) {
+    const Plane<const uint8_t> luma = shot.reduced(kReference), colour = shot.reduced(kReference, 1);
     const int width = luma.width, height = luma.height;
     Mask edges, wide, middling, large;
     for (Mask* m : {&edges, &wide, &middling, &large}) TOV_TRY(m->create(width, height));
     for (int y = 1; y + 1 < height; ++y)
         for (int x = 1; x + 1 < width; ++x) edges.plane.row(y)[x] = gradient(luma, x, y) >= 33 ? 255 : 0;
-    mapPixels(c.pool, wide.plane, edges.plane, [](uint8_t v) { return v; });
+    mapPixels(pool, wide.plane, edges.plane, [](uint8_t v) { return v; });
     KME_Dilate_N(wide.plane, 2);
-    mapPixels(c.pool, middling.plane, wide.plane, [](int v) { return v ? 0 : 255; });
+    mapPixels(pool, middling.plane, wide.plane, [](int v) { return v ? 0 : 255; });
     KME_Erode_N(middling.plane, 3);
     KME_Dilate_N(middling.plane, 3);
 
@@ -62,7 +63,7 @@ Status addFlatAreas(const KmeExpContext& c, Bytes out) {
     KME_Dilate_N(middling.plane, 4);
     KME_Dilate_N(large.plane, 2);
     KME_Erode_N(wide.plane, 2);
-    forEachRow(c.pool, height, [&](int y) {
+    forEachRow(pool, height, [&](int y) {
         for (int x = 0; x < width; ++x) {
             const int l = luma.row(y)[x];
             const bool flat = middling.plane.row(y)[x] && !edges.plane.row(y)[x] && l >= 141;
@@ -89,29 +90,28 @@ void markSpeckles(Plane<const uint8_t> luma, Plane<const uint8_t> where, Bytes o
 
 }  // namespace
 
-Status smoothSpeckles(KmeExpContext& c, HdrRole role) {
-    const int width = c.reducedWidth(), height = c.reducedHeight();
+Status smoothSpeckles(QcvParallelPool* pool, const ShotByRole& shot, HdrRole role, Plane<int16_t> grid) {
+    const int width = grid.width, height = grid.height;
     Mask area, speckles;
     TOV_TRY(area.create(width, height));
     TOV_TRY(speckles.create(width, height));
-    markColourful(c, role, area.plane);
-    if (role == kReference) TOV_TRY(addFlatAreas(c, area.plane));
+    markColourful(pool, shot, role, area.plane);
+    if (role == kReference) TOV_TRY(addFlatAreas(pool, shot, area.plane));
     KME_Dilate_N(area.plane, 2);
     KME_Erode_N(area.plane, 2);
-    markSpeckles(c.reduced(role), area.plane, speckles.plane);
+    markSpeckles(shot.reduced(role), area.plane, speckles.plane);
     KME_Dilate_N(speckles.plane, 3);
     KME_Erode_N(speckles.plane, 3);
     TOV_TRY(dropSmallRegions(speckles.plane, 50));
     KME_Dilate_N(speckles.plane, 2);
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, speckles.plane, 2));
+    TOV_TRY(KME_BoxBlur_Byte(pool, speckles.plane, 2));
 
-    const Plane<int16_t> grid = c.atReducedSize(c.fusion.fusionGrids[role]);
     const auto blurred = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!blurred) return Status::noMemory;
     const Plane<int16_t> smooth = blurred.plane(width, height);
-    mapPixels(c.pool, smooth, grid, [](int16_t v) { return v; });
-    TOV_TRY(KME_BoxBlur_Int16(c.pool, smooth, 8));
-    mapPixels(c.pool, grid, grid, smooth, speckles.plane, [](int own, int mean, int n) {
+    mapPixels(pool, smooth, grid, [](int16_t v) { return v; });
+    TOV_TRY(KME_BoxBlur_Int16(pool, smooth, 8));
+    mapPixels(pool, grid, grid, smooth, speckles.plane, [](int own, int mean, int n) {
         return n < 129 ? own : ((512 - 2 * n) * own + (2 * n - 256) * mean + 128) >> 8;
     });
     return Status::ok;

@@ -40,22 +40,21 @@ int32_t makeMap(KmeExpContext& context, int width, int height, const Light& ligh
 
 }  // namespace
 
-void toneGainLine(const KmeExpContext& context, int y, int width, uint16_t* __restrict line) {
-    const int cols = context.gain.toneGainMapWidth, rows = context.gain.toneGainMapHeight;
-    if (!context.gain.toneGainMap || cols < 1 || rows < 1) {
+void toneGainLine(const ToneGains& gains, int y, int width, uint16_t* __restrict line) {
+    const int cols = gains.map.toneGainMapWidth, rows = gains.map.toneGainMapHeight;
+    if (!gains.map.toneGainMap || cols < 1 || rows < 1) {
         std::fill_n(line, width, uint16_t{1024});
         return;
     }
     const int at = y + kCell / 2, below = at % kCell;
     const auto row = [&](int r) {
-        return context.gain.toneGainMap.data() + int64_t{std::clamp(r, 0, rows - 1)} * cols;
+        return gains.map.toneGainMap.data() + int64_t{std::clamp(r, 0, rows - 1)} * cols;
     };
     const int16_t *const upper = row(at / kCell - 1), *const lower = row(at / kCell);
-    const uint16_t* const gains = context.tone.toneGainTable.data();
     const auto node = [&](int i) {
         const int c = std::clamp(i - 1, 0, cols - 1);
-        return (kCell - below) * gains[static_cast<uint16_t>(upper[c])] +
-               below * gains[static_cast<uint16_t>(lower[c])];
+        return (kCell - below) * gains.table[static_cast<uint16_t>(upper[c])] +
+               below * gains.table[static_cast<uint16_t>(lower[c])];
     };
     // Node i lies at column 8 i - 4.
     int left = node(0);

@@ -9,8 +9,14 @@ namespace tov {
 /// Lines have room for that many columns more than the picture.
 inline constexpr int kToneLineRoom = 16;
 
+/// The gain of each place, and what the map's values stand for.
+struct ToneGains {
+    const ShotToneGain& map;
+    const uint16_t* table;
+};
+
 /// The gain of every pixel of row `y`, 1024 for 1, between the four cells around it. `line` has room for
 /// `width` + kToneLineRoom gains. All gains are 1 when the run has no map.
-void toneGainLine(const KmeExpContext& context, int y, int width, uint16_t* line);
+void toneGainLine(const ToneGains& gains, int y, int width, uint16_t* line);
 
 }  // namespace tov

@@ -102,9 +102,9 @@ void setContrast(HdrToneTables& tone, int contrast) {
     tone.contrastKey = contrast;
 }
 
-std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& c) {
+std::array<uint8_t, 4096> toneOfLight(const HdrToneTables& tone, const uint8_t* levels) {
     std::array<uint8_t, 4096> curve;
-    for (size_t i = 0; i < curve.size(); ++i) curve[i] = c.tone.toneTable[size_t{16} * c.gammaTable8[i]];
+    for (size_t i = 0; i < curve.size(); ++i) curve[i] = tone.toneTable[size_t{16} * levels[i]];
     return curve;
 }
 

@@ -13,7 +13,8 @@ int brightnessCurve(int i, int count, double gamma);
 /// Makes `toneTable` of the contrast alone, unless it is that already.
 void setContrast(HdrToneTables& tone, int contrast);
 
-/// From linear light straight to the tone: `toneTable` expects levels as the eye sees them.
-std::array<uint8_t, 4096> toneOfLight(const KmeExpContext& context);
+/// From linear light straight to the tone: `toneTable` expects levels as the eye sees them, which `levels`
+/// gives for 12 bits of light.
+std::array<uint8_t, 4096> toneOfLight(const HdrToneTables& tone, const uint8_t* levels);
 
 }  // namespace tov

@@ -320,7 +320,7 @@ Status mergeTone(const KmeBandRange& band, KmeExpContext& c, const MergeInput<L>
                                {band.bandIndex == 0 ? host : HostCallback{}, c.outcome.progress, span,
                                 band.rowEnd - band.rowBegin, band.rowBegin},
                                refresh};
-    const auto lightCurve = toneOfLight(c);
+    const auto lightCurve = toneOfLight(c.tone, c.gammaTable8);
     const HdrToneTables& t = c.tone;
     ToneCurves curves = {
         buffers.toneLine.data(), lightCurve.data(), {t.saturationTableA.data(), t.saturationTableA.data()}};

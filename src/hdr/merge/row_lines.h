@@ -2,6 +2,7 @@
 // ends, and gains. They lie in the buffers of one band.
 #pragma once
 
+#include "hdr/many/tone_gain.h"
 #include "hdr/merge/checks.h"
 #include "hdr/merge/kernels.h"
 #include "hdr/merge/lines.h"
@@ -20,12 +21,6 @@ struct BlockGrids {
 
     /// False when an earlier step hasn't made them.
     bool areReady() const;
-};
-
-/// The gain of each place, and what the map's values stand for.
-struct ToneGains {
-    const ShotToneGain& map;
-    const uint16_t* table;
 };
 
 class RowLines {

@@ -114,7 +114,7 @@ Status alignFrame(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, 
     TOV_TRY(move(c, c.work.workImages[frame], *model, valid));
     TOV_TRY(move(c, c.work.reducedFrames[frame], *model, valid));
     TOV_TRY(keepGrid(c, role, *model));
-    keepResiduals(c, frame, *model);
+    keepResiduals(c.alignment, frame, *model);
     if (!coversEnough(valid, c.reducedWidth(), c.reducedHeight())) {
         c.alignment.misaligned[frame] = 1;
         return Status::ok;

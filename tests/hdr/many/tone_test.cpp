@@ -62,7 +62,8 @@ TEST(ToneTables, ExposureCurveBendsWithoutAStep) {
 TEST(ToneGain, GrowsEvenlyBetweenCells) {
     const Context c = test::makeContext();
     std::vector<uint16_t> line(100 + kToneLineRoom);
-    toneGainLine(*c, 0, 100, line.data());
+    const ToneGains gains = {c->gain, c->tone.toneGainTable.data()};
+    toneGainLine(gains, 0, 100, line.data());
     EXPECT_EQ(line[50], 1024) << "without a map";
     for (size_t i = 0; i < 65536; ++i) c->tone.toneGainTable[i] = static_cast<uint16_t>(i);
     c->gain.toneGainMapWidth = 12;
@@ -72,7 +73,7 @@ TEST(ToneGain, GrowsEvenlyBetweenCells) {
         for (int x = 0; x < 12; ++x)
             c->gain.toneGainMap[y * 12 + x] = static_cast<int16_t>(1000 + 80 * x + 160 * y);
     for (int y = 4; y < 44; ++y) {
-        toneGainLine(*c, y, 100, line.data());
+        toneGainLine(gains, y, 100, line.data());
         for (int x = 4; x < 92; ++x)
             ASSERT_NEAR(line[static_cast<size_t>(x)], 1000 + 10 * (x - 4) + 20 * (y - 4), 1);
         EXPECT_EQ(line[99], line[93]) << "the last cell goes on";
