@@ -61,24 +61,21 @@ struct Cell {
     Difference dark, bright;
 };
 
-struct CellRules {
-    const ToneThresholds& t;
-    const std::array<uint8_t, 256>& fromDark;
-
+struct CellRules : CellLevels {
     int highlightRamp(int luma) const {
-        return std::clamp(t.highlightSlope * (t.highlight - luma), 0, kFull);
+        return std::clamp(tone.highlightSlope * (tone.highlight - luma), 0, kFull);
     }
-    int shadowRamp(int luma) const { return std::clamp(t.shadowSlope * (t.shadow - luma), 0, kFull); }
+    int shadowRamp(int luma) const { return std::clamp(tone.shadowSlope * (tone.shadow - luma), 0, kFull); }
 
     Weights weigh(const Cell& c) const {
-        if (c.luma >= t.highlight - 32) return highlight(c);
-        return c.luma < t.shadow && c.bright.clipped <= 1 ? shadow(c) : middle(c);
+        if (c.luma >= tone.highlight - 32) return highlight(c);
+        return c.luma < tone.shadow && c.bright.clipped <= 1 ? shadow(c) : middle(c);
     }
 
     Weights highlight(const Cell& c) const {
         const int mean = c.dark.mean();
         Weights w{0, kFull, 0};
-        if (c.luma < t.highlight) {
+        if (c.luma < tone.highlight) {
             w.own = highlightRamp(c.luma);
             w.dark = c.dark.big <= 16 && mean <= 32 ? kFull - w.own : kMismatch;
         } else if ((mean >= 32 || c.dark.big >= 32) && 50 * c.dark.clipped < c.dark.count) {
@@ -93,15 +90,15 @@ struct CellRules {
     Weights shadow(const Cell& c) const {
         const int mean = c.bright.mean(), darkMean = c.dark.mean();
         Weights w{0, 0, kFull};
-        if (c.luma > t.shadowFull) {
+        if (c.luma > tone.shadowFull) {
             const int ramp = shadowRamp(c.luma);
             w = {kFull - ramp, 0, c.bright.big <= 32 && mean <= 16 ? ramp : kGhost};
         } else if (mean > (16 * c.luma + 256) >> 6 || c.bright.big > 32) {
             w = {kFull, 0, kGhost};
         }
         w.dark = c.darkLuma >= c.luma ? kClipped : 0;
-        const bool off =
-            std::abs(fromDark[static_cast<size_t>(std::clamp(c.darkLuma, 0, 255))] - c.luma) >= 19;
+        const bool off = std::abs(toReference[kDarkest][static_cast<size_t>(std::clamp(c.darkLuma, 0, 255))] -
+                                  c.luma) >= 19;
         if ((darkMean > 32 || darkMean > c.luma) && c.darkLuma < c.luma && c.darkLuma >= 33 && off)
             w.dark = kMismatch;
         return w;
@@ -125,21 +122,21 @@ struct CellRules {
 /// The quicker rules compare only the frame that matters most at the reference's level.
 struct QuickRules : CellRules {
     bool comparesDark(int luma) const {
-        if (luma >= t.highlightStart) return true;
-        return luma >= t.shadow && luma - t.shadow > t.highlightStart - luma;
+        if (luma >= tone.highlightStart) return true;
+        return luma >= tone.shadow && luma - tone.shadow > tone.highlightStart - luma;
     }
     Weights weigh(const Cell& c) const {
         const int dark = c.dark.mean(), bright = c.bright.mean();
-        if (c.luma >= t.highlightStart) {
+        if (c.luma >= tone.highlightStart) {
             const int ramp = highlightRamp(c.luma);
-            if (c.luma < t.highlight)
+            if (c.luma < tone.highlight)
                 return {ramp, c.dark.big <= 64 && dark <= 32 ? kFull - ramp : kMismatch, 0};
             if (dark <= 31 && c.dark.big < 64) return {0, kFull, 0};
             return c.colour > 19 ? Weights{kFull, kMismatch, 0} : Weights{0, kGhost, 0};
         }
-        if (c.luma < t.shadow) {
+        if (c.luma < tone.shadow) {
             const int ramp = shadowRamp(c.luma);
-            if (c.luma > t.shadowFull)
+            if (c.luma > tone.shadowFull)
                 return {kFull - ramp, 0, c.bright.big <= 64 && bright <= 16 ? ramp : kGhost};
             return bright > c.luma >> 1 || c.bright.big >= 65 ? Weights{kFull, 0, kGhost}
                                                               : Weights{0, 0, kFull};
@@ -175,16 +172,9 @@ void coverEdges(uint16_t* weights, int cols, int rows, HdrShift by) {
 
 bool showsNothing(const __tag_rect& r) { return r.right <= r.left || r.bottom <= r.top; }
 
-struct CellGrid {
-    int cols, rows;
-    int count() const { return cols * rows; }
-    bool fits() const { return cols > 0 && rows > 0 && int64_t{cols} * rows <= BlockSlot::kCells; }
-};
-
 /// `compares(luma)` says whether the darkest and the brightest frame are looked at.
 template <class Rules, class Compares>
-void weighAll(const KmeExpContext& c, CellGrid grid, const BlockFrames& f, BlockSlot& slot,
-              const Rules& rules, Compares compares) {
+void weighAll(const Rules& rules, CellGrid grid, const BlockFrames& f, BlockSlot& slot, Compares compares) {
     const int width = f.width / grid.cols, height = f.height / grid.rows;
     for (int i = 0; i < grid.count(); ++i) {
         const auto at = static_cast<size_t>(i);
@@ -201,10 +191,10 @@ void weighAll(const KmeExpContext& c, CellGrid grid, const BlockFrames& f, Block
         const auto [dark, bright] = compares(cell.luma);
         if (dark)
             cell.dark = compareCell(kDarkMeasure, f.reference, f.darkest, f.pitch, place,
-                                    c.align.toReference[kDarkest].data(), f.darkestBy, f.width - 1);
+                                    rules.toReference[kDarkest].data(), f.darkestBy, f.width - 1);
         if (bright && f.brightest)
             cell.bright = compareCell(kBrightMeasure, f.reference, f.brightest, f.pitch, place,
-                                      c.align.toReference[kBrightest].data(), f.brightestBy, f.width - 1);
+                                      rules.toReference[kBrightest].data(), f.brightestBy, f.width - 1);
         set(slot, at, rules.weigh(cell));
     }
     if (showsNothing(slot.valid)) return;
@@ -216,14 +206,13 @@ struct Compared {
     bool dark, bright;
 };
 
-/// With two frames, luma alone decides.
-void weighTwo(const KmeExpContext& c, CellGrid grid, HdrShift by, BlockSlot& slot) {
-    const ToneThresholds& t = c.align.tone;
-    const CellRules rules{t, c.align.toReference[kDarkest]};
+constexpr auto kCompareBoth = [](int) { return Compared{true, true}; };
+
+void weighTwo(const CellRules& rules, CellGrid grid, HdrShift by, BlockSlot& slot) {
     for (size_t i = 0; i < static_cast<size_t>(grid.count()); ++i) {
         const int luma = slot.luma[kReference][i];
         const int own =
-            showsNothing(slot.valid) || luma < t.highlightStart ? kFull : rules.highlightRamp(luma);
+            showsNothing(slot.valid) || luma < rules.tone.highlightStart ? kFull : rules.highlightRamp(luma);
         slot.weights[kReference][i] = static_cast<uint16_t>(own);
         slot.weights[kDarkest][i] = static_cast<uint16_t>(kFull - own);
     }
@@ -232,37 +221,30 @@ void weighTwo(const KmeExpContext& c, CellGrid grid, HdrShift by, BlockSlot& slo
 
 }  // namespace
 
-bool openBlock(const KmeExpContext& c, int cellsX, int cellsY, int blockX, int blockY, BlockSlot& slot) {
-    constexpr int kMany = 60;
+void openBlock(const CellMeans& means, CellGrid grid, int blockX, int blockY, BlockSlot& slot) {
+    const ShotBlocks& blocks = means.blocks;
+    const ShotCorrections& colours = means.corrections;
     slot.luma = {};
     slot.colour = {};
-    int bright = 0;
-    for (int y = 0; y < cellsY && blockY * cellsY + y < c.blocks.blockRows; ++y)
-        for (int x = 0; x < cellsX && blockX * cellsX + x < c.blocks.blockCols; ++x) {
-            const auto to = static_cast<size_t>(y * cellsX + x);
-            const int64_t col = blockX * cellsX + x, row = blockY * cellsY + y;
+    for (int y = 0; y < grid.rows && blockY * grid.rows + y < blocks.blockRows; ++y)
+        for (int x = 0; x < grid.cols && blockX * grid.cols + x < blocks.blockCols; ++x) {
+            const auto to = static_cast<size_t>(y * grid.cols + x);
+            const int64_t col = blockX * grid.cols + x, row = blockY * grid.rows + y;
             for (HdrRole role : {kReference, kDarkest, kBrightest})
-                slot.luma[role][to] =
-                    static_cast<int16_t>(c.blocks.blockGrid(c.frameOf(role))[row * c.blocks.blockCols + col]);
-            const int64_t bordered = (row + 1) * c.blocks.frameGridCols + col + 1;
-            if (c.corrections.brightUGrid) slot.colour[0][to] = c.corrections.brightUGrid[bordered];
-            if (c.corrections.brightVGrid) slot.colour[1][to] = c.corrections.brightVGrid[bordered];
-            bright += slot.luma[kReference][to] > c.align.tone.highlightStart;
+                slot.luma[role][to] = static_cast<int16_t>(
+                    blocks.blockGrid(means.exposures.frameOf(role))[row * blocks.blockCols + col]);
+            const int64_t bordered = (row + 1) * blocks.frameGridCols + col + 1;
+            if (colours.brightUGrid) slot.colour[0][to] = colours.brightUGrid[bordered];
+            if (colours.brightVGrid) slot.colour[1][to] = colours.brightVGrid[bordered];
         }
-    const int64_t block = int64_t{blockY} * (c.shifts.localGridCols - 2) + blockX;
-    const bool dark = block < 0 || block >= c.align.blockLeast.size() ||
-                      c.align.blockLeast[block] <= c.align.tone.highlightStart;
-    return bright > kMany || !dark;
 }
 
-void weighCells(const KmeExpContext& c, int cellsX, int cellsY, const BlockFrames& frames, BlockSlot& slot) {
-    const CellGrid grid{cellsX, cellsY};
-    if (c.frames.frameCount == 3) {
-        weighAll(c, grid, frames, slot, CellRules{c.align.tone, c.align.toReference[kDarkest]}, [](int) {
-            return Compared{true, true};
-        });
+void weighCells(int frameCount, const CellLevels& levels, CellGrid grid, const BlockFrames& frames,
+                BlockSlot& slot) {
+    if (frameCount == 3) {
+        weighAll(CellRules{levels}, grid, frames, slot, kCompareBoth);
     } else {
-        weighTwo(c, grid, frames.darkestBy, slot);
+        weighTwo({levels}, grid, frames.darkestBy, slot);
     }
 }
 
@@ -271,7 +253,19 @@ void weighCells(const KmeExpContext& c, int cellsX, int cellsY, const BlockFrame
 using namespace tov;
 
 namespace {
+
 BlockSlot& slotOf(KmeExpContext& c, int which) { return c.align.slots[which ? 1 : 0]; }
+
+/// Many of a block's cells are bright, or all of them.
+bool hasHighlights(const AlignState& align, const BlockSlot& slot, int64_t block) {
+    constexpr int kMany = 60;
+    const int from = align.tone.highlightStart;
+    const auto& luma = slot.luma[kReference];
+    const auto bright = std::count_if(luma.begin(), luma.end(), [=](int16_t l) { return l > from; });
+    return bright > kMany ||
+           (block >= 0 && block < align.blockLeast.size() && align.blockLeast[block] > from);
+}
+
 }  // namespace
 
 int32_t KME_CalNormalBlockLum(KmeExpContext* context, int32_t cellsX, int32_t cellsY, int32_t blockX,
@@ -279,8 +273,11 @@ int32_t KME_CalNormalBlockLum(KmeExpContext* context, int32_t cellsX, int32_t ce
     if (!context || !context->blocks.blockGrids || !CellGrid{cellsX, cellsY}.fits() || blockX < 0 ||
         blockY < 0)
         return TOV_INVALID;
-    const bool bright = openBlock(*context, cellsX, cellsY, blockX, blockY, slotOf(*context, which));
-    if (brightFlag) *brightFlag = bright;
+    BlockSlot& slot = slotOf(*context, which);
+    openBlock({context->blocks, context->exposures, context->corrections}, {cellsX, cellsY}, blockX, blockY,
+              slot);
+    const int64_t block = int64_t{blockY} * (context->shifts.localGridCols - 2) + blockX;
+    if (brightFlag) *brightFlag = hasHighlights(context->align, slot, block);
     return TOV_OK;
 }
 
@@ -340,11 +337,9 @@ int32_t KME_CalDifference_For_3_Old(KmeExpContext* context, int32_t cellsX, int3
                                     int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3, int32_t which) {
     const CellGrid grid{cellsX, cellsY};
     if (!context || !ref || !second || !grid.fits()) return TOV_INVALID;
-    weighAll(*context, grid, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
-             slotOf(*context, which), CellRules{context->align.tone, context->align.toReference[kDarkest]},
-             [](int) {
-                 return Compared{true, true};
-             });
+    weighAll(CellRules{CellLevels::of(context->align)}, grid,
+             {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}}, slotOf(*context, which),
+             kCompareBoth);
     return TOV_OK;
 }
 
@@ -354,9 +349,9 @@ int32_t KME_CalDifference_For_3_fast(KmeExpContext* context, int32_t cellsX, int
                                      int32_t dx2, int32_t dy2, int32_t dx3, int32_t dy3, int32_t which) {
     const CellGrid grid{cellsX, cellsY};
     if (!context || !ref || !second || !grid.fits()) return TOV_INVALID;
-    const QuickRules rules{{context->align.tone, context->align.toReference[kDarkest]}};
-    weighAll(*context, grid, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
-             slotOf(*context, which), rules, [&](int luma) {
+    const QuickRules rules{{CellLevels::of(context->align)}};
+    weighAll(rules, grid, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
+             slotOf(*context, which), [&](int luma) {
                  const bool dark = rules.comparesDark(luma);
                  return Compared{dark, !dark};
              });
@@ -368,7 +363,7 @@ int32_t KME_CalDifference_For_2(KmeExpContext* context, int32_t cellsX, int32_t 
                                 int32_t which) {
     const CellGrid grid{cellsX, cellsY};
     if (!context || !grid.fits()) return TOV_INVALID;
-    weighTwo(*context, grid, {dx, dy}, slotOf(*context, which));
+    weighTwo({CellLevels::of(context->align)}, grid, {dx, dy}, slotOf(*context, which));
     return TOV_OK;
 }
 
@@ -376,8 +371,9 @@ int32_t KME_CalDifference(KmeExpContext* context, int32_t cellsX, int32_t cellsY
                           const uint8_t* second, const uint8_t* third, int32_t, int32_t, int32_t,
                           int32_t width, int32_t height, int32_t pitch, int32_t dx2, int32_t dy2, int32_t dx3,
                           int32_t dy3, int32_t which) {
-    if (!context || !CellGrid{cellsX, cellsY}.fits()) return TOV_INVALID;
-    weighCells(*context, cellsX, cellsY, {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}},
-               slotOf(*context, which));
+    const CellGrid grid{cellsX, cellsY};
+    if (!context || !grid.fits()) return TOV_INVALID;
+    weighCells(context->frames.frameCount, CellLevels::of(context->align), grid,
+               {ref, second, third, width, height, pitch, {dx2, dy2}, {dx3, dy3}}, slotOf(*context, which));
     return TOV_OK;
 }

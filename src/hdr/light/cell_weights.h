@@ -14,11 +14,31 @@ struct BlockFrames {
     HdrShift darkestBy, brightestBy;
 };
 
-/// Takes the means of a block's cells into the slot. Returns whether highlights matter in it.
-bool openBlock(const KmeExpContext& context, int cellsX, int cellsY, int blockX, int blockY, BlockSlot& slot);
+/// The cells of a block.
+struct CellGrid {
+    int cols, rows;
+    int count() const { return cols * rows; }
+    bool fits() const { return cols > 0 && rows > 0 && int64_t{cols} * rows <= BlockSlot::kCells; }
+};
 
-/// Sets the slot's weights for `cellsX` x `cellsY` cells, 64 at most.
-void weighCells(const KmeExpContext& context, int cellsX, int cellsY, const BlockFrames& frames,
+/// What a whole shot's cells are like, 32 x 32 pixels each.
+struct CellMeans {
+    const ShotBlocks& blocks;
+    const ShotExposures& exposures;
+    const ShotCorrections& corrections;
+};
+/// Takes over those of block (blockX, blockY).
+void openBlock(const CellMeans& means, CellGrid grid, int blockX, int blockY, BlockSlot& slot);
+
+/// At which levels of the reference the frames take turns, and what their own are in it.
+struct CellLevels {
+    const ToneThresholds& tone;
+    const std::array<std::array<uint8_t, 256>, 3>& toReference;  ///< by role
+
+    static CellLevels of(const AlignState& align) { return {align.tone, align.toReference}; }
+};
+/// Sets the slot's weights. Of two frames, luma alone decides.
+void weighCells(int frameCount, const CellLevels& levels, CellGrid grid, const BlockFrames& frames,
                 BlockSlot& slot);
 
 }  // namespace tov

@@ -12,28 +12,26 @@ constexpr int kFull = 256;
 
 constexpr __tag_point kSteps[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}};
 
-int referenceLuma(const KmeExpContext& c, int x, int y) {
-    return c.blocks.blockGrid(c.exposures.evMiddleIndex)[int64_t{y - 1} * c.blocks.blockCols + x - 1];
-}
+int referenceLuma(const GhostScene& scene, int x, int y) { return scene.luma.at(x - 1, y - 1); }
 
 /// Of the reference, below which a cell is all but black.
-int blackLevel(const KmeExpContext& c) { return std::min(c.align.tone.shadow, 8); }
+int blackLevel(const GhostScene& scene) { return std::min(scene.tone.shadow, 8); }
 
 struct BrightMarks {
     int count;
     bool enclosed;  ///< by a ring of cells with weight
 };
 
-BrightMarks countBrightMarks(const KmeExpContext& c, CellMap map, const CellBox& whole) {
+BrightMarks countBrightMarks(const GhostScene& scene, CellMap map, const CellBox& whole) {
     const CellBox box = whole.inside(map.width, map.height);
     if (box.empty()) return {0, false};
-    const int bright = std::max(c.align.tone.highlightStart, 224);
+    const int bright = std::max(scene.tone.highlightStart, 224);
     int count = 0, weighted = 0;
     for (int y = box.minY - 1; y <= box.maxY + 1; ++y)
         for (int x = box.minX - 1; x <= box.maxX + 1; ++x) {
             weighted += map.at(x, y) >= 1;
             const bool inside = x >= box.minX && x <= box.maxX && y >= box.minY && y <= box.maxY;
-            count += inside && map.at(x, y) < 0 && referenceLuma(c, x, y) > bright;
+            count += inside && map.at(x, y) < 0 && referenceLuma(scene, x, y) > bright;
         }
     const int cells = (box.width() + 2) * (box.height() + 2);
     return {count, cells == whole.width() * whole.height() + weighted};
@@ -44,14 +42,14 @@ struct DarkCells {
     int clipped = 0, ghosts = 0;  ///< all of the box
 };
 
-DarkCells countDarkCells(const KmeExpContext& c, CellMap map, LabelMap labels, int label,
+DarkCells countDarkCells(const GhostScene& scene, CellMap map, LabelMap labels, int label,
                          const CellBox& whole) {
     const CellBox box = whole.inside(map.width, map.height);
-    const int black = blackLevel(c);
+    const int black = blackLevel(scene);
     DarkCells n;
     for (int y = box.minY; y <= box.maxY; ++y)
         for (int x = box.minX; x <= box.maxX; ++x) {
-            const bool dark = referenceLuma(c, x, y) < black, own = labels.at(x, y) == label;
+            const bool dark = referenceLuma(scene, x, y) < black, own = labels.at(x, y) == label;
             n.region += dark && own;
             n.outside += dark && !own;
             n.clipped += map.at(x, y) == kClipped;
@@ -81,20 +79,22 @@ void shapeMarks(CellMap reference, CellMap darkest, CellMap brightest, CellMap s
 
 class GhostRegions {
   public:
-    GhostRegions(KmeExpContext& c, LabelMap labels)
-        : c_(c), labels_(labels), cells_(int64_t{labels.width} * labels.height) {
-        queue_ = Buf<__tag_point>::alloc(cells_, c.memory);
-    }
+    GhostRegions(const GhostScene& scene, LabelMap labels, ShotOutcome& outcome)
+        : scene_(scene),
+          labels_(labels),
+          outcome_(outcome),
+          cells_(int64_t{labels.width} * labels.height),
+          queue_(Buf<__tag_point>::alloc(cells_)) {}
     explicit operator bool() const { return bool(queue_); }
 
     void judgeDarkest(CellMap map, int ghosts) {
         const bool crowded = cells_ < 20001 || ghosts > cells_ / 1000;
         forRegions(map, kGhost, kMismatch, [&](const CellRegion& r, int) {
-            if (coversAll(r) && !c_.align.scene.clippedHighlight) {
-                c_.outcome.fallbackCode = kCantMerge;
+            if (coversAll(r) && !scene_.light.clippedHighlight) {
+                outcome_.fallbackCode = kCantMerge;
                 return;
             }
-            const BrightMarks bright = countBrightMarks(c_, map, r.box);
+            const BrightMarks bright = countBrightMarks(scene_, map, r.box);
             const bool large = bright.count >= 61 && crowded && 100 * bright.count > r.size;
             const bool small = r.size <= 30 && (bright.count > 20 || bright.enclosed);
             setRegion(map, r, large || small ? kGhost : kMismatch);
@@ -102,13 +102,13 @@ class GhostRegions {
     }
 
     void judgeBrightest(CellMap map) {
-        const int manyClipped = c_.align.scene.kind == 3 ? 10 : 100;
+        const int manyClipped = scene_.light.kind == 3 ? 10 : 100;
         forRegions(map, kTakeover, kGhost, [&](const CellRegion& r, int label) {
-            if (coversAll(r) && c_.align.scene.kind == 0) {
-                c_.outcome.fallbackCode = kCantMerge;
+            if (coversAll(r) && scene_.light.kind == 0) {
+                outcome_.fallbackCode = kCantMerge;
                 return;
             }
-            const DarkCells n = countDarkCells(c_, map, labels_, label, r.box);
+            const DarkCells n = countDarkCells(scene_, map, labels_, label, r.box);
             if (n.clipped == 0) return setRegion(map, r, kTakeover);
             const int area = (r.box.maxY - r.box.minY) * (r.box.maxX - r.box.minX);
             const bool light = 2 * n.region < r.size;
@@ -133,26 +133,25 @@ class GhostRegions {
                 }
     }
     bool coversAll(const CellRegion& r) const {
-        return r.size > cells_ / 4 && r.box.width() + 2 >= labels_.width &&
-               c_.align.scene.highlightPoint >= 15;
+        return r.size > cells_ / 4 && r.box.width() + 2 >= labels_.width && scene_.light.highlightPoint >= 15;
     }
 
-    KmeExpContext& c_;
+    const GhostScene& scene_;
     LabelMap labels_;
+    ShotOutcome& outcome_;
     int64_t cells_;
     Buf<__tag_point> queue_;
 };
 
 /// What the marks that are left mean for the other frames.
-void settleMarks(const KmeExpContext& c, CellMap reference, CellMap darkest, CellMap brightest) {
+void settleMarks(Plane<const int16_t> lumaDelta, CellMap reference, CellMap darkest, CellMap brightest) {
     constexpr int kBlack = 31;
-    const Plane<int16_t> luma =
-        c.corrections.lumaDeltaGrid.plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
     for (int y = 0; y < darkest.height; ++y)
         for (int x = 0; x < darkest.width; ++x) {
             int16_t &r = reference.at(x, y), &d = darkest.at(x, y);
             if (d == kTakeover) {
-                const bool black = luma && x < luma.width && y < luma.height && luma.at(x, y) <= kBlack;
+                const bool black =
+                    lumaDelta && x < lumaDelta.width && y < lumaDelta.height && lumaDelta.at(x, y) <= kBlack;
                 d = black ? 0 : kFull;
                 r = black ? int16_t{kFull} : int16_t{kMismatch};
                 if (brightest) brightest.at(x, y) = std::min<int16_t>(brightest.at(x, y), kMismatch);
@@ -201,20 +200,27 @@ CellRegion growRegion(CellMap map, LabelMap labels, int label, __tag_point seed,
     return r;
 }
 
-Status settleGhosts(KmeExpContext& c, CellMap reference, CellMap darkest, CellMap brightest,
-                    LabelMap scratch) {
+GhostScene::GhostScene(const ShotBlocks& blocks, int reference, const ShotCorrections& corrections,
+                       const AlignState& align)
+    : luma{blocks.blockGrid(reference), blocks.blockCols, blocks.blockRows, ptrdiff_t{2} * blocks.blockCols},
+      lumaDelta(corrections.lumaDeltaGrid.plane(blocks.frameGridCols, blocks.frameGridRows)),
+      tone(align.tone),
+      light(align.scene) {}
+
+Status settleGhosts(const GhostScene& scene, CellMap reference, CellMap darkest, CellMap brightest,
+                    LabelMap scratch, ShotOutcome& outcome) {
     int ghosts = 0;
     for (int y = 0; y < darkest.height; ++y)
         ghosts += static_cast<int>(std::count_if(darkest.row(y), darkest.row(y) + darkest.width,
                                                  [](int16_t v) { return v <= kGhost; }));
-    GhostRegions regions(c, scratch);
+    GhostRegions regions(scene, scratch, outcome);
     if (!regions) return Status::noMemory;
     shapeMarks(reference, darkest, brightest, scratch.as<int16_t>());
     closeDarkGaps(darkest);
     if (brightest) closeBrightGaps(brightest);
     regions.judgeDarkest(darkest, ghosts);
     if (brightest) regions.judgeBrightest(brightest);
-    settleMarks(c, reference, darkest, brightest);
+    settleMarks(scene.lumaDelta, reference, darkest, brightest);
     return Status::ok;
 }
 
@@ -223,6 +229,10 @@ Status settleGhosts(KmeExpContext& c, CellMap reference, CellMap darkest, CellMa
 using namespace tov;
 
 namespace {
+
+GhostScene sceneOf(const KmeExpContext& c) {
+    return {c.blocks, c.exposures.evMiddleIndex, c.corrections, c.align};
+}
 
 LabelMap labelsOf(const uint16_t* labels, int width, int height, int pitch) {
     return {const_cast<uint16_t*>(labels), width, height, ptrdiff_t{2} * pitch};
@@ -236,7 +246,8 @@ int32_t KME_SegRegionGrowLabel(PlatMemHandle memory, const int16_t* map, int32_t
                                int32_t* minY, int32_t* maxY, int32_t mode) {
     if (!map || !labels || (connectivity != 4 && connectivity != 8)) return 0;
     if (seedX < 0 || seedY < 0 || seedX >= w || seedY >= h || mode < 0 || mode > 2) return 0;
-    const auto queue = Buf<__tag_point>::alloc(int64_t{w} * h, memory);
+    const WorkMemory callers(memory);
+    const auto queue = Buf<__tag_point>::alloc(int64_t{w} * h);
     if (!queue) return 0;
     const CellRegion r = growRegion(cellMap(map, w, h, p), labelsOf(labels, w, h, p), label, {seedX, seedY},
                                     connectivity, static_cast<Joins>(mode), value, queue);
@@ -251,7 +262,8 @@ int32_t KME_SetRegionGhostLight(PlatMemHandle, KmeExpContext* context, const int
                                 int32_t h, int32_t p, int32_t minX, int32_t maxX, int32_t minY, int32_t maxY,
                                 uint32_t* enclosed) {
     if (!map || !context || !context->blocks.blockGrids) return TOV_INVALID;
-    const BrightMarks n = countBrightMarks(*context, cellMap(map, w, h, p), {minX, maxX, minY, maxY});
+    const BrightMarks n =
+        countBrightMarks(sceneOf(*context), cellMap(map, w, h, p), {minX, maxX, minY, maxY});
     if (enclosed) *enclosed = n.enclosed;
     return n.count;
 }
@@ -263,7 +275,7 @@ int32_t KME_GetRegionGhostShadow(PlatMemHandle, KmeExpContext* context, const ui
     if (!map || !labels || !context || !context->blocks.blockGrids) return TOV_INVALID;
     DarkCells n;
     if (mode == 0 || mode == 1)
-        n = countDarkCells(*context, cellMap(map, w, h, p), labelsOf(labels, w, h, p), label,
+        n = countDarkCells(sceneOf(*context), cellMap(map, w, h, p), labelsOf(labels, w, h, p), label,
                            {minX, maxX, minY, maxY});
     const bool all = mode == 0;
     *ones = all ? static_cast<uint32_t>(n.clipped) : 0;
@@ -337,6 +349,8 @@ int32_t KME_GhostLowExposure_Old(PlatMemHandle, KmeExpContext* context, int16_t*
                                  uint16_t* scratch, int32_t w, int32_t h, int32_t p) {
     if (!context || !p1 || !p0) return TOV_INVALID;
     if (!scratch || !context->blocks.blockGrids) return TOV_NO_MEMORY;
-    return code(settleGhosts(*context, cellMap(p0, w, h, p), cellMap(p1, w, h, p),
-                             p2 ? cellMap(p2, w, h, p) : CellMap{}, labelsOf(scratch, w, h, p)));
+    const WorkMemory callers(context->memory);
+    return code(settleGhosts(sceneOf(*context), cellMap(p0, w, h, p), cellMap(p1, w, h, p),
+                             p2 ? cellMap(p2, w, h, p) : CellMap{}, labelsOf(scratch, w, h, p),
+                             context->outcome));
 }

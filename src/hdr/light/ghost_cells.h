@@ -30,10 +30,21 @@ enum class Joins { atLeast, atMost, equal };
 CellRegion growRegion(CellMap map, LabelMap labels, int label, __tag_point seed, int connectivity,
                       Joins joins, int value, const Buf<__tag_point>& queue);
 
+/// What tells moved things from light.
+struct GhostScene {
+    Plane<const uint16_t> luma;      ///< means of the reference's cells, without a border
+    Plane<const int16_t> lumaDelta;  ///< corrections of the dark end, with one; may be null
+    const ToneThresholds& tone;
+    const SceneLight& light;
+
+    GhostScene(const ShotBlocks& blocks, int reference, const ShotCorrections& corrections,
+               const AlignState& align);
+};
+
 /// Turns the marks of the others' weights into weights, or into the mark of a mismatch; marks of the
 /// reference are left for where another frame takes over. `brightest` may be null. Where almost everything is
-/// marked, the frames can't be merged: the context's `fallbackCode`.
-Status settleGhosts(KmeExpContext& context, CellMap reference, CellMap darkest, CellMap brightest,
-                    LabelMap scratch);
+/// marked, the frames can't be merged: the outcome's `fallbackCode`.
+Status settleGhosts(const GhostScene& scene, CellMap reference, CellMap darkest, CellMap brightest,
+                    LabelMap scratch, ShotOutcome& outcome);
 
 }  // namespace tov

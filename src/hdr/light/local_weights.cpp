@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "hdr/light/cell_weights.h"
-#include "hdr/light/ghost_cells.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov {
@@ -11,10 +9,8 @@ namespace {
 
 constexpr int kCells = BlockSlot::kSide;  ///< along a block
 
-bool hasGrids(const KmeExpContext& c) {
-    return c.blocks.blockGrids && c.shifts.localDxGrids[1] && c.shifts.localDxGrids[2] &&
-           c.shifts.localDyGrids[1] && c.shifts.localDyGrids[2] && c.cells.weightGrids[0] &&
-           c.cells.weightGrids[1] && c.cells.weightGrids[2];
+bool areThere(const ShotBlockWeights& weights) {
+    return weights.weightGrids[0] && weights.weightGrids[1] && weights.weightGrids[2];
 }
 
 /// One side of a block: where a frame that has moved covers it.
@@ -30,25 +26,27 @@ struct Extent {
     }
 };
 
-Status weighBlock(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole, int bx, int by,
-                  BlockSlot& slot) {
-    openBlock(c, kCells, kCells, bx, by, slot);
-    const int64_t node = int64_t{by + 1} * c.shifts.localGridCols + bx + 1;
+/// `moved` is the whole frames' shift.
+void weighBlock(const BlockSources& from, const LumaFrames& f, const RoleShifts& moved, int bx, int by,
+                BlockSlot& slot) {
+    constexpr CellGrid kGrid{kCells, kCells};
+    const ShotShifts& shifts = from.shifts;
+    openBlock(from.means, kGrid, bx, by, slot);
+    const int64_t node = int64_t{by + 1} * shifts.localGridCols + bx + 1;
     const Samples& luma = *searchedLuma(f.format);
     Extent x, y;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         if (!f.planes[role]) continue;
-        HdrShift moved = whole[role];
+        HdrShift own = moved[role];
         if (role != kReference) {
-            moved = {moved.dx + c.shifts.localDxGrids[role][node],
-                     moved.dy + c.shifts.localDyGrids[role][node]};
-            x.narrow(moved.dx, bx, c.shifts.localGridCols - 2, f.width);
-            y.narrow(moved.dy, by, c.shifts.localGridRows - 2, f.height);
+            own = {own.dx + shifts.localDxGrids[role][node], own.dy + shifts.localDyGrids[role][node]};
+            x.narrow(own.dx, bx, shifts.localGridCols - 2, f.width);
+            y.narrow(own.dy, by, shifts.localGridRows - 2, f.height);
         }
-        cropLuma(f.of(role), luma, kBlock * bx - moved.dx, kBlock * by - moved.dy, cropOf(slot, role));
+        cropLuma(f.of(role), luma, kBlock * bx - own.dx, kBlock * by - own.dy, cropOf(slot, role));
     }
     slot.valid = {x.first, y.first, x.end, y.end};
-    weighCells(c, kCells, kCells,
+    weighCells(from.frameCount, from.levels, kGrid,
                {cropOf(slot, kReference).data,
                 cropOf(slot, kDarkest).data,
                 f.planes[kBrightest] ? cropOf(slot, kBrightest).data : nullptr,
@@ -58,10 +56,6 @@ Status weighBlock(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole
                 {},
                 {}},
                slot);
-    for (HdrRole role : {kReference, kDarkest, kBrightest})
-        placeBlock(slot.weights[role].data(), kCells, kCells, bx, by,
-                   c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows));
-    return Status::ok;
 }
 
 /// Blocks that the picture fills only in part, and those beyond it, take the last whole one's offset.
@@ -85,63 +79,22 @@ void setAll(const Buf<T>& b, int value) {
     std::fill(b.begin(), b.end(), static_cast<T>(value));
 }
 
-/// For a scene that lies in shadow as a whole.
-void showBrightestOnly(KmeExpContext& c) {
-    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        setAll(c.shifts.localDxGrids[role], 0);
-        setAll(c.shifts.localDyGrids[role], 0);
-        setAll(c.cells.weightGrids[role], role == kBrightest ? 255 : 0);
-    }
+void showOnly(HdrRole shown, const ShotBlockWeights& weights) {
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        setAll(weights.weightGrids[role], role == shown ? 255 : 0);
 }
 
-class WeightFinisher {
-  public:
-    WeightFinisher(KmeExpContext& c, const RoleShifts& shifts) : c_(c), shifts_(shifts) {
-        for (size_t role = 0; role < 3; ++role)
-            maps_[role] = c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
-    }
-
-    Status run() {
-        scratch_ = Buf<int16_t>::alloc(c_.blocks.gridCells(), c_.memory);
-        if (!scratch_) return Status::noMemory;
-        const CellMap scratch = scratch_.plane(c_.blocks.frameGridCols, c_.blocks.frameGridRows);
-        for (HdrRole role : {kReference, kDarkest, kBrightest}) cover(role, role);
-        dropLonelyMarks(maps_[kDarkest], scratch);
-        std::copy(scratch_.begin(), scratch_.end(), maps_[kDarkest].data);
-        TOV_TRY(
-            settleGhosts(c_, maps_[kReference], maps_[kDarkest], maps_[kBrightest], scratch.as<uint16_t>()));
-        if (c_.align.scene.darkReference) cover(kReference, kBrightest);
-        for (HdrRole role : {kDarkest, kBrightest}) growMarks(maps_[role], scratch);
-        for (CellMap map : maps_)  // marks stay marks
-            TOV_TRY(static_cast<Status>(
-                ::KME_BoxBlur_Int16(c_.memory, map.data, map.width, map.height, map.width, 2, 0)));
-        for (HdrRole role : {kDarkest, kBrightest}) cover(role, role);
-        giveEachCellWeight(maps_[kReference], maps_[kDarkest], maps_[kBrightest]);
-        return Status::ok;
-    }
-
-  private:
-    void cover(HdrRole role, HdrRole movedLike) const {
-        fillUncovered(maps_[role], shifts_[movedLike], (c_.shifts.localGridCols - 2) * kCells,
-                      (c_.shifts.localGridRows - 2) * kCells);
-    }
-    /// Around a mark the reference takes over.
-    void growMarks(CellMap map, CellMap scratch) const {
-        spreadLow(map, scratch, 2, kMismatch);
-        for (int y = 0; y < map.height; ++y)
-            for (int x = 0; x < map.width; ++x) {
-                int16_t& v = map.at(x, y);
-                const bool lost = v >= 1 && scratch.at(x, y) < 0;
-                if (lost) maps_[kReference].at(x, y) = 256;
-                v = lost ? int16_t{0} : scratch.at(x, y);
-            }
-    }
-
-    KmeExpContext& c_;
-    const RoleShifts& shifts_;
-    std::array<CellMap, 3> maps_;
-    Buf<int16_t> scratch_;
-};
+/// Around a mark the reference takes over.
+void growMarks(CellMap map, CellMap reference, CellMap scratch) {
+    spreadLow(map, scratch, 2, kMismatch);
+    for (int y = 0; y < map.height; ++y)
+        for (int x = 0; x < map.width; ++x) {
+            int16_t& v = map.at(x, y);
+            const bool lost = v >= 1 && scratch.at(x, y) < 0;
+            if (lost) reference.at(x, y) = 256;
+            v = lost ? int16_t{0} : scratch.at(x, y);
+        }
+}
 
 RoleShifts shiftsFrom(const int32_t* s) {
     RoleShifts shifts{};
@@ -156,31 +109,53 @@ int32_t weighHalf(KmeExpContext* c, const __tag_PXFR_OFFSCREEN* frames, int coun
     LumaFrames f;
     const Status s = lumaFrames(*c, frames, count, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
-    return code(weighBlocks(*c, f, shiftsFrom(shifts), half));
+    return code(weighBlocks(BlockSources(*c), f, shiftsFrom(shifts), half,
+                            c->align.slots[half == BlockHalf::lower ? 1 : 0], c->cells));
 }
 
 }  // namespace
 
-Status weighBlocks(KmeExpContext& c, const LumaFrames& f, const RoleShifts& shifts, BlockHalf half) {
+bool BlockSources::areReady() const {
+    return means.blocks.blockGrids && shifts.localDxGrids[kDarkest] && shifts.localDxGrids[kBrightest] &&
+           shifts.localDyGrids[kDarkest] && shifts.localDyGrids[kBrightest];
+}
+
+Status weighBlocks(const BlockSources& sources, const LumaFrames& f, const RoleShifts& moved, BlockHalf half,
+                   BlockSlot& slot, ShotBlockWeights& weights) {
+    if (!sources.areReady() || !areThere(weights) || !slot.crops) return Status::noMemory;
+    const ShotBlocks& blocks = sources.means.blocks;
+    const int cols = sources.shifts.localGridCols - 2, rows = sources.shifts.localGridRows - 2;
     const bool lower = half == BlockHalf::lower;
-    BlockSlot& slot = c.align.slots[lower ? 1 : 0];
-    if (!hasGrids(c) || !slot.crops) return Status::noMemory;
-    const int cols = c.shifts.localGridCols - 2, rows = c.shifts.localGridRows - 2;
     for (int by = lower ? rows / 2 : 0; by < (lower ? rows : rows / 2); ++by)
-        for (int bx = 0; bx < cols; ++bx) TOV_TRY(weighBlock(c, f, shifts, bx, by, slot));
+        for (int bx = 0; bx < cols; ++bx) {
+            weighBlock(sources, f, moved, bx, by, slot);
+            for (HdrRole role : {kReference, kDarkest, kBrightest})
+                placeBlock(slot.weights[role].data(), kCells, kCells, bx, by,
+                           weights.weightGrids[role].plane(blocks.frameGridCols, blocks.frameGridRows));
+        }
     return Status::ok;
 }
 
-Status finishWeights(KmeExpContext& c, const RoleShifts& shifts) {
-    for (BlockSlot& slot : c.align.slots) slot.crops = {};
-    if (!hasGrids(c)) return Status::noMemory;
-    TOV_TRY(WeightFinisher(c, shifts).run());
-    if (c.outcome.fallbackCode == kCantMerge) {
-        setAll(c.cells.weightGrids[kReference], 255);
-        setAll(c.cells.weightGrids[kDarkest], 0);
-        setAll(c.cells.weightGrids[kBrightest], 0);
-    }
-    if (c.align.scene.shadowPoint == 16) showBrightestOnly(c);
+Status finishWeights(const GhostScene& scene, const RoleShifts& moved, const WeightMaps& maps,
+                     ShotOutcome& outcome) {
+    const auto& [reference, darkest, brightest] = maps.byRole;
+    const auto memory = Buf<int16_t>::alloc(int64_t{reference.width} * reference.height);
+    if (!memory) return Status::noMemory;
+    const CellMap scratch = memory.plane(reference.width, reference.height);
+    const auto cover = [&](HdrRole role, HdrRole movedLike) {
+        fillUncovered(maps.byRole[role], moved[movedLike], maps.coveredCols, maps.coveredRows);
+    };
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) cover(role, role);
+    dropLonelyMarks(darkest, scratch);
+    std::copy(memory.begin(), memory.end(), darkest.data);
+    TOV_TRY(settleGhosts(scene, reference, darkest, brightest, scratch.as<uint16_t>(), outcome));
+    if (scene.light.darkReference) cover(kReference, kBrightest);
+    for (CellMap map : {darkest, brightest}) growMarks(map, reference, scratch);
+    for (CellMap map : maps.byRole)  // marks stay marks
+        TOV_TRY(static_cast<Status>(
+            ::KME_BoxBlur_Int16(WorkMemory::current(), map.data, map.width, map.height, map.width, 2, 0)));
+    for (HdrRole role : {kDarkest, kBrightest}) cover(role, role);
+    giveEachCellWeight(reference, darkest, brightest);
     return Status::ok;
 }
 
@@ -203,14 +178,29 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
                                       const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
                                       const int32_t* globalOffsets, KmeProgressCallback, void*) {
     if (!context || !globalOffsets) return TOV_INVALID;
+    KmeExpContext& c = *context;
+    const WorkMemory callers(c.memory);
     LumaFrames f;
-    const Status s = lumaFrames(*context, frames, frameCount, f);
+    Status s = lumaFrames(c, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
-    if (!hasGrids(*context)) return TOV_NO_MEMORY;
+    if (!BlockSources(c).areReady() || !areThere(c.cells)) return TOV_NO_MEMORY;
+    for (BlockSlot& slot : c.align.slots) slot.crops = {};
+    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
     for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid :
-             {&context->shifts.localDxGrids[role], &context->shifts.localDyGrids[role]})
-            extendOffsets(grid->data(), context->shifts.localGridCols, context->shifts.localGridRows,
-                          f.width % kBlock == 0, f.height % kBlock == 0);
-    return code(finishWeights(*context, shiftsFrom(globalOffsets)));
+        for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
+            extendOffsets(grid->data(), cols, rows, f.width % kBlock == 0, f.height % kBlock == 0);
+
+    WeightMaps maps{{}, (cols - 2) * kCells, (rows - 2) * kCells};
+    for (size_t role = 0; role < 3; ++role)
+        maps.byRole[role] = c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
+    s = finishWeights({c.blocks, c.exposures.evMiddleIndex, c.corrections, c.align},
+                      shiftsFrom(globalOffsets), maps, c.outcome);
+    if (s != Status::ok) return code(s);
+    if (c.outcome.fallbackCode == kCantMerge) showOnly(kReference, c.cells);
+    if (c.align.scene.shadowPoint == 16) {  // the scene lies in shadow as a whole
+        showOnly(kBrightest, c.cells);
+        for (auto* grids : {&c.shifts.localDxGrids, &c.shifts.localDyGrids})
+            for (const Buf<int32_t>& grid : *grids) setAll(grid, 0);
+    }
+    return TOV_OK;
 }
