@@ -84,7 +84,7 @@ class LightMerge {
         const bool packed = layout.planes == 1;
         const int64_t luma = int64_t{width} * height * (packed ? 2 : 1);
         const int64_t chroma = packed ? 0 : (int64_t{width} + 1) / 2 * (layout.u.row(height) + 1);
-        c_.merged.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma, c_.memory);
+        c_.merged.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma);
         if (!c_.merged.mergedLight) return Status::noMemory;
         const auto plane = [&](int64_t first) {
             return reinterpret_cast<uint8_t*>(c_.merged.mergedLight.data() + first);
@@ -112,6 +112,7 @@ int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                        const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption, int64_t,
                                        int64_t, KmeProgressCallback progressCallback, void* userData) {
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
+    const tov::WorkMemory callers(context->memory);
     return tov::code(tov::LightMerge(*context, frames, frameCount, progressCallback, userData)
                          .run(toneFrames, toneOption));
 }

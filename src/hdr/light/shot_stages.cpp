@@ -11,9 +11,9 @@
 namespace tov {
 namespace {
 
-bool isOpen(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    return c.blocks.blockGrids && c.frames.frameCount == count &&
-           std::equal(frames, frames + count, c.frames.inputFrames,
+bool isOpen(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    return shot.inputFrames && shot.frameCount == count &&
+           std::equal(frames, frames + count, shot.inputFrames,
                       [&](const __tag_PXFR_OFFSCREEN& f, const __tag_PXFR_OFFSCREEN& open) {
                           return f.format == open.format && f.width == open.width &&
                                  f.height == open.height && f.planes[0] == open.planes[0] &&
@@ -37,7 +37,7 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
 
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    KmeProgressCallback progress, void* userData) {
-    if (!isOpen(c, frames, count)) TOV_TRY(openShot(c, frames, count));
+    if (!c.blocks.blockGrids || !isOpen(c.frames, frames, count)) TOV_TRY(openShot(c, frames, count));
     frames = c.frames.inputFrames;
     std::array<double, 3> evs{};
     for (int k = 0; k < count; ++k) {
@@ -57,9 +57,8 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
     return Status::ok;
 }
 
-int32_t* shiftsOf(KmeExpContext* c) {
-    return &c->alignment.alignOffsets[kDarkest].dx;
-}  // the brightest frame's follow
+/// Of the darkest frame; the brightest one's follow.
+int32_t* shiftsOf(ShotAlignment& alignment) { return &alignment.alignOffsets[kDarkest].dx; }
 
 }  // namespace
 }  // namespace tov
@@ -73,7 +72,8 @@ int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContex
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
     if (const Status s = measureShot(*context, frames, frameCount, progress, userData); s != Status::ok)
         return code(s);
-    return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
+    return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
+                                     nullptr, nullptr);
 }
 
 int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpContext* context,
@@ -81,12 +81,14 @@ int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpCont
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
     if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
-    return KME_AlignmentByRef_Local1(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
+    return KME_AlignmentByRef_Local1(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
+                                     nullptr, nullptr);
 }
 int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
     if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
-    return KME_AlignmentByRef_Local2(memory, context, frames, kHdrRoles, shiftsOf(context), nullptr, nullptr);
+    return KME_AlignmentByRef_Local2(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
+                                     nullptr, nullptr);
 }

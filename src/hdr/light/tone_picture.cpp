@@ -15,11 +15,12 @@ namespace {
 struct ToneChoice {
     int contrast, saturation, black, gain;
 
-    ToneChoice(const KmeExpContext& c, int tone) {
+    /// `more` is what the host adds to the saturation.
+    ToneChoice(const ShotMatching& matching, int more, int tone) {
         const bool strong = tone >= 50;
-        const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
+        const bool alike = std::abs(matching.matchOffsets[0]) + std::abs(matching.matchOffsets[1]) < 16;
         contrast = strong ? 2 * tone - 100 : tone > 25 ? 2 * tone - 50 : 10;
-        saturation = !alike ? std::max(tone - 50, 0) : strong ? 2 * tone - 50 + c.sceneValueA : 0;
+        saturation = !alike ? std::max(tone - 50, 0) : strong ? 2 * tone - 50 + more : 0;
         black = strong ? 2 * (tone - 50) : 0;
         gain = tone + (strong ? 30 : 10);
     }
@@ -38,7 +39,7 @@ int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpCont
                                                 int32_t brightness, KmeProgressCallback, void*) {
     if (!context || !frames || !out) return TOV_INVALID;
     KmeExpContext& c = *context;
-    const ToneChoice choice(c, toneLevel);
+    const ToneChoice choice(c.matching, c.sceneValueA, toneLevel);
     c.toneParams.toneLevel = toneLevel;
     c.toneParams.brightnessLevel = brightness;
     if (toneOption == 2) {
@@ -57,35 +58,33 @@ int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpCont
         KME_InitSaturationTable(context, 0, choice.saturation, 0);
     }
     KME_SetTonemapDetail(memory, context, 0, brightness, choice.black);
-    return layoutOf(out->format) ? prepareTone(memory, context, *out, choice.gain) : TOV_OK;
+    return layoutOf(out->format) ? code(prepareTone(context, *out, choice.gain)) : TOV_OK;
 }
 
 int32_t KME_TonemapHighDynamicRangeImage2_1(PlatMemHandle, KmeExpContext* context,
                                             const __tag_PXFR_OFFSCREEN*, int32_t,
                                             const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
                                             KmeProgressCallback callback, void* userData) {
-    return out ? toneHalf(context, *out, ToneHalf::upper, callback, userData) : TOV_INVALID;
+    return out ? code(toneHalf(context, *out, ToneHalf::upper, callback, userData)) : TOV_INVALID;
 }
 int32_t KME_TonemapHighDynamicRangeImage2_2(PlatMemHandle, KmeExpContext* context,
                                             const __tag_PXFR_OFFSCREEN*, int32_t,
                                             const __tag_PXFR_OFFSCREEN* out, int32_t, int32_t,
                                             KmeProgressCallback callback, void* userData) {
-    return out ? toneHalf(context, *out, ToneHalf::lower, callback, userData) : TOV_INVALID;
+    return out ? code(toneHalf(context, *out, ToneHalf::lower, callback, userData)) : TOV_INVALID;
 }
 
 int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
                                          const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
                                          __tag_PXFR_OFFSCREEN* out, int32_t toneLevel, int32_t brightness,
                                          KmeProgressCallback callback, void* userData) {
-    int32_t status = KME_TonemapHighDynamicRangeImage_stage1(memory, context, frames, toneOption, out,
-                                                             toneLevel, brightness, callback, userData);
+    const int32_t status = KME_TonemapHighDynamicRangeImage_stage1(memory, context, frames, toneOption, out,
+                                                                   toneLevel, brightness, callback, userData);
     if (status != TOV_OK) return status;
-    StageTask upper(context->pool, [&] {
-        return static_cast<Status>(toneHalf(context, *out, ToneHalf::upper, nullptr, nullptr));
-    });
-    status = toneHalf(context, *out, ToneHalf::lower, callback, userData);
-    const int32_t above = code(upper.join());
-    if (status != TOV_OK || above != TOV_OK) return status != TOV_OK ? status : above;
+    StageTask upper(context->pool,
+                    [&] { return toneHalf(context, *out, ToneHalf::upper, nullptr, nullptr); });
+    const Status lower = toneHalf(context, *out, ToneHalf::lower, callback, userData), above = upper.join();
+    if (lower != Status::ok || above != Status::ok) return code(lower != Status::ok ? lower : above);
     context->outcome.progress = 100;
     return callback && callback(100, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
 }

@@ -12,7 +12,10 @@
 namespace tov {
 namespace {
 
-constexpr int kStrongTone = 50;  ///< from this tone level on, colours take the strong tables
+struct Host {
+    KmeProgressCallback callback;
+    void* userData;
+};
 
 /// How a stage reports its rows. `base` is what was reported before it.
 enum class Reports {
@@ -26,15 +29,13 @@ enum class Reports {
 
 class Progress {
   public:
-    Progress(KmeExpContext& context, Reports kind, int first, int height, KmeProgressCallback callback,
-             void* userData)
-        : context_(context),
-          kind_(callback ? kind : Reports::none),
-          base_(context.outcome.progress),
+    Progress(ShotOutcome& outcome, Reports kind, int first, int height, const Host& host)
+        : outcome_(outcome),
+          kind_(host.callback ? kind : Reports::none),
+          base_(outcome.progress),
           first_(first),
           height_(height),
-          callback_(callback),
-          userData_(userData) {}
+          host_(host) {}
 
     /// False when the caller wants to stop.
     bool start() { return !slow() || report(base_ + 1); }
@@ -58,31 +59,41 @@ class Progress {
         return true;
     }
     bool end() {
-        if (kind_ == Reports::whole) context_.outcome.progress = 100;
+        if (kind_ == Reports::whole) outcome_.progress = 100;
         return kind_ != Reports::rest || report(100);
     }
 
   private:
     bool slow() const { return kind_ == Reports::tail || kind_ == Reports::halfTail; }
-    bool report(int value) { return callback_(value, 0, userData_) != 6; }
+    bool report(int value) { return host_.callback(value, 0, host_.userData) != 6; }
 
-    KmeExpContext& context_;
+    ShotOutcome& outcome_;
     Reports kind_;
     int base_, first_, height_;
-    KmeProgressCallback callback_;
-    void* userData_;
+    Host host_;
+};
+
+/// What the tone of a merged picture is made of.
+struct ToneSources {
+    const ShotMerged& merged;
+    const HdrRect& mergeRect;
+    ToneGains gains;
+    const HdrToneTables& tables;
+    const uint8_t* levels;  ///< of linear light
+    int toneLevel;
 };
 
 /// By the order in which the layout stores its chroma; planar 4:2:0 has the second kind changed.
-ToneTables tablesFor(const KmeExpContext& context, const uint8_t* luma, uint32_t format) {
-    const uint8_t *const a = context.tone.saturationTableA.data(), *const b =
-                                                                       context.tone.saturationTableB.data();
-    if (context.toneParams.toneLevel < kStrongTone) return {luma, {a, a}};
+ToneTables tablesFor(const ToneSources& tone, const uint8_t* luma, uint32_t format) {
+    constexpr int kStrongTone = 50;  // from this level on, colours take the strong tables
+    const uint8_t *const a = tone.tables.saturationTableA.data(), *const b =
+                                                                      tone.tables.saturationTableB.data();
+    if (tone.toneLevel < kStrongTone) return {luma, {a, a}};
     return format == TOV_I420 || format == TOV_YV12 ? ToneTables{luma, {a, b}} : ToneTables{luma, {b, a}};
 }
 
-void toneRow(const MergedRow& src, const __tag_PXFR_OFFSCREEN& out, const Layout& layout, int y,
-             const uint16_t* gain, const ToneTables& tables) {
+void toneRow(const MergedRow& src, const Image& out, const Layout& layout, int y, const uint16_t* gain,
+             const ToneTables& tables) {
     const auto row = [&](int plane, int r) { return out.planes[plane] + int64_t{r} * out.pitches[plane]; };
     const int pairs = out.width / 2;
     toneLuma(src.luma, row(0, y), layout.y.step, out.width, gain, tables.luma);
@@ -102,29 +113,33 @@ void toneRow(const MergedRow& src, const __tag_PXFR_OFFSCREEN& out, const Layout
     toneChroma(src.chroma[1], row(2, chromaRow), 1, pairs, tables.chroma[1]);
 }
 
-struct Stage {
-    KmeProgressCallback callback;
-    void* userData;
-};
-
-int32_t toneRows(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& to, int first, int end, Reports kind,
-                 Stage stage) {
+/// Rows `first` to `end` - 1.
+Status toneRows(const ToneSources& tone, const Image& to, int first, int end, Progress progress) {
     const Layout* const layout = layoutOf(to.format);
-    if (!context || !layout || !context->merged.mergedEvenRows || !to.planes[0]) return TOV_NO_MEMORY;
-    const __tag_PXFR_OFFSCREEN out = withPitches(to, *layout);
+    if (!layout || !tone.merged.mergedEvenRows || !to.planes[0]) return Status::noMemory;
+    const Image out = withPitches(to, *layout);
     const auto gain = Buf<uint16_t>::alloc(int64_t{out.width} + kToneLineRoom);
-    if (!gain) return TOV_NO_MEMORY;
-    const auto light = toneOfLight(context->tone, context->gammaTable8);
-    const ToneTables tables = tablesFor(*context, light.data(), out.format);
-    Progress progress(*context, kind, first, out.height, stage.callback, stage.userData);
-    if (!progress.start()) return TOV_OVER_TIME;
+    if (!gain) return Status::noMemory;
+    const auto light = toneOfLight(tone.tables, tone.levels);
+    const ToneTables tables = tablesFor(tone, light.data(), out.format);
+    if (!progress.start()) return Status::overTime;
     for (int y = first; y < end; ++y) {
-        if (!progress.row(y)) return TOV_OVER_TIME;
-        toneGainLine({context->gain, context->tone.toneGainTable.data()}, y, out.width, gain.data());
-        toneRow(mergedRow(context->merged, context->extent.mergeRect, *layout, y), out, *layout, y,
-                gain.data(), tables);
+        if (!progress.row(y)) return Status::overTime;
+        toneGainLine(tone.gains, y, out.width, gain.data());
+        toneRow(mergedRow(tone.merged, tone.mergeRect, *layout, y), out, *layout, y, gain.data(), tables);
     }
-    return progress.end() ? TOV_OK : TOV_OVER_TIME;
+    return progress.end() ? Status::ok : Status::overTime;
+}
+
+Status toneRows(KmeExpContext& c, const Image& out, int first, int end, Reports kind, const Host& host) {
+    const WorkMemory callers(c.memory);
+    return toneRows({c.merged,
+                     c.extent.mergeRect,
+                     {c.gain, c.tone.toneGainTable.data()},
+                     c.tone,
+                     c.gammaTable8,
+                     c.toneParams.toneLevel},
+                    out, first, end, Progress(c.outcome, kind, first, out.height, host));
 }
 
 /// What each layout's stages report.
@@ -144,42 +159,40 @@ Reports reportsOf(uint32_t format, ToneHalf half) {
     }
 }
 
-int32_t toneAll(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength,
-                Reports kind, Stage stage) {
-    const int32_t status = prepareTone(memory, context, out, strength);
-    return status != TOV_OK ? status : toneRows(context, out, 0, out.height, kind, stage);
+Status toneAll(KmeExpContext* context, const Image& out, int strength, Reports kind, const Host& host) {
+    TOV_TRY(prepareTone(context, out, strength));
+    return toneRows(*context, out, 0, out.height, kind, host);
 }
 
-__tag_PXFR_OFFSCREEN packed(int width, int height, int pitch, uint8_t* luma) {
+Image packed(int width, int height, int pitch, uint8_t* luma) {
     return {TOV_YUYV, width, height, {luma}, {pitch}};
 }
-__tag_PXFR_OFFSCREEN pairs(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1,
-                           uint8_t* chroma) {
+Image pairs(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1, uint8_t* chroma) {
     return {format, width, height, {luma, chroma}, {pitch, pitch1}};
 }
-__tag_PXFR_OFFSCREEN planar(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1,
-                            uint8_t* chroma1, int pitch2, uint8_t* chroma2) {
+Image planar(uint32_t format, int width, int height, int pitch, uint8_t* luma, int pitch1, uint8_t* chroma1,
+             int pitch2, uint8_t* chroma2) {
     return {format, width, height, {luma, chroma1, chroma2}, {pitch, pitch1, pitch2}};
 }
 
 }  // namespace
 
-int32_t prepareTone(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out,
-                    int strength) {
-    if (!context || !context->merged.mergedEvenRows) return TOV_NO_MEMORY;
-    const int32_t status =
-        KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format);
-    if (status != TOV_OK) return status;
-    return KME_TonemapGainLUT(memory, context, strength);
+Status prepareTone(KmeExpContext* context, const Image& out, int strength) {
+    if (!context || !context->merged.mergedEvenRows) return Status::noMemory;
+    const PlatMemHandle memory = context->memory;
+    const WorkMemory callers(memory);
+    TOV_TRY(static_cast<Status>(
+        KME_GenerateTonemapping(memory, context, nullptr, nullptr, out.width, out.height, out.format)));
+    return static_cast<Status>(KME_TonemapGainLUT(memory, context, strength));
 }
 
-int32_t toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHalf half,
-                 KmeProgressCallback callback, void* userData) {
-    if (!context) return TOV_NO_MEMORY;
+Status toneHalf(KmeExpContext* context, const Image& out, ToneHalf half, KmeProgressCallback callback,
+                void* userData) {
+    if (!context) return Status::noMemory;
     const bool upper = half == ToneHalf::upper;
-    if (upper && context->extent.toneSplitRow < 1) return TOV_OK;
-    return toneRows(context, out, upper ? 0 : context->extent.toneSplitRow,
-                    upper ? context->extent.toneSplitRow : out.height, reportsOf(out.format, half),
+    const int split = context->extent.toneSplitRow;
+    if (upper && split < 1) return Status::ok;
+    return toneRows(*context, out, upper ? 0 : split, upper ? split : out.height, reportsOf(out.format, half),
                     {callback, userData});
 }
 
@@ -187,125 +200,126 @@ int32_t toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHa
 
 using namespace tov;
 
-int32_t KME_TonemapYUYV422_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+int32_t KME_TonemapYUYV422_Local(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                  int32_t strength, KmeProgressCallback, void*) {
-    return prepareTone(memory, context, packed(width, height, pitch, luma), strength);
+    return code(prepareTone(context, packed(width, height, pitch, luma), strength));
 }
 int32_t KME_TonemapYUYV422_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
                                   KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, packed(width, height, pitch, luma), ToneHalf::upper, callback, userData);
+    return code(toneHalf(context, packed(width, height, pitch, luma), ToneHalf::upper, callback, userData));
 }
 int32_t KME_TonemapYUYV422_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t,
                                   KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, packed(width, height, pitch, luma), ToneHalf::lower, callback, userData);
+    return code(toneHalf(context, packed(width, height, pitch, luma), ToneHalf::lower, callback, userData));
 }
 
-int32_t KME_TonemapNV21NV12_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+int32_t KME_TonemapNV21NV12_Local(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t strength, KmeProgressCallback, void*, int32_t) {
-    return prepareTone(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma),
-                       strength);
+    return code(prepareTone(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength));
 }
 int32_t KME_TonemapNV21NV12_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                    int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                    int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
                                    void* userData, int32_t) {
-    return toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), ToneHalf::upper,
-                    callback, userData);
+    return code(toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma),
+                         ToneHalf::upper, callback, userData));
 }
 int32_t KME_TonemapNV21NV12_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                    int32_t width, int32_t height, int32_t pitch, uint8_t* luma,
                                    int32_t pitch1, uint8_t* chroma, int32_t, KmeProgressCallback callback,
                                    void* userData, int32_t) {
-    return toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), ToneHalf::lower,
-                    callback, userData);
+    return code(toneHalf(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma),
+                         ToneHalf::lower, callback, userData));
 }
 
-int32_t KME_TonemapLPI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+int32_t KME_TonemapLPI422H_Local(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                  int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                  uint8_t* chroma, int32_t strength, KmeProgressCallback, void*) {
-    return prepareTone(memory, context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma),
-                       strength);
+    return code(
+        prepareTone(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), strength));
 }
 int32_t KME_TonemapLPI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), ToneHalf::upper,
-                    callback, userData);
+    return code(toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma),
+                         ToneHalf::upper, callback, userData));
 }
 int32_t KME_TonemapLPI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                   int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                   uint8_t* chroma, int32_t, KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma), ToneHalf::lower,
-                    callback, userData);
+    return code(toneHalf(context, pairs(TOV_LPI422H, width, height, pitch, luma, pitch1, chroma),
+                         ToneHalf::lower, callback, userData));
 }
 
-int32_t KME_TonemapI420_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+int32_t KME_TonemapI420_Local(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                               int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                               uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                               KmeProgressCallback, void*) {
-    return prepareTone(memory, context,
-                       planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                       strength);
+    return code(prepareTone(
+        context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength));
 }
 int32_t KME_TonemapI420_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                    ToneHalf::upper, callback, userData);
+    return code(toneHalf(context,
+                         planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                         ToneHalf::upper, callback, userData));
 }
 int32_t KME_TonemapI420_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                    ToneHalf::lower, callback, userData);
+    return code(toneHalf(context,
+                         planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                         ToneHalf::lower, callback, userData));
 }
 
-int32_t KME_TonemapI422H_Local(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
+int32_t KME_TonemapI422H_Local(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                                KmeProgressCallback, void*) {
-    return prepareTone(memory, context,
-                       planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                       strength);
+    return code(prepareTone(
+        context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength));
 }
 int32_t KME_TonemapI422H_stage1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                 KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                    ToneHalf::upper, callback, userData);
+    return code(toneHalf(context,
+                         planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                         ToneHalf::upper, callback, userData));
 }
 int32_t KME_TonemapI422H_stage2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                 int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t,
                                 KmeProgressCallback callback, void* userData) {
-    return toneHalf(context, planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                    ToneHalf::lower, callback, userData);
+    return code(toneHalf(context,
+                         planar(TOV_I422H, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                         ToneHalf::lower, callback, userData));
 }
 
-int32_t KME_TonemapYUYV422(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
-                           int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t strength,
+int32_t KME_TonemapYUYV422(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
+                           int32_t height, int32_t pitch, uint8_t* luma, int32_t strength,
                            KmeProgressCallback callback, void* userData) {
-    return toneAll(memory, context, packed(width, height, pitch, luma), strength, Reports::whole,
-                   {callback, userData});
+    return code(
+        toneAll(context, packed(width, height, pitch, luma), strength, Reports::whole, {callback, userData}));
 }
-int32_t KME_TonemapNV21NV12(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
-                            int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
-                            uint8_t* chroma, int32_t strength, KmeProgressCallback callback, void* userData) {
-    return toneAll(memory, context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength,
-                   Reports::half, {callback, userData});
+int32_t KME_TonemapNV21NV12(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
+                            int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1, uint8_t* chroma,
+                            int32_t strength, KmeProgressCallback callback, void* userData) {
+    return code(toneAll(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength,
+                        Reports::half, {callback, userData}));
 }
-int32_t KME_TonemapI420(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
-                        int32_t width, int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1,
-                        uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
-                        KmeProgressCallback callback, void* userData) {
-    return toneAll(memory, context,
-                   planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2), strength,
-                   Reports::half, {callback, userData});
+int32_t KME_TonemapI420(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
+                        int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1, uint8_t* chroma1,
+                        int32_t pitch2, uint8_t* chroma2, int32_t strength, KmeProgressCallback callback,
+                        void* userData) {
+    return code(toneAll(context,
+                        planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
+                        strength, Reports::half, {callback, userData}));
 }

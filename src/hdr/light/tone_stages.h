@@ -6,11 +6,10 @@
 namespace tov {
 
 /// Makes the map of gains from the merged rows, and the table for them.
-int32_t prepareTone(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out,
-                    int strength);
+Status prepareTone(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, int strength);
 
 enum class ToneHalf { upper, lower };  ///< they meet at `toneSplitRow`
-int32_t toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHalf half,
-                 KmeProgressCallback callback, void* userData);
+Status toneHalf(KmeExpContext* context, const __tag_PXFR_OFFSCREEN& out, ToneHalf half,
+                KmeProgressCallback callback, void* userData);
 
 }  // namespace tov

@@ -167,10 +167,9 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
         return TOV_NO_MEMORY;
     }
     const MosaicMaps maps(c);
-    HdrBandBuffers& buffers = c.merged.bands[static_cast<size_t>(band->bandIndex)];
-    RowLines tone(buffers, {rect[0], rect[1], std::min(rect[2], width - rect[0]), rect[3]},
-                  c.frames.frameWidth);
-    if (!maps.areReady() || !tone.haveRoom() || !buffers.toneLine) return TOV_NO_MEMORY;
+    const Buf<uint16_t>& gain = c.merged.bands[static_cast<size_t>(band->bandIndex)].toneLine;
+    if (!maps.areReady() || !gain) return TOV_NO_MEMORY;
+    const int left = rect[0], right = std::min(left + roundUp(rect[2], kMergeGroup), width);
     const auto frame = [&](int i) {
         return Plane<uint16_t>{reinterpret_cast<uint16_t*>(frames[i]), width, height, pitch};
     };
@@ -179,16 +178,18 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
                                    75,
                                    band->rowEnd - band->rowBegin,
                                    band->rowBegin};
-    tone.noGains();  // beside the rectangle
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
         if (!reports.goesOn(y)) return TOV_OVER_TIME;
         const int row = y - rect[1];
         lines.fill(maps, row, 0, width);
-        tone.gains({c.gain, c.tone.toneGainTable.data()}, row);
+        toneGainLine({c.gain, c.tone.toneGainTable.data()}, row, right, gain.data());
+        // Beside the rectangle samples stay as bright as they are.
+        std::fill_n(gain.data(), left, uint16_t{1024});
+        std::fill(gain.data() + right, gain.data() + width, uint16_t{1024});
         std::array<const uint16_t*, 3> rows{};
         for (int i = 0; i < c.frames.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
-        KME_BayerCominbeTone(context, buffers.toneLine.data(), frame(c.exposures.evMiddleIndex).row(row),
-                             width, lines.weights.data(), lines.gains.data(), rows.data());
+        KME_BayerCominbeTone(context, gain.data(), frame(c.exposures.evMiddleIndex).row(row), width,
+                             lines.weights.data(), lines.gains.data(), rows.data());
     }
     return TOV_OK;
 }

@@ -3,15 +3,7 @@
 namespace tov {
 namespace {
 
-constexpr int kBlockShift = 5, kFusionShift = 3;
-
-/// Gains of a map's cells.
-struct GainNodes {
-    const int16_t* row;
-    const uint16_t* table;
-    int last;
-    int operator()(int j) const { return table[static_cast<uint16_t>(row[std::clamp(j - 1, 0, last)])]; }
-};
+constexpr int kBlockShift = 5;
 
 }  // namespace
 
@@ -97,15 +89,7 @@ void RowLines::brightLuma(const BlockGrids& grids, int y) {
 }
 
 void RowLines::gains(const ToneGains& gains, int y) {
-    const int below = (y + 4) >> 3, width = gains.map.toneGainMapWidth, height = gains.map.toneGainMapHeight;
-    if (!gains.map.toneGainMap || width < 1 || height < 1) return noGains();
-    const auto row = [&](int r) {
-        return GainNodes{gains.map.toneGainMap.data() + int64_t{std::clamp(r, 0, height - 1)} * width,
-                         gains.table, width - 1};
-    };
-    NoRuns none;
-    gridLine(b_.toneLine.data(), x0_, x1_, NodeRows<GainNodes>{row(below - 1), row(below), (y + 4) & 7},
-             kFusionShift, 4, none);
+    toneGainLine(gains, y, roundUp(x1_, kMergeGroup), b_.toneLine.data());
 }
 void RowLines::noGains() { std::fill(b_.toneLine.begin(), b_.toneLine.end(), uint16_t{1024}); }
 
