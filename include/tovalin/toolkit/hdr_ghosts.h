@@ -17,8 +17,8 @@ TOV_C_BEGIN
 
 /* Takes back what belongs to normal regions: where one of them shares more than a third of a ghost, the ghost
  * goes from the rectangle around the region. */
-TOV_API int32_t RefineGhostSetAsNormal(PlatMemHandle, const uint8_t* normal, uint8_t* ghosts, int32_t width,
-                                       int32_t height);
+TOV_API int32_t RefineGhostSetAsNormal(PlatMemHandle memory, const uint8_t* normal, uint8_t* ghosts,
+                                       int32_t width, int32_t height);
 
 /* ---- the cheapest cut through a grid ----
  *

@@ -55,24 +55,23 @@ void weighBright(const Lumas& l, bool bayer, Pair& b) {
 
 class Comparison {
   public:
-    Comparison(const KmeExpContext& c, ConstMask reference, ConstMask dark)
-        : reference_(c.matched(kReference)),
-          darkMatched_(c.matched(kDarkest)),
-          brightMatched_(c.matched(kBrightest)),
-          dark_(c.reduced(kDarkest)),
-          bright_(c.reduced(kBrightest)),
+    Comparison(const GhostShot& shot, ConstMask reference, ConstMask dark)
+        : reference_(shot.matched(kReference)),
+          darkMatched_(shot.matched(kDarkest)),
+          brightMatched_(shot.matched(kBrightest)),
+          dark_(shot.reduced(kDarkest)),
+          bright_(shot.reduced(kBrightest)),
           referenceMean_(reference),
           darkMean_(dark),
-          bayer_(c.frames.bayerInput == 1),
-          darkWhite_(c.frames.frameCount == 2 ? whiteInDarkest(c) : 128) {}
+          bayer_(shot.mosaic),
+          darkWhite_(shot.frameCount == 2 ? whiteInDarkest(shot.lumas(kReference), shot.lumas(kDarkest))
+                                          : 128) {}
 
     void row(int y, int left, int right, const GhostDifferences& out) const;
 
   private:
     /// From here on the darkest frame has as many pixels as the reference has near white.
-    static int whiteInDarkest(const KmeExpContext& c) {
-        const auto& reference = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(kReference))];
-        const auto& dark = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(kDarkest))];
+    static int whiteInDarkest(const HdrHistogram& reference, const HdrHistogram& dark) {
         int64_t white = 0, sum = 0;
         for (size_t i = 240; i < 256; ++i) white += reference[i];
         for (size_t i = 256; i-- > 0;)
@@ -114,11 +113,14 @@ void Comparison::row(int y, int left, int right, const GhostDifferences& out) co
 
 /// The brightest frame has the stronger colours: they fade as its luma does on the way to the reference's, by
 /// and large.
-void compareColours(const KmeExpContext& c, int y, int left, int right, Mask colour) {
+void compareColours(const ShotByRole& shot, int y, int left, int right, Mask colour) {
     constexpr int kShadow = 64, kUnlike = 8, kRough = 4;  // a quarter of the colour is uncertain
-    const uint8_t *const own = c.matched(kReference).row(y), *const matched = c.matched(kBrightest).row(y),
-                         *const bright = c.reduced(kBrightest).row(y);
-    const auto chroma = [&](HdrRole role, int plane, int x) { return c.reduced(role, plane).at(x, y) - 128; };
+    const uint8_t *const own = shot.matched(kReference).row(y),
+                         *const matched = shot.matched(kBrightest).row(y),
+                         *const bright = shot.reduced(kBrightest).row(y);
+    const auto chroma = [&](HdrRole role, int plane, int x) {
+        return shot.reduced(role, plane).at(x, y) - 128;
+    };
     for (int x = left; x < right; ++x) {
         int apart = 0, strength = 0;
         for (int plane : {1, 2}) {
@@ -132,12 +134,11 @@ void compareColours(const KmeExpContext& c, int y, int left, int right, Mask col
 
 /// Along edges of the reference, half a pixel of misplacement is a large difference, but a thin one: twice
 /// the mean lowers it, and leaves what is wide.
-Status calmEdges(const KmeExpContext& c, Mask difference) {
+Status calmEdges(QcvParallelPool* pool, ConstMask luma, Mask difference) {
     constexpr int kEdge = 64;
     MaskSet memory;
-    TOV_TRY(memory.create(2, difference.width, difference.height, c.memory));
+    TOV_TRY(memory.create(2, difference));
     const Mask edges = memory[0], mean = memory[1];
-    const ConstMask luma = c.reduced(kReference);
     for (int y = 0; y < edges.height; ++y) {
         const uint8_t *const above = luma.row(std::max(y - 1, 0)), *const own = luma.row(y),
                              *const below = luma.row(std::min(y + 1, edges.height - 1));
@@ -148,23 +149,21 @@ Status calmEdges(const KmeExpContext& c, Mask difference) {
     }
     KME_Dilate_N(edges, 2);
     copy(difference, mean);
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, mean, 1, BoxGain::twice));
+    TOV_TRY(KME_BoxBlur_Byte(pool, mean, 1, BoxGain::twice));
     combine(
         difference, [](int own, int m, int edge) { return edge ? m : own; }, mean, edges);
     return Status::ok;
 }
 
 /// Lamps and windows, which the darkest frame shows with their glow.
-Status findLights(KmeExpContext& c) {
+Status findLights(ConstMask luma, ShotGhosts& ghosts) {
     constexpr int kBright = 225, kMargin = 16;
     constexpr size_t kMost = 6000, kLeast = 101;
-    c.ghosts.deghostRegionMask =
-        Buf<uint8_t>::zeroed(int64_t{c.reducedWidth()} * c.reducedHeight(), c.memory);
+    ghosts.deghostRegionMask = Buf<uint8_t>::zeroed(int64_t{luma.width} * luma.height);
     MaskSet memory;
-    TOV_TRY(memory.create(1, c.reducedWidth(), c.reducedHeight(), c.memory));
-    if (!c.ghosts.deghostRegionMask) return Status::noMemory;
-    const Mask lights = c.atReducedSize(c.ghosts.deghostRegionMask), joined = memory[0];
-    const ConstMask luma = c.reduced(kDarkest);
+    TOV_TRY(memory.create(1, luma));
+    if (!ghosts.deghostRegionMask) return Status::noMemory;
+    const Mask lights = ghosts.deghostRegionMask.plane(luma.width, luma.height), joined = memory[0];
     for (int y = kMargin; y < lights.height - kMargin; ++y)
         for (int x = kMargin; x < lights.width - kMargin; ++x)
             lights.at(x, y) = luma.at(x, y) >= kBright ? 255 : 0;
@@ -172,69 +171,69 @@ Status findLights(KmeExpContext& c) {
     growAndShrink(joined, 4, 4);
     const MaskRegions regions(joined, true, 8);
     if (!regions) return Status::noMemory;
-    c.ghosts.deghostRegionCount = 0;
+    ghosts.deghostRegionCount = 0;
     for (int r = 0; r < regions.count(); ++r) {
         const auto pixels = regions.pixels(r);
         if (pixels.size() > kMost)
             for (const auto [x, y] : pixels) lights.at(x, y) = 0;
         else if (pixels.size() >= kLeast)
-            ++c.ghosts.deghostRegionCount;
+            ++ghosts.deghostRegionCount;
     }
     openMask(lights, 2);
     KME_Dilate_N(lights, kMargin);
     return Status::ok;
 }
 
-__tag_rect coveredByBoth(const KmeExpContext& c) {
-    const __tag_rect &a = c.alignment.flowRanges[static_cast<size_t>(c.frameOf(kDarkest))],
-                     &b = c.alignment.flowRanges[static_cast<size_t>(c.frameOf(kBrightest))];
+__tag_rect common(const __tag_rect& a, const __tag_rect& b) {
     return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
             std::min(a.bottom, b.bottom)};
 }
 
-Status compareFrames(const KmeExpContext& c, const GhostDifferences& d) {
-    const int width = c.reducedWidth(), height = c.reducedHeight();
+Status compareFrames(const GhostShot& shot, const GhostDifferences& d) {
+    const ReducedSize size = shot.size();
     MaskSet means;
-    TOV_TRY(means.create(2, width, height, c.memory));
-    copy(c.matched(kReference), means[0]);
-    copy(c.matched(kDarkest), means[1]);
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, means[0], 1));
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, means[1], 1));
-    const Comparison comparison(c, means[0], means[1]);
-    const int left = std::max(d.covered.left, 1), right = std::min(d.covered.right, width - 1),
-              top = std::max(d.covered.top, 1), bottom = std::min(d.covered.bottom, height - 1);
-    forEachRow(c.pool, bottom - top, [&](int row) {
+    TOV_TRY(means.create(2, size.width, size.height));
+    copy(shot.matched(kReference), means[0]);
+    copy(shot.matched(kDarkest), means[1]);
+    TOV_TRY(KME_BoxBlur_Byte(shot.pool, means[0], 1));
+    TOV_TRY(KME_BoxBlur_Byte(shot.pool, means[1], 1));
+    const Comparison comparison(shot, means[0], means[1]);
+    const int left = std::max(d.covered.left, 1), right = std::min(d.covered.right, size.width - 1),
+              top = std::max(d.covered.top, 1), bottom = std::min(d.covered.bottom, size.height - 1);
+    forEachRow(shot.pool, bottom - top, [&](int row) {
         comparison.row(top + row, left, right, d);
-        compareColours(c, top + row, left, right, d.colour);
+        compareColours(shot, top + row, left, right, d.colour);
     });
     return Status::ok;
 }
 
 }  // namespace
 
-Status measureDifferences(KmeExpContext& c, GhostDifferences& d) {
+Status measureDifferences(const GhostShot& shot, const ShotAlignment& alignment, ShotGhosts& ghosts,
+                          GhostDifferences& d) {
     constexpr int kClear = 97;
-    const int width = c.reducedWidth(), height = c.reducedHeight();
-    TOV_TRY(d.memory.create(5, width, height, c.memory));
+    const ReducedSize size = shot.size();
+    TOV_TRY(d.memory.create(5, size.width, size.height));
     d.dark = {d.memory[0], d.memory[2]};
     d.bright = {d.memory[1], d.memory[3]};
     d.colour = d.memory[4];
-    d.covered = coveredByBoth(c);
-    TOV_TRY(compareFrames(c, d));
+    d.covered =
+        common(alignment.flowRanges[shot.frameOf(kDarkest)], alignment.flowRanges[shot.frameOf(kBrightest)]);
+    TOV_TRY(compareFrames(shot, d));
 
     int64_t clearly = 0;
-    for (int y = 0; y < height; ++y)
-        clearly += std::count_if(d.dark.near.row(y), d.dark.near.row(y) + width,
+    for (int y = 0; y < size.height; ++y)
+        clearly += std::count_if(d.dark.near.row(y), d.dark.near.row(y) + size.width,
                                  [](uint8_t v) { return v >= kClear; });
-    d.restless = clearly > int64_t{width} * height / 100;
-    if (d.restless || (c.faceList && c.faceList->count > 0)) TOV_TRY(calmEdges(c, d.dark.plain));
+    d.restless = clearly > size.pixels() / 100;
+    if (d.restless || shot.faces) TOV_TRY(calmEdges(shot.pool, shot.reduced(kReference), d.dark.plain));
     const Mask plain[] = {d.dark.plain, d.bright.plain};
     for (size_t i = 0; i < 2; ++i) {
-        c.ghosts.deghostSoftMasks[i] = Buf<uint8_t>::alloc(int64_t{width} * height, c.memory);
-        if (!c.ghosts.deghostSoftMasks[i]) return Status::noMemory;
-        copy(plain[i], c.atReducedSize(c.ghosts.deghostSoftMasks[i]));
+        ghosts.deghostSoftMasks[i] = Buf<uint8_t>::alloc(size.pixels());
+        if (!ghosts.deghostSoftMasks[i]) return Status::noMemory;
+        copy(plain[i], size.plane(ghosts.deghostSoftMasks[i]));
     }
-    return findLights(c);
+    return findLights(shot.reduced(kDarkest), ghosts);
 }
 
 }  // namespace tov

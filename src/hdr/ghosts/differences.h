@@ -2,8 +2,8 @@
 // brought to its brightness.
 #pragma once
 
+#include "hdr/ghosts/ghost_shot.h"
 #include "hdr/ghosts/mask_set.h"
-#include "hdr/many/context.h"
 
 namespace tov {
 
@@ -23,10 +23,12 @@ struct GhostDifferences {
 
 /// Leaves copies of both plain differences in `deghostSoftMasks`, and in `deghostRegionMask` the surroundings
 /// of small lights, whose number becomes `deghostRegionCount`.
-Status measureDifferences(KmeExpContext& context, GhostDifferences& differences);
+Status measureDifferences(const GhostShot& shot, const ShotAlignment& alignment, ShotGhosts& ghosts,
+                          GhostDifferences& differences);
 
-/// Where corners of the reference have moved by themselves, what is around them differs too. Returns how many
-/// have moved clearly in the darkest frame.
-int addMovedCorners(const KmeExpContext& context, const GhostDifferences& differences);
+/// Where corners of the reference have moved by themselves, what is around them differs too. `lights` are
+/// those of measureDifferences(). Returns how many corners have moved clearly in the darkest frame.
+int addMovedCorners(const GhostShot& shot, const ShotAlignment& alignment, ConstMask lights,
+                    const GhostDifferences& differences);
 
 }  // namespace tov

@@ -10,8 +10,6 @@
 namespace tov {
 namespace {
 
-using Histogram = std::array<uint32_t, 256>;
-
 constexpr int kLeastValley = 64, kWhite = 225, kBlack = 32;
 constexpr int kLargestHole = 128;  ///< in cells
 
@@ -19,7 +17,7 @@ constexpr int kLargestHole = 128;  ///< in cells
 
 /// The emptiest level of the reference below the one up to which it is as full as the brightest frame is
 /// below white.
-int findValley(const Histogram& reference, const Histogram& bright) {
+int findValley(const HdrHistogram& reference, const HdrHistogram& bright) {
     int64_t dim = 0, sum = 0;
     for (size_t i = 0; i < 192; ++i) dim += bright[i];
     size_t end = 0;
@@ -35,7 +33,7 @@ int findValley(const Histogram& reference, const Histogram& bright) {
 }
 
 /// Above it the darkest frame has as many pixels as the reference from 192 on.
-int findDarkLimit(const Histogram& reference, const Histogram& dark) {
+int findDarkLimit(const HdrHistogram& reference, const HdrHistogram& dark) {
     int64_t bright = 0, sum = 0;
     for (size_t i = 192; i < 256; ++i) bright += reference[i];
     for (size_t i = 255; i > kLeastValley; --i)
@@ -79,8 +77,8 @@ struct DifferentCells {
     Mask darkPlain, brightPlain, darkStrong, brightStrong, colour;
     MaskSet memory;
 
-    Status create(const KmeExpContext& c) {
-        TOV_TRY(memory.create(5, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
+    Status create(ConstMask cells) {
+        TOV_TRY(memory.create(5, cells));
         darkPlain = memory[0];
         brightPlain = memory[1];
         darkStrong = memory[2];
@@ -90,8 +88,8 @@ struct DifferentCells {
     }
 };
 
-Status findDifferences(KmeExpContext& c, const GhostDifferences& d, GhostCells& cells, GhostPixels& pixels,
-                       DifferentCells& different) {
+Status findDifferences(const GhostShot& shot, const GhostDifferences& d, GhostCells& cells,
+                       GhostPixels& pixels, DifferentCells& different) {
     constexpr int kOffset = 6;  // of all thresholds
     const struct {
         Threshold threshold;
@@ -104,12 +102,12 @@ Status findDifferences(KmeExpContext& c, const GhostDifferences& d, GhostCells& 
          &FrameDifferences::plain,
          {different.darkStrong, different.brightStrong}}};
     MaskSet memory;
-    TOV_TRY(memory.create(5, c.reducedWidth(), c.reducedHeight(), c.memory));
+    TOV_TRY(memory.create(5, pixels.darkDiff));
     const Marks marks[] = {
         {memory[0], memory[1]}, {memory[2], memory[3]}, {pixels.darkDiff, pixels.brightDiff}};
     const Mask raw = memory[4];
-    const ConstMask luma = c.matched(kReference);
-    forBands(c.pool, 3, bands(3), [&](int first, int end, int) {
+    const ConstMask luma = shot.matched(kReference);
+    forBands(shot.pool, 3, bands(3), [&](int first, int end, int) {
         for (int i = first; i < end; ++i) {
             markDifferences(d, luma, rules[i].form, rules[i].threshold, marks[i]);
             if (i == 1) copy(marks[i].bright, raw);
@@ -132,7 +130,7 @@ int gradient(CellLevels levels, int x, int y) {
 }
 
 /// The frame with the steepest changes for its level shows most.
-void classifyCell(const GhostCells& c, int x, int y, int valley) {
+void classifyCell(GhostCells& c, int x, int y, int valley) {
     const int d = c.dark.at(x, y), r = c.reference.at(x, y), b = c.bright.at(x, y);
     bool dark = false, bright = false;
     if (r >= kWhite) {
@@ -153,7 +151,7 @@ void classifyCell(const GhostCells& c, int x, int y, int valley) {
     c.brightSat.at(x, y) = b >= kWhite ? 255 : 0;
 }
 
-Status classifyCells(const GhostCells& c, int valley) {
+Status classifyCells(GhostCells& c, int valley) {
     for (int y = 1; y < c.darkDetail.height - 1; ++y)
         for (int x = 1; x < c.darkDetail.width - 1; ++x)
             classifyCell(c, x, y, std::max(valley, kLeastValley));
@@ -175,7 +173,7 @@ Status largeRegions(ConstMask from, Mask to) {
     return dropSmallRegions(to, 64);
 }
 
-void joinDifferences(const GhostCells& c, const DifferentCells& d, bool faces, Mask scratch) {
+void joinDifferences(GhostCells& c, DifferentCells& d, bool faces, Mask scratch) {
     for (const Mask& m : {c.darkDiff, c.brightDiff, d.darkStrong, d.brightStrong}) coverEdges(m);
     setWhere(d.brightStrong, d.colour);
     growAndShrink(c.darkDiff, 2, 2);
@@ -192,7 +190,7 @@ void joinDifferences(const GhostCells& c, const DifferentCells& d, bool faces, M
 
 /// Strong differences from the darkest frame lead on to weaker ones beside them, but not into what only the
 /// reference shows white.
-Status growDark(const GhostCells& c, const DifferentCells& d, bool restless, const MaskSet& scratch) {
+Status growDark(GhostCells& c, DifferentCells& d, bool restless, const MaskSet& scratch) {
     const Mask seeds = scratch[0], large = scratch[1];
     copy(c.darkDiff, seeds);
     TOV_TRY(largeRegions(seeds, large));
@@ -205,7 +203,7 @@ Status growDark(const GhostCells& c, const DifferentCells& d, bool restless, con
     return Status::ok;
 }
 
-Status growBright(const GhostCells& c, const DifferentCells& d, bool bayer, const MaskSet& scratch) {
+Status growBright(GhostCells& c, DifferentCells& d, bool bayer, const MaskSet& scratch) {
     const Mask seeds = scratch[0], large = scratch[1], white = scratch[2];
     copy(c.brightDiff, seeds);
     TOV_TRY(largeRegions(seeds, large));
@@ -218,13 +216,12 @@ Status growBright(const GhostCells& c, const DifferentCells& d, bool bayer, cons
     return GrowMaskByOverlappingRegions(seeds, d.colour, 2, c.darkDetail, c.brightDiff);
 }
 
-Status judgeDifferences(const KmeExpContext& c, const GhostCells& cells, const DifferentCells& different,
-                        bool restless) {
+Status judgeDifferences(const GhostShot& shot, GhostCells& cells, DifferentCells& different, bool restless) {
     MaskSet scratch;
-    TOV_TRY(scratch.create(3, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
-    joinDifferences(cells, different, c.faceList && c.faceList->count > 0, scratch[0]);
+    TOV_TRY(scratch.create(3, cells.darkDiff));
+    joinDifferences(cells, different, shot.faces, scratch[0]);
     TOV_TRY(growDark(cells, different, restless, scratch));
-    TOV_TRY(growBright(cells, different, c.frames.bayerInput == 1, scratch));
+    TOV_TRY(growBright(cells, different, shot.mosaic, scratch));
     for (const Mask& m : {cells.brightDiff, cells.darkDiff}) {
         TOV_TRY(KME_FillCloseHoleInRegion(m, kLargestHole));
         openMask(m, 1);
@@ -233,29 +230,38 @@ Status judgeDifferences(const KmeExpContext& c, const GhostCells& cells, const D
 }
 
 /// The exposure stage leaves the blocks of each frame without a frame around them.
-Status extendLevels(KmeExpContext& c) {
-    const auto packed = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
+Status extendLevels(int frameCount, ShotBlocks& blocks) {
+    const auto packed = Buf<int16_t>::alloc(blocks.gridCells());
     if (!packed) return Status::noMemory;
-    for (int k = 0; k < c.frames.frameCount; ++k) {
-        auto* const levels = reinterpret_cast<int16_t*>(c.blocks.blockGrid(k));
+    for (int k = 0; k < frameCount; ++k) {
+        auto* const levels = reinterpret_cast<int16_t*>(blocks.blockGrid(k));
         std::copy_n(levels, packed.size(), packed.data());
-        KME_ExtendSize_Int16(packed.data(), levels, c.blocks.frameGridCols - 2, c.blocks.frameGridRows - 2);
+        KME_ExtendSize_Int16(packed.data(), levels, blocks.frameGridCols - 2, blocks.frameGridRows - 2);
     }
     return Status::ok;
 }
 
+/// Where frames are black or white, they decide nothing.
+void findLost(const ShotByRole& shot, const ShadowLevels& levels, GhostPixels& pixels) {
+    constexpr int kBright = 192;
+    const int limit = std::min(std::max(levels.reference, kLeastValley), levels.dark);
+    combine(
+        pixels.darkBlack, [=](int, int luma) { return luma < limit ? 255 : 0; }, shot.reduced(kDarkest));
+    combine(
+        pixels.brightSat, [=](int, int luma) { return luma > kBright ? 255 : 0; }, shot.reduced(kBrightest));
+}
+
 }  // namespace
 
-Status GhostCells::create(KmeExpContext& c) {
-    TOV_TRY(memory.create(7, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
-    TOV_TRY(extendLevels(c));
+Status GhostCells::create(const GhostShot& shot, ShotBlocks& blocks) {
+    TOV_TRY(memory.create(7, blocks.frameGridCols, blocks.frameGridRows));
+    TOV_TRY(extendLevels(shot.frameCount, blocks));
     int next = 0;
     for (Mask* m : {&darkDiff, &brightDiff, &darkDetail, &brightDetail, &refSat, &darkBlack, &brightSat})
         *m = memory[next++];
     const auto levels = [&](HdrRole role) {
-        return CellLevels{reinterpret_cast<const int16_t*>(c.blocks.blockGrid(c.frameOf(role))),
-                          c.blocks.frameGridCols, c.blocks.frameGridRows,
-                          ptrdiff_t{c.blocks.frameGridCols} * 2};
+        return CellLevels{reinterpret_cast<const int16_t*>(blocks.blockGrid(shot.exposures.frameOf(role))),
+                          blocks.frameGridCols, blocks.frameGridRows, ptrdiff_t{blocks.frameGridCols} * 2};
     };
     dark = levels(kDarkest);
     reference = levels(kReference);
@@ -263,8 +269,8 @@ Status GhostCells::create(KmeExpContext& c) {
     return Status::ok;
 }
 
-Status GhostPixels::create(const KmeExpContext& c) {
-    TOV_TRY(memory.create(4, c.reducedWidth(), c.reducedHeight(), c.memory));
+Status GhostPixels::create(ReducedSize size) {
+    TOV_TRY(memory.create(4, size.width, size.height));
     darkDiff = memory[0];
     brightDiff = memory[1];
     darkBlack = memory[2];
@@ -272,26 +278,31 @@ Status GhostPixels::create(const KmeExpContext& c) {
     return Status::ok;
 }
 
-Status ClassifyGhostBlocks(KmeExpContext& c, GhostCells& cells, GhostPixels& pixels, int& darkLimit) {
+ShadowLevels findShadowLevels(const ShotByRole& shot) {
+    return {findValley(shot.lumas(kReference), shot.lumas(kBrightest)),
+            findDarkLimit(shot.lumas(kReference), shot.lumas(kDarkest))};
+}
+
+Status ClassifyGhostBlocks(const GhostShot& shot, const ShotAlignment& alignment, ShotGhosts& ghosts,
+                           GhostCells& cells, GhostPixels& pixels) {
     GhostDifferences differences;
     DifferentCells different;
-    TOV_TRY(measureDifferences(c, differences));
-    TOV_TRY(different.create(c));
-    const int moved = addMovedCorners(c, differences);
+    TOV_TRY(measureDifferences(shot, alignment, ghosts, differences));
+    TOV_TRY(different.create(cells.darkDiff));
+    const int moved =
+        addMovedCorners(shot, alignment, shot.size().plane(ghosts.deghostRegionMask), differences);
     for (const FrameDifferences& d : {differences.dark, differences.bright})
         for (const Mask& m : {d.near, d.plain}) hdrFillOutsideRect(m, differences.covered);
     if (moved == 0) openMask(differences.colour, 1);
     combine(
         differences.bright.near, [](int a, int b) { return std::max(a, b); }, differences.colour);
-    TOV_TRY(findDifferences(c, differences, cells, pixels, different));
+    TOV_TRY(findDifferences(shot, differences, cells, pixels, different));
 
-    const auto histogram = [&](HdrRole role) -> const Histogram& {
-        return c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))];
-    };
-    c.ghosts.deghostLumaLevel = findValley(histogram(kReference), histogram(kBrightest));
-    darkLimit = findDarkLimit(histogram(kReference), histogram(kDarkest));
-    TOV_TRY(classifyCells(cells, c.ghosts.deghostLumaLevel));
-    return judgeDifferences(c, cells, different, differences.restless);
+    const ShadowLevels levels = findShadowLevels(shot);
+    ghosts.deghostLumaLevel = levels.reference;
+    findLost(shot, levels, pixels);
+    TOV_TRY(classifyCells(cells, levels.reference));
+    return judgeDifferences(shot, cells, different, differences.restless);
 }
 
 }  // namespace tov

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "hdr/ghosts/cells.h"
-#include "hdr/many/context.h"
+#include "hdr/ghosts/ghost_shot.h"
 
 namespace tov {
 
@@ -17,9 +17,9 @@ struct GhostCells {
     Mask darkBlack, brightSat;      ///< the frame shows nothing
     MaskSet memory;
 
-    /// Everything clear. Gives the context's grids of the frames' levels their frame, which later stages
+    /// Everything clear. Gives the blocks' grids of the frames' levels their frame, which later stages
     /// expect: once for a shot.
-    Status create(KmeExpContext& context);
+    Status create(const GhostShot& shot, ShotBlocks& blocks);
 };
 
 /// At reduced size.
@@ -28,12 +28,18 @@ struct GhostPixels {
     Mask darkBlack, brightSat;  ///< the frame shows nothing
     MaskSet memory;
 
-    Status create(const KmeExpContext& context);
+    Status create(ReducedSize size);
 };
 
-/// Fills the masks of cells, and the differences of pixels. Sets `deghostLumaLevel`, the level of the
-/// reference between shadows and the rest, and what measureDifferences() keeps. Returns in `darkLimit` the
-/// level of the darkest frame above which the reference is bright.
-Status ClassifyGhostBlocks(KmeExpContext& context, GhostCells& cells, GhostPixels& pixels, int& darkLimit);
+/// What parts shadows from the rest.
+struct ShadowLevels {
+    int reference;
+    int dark;  ///< of the darkest frame: above it the reference is bright
+};
+ShadowLevels findShadowLevels(const ShotByRole& shot);
+
+/// Fills the masks of cells and pixels. Sets `deghostLumaLevel`, and what measureDifferences() keeps.
+Status ClassifyGhostBlocks(const GhostShot& shot, const ShotAlignment& alignment, ShotGhosts& ghosts,
+                           GhostCells& cells, GhostPixels& pixels);
 
 }  // namespace tov

@@ -5,29 +5,39 @@
 namespace tov {
 namespace {
 
-/// Where frames are black or white, they decide nothing.
-void findLost(const KmeExpContext& c, const GhostPixels& pixels, int darkLimit) {
-    constexpr int kBright = 192;
-    const int limit = std::min(std::max(c.ghosts.deghostLumaLevel, 64), darkLimit);
-    combine(
-        pixels.darkBlack, [=](int, int luma) { return luma < limit ? 255 : 0; }, c.reduced(kDarkest));
-    combine(
-        pixels.brightSat, [=](int, int luma) { return luma > kBright ? 255 : 0; }, c.reduced(kBrightest));
+/// Frames that couldn't be aligned show no more than the reference.
+void dropMisaligned(const GhostShot& shot, const ShotAlignment& alignment, GhostCells& cells,
+                    ShotGhosts& ghosts) {
+    int32_t& unusable = ghosts.twoFrameMarker;
+    if (alignment.misaligned[shot.frameOf(kDarkest)] == 1) unusable |= kNoDark;
+    if (alignment.misaligned[shot.frameOf(kBrightest)] == 1) unusable |= kNoBright;
+    if (unusable == kNoDark) clear(cells.darkDetail);
+    if (unusable == kNoBright) {
+        clear(cells.brightDetail);
+        ghosts.found.partialBrightFlag = false;
+    }
 }
 
 Status findGhosts(KmeExpContext& c) {
     for (Buf<uint8_t>& map : c.cells.ghostGrids) {
-        map = Buf<uint8_t>::zeroed(c.blocks.gridCells(), c.memory);
+        map = Buf<uint8_t>::zeroed(c.blocks.gridCells());
         if (!map) return Status::noMemory;
     }
+    const GhostShot shot(c);
     GhostCells cells;
     GhostPixels pixels;
-    int darkLimit = 0;
-    TOV_TRY(cells.create(c));
-    TOV_TRY(pixels.create(c));
-    TOV_TRY(ClassifyGhostBlocks(c, cells, pixels, darkLimit));
-    findLost(c, pixels, darkLimit);
-    return GetHardMask(c, cells, pixels);
+    MaskSet memory;
+    TOV_TRY(cells.create(shot, c.blocks));
+    TOV_TRY(pixels.create(shot.size()));
+    TOV_TRY(memory.create(1, cells.darkDiff));
+    TOV_TRY(ClassifyGhostBlocks(shot, c.alignment, c.ghosts, cells, pixels));
+    GhostMaps maps(c.cells, c.blocks, memory[0]);
+    TOV_TRY(GetHardMask(shot, cells, maps, c.ghosts));
+    dropMisaligned(shot, c.alignment, cells, c.ghosts);
+    if (c.ghosts.twoFrameMarker == (kNoDark | kNoBright)) c.outcome.fallbackCode = kCantMerge;
+    TOV_TRY(BuildFullResGhostMasks(shot, pixels, maps, c.ghosts));
+    settleMaps(c.ghosts.twoFrameMarker, cells.darkDetail, maps);
+    return averageWeights(c.ghosts, shot.size(), c.blocks, c.cells);
 }
 
 }  // namespace
@@ -35,5 +45,6 @@ Status findGhosts(KmeExpContext& c) {
 
 int32_t KME_Deghost_HardMask(PlatMemHandle, KmeExpContext* context) {
     if (!context || !context->blocks.blockGrids || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const tov::WorkMemory callers(context->memory);
     return tov::code(tov::findGhosts(*context));
 }

@@ -2,30 +2,35 @@
 #pragma once
 
 #include "hdr/ghosts/evidence.h"
+#include "hdr/ghosts/weights.h"
 
 namespace tov {
 
-/// The context's `ghostGrids`.
+inline constexpr int kNoDark = 1, kNoBright = 2;  ///< bits of `twoFrameMarker`
+
+/// The verdicts on cells.
 struct GhostMaps {
-    Mask ghost, darkUse, brightGhost, brightUse;
+    Mask ghost, darkUse, brightGhost, brightUse;  ///< a run's `ghostGrids`
+    Mask sure;                                    ///< ghosts beyond doubt
 
-    explicit GhostMaps(const KmeExpContext& c)
-        : ghost(at(c, 0)), darkUse(at(c, 1)), brightGhost(at(c, 2)), brightUse(at(c, 3)) {}
-
-  private:
-    static Mask at(const KmeExpContext& c, size_t i) {
-        return c.cells.ghostGrids[i].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
+    GhostMaps(const ShotBlockWeights& cells, const ShotBlocks& blocks, Mask beyondDoubt) : sure(beyondDoubt) {
+        Mask* const masks[] = {&ghost, &darkUse, &brightGhost, &brightUse};
+        for (size_t i = 0; i < 4; ++i)
+            *masks[i] = cells.ghostGrids[i].plane(blocks.frameGridCols, blocks.frameGridRows);
     }
 };
 
 /// Tells regions that differ because something moved from those that differ because one frame lost what the
-/// other one shows. Fills `ghostGrids` and everything that BuildFullResGhostMasks() does.
-Status GetHardMask(KmeExpContext& context, const GhostCells& cells, const GhostPixels& pixels);
+/// other one shows.
+Status GetHardMask(const GhostShot& shot, GhostCells& cells, GhostMaps& maps, ShotGhosts& ghosts);
 
 /// Brings the verdicts down to pixels, along edges of the picture: `deghostPlanes`, `ghostMasks`,
-/// `deghostExtraPlane` and the weights of all frames. `sure` are cells of ghosts beyond doubt. Frames that
-/// can't be used are noted in `twoFrameMarker`.
-Status BuildFullResGhostMasks(KmeExpContext& context, const GhostCells& cells, const GhostPixels& pixels,
-                              ConstMask sure);
+/// `deghostExtraPlane` and the weights of all frames. A darkest frame that does harm is noted in
+/// `twoFrameMarker`.
+Status BuildFullResGhostMasks(const GhostShot& shot, GhostPixels& pixels, GhostMaps& maps,
+                              ShotGhosts& ghosts);
+
+/// Leaves one verdict on each cell. `unusable` is `twoFrameMarker`.
+void settleMaps(int unusable, ConstMask darkDetail, GhostMaps& maps);
 
 }  // namespace tov

@@ -1,30 +1,12 @@
 #include <cstdlib>
 
 #include "hdr/ghosts/judge.h"
-#include "hdr/ghosts/weights.h"
 #include "hdr/masks/block_grid.h"
 #include "hdr/masks/lazy_snapping.h"
 #include "hdr/masks/mask_regions.h"
 
 namespace tov {
 namespace {
-
-constexpr int kNoDark = 1, kNoBright = 2;  ///< bits of `twoFrameMarker`
-
-/// Bits of frames that can't be used at all.
-void dropMisaligned(KmeExpContext& c, const GhostCells& cells) {
-    const auto misaligned = [&](HdrRole role) {
-        return c.alignment.misaligned[static_cast<size_t>(c.frameOf(role))];
-    };
-    if (misaligned(kDarkest) == 1) c.ghosts.twoFrameMarker |= kNoDark;
-    if (misaligned(kBrightest) == 1) c.ghosts.twoFrameMarker |= kNoBright;
-    if (c.ghosts.twoFrameMarker == kNoDark) clear(cells.darkDetail);
-    if (c.ghosts.twoFrameMarker == kNoBright) {
-        clear(cells.brightDetail);
-        c.ghosts.found.partialBrightFlag = false;
-    }
-    if (c.ghosts.twoFrameMarker == (kNoDark | kNoBright)) c.outcome.fallbackCode = kCantMerge;
-}
 
 /// What the reference itself says about its pixels.
 struct ReferenceClasses {
@@ -34,19 +16,20 @@ struct ReferenceClasses {
     Mask black;
     MaskSet memory;
 
-    Status create(const KmeExpContext& c);
+    Status create(const ShotByRole& shot, int shadowLevel);
 };
 
-Status ReferenceClasses::create(const KmeExpContext& c) {
-    TOV_TRY(memory.create(6, c.reducedWidth(), c.reducedHeight(), c.memory));
+Status ReferenceClasses::create(const ShotByRole& shot, int shadowLevel) {
+    const ConstMask luma = shot.reduced(kReference), u = shot.reduced(kReference, 1),
+                    v = shot.reduced(kReference, 2);
+    TOV_TRY(memory.create(6, luma));
     warm = memory[0];
     shadow = memory[1];
     nearWhite = memory[2];
     white = memory[3];
     black = memory[4];
     const Mask reddish = memory[5];
-    const ConstMask luma = c.reduced(kReference), u = c.reduced(kReference, 1), v = c.reduced(kReference, 2);
-    const int valley = std::max(c.ghosts.deghostLumaLevel, 64);
+    const int valley = std::max(shadowLevel, 64);
     for (int y = 0; y < warm.height; ++y)
         for (int x = 0; x < warm.width; ++x) {
             const int colour = (std::abs(u.at(x, y) - 128) + std::abs(v.at(x, y) - 128)) >> 1,
@@ -68,11 +51,11 @@ Status ReferenceClasses::create(const KmeExpContext& c) {
 /// The masks that the stage leaves, and what its steps hand on.
 class PixelJudge {
   public:
-    PixelJudge(KmeExpContext& c, const GhostPixels& pixels)
-        : c_(c), pixels_(pixels), maps_(c), night_(c.atNight()) {}
+    PixelJudge(const GhostShot& shot, GhostPixels& pixels, GhostMaps& maps, ShotGhosts& ghosts)
+        : shot_(shot), size_(shot.size()), pixels_(pixels), maps_(maps), ghosts_(ghosts) {}
 
     Status open();
-    Status findWhiteGhosts(ConstMask sure);
+    Status findWhiteGhosts();
     void settleFrames();
     Status bringDown();
     Status select();
@@ -80,17 +63,20 @@ class PixelJudge {
     Status weigh();
 
   private:
-    bool lacks(int frame) const { return c_.ghosts.twoFrameMarker & frame; }
+    int cells() const { return maps_.ghost.width * maps_.ghost.height; }
+    bool lacks(int frame) const { return ghosts_.twoFrameMarker & frame; }
     Status bringDown(ConstMask map, int shrink, Mask to);
     Status LazySnapBlockMask(HdrRole role, Mask sure, Mask possible);
     Status selectDark();
     Status selectBright();
     Status dropNightSpecks();
 
-    KmeExpContext& c_;
-    const GhostPixels& pixels_;
-    GhostMaps maps_;
-    bool night_, mostlyWhiteGhosts_ = false;
+    const GhostShot& shot_;
+    const ReducedSize size_;
+    GhostPixels& pixels_;
+    GhostMaps& maps_;
+    ShotGhosts& ghosts_;
+    bool mostlyWhiteGhosts_ = false;
     int64_t ghostCells_ = 0;
     ReferenceClasses classes_;
     Mask ghost_, darkUse_, brightGhost_, brightUse_, allGhost_, whiteGhost_;
@@ -100,30 +86,29 @@ class PixelJudge {
 };
 
 Status PixelJudge::open() {
-    const int64_t size = int64_t{c_.reducedWidth()} * c_.reducedHeight();
     const auto make = [&](Buf<uint8_t>& buffer, Mask& mask) {
-        buffer = Buf<uint8_t>::zeroed(size, c_.memory);
-        mask = c_.atReducedSize(buffer);
+        buffer = Buf<uint8_t>::zeroed(size_.pixels());
+        mask = size_.plane(buffer);
         return buffer ? Status::ok : Status::noMemory;
     };
     Mask* const masks[] = {&ghost_, &darkUse_, &brightGhost_, &brightUse_, &allGhost_};
-    for (size_t i = 0; i < c_.ghosts.deghostPlanes.size(); ++i)
-        TOV_TRY(make(c_.ghosts.deghostPlanes[i], *masks[i]));
-    TOV_TRY(make(c_.ghosts.deghostExtraPlane, whiteGhost_));
-    TOV_TRY(memory_.create(4, c_.reducedWidth(), c_.reducedHeight(), c_.memory));
+    for (size_t i = 0; i < ghosts_.deghostPlanes.size(); ++i)
+        TOV_TRY(make(ghosts_.deghostPlanes[i], *masks[i]));
+    TOV_TRY(make(ghosts_.deghostExtraPlane, whiteGhost_));
+    TOV_TRY(memory_.create(4, size_.width, size_.height));
     fromDark_ = memory_[0];
     fromBright_ = memory_[1];
     a_ = memory_[2];
     b_ = memory_[3];
-    return classes_.create(c_);
+    return classes_.create(shot_, ghosts_.deghostLumaLevel);
 }
 
 /// Something white that moved must stay white, though the darkest frame shows what was behind it.
-Status PixelJudge::findWhiteGhosts(ConstMask sure) {
+Status PixelJudge::findWhiteGhosts() {
     combine(
-        a_, [](int, int luma) { return luma > 252 ? 255 : 0; }, c_.reduced(kReference));
+        a_, [](int, int luma) { return luma > 252 ? 255 : 0; }, shot_.reduced(kReference));
     openMask(a_, 2);
-    hdrBlockGridToMask(sure, b_);
+    hdrBlockGridToMask(maps_.sure, b_);
     const MaskRegions regions(a_, true, 8);
     if (!regions) return Status::noMemory;
     int64_t area = 0;
@@ -135,8 +120,8 @@ Status PixelJudge::findWhiteGhosts(ConstMask sure) {
         for (const auto [x, y] : pixels) whiteGhost_.at(x, y) = 255;
         area += static_cast<int64_t>(pixels.size());
     }
-    const int64_t all = int64_t{a_.width} * a_.height;
-    c_.ghosts.found.satGhostFlag = area > all / 32;
+    const int64_t all = size_.pixels();
+    ghosts_.found.satGhostFlag = area > all / 32;
     mostlyWhiteGhosts_ = area > all / 16;
     return Status::ok;
 }
@@ -145,12 +130,12 @@ Status PixelJudge::findWhiteGhosts(ConstMask sure) {
 void PixelJudge::settleFrames() {
     const ReferenceClasses& is = classes_;
     ghostCells_ = countSet(maps_.ghost);
-    if (mostlyWhiteGhosts_ || ghostCells_ > c_.blocks.gridCells() / 2) {
+    if (mostlyWhiteGhosts_ || ghostCells_ > cells() / 2) {
         clear(is.nearWhite);
         clear(is.white);
         setWhere(maps_.ghost, maps_.darkUse);
         clear(maps_.darkUse);
-        c_.ghosts.twoFrameMarker |= kNoDark;
+        ghosts_.twoFrameMarker |= kNoDark;
     }
     copy(is.nearWhite, a_);
     KME_Dilate_N(a_, 1);
@@ -175,7 +160,7 @@ void PixelJudge::settleFrames() {
 /// Cells reach as far as the frames really differ; their middle counts in any case.
 Status PixelJudge::bringDown(ConstMask map, int shrink, Mask to) {
     MaskSet memory;
-    TOV_TRY(memory.create(1, map.width, map.height, c_.memory));
+    TOV_TRY(memory.create(1, map));
     const Mask middle = memory[0];
     copy(map, middle);
     if (shrink) KME_Erode_N(middle, shrink);
@@ -188,7 +173,7 @@ Status PixelJudge::bringDown(ConstMask map, int shrink, Mask to) {
 
 Status PixelJudge::bringDown() {
     TOV_TRY(bringDown(maps_.darkUse, 2, darkUse_));
-    TOV_TRY(bringDown(maps_.ghost, ghostCells_ < c_.blocks.gridCells() / 3 ? 3 : 0, ghost_));
+    TOV_TRY(bringDown(maps_.ghost, ghostCells_ < cells() / 3 ? 3 : 0, ghost_));
     const MaskRegions regions(darkUse_, true, 8);
     if (!regions) return Status::noMemory;
     for (int r = 0; r < regions.count(); ++r) {
@@ -213,7 +198,7 @@ Status PixelJudge::bringDown() {
 
 /// Moves the boundary of `sure` to where both frames agree, within `possible`.
 Status PixelJudge::LazySnapBlockMask(HdrRole role, Mask sure, Mask possible) {
-    TOV_TRY(lazy_snapping_diffmask(c_.matched(kReference), c_.matched(role), sure, possible, possible));
+    TOV_TRY(lazy_snapping_diffmask(shot_.matched(kReference), shot_.matched(role), sure, possible, possible));
     hdrFillOutsideRect(possible, {2, 2, possible.width - 2, possible.height - 2});
     copy(possible, sure);
     return Status::ok;
@@ -266,7 +251,7 @@ Status PixelJudge::select() {
     setWhere(fromDark_, a_);
     if (lacks(kNoBright)) clear(fromBright_);
     if (lacks(kNoDark)) clear(fromDark_);
-    return night_ ? dropNightSpecks() : Status::ok;
+    return shot_.night ? dropNightSpecks() : Status::ok;
 }
 
 Status PixelJudge::dropNightSpecks() {
@@ -289,18 +274,18 @@ Status PixelJudge::fillBetween() {
     copy(fromDark_, a_);
     copy(fromBright_, b_);
     for (const Mask& m : {a_, b_}) shrinkAndGrow(m, 4, kMargin);
-    const ConstMask bright = c_.reduced(kBrightest), dark = c_.reduced(kDarkest),
-                    lights = c_.atReducedSize(c_.ghosts.deghostRegionMask);
+    const ConstMask bright = shot_.reduced(kBrightest), dark = shot_.reduced(kDarkest),
+                    lights = size_.plane(ghosts_.deghostRegionMask);
     for (int y = kMargin; y < a_.height - kMargin; ++y)
         for (int x = kMargin; x < a_.width - kMargin; ++x) {
             if (!a_.at(x, y) || !b_.at(x, y)) continue;
             if (allGhost_.at(x, y) || darkUse_.at(x, y) || brightUse_.at(x, y)) continue;
             const bool light = lights.at(x, y) != 0;
-            if (c_.ghosts.deghostRegionCount == 0 && !light) continue;
+            if (ghosts_.deghostRegionCount == 0 && !light) continue;
             const int most =
                 std::max({bright.at(x, y), bright.at(x - 1, y), bright.at(x + 1, y), bright.at(x, y - 1)});
             const bool toDark =
-                most > kBright || (c_.ghosts.deghostRegionCount > 0 && light && dark.at(x, y) >= kLit);
+                most > kBright || (ghosts_.deghostRegionCount > 0 && light && dark.at(x, y) >= kLit);
             fromDark_.at(x, y) = toDark ? 255 : 0;
             fromBright_.at(x, y) = toDark ? 0 : 255;
         }
@@ -308,27 +293,26 @@ Status PixelJudge::fillBetween() {
 }
 
 Status PixelJudge::weigh() {
-    c_.ghosts.found.brightGhostPresent = countSet(brightGhost_) > 0;
-    c_.ghosts.found.darkUsePresent = countSet(darkUse_) > 0;
+    ghosts_.found.brightGhostPresent = countSet(brightGhost_) > 0;
+    ghosts_.found.darkUsePresent = countSet(darkUse_) > 0;
     const Mask kept[] = {darkUse_, brightUse_, allGhost_};
     for (size_t i = 0; i < 3; ++i) {
-        c_.ghosts.ghostMasks[i] = Buf<uint8_t>::alloc(int64_t{a_.width} * a_.height, c_.memory);
-        if (!c_.ghosts.ghostMasks[i]) return Status::noMemory;
-        const Mask soft = c_.atReducedSize(c_.ghosts.ghostMasks[i]);
+        ghosts_.ghostMasks[i] = Buf<uint8_t>::alloc(size_.pixels());
+        if (!ghosts_.ghostMasks[i]) return Status::noMemory;
+        const Mask soft = size_.plane(ghosts_.ghostMasks[i]);
         copy(kept[i], soft);
-        TOV_TRY(KME_BoxBlur_Byte(c_.pool, soft, 8, BoxGain::twice));
+        TOV_TRY(KME_BoxBlur_Byte(shot_.pool, soft, 8, BoxGain::twice));
     }
-    return setFrameWeights(c_, {fromDark_, fromBright_, classes_.warm});
+    return setFrameWeights(shot_, {fromDark_, fromBright_, classes_.warm}, ghosts_);
 }
 
 }  // namespace
 
-Status BuildFullResGhostMasks(KmeExpContext& c, const GhostCells& cells, const GhostPixels& pixels,
-                              ConstMask sure) {
-    dropMisaligned(c, cells);
-    PixelJudge judge(c, pixels);
+Status BuildFullResGhostMasks(const GhostShot& shot, GhostPixels& pixels, GhostMaps& maps,
+                              ShotGhosts& ghosts) {
+    PixelJudge judge(shot, pixels, maps, ghosts);
     TOV_TRY(judge.open());
-    TOV_TRY(judge.findWhiteGhosts(sure));
+    TOV_TRY(judge.findWhiteGhosts());
     judge.settleFrames();
     TOV_TRY(judge.bringDown());
     TOV_TRY(judge.select());

@@ -12,28 +12,28 @@ struct Surroundings {
     Mask face, lights, white;
     MaskSet memory;
 
-    Status create(const KmeExpContext& c, bool faces, CellLevels reference);
+    Status create(const GhostShot& shot, ConstMask smallLights, const GhostCells& cells);
 };
 
-Status Surroundings::create(const KmeExpContext& c, bool faces, CellLevels reference) {
+Status Surroundings::create(const GhostShot& shot, ConstMask smallLights, const GhostCells& cells) {
     constexpr int kWhite = 252;
-    TOV_TRY(memory.create(3, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
+    TOV_TRY(memory.create(3, cells.darkDiff));
     face = memory[0];
     lights = memory[1];
     white = memory[2];
-    if (c.people.faceMask) markCells(c.people.faceMask.plane(), face);
-    GetBlockMeanMap(c.atReducedSize(c.ghosts.deghostRegionMask), lights);
-    if (!faces) {
+    if (shot.people.faceMask) markCells(shot.people.faceMask.plane(), face);
+    GetBlockMeanMap(smallLights, lights);
+    if (!shot.faces) {
         combine(
-            white, [](int, int level) { return level > kWhite ? 255 : 0; }, reference);
+            white, [](int, int level) { return level > kWhite ? 255 : 0; }, cells.reference);
         return Status::ok;
     }
     // Beside faces, glasses and teeth don't count.
     MaskSet pixels;
-    TOV_TRY(pixels.create(1, c.reducedWidth(), c.reducedHeight(), c.memory));
+    TOV_TRY(pixels.create(1, smallLights));
     const Mask marks = pixels[0];
     combine(
-        marks, [](int, int luma) { return luma > kWhite ? 255 : 0; }, c.reduced(kReference));
+        marks, [](int, int luma) { return luma > kWhite ? 255 : 0; }, shot.reduced(kReference));
     openMask(marks, 1);
     TOV_TRY(dropSmallRegions(marks, 96));
     GetBlockMeanMap(marks, white);
@@ -69,16 +69,11 @@ void set(Region region, Mask mask, uint8_t value) {
     for (const auto [x, y] : region) mask.at(x, y) = value;
 }
 
-/// Returns the number of cells that differ. Regions judged as exposure leave `darkDiff` for `darkDetail`.
-Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& maps, Mask sure, int& differ) {
-    const GhostScene scene = {c.blocks.gridCells(),
-                              c.blocks.frameGridCols,
-                              c.blocks.frameGridRows,
-                              c.faceList && c.faceList->count > 0,
-                              c.atNight(),
-                              c.people.faceLuma};
-    Surroundings around;
-    TOV_TRY(around.create(c, scene.faces, cells.reference));
+/// Regions judged as exposure leave `darkDiff` for `darkDetail`.
+Status judgeDark(const GhostShot& shot, const Surroundings& around, GhostCells& cells, GhostMaps& maps,
+                 GhostFindings& found) {
+    const int cols = maps.ghost.width, rows = maps.ghost.height;
+    const GhostScene scene = {cols * rows, cols, rows, shot.faces, shot.night, shot.people.faceLuma};
     const MaskRegions regions(cells.darkDiff, true, 8);
     if (!regions) return Status::noMemory;
     int black = 0;
@@ -86,8 +81,7 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
         const Region region = regions.pixels(k);
         const RegionFacts f = look(region, cells, around);
         const RegionVerdict verdict = judgeRegion(f, scene);
-        differ += f.size;
-        c.ghosts.found.highLumaCells += f.nearWhite;
+        found.highLumaCells += f.nearWhite;
         if (verdict == RegionVerdict::lostByReference || verdict == RegionVerdict::exposure) {
             set(region, maps.darkUse, 255);
             set(region, cells.darkDiff, 0);
@@ -95,19 +89,19 @@ Status judgeDark(KmeExpContext& c, const GhostCells& cells, const GhostMaps& map
             black += f.black;
             if (verdict == RegionVerdict::lostByReference && f.white >= 3 && f.face >= 1 &&
                 scene.faceLuma < kDarkFace)
-                c.outcome.restoreReference = 1;
+                found.restoreReference = true;
         } else {
             set(region, maps.ghost, 255);
-            if (verdict == RegionVerdict::largeGhost) set(region, sure, 255);
+            if (verdict == RegionVerdict::largeGhost) set(region, maps.sure, 255);
         }
     }
-    c.ghosts.found.darkGhostFlag = black >= 101;
+    found.darkGhostFlag = black >= 101;
     return Status::ok;
 }
 
 /// What moved in a region of which the darkest frame shows more counts as moved; the rest is the darkest
 /// frame's.
-void settleDetail(const MaskRegions& details, const GhostCells& c, const GhostMaps& maps) {
+void settleDetail(const MaskRegions& details, GhostCells& c, GhostMaps& maps) {
     constexpr int kSome = 3;
     for (int m = 0; m < details.count(); ++m) {
         const Region region = details.pixels(m);
@@ -128,7 +122,7 @@ void settleDetail(const MaskRegions& details, const GhostCells& c, const GhostMa
 
 // ---- the brightest frame ----
 
-Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& maps, int& differ) {
+Status judgeBright(GhostCells& cells, GhostMaps& maps, GhostFindings& found, int64_t& differ) {
     constexpr int kWhite = 241;
     const MaskRegions regions(cells.brightDiff, true, 8);
     if (!regions) return Status::noMemory;
@@ -137,7 +131,7 @@ Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& m
     for (int q = 0; q < regions.count(); ++q) {
         const Region region = regions.pixels(q);
         const int area = static_cast<int>(region.size());
-        if (2 * area > c.blocks.gridCells()) {
+        if (2 * area > maps.ghost.width * maps.ghost.height) {
             setWhere(maps.brightGhost, cells.brightDiff);
             clearWhere(cells.brightDetail, cells.brightDiff);
             return Status::ok;
@@ -163,12 +157,12 @@ Status judgeBright(KmeExpContext& c, const GhostCells& cells, const GhostMaps& m
         size += area;
     }
     differ += size;
-    c.ghosts.found.brightGhostCells = ofGhosts;
-    c.ghosts.found.partialBrightFlag = partly;
+    found.brightGhostCells = ofGhosts;
+    found.partialBrightFlag = partly;
     return Status::ok;
 }
 
-Status cleanDetails(const GhostCells& c) {
+Status cleanDetails(GhostCells& c) {
     constexpr int kSmallest = 9, kLargestHole = 36;
     for (const Mask& m : {c.darkDetail, c.brightDetail}) {
         coverEdges(m, 2);
@@ -178,12 +172,13 @@ Status cleanDetails(const GhostCells& c) {
     return KME_FillCloseHoleInRegion(c.brightDetail, kLargestHole, c.darkDetail);
 }
 
-/// One verdict for each cell.
-void settleMaps(int unusable, ConstMask darkDetail, const GhostMaps& maps) {
-    if (unusable & 1) {
+}  // namespace
+
+void settleMaps(int unusable, ConstMask darkDetail, GhostMaps& maps) {
+    if (unusable & kNoDark) {
         clear(maps.darkUse);
         clear(maps.ghost);
-    } else if (unusable & 2) {
+    } else if (unusable & kNoBright) {
         clear(maps.brightGhost);
         clear(maps.brightUse);
     }
@@ -195,34 +190,26 @@ void settleMaps(int unusable, ConstMask darkDetail, const GhostMaps& maps) {
     setWhere(maps.ghost, maps.brightGhost);
 }
 
-}  // namespace
-
-Status GetHardMask(KmeExpContext& c, const GhostCells& cells, const GhostPixels& pixels) {
-    const GhostMaps maps(c);
-    MaskSet memory;
-    TOV_TRY(memory.create(1, c.blocks.frameGridCols, c.blocks.frameGridRows, c.memory));
-    const Mask sure = memory[0];
+Status GetHardMask(const GhostShot& shot, GhostCells& cells, GhostMaps& maps, ShotGhosts& ghosts) {
     const MaskRegions details(cells.darkDetail, true, 8);
     if (!details) return Status::noMemory;
-    c.outcome.restoreReference = 0;
-    c.ghosts.found = {};
-    int differ = 0;
-    TOV_TRY(judgeDark(c, cells, maps, sure, differ));
+    Surroundings around;
+    TOV_TRY(around.create(shot, shot.size().plane(ghosts.deghostRegionMask), cells));
+    ghosts.found = {};
+    int64_t differ = countSet(cells.darkDiff);
+    TOV_TRY(judgeDark(shot, around, cells, maps, ghosts.found));
     KME_Erode_N(cells.darkDiff, 4);
     settleDetail(details, cells, maps);
 
-    if ((c.ghosts.twoFrameMarker & 3) == 2) {
+    if (ghosts.twoFrameMarker == kNoBright) {
         clear(cells.brightDiff);
     } else {
         setWhere(cells.brightDiff, maps.ghost);
     }
-    TOV_TRY(judgeBright(c, cells, maps, differ));
-    c.ghosts.found.ghostPercent =
-        static_cast<int32_t>(100 * int64_t{differ} / std::max(c.blocks.gridCells(), 1));
-    TOV_TRY(cleanDetails(cells));
-    TOV_TRY(BuildFullResGhostMasks(c, cells, pixels, sure));
-    settleMaps(c.ghosts.twoFrameMarker, cells.darkDetail, maps);
-    return Status::ok;
+    TOV_TRY(judgeBright(cells, maps, ghosts.found, differ));
+    const int all = std::max(maps.ghost.width * maps.ghost.height, 1);
+    ghosts.found.ghostPercent = static_cast<int32_t>(100 * differ / all);
+    return cleanDetails(cells);
 }
 
 }  // namespace tov

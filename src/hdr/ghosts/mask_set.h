@@ -15,12 +15,13 @@ using ConstMask = Plane<const uint8_t>;
 /// Several masks of one size, clear at first.
 class MaskSet {
   public:
-    Status create(int count, int width, int height, PlatMemHandle memory) {
+    Status create(int count, int width, int height) {
         width_ = width;
         height_ = height;
-        buffer_ = Buf<uint8_t>::zeroed(int64_t{count} * width * height, memory);
+        buffer_ = Buf<uint8_t>::zeroed(int64_t{count} * width * height);
         return buffer_ ? Status::ok : Status::noMemory;
     }
+    Status create(int count, ConstMask asLargeAs) { return create(count, asLargeAs.width, asLargeAs.height); }
     Mask operator[](int i) const {
         return {buffer_.data() + int64_t{i} * width_ * height_, width_, height_, width_};
     }

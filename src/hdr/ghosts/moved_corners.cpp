@@ -1,5 +1,6 @@
 // Things that move may look like what is behind them; their corners tell.
 #include <cmath>
+#include <span>
 
 #include "hdr/ghosts/differences.h"
 
@@ -40,23 +41,27 @@ void spread(const FrameDifferences& d, const Box& box) {
         }
 }
 
-/// Calls each(x, y, residual) for every corner that was found with a distance below `looks`.
-template <class Each>
-void forCorners(const KmeExpContext& c, HdrRole role, int looks, const Each& each) {
-    const auto& residuals = c.alignment.residuals[static_cast<size_t>(c.frameOf(role))];
-    for (int i = 0; i < std::min(c.alignment.track.count(), static_cast<int>(residuals.size())); ++i) {
-        const HdrResidual& r = residuals[static_cast<size_t>(i)];
-        if (r.looks < 1 || r.looks > looks) continue;
-        each(static_cast<int>(std::lround(c.alignment.track[i].x)),
-             static_cast<int>(std::lround(c.alignment.track[i].y)), r);
-    }
-}
+/// The reference's corners, found again in one frame.
+struct FoundCorners {
+    const FeatureTrack& track;
+    std::span<const HdrResidual> residuals;
 
-int addDark(const KmeExpContext& c, const FrameDifferences& d) {
+    /// Calls each(x, y, residual) for every corner that was found with a distance below `looks`.
+    template <class Each>
+    void forEach(int looks, const Each& each) const {
+        for (int i = 0; i < std::min(track.count(), static_cast<int>(residuals.size())); ++i) {
+            const HdrResidual& r = residuals[static_cast<size_t>(i)];
+            if (r.looks < 1 || r.looks > looks) continue;
+            each(static_cast<int>(std::lround(track[i].x)), static_cast<int>(std::lround(track[i].y)), r);
+        }
+    }
+};
+
+int addDark(const FoundCorners& corners, const FrameDifferences& d) {
     int moved = 0;
-    forCorners(c, kDarkest, 25, [&](int, int, const HdrResidual& r) { moved += movedBy(r, 1.5f); });
+    corners.forEach(25, [&](int, int, const HdrResidual& r) { moved += movedBy(r, 1.5f); });
     if (moved == 0) return 0;
-    forCorners(c, kDarkest, 30, [&](int x, int y, const HdrResidual& r) {
+    corners.forEach(30, [&](int x, int y, const HdrResidual& r) {
         if (!movedBy(r, 0.5f)) return;
         const float farthest = std::min(std::max(std::fabs(r.dx), std::fabs(r.dy)), 4.0f);
         spread(d, Box(x, y, static_cast<int>(farthest * 32), 1, d.plain));
@@ -64,12 +69,11 @@ int addDark(const KmeExpContext& c, const FrameDifferences& d) {
     return moved;
 }
 
-void addBright(const KmeExpContext& c, const FrameDifferences& d) {
+void addBright(const FoundCorners& corners, ConstMask luma, ConstMask lights, const FrameDifferences& d) {
     constexpr int kAnyLooks = 256, kWhite = 241, kReach = 4;
-    const ConstMask luma = c.reduced(kBrightest), lights = c.atReducedSize(c.ghosts.deghostRegionMask);
     // Corners can't be found again where the frame has turned white: what was found there hasn't moved.
     const auto forMoved = [&](float least, const auto& each) {
-        forCorners(c, kBrightest, kAnyLooks, [&](int x, int y, const HdrResidual& r) {
+        corners.forEach(kAnyLooks, [&](int x, int y, const HdrResidual& r) {
             const Box box(x, y, kReach, 0, d.plain);
             const auto lost = [&](int px, int py) { return luma.at(px, py) >= kWhite || lights.at(px, py); };
             if (movedBy(r, least) && !box.any(lost)) each(x, y, box);
@@ -87,9 +91,13 @@ void addBright(const KmeExpContext& c, const FrameDifferences& d) {
 
 }  // namespace
 
-int addMovedCorners(const KmeExpContext& c, const GhostDifferences& d) {
-    const int moved = addDark(c, d.dark);
-    if (c.frames.frameCount > 2) addBright(c, d.bright);
+int addMovedCorners(const GhostShot& shot, const ShotAlignment& alignment, ConstMask lights,
+                    const GhostDifferences& d) {
+    const auto foundIn = [&](HdrRole role) {
+        return FoundCorners{alignment.track, alignment.residuals[shot.frameOf(role)]};
+    };
+    const int moved = addDark(foundIn(kDarkest), d.dark);
+    if (shot.frameCount > 2) addBright(foundIn(kBrightest), shot.reduced(kBrightest), lights, d.bright);
     return moved;
 }
 

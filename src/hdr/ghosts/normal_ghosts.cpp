@@ -40,8 +40,9 @@ Status clearShared(Plane<const uint8_t> normal, Plane<uint8_t> ghosts) {
 }  // namespace
 }  // namespace tov
 
-int32_t RefineGhostSetAsNormal(PlatMemHandle, const uint8_t* normal, uint8_t* ghosts, int32_t width,
+int32_t RefineGhostSetAsNormal(PlatMemHandle memory, const uint8_t* normal, uint8_t* ghosts, int32_t width,
                                int32_t height) {
     if (!normal || !ghosts || width < 1 || height < 1) return TOV_INVALID;
+    const tov::WorkMemory callers(memory);
     return tov::code(tov::clearShared({normal, width, height, width}, {ghosts, width, height, width}));
 }

@@ -1,12 +1,12 @@
 // From which frame each pixel of the picture comes, with soft boundaries along the picture's edges.
 #pragma once
 
+#include "hdr/ghosts/ghost_shot.h"
 #include "hdr/ghosts/mask_set.h"
-#include "hdr/many/context.h"
 
 namespace tov {
 
-/// The context's `deghostPlanes`.
+/// A run's `deghostPlanes`.
 enum GhostPlane : uint8_t { kDarkGhosts, kDarkUse, kBrightGhosts, kBrightUse, kAllGhosts };
 
 struct FrameChoice {
@@ -14,8 +14,11 @@ struct FrameChoice {
     ConstMask warm;     ///< white skin and lamps, which take more of the darkest frame
 };
 
-/// Sets `deghostWeights`, from 0 to 256, and their means over blocks, `deghostGrids`, which add up to 255.
-/// Needs `deghostPlanes`.
-Status setFrameWeights(KmeExpContext& context, const FrameChoice& choice);
+/// Sets `deghostWeights`, from 0 to 256, and notes where skin comes from. Needs `deghostPlanes`.
+Status setFrameWeights(const GhostShot& shot, const FrameChoice& choice, ShotGhosts& ghosts);
+
+/// Sets `deghostGrids` to the means of these weights over blocks, which add up to 255.
+Status averageWeights(const ShotGhosts& ghosts, ReducedSize size, const ShotBlocks& blocks,
+                      ShotBlockWeights& means);
 
 }  // namespace tov

@@ -12,6 +12,7 @@
 #include "base/buf.h"
 #include "hdr/align/features.h"
 #include "hdr/align/fit_motion.h"
+#include "hdr/align/match_table.h"
 #include "hdr/align/perspective.h"
 #include "hdr/images/image_record.h"
 #include "hdr/many/align_state.h"
@@ -50,6 +51,7 @@ struct GhostFindings {
     bool brightGhostPresent = false;  ///< any pixel of such a ghost
     bool darkUsePresent = false;      ///< any pixel that differs, and comes from the darkest frame
     bool skinRefFlag = false;         ///< skin is bright, and comes mostly from the reference
+    bool restoreReference = false;    ///< a dark face before white: the reference frame stays as it is
 };
 
 /// Lines and lists of one merging band. Lines have an element for each column of the frame, with some room.
@@ -97,7 +99,7 @@ struct ShotExposures {
     int32_t evLargestIndex = 0;           ///< the darkest frame
     int32_t evSmallestIndex = 0;          ///< the brightest; of two frames also the reference
     int32_t evMiddleIndex = 0;            ///< the reference
-    std::array<std::array<std::array<uint32_t, 256>, 3>, 3> frameHistograms{};  ///< [luma, u, v][frame]
+    std::array<std::array<HdrHistogram, 3>, 3> frameHistograms{};  ///< [luma, u, v][frame]
     std::array<std::array<uint16_t, 4096>, 3> frameTables{};  ///< by frame: linear light to the reference's
     double exposureMin = 0, exposureMax = 0, exposureCentre = 0;
 
@@ -109,7 +111,6 @@ struct ShotExposures {
 /// How the run ends.
 struct ShotOutcome {
     int64_t fallbackCode = 0;  ///< not 0: the frames don't go together, and the run answers with this
-    int64_t restoreReference = 0;
     int32_t progress = 0;
 };
 
@@ -135,9 +136,7 @@ struct ShotByRole {
     Plane<const uint8_t> matched(HdrRole role, int plane = 0) const {
         return work.workImages[frameOf(role)].plane(plane);
     }
-    const std::array<uint32_t, 256>& lumas(HdrRole role) const {
-        return exposures.frameHistograms[0][frameOf(role)];
-    }
+    const HdrHistogram& lumas(HdrRole role) const { return exposures.frameHistograms[0][frameOf(role)]; }
     ReducedSize size() const { return {work.reducedFrame->width, work.reducedFrame->height}; }
 
     size_t frameOf(HdrRole role) const { return static_cast<size_t>(exposures.frameOf(role)); }

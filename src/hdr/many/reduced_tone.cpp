@@ -94,7 +94,7 @@ int meanUnder(Plane<const uint8_t> mask, Plane<const uint8_t> plane) {
 /// Skin that got brighter than it was looks washed out.
 void keepSkin(const ToneRun& run, const WideLuma& wide, Plane<const uint8_t> soft) {
     const Bytes skin = run.context.people.skinMask.plane();
-    if (run.context.outcome.restoreReference != 1 ||
+    if (!run.context.ghosts.found.restoreReference ||
         meanUnder(skin, run.luma) <= meanUnder(skin, run.context.reduced(kReference)) + 2)
         return;
     forEachRow(run.context.pool, run.luma.height, [&](int y) {

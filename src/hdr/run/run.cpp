@@ -87,7 +87,7 @@ int32_t crop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const OwnedIm
 
 int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
     OwnedImage kept;
-    if (c.outcome.restoreReference) {
+    if (c.ghosts.found.restoreReference) {
         const __tag_PXFR_OFFSCREEN& reference = frames[c.exposures.evMiddleIndex];
         const Status s = kept.create(reference.width, reference.height, reference.format, c.memory);
         if (s != Status::ok) return code(s);

@@ -66,7 +66,7 @@ TEST(GhostDifferences, CountLessWhereAFrameIsntToBeBelieved) {
         shot.show(l);
         shot.c->frames.frameCount = e.frames;
         GhostDifferences d;
-        ASSERT_EQ(measureDifferences(*shot.c, d), Status::ok);
+        ASSERT_EQ(measureDifferences(GhostShot(*shot.c), shot.c->alignment, shot.c->ghosts, d), Status::ok);
         const auto what = testing::Message() << l.reference << ": " << l.dark << ' ' << l.darkMatched << ", "
                                              << l.bright << ' ' << l.brightMatched;
         EXPECT_EQ(d.dark.near.at(20, 16), e.dark) << what;
@@ -112,8 +112,8 @@ TEST(GhostEvidence, FindsTheLevelsBetweenShadowsAndLight) {
     dark[180] = std::accumulate(reference.begin() + 192, reference.end(), 0u);
     dark[170] = 1;
     const auto levels = [&] {
-        const int limit = shot.classify().darkLimit;
-        return std::pair(shot.c->ghosts.deghostLumaLevel, limit);
+        const ShadowLevels found = findShadowLevels(shot.c->byRole());
+        return std::pair(found.reference, found.dark);
     };
     EXPECT_EQ(levels(), std::pair(100, 170));
     bright[191] = 300;

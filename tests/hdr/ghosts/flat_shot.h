@@ -17,7 +17,6 @@ struct Levels {
 struct Evidence {
     GhostCells cells;
     GhostPixels pixels;
-    int darkLimit = 0;
 };
 
 /// A registered shot whose frames then show nothing but one level each.
@@ -43,9 +42,10 @@ struct FlatShot {
     }
     Evidence classify() const {
         Evidence e;
-        EXPECT_EQ(e.cells.create(*c), Status::ok);
-        EXPECT_EQ(e.pixels.create(*c), Status::ok);
-        EXPECT_EQ(ClassifyGhostBlocks(*c, e.cells, e.pixels, e.darkLimit), Status::ok);
+        const GhostShot shot(*c);
+        EXPECT_EQ(e.cells.create(shot, c->blocks), Status::ok);
+        EXPECT_EQ(e.pixels.create(shot.size()), Status::ok);
+        EXPECT_EQ(ClassifyGhostBlocks(shot, c->alignment, c->ghosts, e.cells, e.pixels), Status::ok);
         return e;
     }
     std::array<uint32_t, 256>& histogram(HdrRole role) const {

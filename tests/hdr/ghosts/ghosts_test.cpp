@@ -169,9 +169,11 @@ TEST(MovedCorners, SpreadDifferencesExceptInWhite) {
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
     ASSERT_GT(c->alignment.track.count(), 3);
     for (auto& frame : c->alignment.residuals) frame = {};
+    const GhostShot shot(*c);
     GhostDifferences d;
-    ASSERT_EQ(measureDifferences(*c, d), Status::ok);
-    EXPECT_EQ(addMovedCorners(*c, d), 0);
+    ASSERT_EQ(measureDifferences(shot, c->alignment, c->ghosts, d), Status::ok);
+    const Mask lights = c->atReducedSize(c->ghosts.deghostRegionMask);
+    EXPECT_EQ(addMovedCorners(shot, c->alignment, lights, d), 0);
 
     c->alignment.residuals[static_cast<size_t>(c->frameOf(kDarkest))][0] = {2, 0, 25};
     c->alignment.residuals[static_cast<size_t>(c->frameOf(kDarkest))][1] = {2, 0, 26};  // looks too different
@@ -184,7 +186,7 @@ TEST(MovedCorners, SpreadDifferencesExceptInWhite) {
         luma.at(x, y) = white ? 241 : 100;
         for (int j = -4; !white && j < 4; ++j)
             for (int i = -4; i < 4; ++i) luma.at(x + i, y + j) = 100;
-        EXPECT_EQ(addMovedCorners(*c, d), 1);
+        EXPECT_EQ(addMovedCorners(shot, c->alignment, lights, d), 1);
         EXPECT_EQ(countSet(d.bright.plain), white ? 0 : 64);
     }
 }

@@ -28,10 +28,12 @@ struct NoEvidence : FlatShot {
         for (Buf<uint8_t>& map : c->cells.ghostGrids) map = Buf<uint8_t>::zeroed(c->blocks.gridCells());
         c->ghosts.deghostLumaLevel = 64;
     }
-    Status toPixels(ConstMask sure) const {
-        return BuildFullResGhostMasks(*c, found.cells, found.pixels, sure);
+    GhostMaps maps() const {
+        return {c->cells, c->blocks, grid.plane(c->blocks.frameGridCols, c->blocks.frameGridRows)};
     }
-    Mask cells() { return grid.plane(c->blocks.frameGridCols, c->blocks.frameGridRows); }
+    Status toPixels(GhostMaps& maps) {
+        return BuildFullResGhostMasks(GhostShot(*c), found.pixels, maps, c->ghosts);
+    }
 
     test::Evidence found;
     Buf<uint8_t> grid = Buf<uint8_t>::zeroed(c->blocks.gridCells());
@@ -42,12 +44,13 @@ struct NoEvidence : FlatShot {
 TEST(GhostRegions, KeepDetailBesideAFewWhiteCells) {
     for (const int white : {0, 2, 3}) {
         NoEvidence shot(1280, 960);
-        const GhostCells& cells = shot.found.cells;
+        GhostCells& cells = shot.found.cells;
+        GhostMaps maps = shot.maps();
         paint(cells.darkDetail, {10, 8, 30, 24});
         paint(cells.darkDiff, {12, 7, 28, 23});  // a row of it shows nothing more
         paint(cells.refSat, {18, 14, 18 + white, 15});
-        ASSERT_EQ(GetHardMask(*shot.c, cells, shot.found.pixels), Status::ok);
-        const GhostMaps maps(*shot.c);
+        ASSERT_EQ(GetHardMask(GhostShot(*shot.c), cells, maps, shot.c->ghosts), Status::ok);
+        settleMaps(0, cells.darkDetail, maps);
         EXPECT_EQ(maps.ghost.at(20, 16), 255) << white;
         EXPECT_EQ(maps.darkUse.at(20, 16), white < 3 ? 0 : 255) << white;
         EXPECT_EQ(maps.darkUse.at(13, 10), 255) << white;
@@ -60,11 +63,11 @@ TEST(GhostPixels, FollowWhiteThatMoved) {
         NoEvidence shot(640, 480);
         // Without its corners, the left column of what is white has four pixels less.
         paint(shot.c->reduced(kReference), {40, 20, 47, 24 + shared}, 255);
-        paint(shot.cells(), {11, 6, 14, 9});
-        const GhostMaps maps(*shot.c);
+        GhostMaps maps = shot.maps();
+        paint(maps.sure, {11, 6, 14, 9});
         paint(maps.darkUse, {4, 4, 12, 14});
         paint(shot.found.pixels.darkDiff, {14, 10, 40, 50});  // one more on each side counts
-        ASSERT_EQ(shot.toPixels(shot.cells()), Status::ok);
+        ASSERT_EQ(shot.toPixels(maps), Status::ok);
         const Mask darkUse = shot.c->atReducedSize(shot.c->ghosts.deghostPlanes[1]),
                    white = shot.c->atReducedSize(shot.c->ghosts.deghostExtraPlane);
         ASSERT_EQ(white.at(43, 27), 255);
@@ -77,13 +80,13 @@ TEST(GhostPixels, FollowWhiteThatMoved) {
 TEST(GhostPixels, LeaveNoSeamBetweenTheOtherFrames) {
     for (const int bright : {207, 208}) {
         NoEvidence shot(640, 480);
-        const GhostMaps maps(*shot.c);
+        GhostMaps maps = shot.maps();
         fill(shot.c->reduced(kBrightest), bright);
         fill(shot.found.pixels.darkDiff, 255);
         paint(maps.darkUse, {1, 1, 9, 16});
         paint(maps.brightUse, {12, 1, 21, 16});
         shot.c->ghosts.deghostRegionCount = 1;
-        ASSERT_EQ(shot.toPixels(shot.cells()), Status::ok);
+        ASSERT_EQ(shot.toPixels(maps), Status::ok);
         const auto weight = [&](HdrRole role, int x) {
             return shot.c->atReducedSize(shot.c->ghosts.deghostWeights[role]).at(x, 30);
         };
