@@ -300,6 +300,9 @@ TEST(Matcher, RefusesCostsThatNoDeviceHasRoomFor) {
 
 /// Blocks keep no costs, so they match frames whose costs would take more than 2 GB.
 TEST(Matcher, ComparesBlocksOfLargeFrames) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "takes half a minute with sanitizers";
+#endif
     constexpr int kSide = 4100, kShift = 20;
     std::vector<uint8_t> row(kSide + kShift);
     std::mt19937 random(4);
