@@ -16,10 +16,10 @@ namespace {
 using Bytes = Plane<uint8_t>;
 using ConstBytes = Plane<const uint8_t>;
 
-/// A copy at reduced size; of an absent plane, zeros.
+/// A copy; of an absent plane, zeros.
 template <class T>
-Buf<T> copyOf(const KmeExpContext& c, const Buf<T>& source) {
-    auto copy = Buf<T>::zeroed(int64_t{c.reducedWidth()} * c.reducedHeight(), c.memory);
+Buf<T> copyOf(const Buf<T>& source, ReducedSize size) {
+    auto copy = Buf<T>::zeroed(size.pixels());
     if (copy && source) std::copy_n(source.data(), std::min(copy.size(), source.size()), copy.data());
     return copy;
 }
@@ -27,25 +27,27 @@ Buf<T> copyOf(const KmeExpContext& c, const Buf<T>& source) {
 // ---- the fused level ----
 
 struct Pull {
-    Buf<uint8_t> stop;  ///< no pull towards the darkest frame here
+    bool toDarkest;     ///< at all
+    Buf<uint8_t> stop;  ///< and not here
     Buf<uint8_t> toReference;
 };
 
 /// Both masks with soft edges. Ghosts in highlights stop the pull far around them.
-Status preparePull(KmeExpContext& c, Pull& pull) {
-    pull.stop = copyOf(c, c.ghosts.deghostPlanes[0]);
-    pull.toReference = copyOf(c, c.ghosts.deghostExtraPlane);
+Status preparePull(QcvParallelPool* pool, ShotGhosts& ghosts, ReducedSize size, Pull& pull) {
+    pull.toDarkest = ghosts.found.ghostPercent <= 20;
+    pull.stop = copyOf(ghosts.deghostPlanes[0], size);
+    pull.toReference = copyOf(ghosts.deghostExtraPlane, size);
     if (!pull.stop || !pull.toReference) return Status::noMemory;
-    if (c.ghosts.deghostRegionCount >= 1 && c.ghosts.deghostRegionMask) {
-        KME_Dilate_N(c.atReducedSize(c.ghosts.deghostRegionMask), 32);
-        const auto wide = copyOf(c, c.ghosts.deghostRegionMask);
+    if (ghosts.deghostRegionCount >= 1 && ghosts.deghostRegionMask) {
+        KME_Dilate_N(size.plane(ghosts.deghostRegionMask), 32);
+        const auto wide = copyOf(ghosts.deghostRegionMask, size);
         if (!wide) return Status::noMemory;
-        KME_Dilate_N(c.atReducedSize(wide), 32);
+        KME_Dilate_N(size.plane(wide), 32);
         for (int64_t i = 0; i < wide.size(); ++i)
             if (wide[i]) pull.stop[i] = 255;
     }
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, c.atReducedSize(pull.stop), 8, BoxGain::twice));
-    return KME_BoxBlur_Byte(c.pool, c.atReducedSize(pull.toReference), 8, BoxGain::twice);
+    TOV_TRY(KME_BoxBlur_Byte(pool, size.plane(pull.stop), 8, BoxGain::twice));
+    return KME_BoxBlur_Byte(pool, size.plane(pull.toReference), 8, BoxGain::twice);
 }
 
 /// Where the reference is nearly white, the darkest frame still has drawing.
@@ -57,31 +59,29 @@ int pullHighlight(int fused, int reference, int darkest, int stop, int most) {
         clampTo<int64_t>((pulled * (256 - stop) + int64_t{fused} * stop * 512 + 65536) >> 17, 0, 255));
 }
 
-Status writeDeltas(KmeExpContext& c) {
-    Pull pull;
-    TOV_TRY(preparePull(c, pull));
-    const Bytes fused = c.work.reducedFrame.plane(), reference = c.reduced(kReference),
-                darkest = c.reduced(kDarkest), brightest = c.reduced(kBrightest),
-                stop = c.atReducedSize(pull.stop), back = c.atReducedSize(pull.toReference);
-    const auto grid = [&](HdrRole role) { return c.atReducedSize(c.fusion.fusionGrids[role]); };
+void writeDeltas(QcvParallelPool* pool, const ShotByRole& shot, const Pull& pull, Bytes fused,
+                 ShotFusion& fusion) {
+    const ReducedSize size = shot.size();
+    const ConstBytes reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
+                     brightest = shot.reduced(kBrightest), stop = size.plane(pull.stop),
+                     back = size.plane(pull.toReference);
+    const auto grid = [&](HdrRole role) { return size.plane(fusion.fusionGrids[role]); };
     const Plane<int16_t> ofReference = grid(kReference), ofDarkest = grid(kDarkest),
                          ofBrightest = grid(kBrightest);
-    const bool mayPull = c.ghosts.found.ghostPercent <= 20;
-    forEachRow(c.pool, fused.height, [&](int y) {
+    forEachRow(pool, fused.height, [&](int y) {
         for (int x = 0; x < fused.width; ++x) {
             const int r = reference.row(y)[x], d = darkest.row(y)[x], q = back.row(y)[x];
             int f = fused.row(y)[x];
-            if (mayPull) f = pullHighlight(f, r, d, stop.row(y)[x], c.fusion.darkHighlightLevel);
+            if (pull.toDarkest) f = pullHighlight(f, r, d, stop.row(y)[x], fusion.darkHighlightLevel);
             if (q) f = std::min(((256 - q) * f + q * r + 128) >> 8, 255);
             fused.row(y)[x] = static_cast<uint8_t>(f);
             ofReference.row(y)[x] =
-                static_cast<int16_t>(256 + f - c.fusion.refGammaTable[static_cast<size_t>(r)]);
+                static_cast<int16_t>(256 + f - fusion.refGammaTable[static_cast<size_t>(r)]);
             ofDarkest.row(y)[x] =
-                static_cast<int16_t>(256 + f - c.fusion.darkGammaTable[static_cast<size_t>(d)]);
+                static_cast<int16_t>(256 + f - fusion.darkGammaTable[static_cast<size_t>(d)]);
             ofBrightest.row(y)[x] = static_cast<int16_t>(256 + f - brightest.row(y)[x]);
         }
     });
-    return Status::ok;
 }
 
 // ---- the weights ----
@@ -161,29 +161,29 @@ void weighBright(const Site& s, Weights& w) {
     if (w.darkest >= 1) w.brightest = std::min(256 - w.darkest, w.brightest);
 }
 
-void dropMissingFrame(KmeExpContext& c) {
-    if (c.ghosts.twoFrameMarker != 1 && c.ghosts.twoFrameMarker != 2) return;
-    const Buf<int16_t>& missing =
-        c.ghosts.deghostWeights[c.ghosts.twoFrameMarker == 1 ? kDarkest : kBrightest];
+void dropMissingFrame(ShotGhosts& ghosts) {
+    if (ghosts.twoFrameMarker != 1 && ghosts.twoFrameMarker != 2) return;
+    const Buf<int16_t>& missing = ghosts.deghostWeights[ghosts.twoFrameMarker == 1 ? kDarkest : kBrightest];
     std::fill(missing.begin(), missing.end(), int16_t{0});
 }
 
-Status adjustWeights(KmeExpContext& c) {
-    dropMissingFrame(c);
-    for (const Buf<uint8_t>& soft : c.ghosts.deghostSoftMasks)
-        if (soft) TOV_TRY(KME_BoxBlur_Byte(c.pool, c.atReducedSize(soft), 4, BoxGain::raise));
-    const auto before = copyOf(c, c.ghosts.deghostWeights[kDarkest]),
-               near = copyOf(c, c.ghosts.deghostWeights[kReference]);
+Status adjustWeights(QcvParallelPool* pool, const ShotByRole& shot, ShotGhosts& ghosts) {
+    const ReducedSize size = shot.size();
+    dropMissingFrame(ghosts);
+    for (const Buf<uint8_t>& soft : ghosts.deghostSoftMasks)
+        if (soft) TOV_TRY(KME_BoxBlur_Byte(pool, size.plane(soft), 4, BoxGain::raise));
+    const auto before = copyOf(ghosts.deghostWeights[kDarkest], size),
+               near = copyOf(ghosts.deghostWeights[kReference], size);
     if (!before || !near) return Status::noMemory;
-    TOV_TRY(KME_BoxBlur_Int16(c.pool, c.atReducedSize(near), 32, BoxGain::twice));
+    TOV_TRY(KME_BoxBlur_Int16(pool, size.plane(near), 32, BoxGain::twice));
 
-    const int width = c.reducedWidth();
     const auto value = [](const Buf<uint8_t>& b, int64_t i) { return b ? int{b[i]} : 0; };
-    const Bytes luma = c.reduced(kReference), u = c.reduced(kReference, 1), v = c.reduced(kReference, 2),
-                darkest = c.reduced(kDarkest), brightest = c.reduced(kBrightest);
-    forEachRow(c.pool, luma.height, [&](int y) {
-        for (int x = 0; x < width; ++x) {
-            const int64_t i = int64_t{y} * width + x;
+    const ConstBytes luma = shot.reduced(kReference), u = shot.reduced(kReference, 1),
+                     v = shot.reduced(kReference, 2), darkest = shot.reduced(kDarkest),
+                     brightest = shot.reduced(kBrightest);
+    forEachRow(pool, size.height, [&](int y) {
+        for (int x = 0; x < size.width; ++x) {
+            const int64_t i = int64_t{y} * size.width + x;
             const int colour = (std::abs(u.row(y)[x] - 128) + std::abs(v.row(y)[x] - 128)) >> 1;
             const Site site = {luma.row(y)[x],
                                colour,
@@ -191,17 +191,17 @@ Status adjustWeights(KmeExpContext& c) {
                                brightest.row(y)[x],
                                near[i],
                                before[i],
-                               value(c.ghosts.deghostSoftMasks[0], i),
-                               value(c.ghosts.deghostSoftMasks[1], i),
-                               value(c.ghosts.ghostMasks[0], i),
-                               value(c.ghosts.ghostMasks[1], i),
-                               value(c.ghosts.ghostMasks[2], i),
-                               value(c.ghosts.deghostPlanes[1], i) != 0,
-                               value(c.ghosts.deghostPlanes[3], i) != 0,
-                               value(c.ghosts.deghostPlanes[4], i) != 0,
-                               c.ghosts.deghostLumaLevel};
-            int16_t &r = c.ghosts.deghostWeights[kReference][i], &d = c.ghosts.deghostWeights[kDarkest][i],
-                    &b = c.ghosts.deghostWeights[kBrightest][i];
+                               value(ghosts.deghostSoftMasks[0], i),
+                               value(ghosts.deghostSoftMasks[1], i),
+                               value(ghosts.ghostMasks[0], i),
+                               value(ghosts.ghostMasks[1], i),
+                               value(ghosts.ghostMasks[2], i),
+                               value(ghosts.deghostPlanes[1], i) != 0,
+                               value(ghosts.deghostPlanes[3], i) != 0,
+                               value(ghosts.deghostPlanes[4], i) != 0,
+                               ghosts.deghostLumaLevel};
+            int16_t &r = ghosts.deghostWeights[kReference][i], &d = ghosts.deghostWeights[kDarkest][i],
+                    &b = ghosts.deghostWeights[kBrightest][i];
             Weights w = {r, d, b};
             (b > 128 ? weighBright : d > 128 ? weighDark : weighOpen)(site, w);
             r = static_cast<int16_t>(w.reference);
@@ -209,14 +209,13 @@ Status adjustWeights(KmeExpContext& c) {
             b = static_cast<int16_t>(w.brightest);
         }
     });
-    dropMissingFrame(c);
+    dropMissingFrame(ghosts);
     return Status::ok;
 }
 
-/// Calls each(skin, index) for every pixel of the skin mask.
+/// Calls each(skin, index) for every pixel of a skin mask.
 template <class Each>
-void forSkin(const KmeExpContext& c, const Each& each) {
-    const Bytes skin = c.people.skinMask.plane();
+void forSkin(ConstBytes skin, const Each& each) {
     for (int y = 0; y < skin.height; ++y)
         for (int x = 0; x < skin.width; ++x) each(skin.row(y)[x], int64_t{y} * skin.width + x);
 }
@@ -230,16 +229,22 @@ int32_t TonemapSmallAndDelta(PlatMemHandle memory, KmeExpContext* context, KmeIm
     if (!context || !context->fusion.fusionGrids[0] || !context->ghosts.deghostWeights[0])
         return TOV_NO_MEMORY;
     if (const int32_t status = KME_TonemapYScale(memory, context)) return status;
-    if (const Status status = writeDeltas(*context); status != Status::ok) return code(status);
-    context->fusion.blendMode = 1;
-    return code(adjustWeights(*context));
+    const WorkMemory callers(context->memory);
+    KmeExpContext& c = *context;
+    Pull pull;
+    const Status pulls = preparePull(c.pool, c.ghosts, c.frames.reducedSize(), pull);
+    if (pulls != Status::ok) return code(pulls);
+    writeDeltas(c.pool, c.byRole(), pull, c.work.reducedFrame.plane(), c.fusion);
+    c.fusion.blendMode = 1;
+    return code(adjustWeights(c.pool, c.byRole(), c.ghosts));
 }
 
 int32_t AdjustFusionImageWithGuideMask(PlatMemHandle, KmeExpContext* context, KmeImageAOD* image) {
     if (!context || !image || !context->premasks.premaskTexture) return TOV_OK;
+    const WorkMemory callers(context->memory);
     OwnedImage blurred;
     const Bytes plane = {image->planes[0], image->width, image->height, image->pitches[0]};
-    if (blurred.create(plane.width, plane.height, TOV_GRAY8, context->memory) != Status::ok) return TOV_OK;
+    if (blurred.create(plane.width, plane.height, TOV_GRAY8) != Status::ok) return TOV_OK;
     mapPixels(context->pool, blurred.plane(), plane, [](uint8_t v) { return v; });
     if (KME_BoxBlur_Byte(context->pool, blurred.plane(), 2) != Status::ok) return TOV_OK;
     mapPixels(context->pool, plane, plane, blurred.plane(),
@@ -250,9 +255,10 @@ int32_t AdjustFusionImageWithGuideMask(PlatMemHandle, KmeExpContext* context, Km
 
 void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
     if (!context || !context->people.skinMask || !context->fusion.fusionGrids[6]) return;
+    const WorkMemory callers(context->memory);
     const Buf<int16_t>& luma = context->fusion.fusionGrids[kReference];
     int64_t sum = 0, count = 0;
-    forSkin(*context, [&](int skin, int64_t i) {
+    forSkin(context->people.skinMask.plane(), [&](int skin, int64_t i) {
         if (skin < 129) return;
         sum += luma[i];
         ++count;
@@ -261,7 +267,7 @@ void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
     const int k = 256 / (radius + 1);
     if (radius && KME_BoxBlur_Byte(context->pool, context->people.skinMask.plane(), radius) != Status::ok)
         return;
-    forSkin(*context, [&](int skin, int64_t i) {
+    forSkin(context->people.skinMask.plane(), [&](int skin, int64_t i) {
         const int u = (k * skin + 128) >> 8;
         luma[i] = static_cast<int16_t>((256 * u + (256 - u) * luma[i] + 128) >> 8);
         for (size_t chroma : {3u, 6u}) {
@@ -274,7 +280,7 @@ void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
 void KeepDeltaImageLum(KmeExpContext* context) {
     if (!context || !context->people.skinMask || !context->fusion.fusionGrids[1]) return;
     const Bytes reference = context->reduced(kReference), darkest = context->reduced(kDarkest);
-    forSkin(*context, [&](int skin, int64_t i) {
+    forSkin(context->people.skinMask.plane(), [&](int skin, int64_t i) {
         const int x = static_cast<int>(i % reference.width), y = static_cast<int>(i / reference.width);
         int16_t& own = context->fusion.fusionGrids[kReference][i];
         own = static_cast<int16_t>((256 * skin + 128 + (256 - skin) * own) >> 8);

@@ -70,47 +70,78 @@ struct GrayFrames {
     int blockWidth, blockHeight, cols, rows;
 };
 
+/// What a run knows of its frames.
+struct GrayShot {
+    const ShotExposures& exposures;
+    const ShotAlignment& alignment;
+    const ShotMatching& matching;
+    const ShotBlockWeights& cells;
+
+    explicit GrayShot(const HdrRunState& run)
+        : exposures(run.exposures), alignment(run.alignment), matching(run.matching), cells(run.cells) {}
+};
+
+struct GrayTables {
+    const uint16_t* const* toReference;  ///< by frame, of linear light
+    const uint16_t* light;
+    const int32_t* reciprocal;
+};
+
+struct GrayResult {
+    int32_t* means;  ///< of the mixture and of the first two frames, one grid after the other
+    uint32_t* histogram;
+};
+
+struct GrayProgress {
+    KmeProgressCallback callback;
+    void* userData;
+    int before;  ///< what the host was told last
+
+    bool goesOn(int row, int rows) const {
+        return !callback || (row & 3) != 3 || callback(row * 9 / rows + before, 0, userData) != 6;
+    }
+};
+
 /// The block of the reference at (x, y) and what the other frames show there, never outside them.
-GrayBlock blockAt(const KmeExpContext& context, const GrayFrames& f, int x, int y) {
+GrayBlock blockAt(const GrayShot& shot, const GrayFrames& f, int x, int y) {
     GrayBlock b{
         {}, std::min(f.blockWidth, f.width - x), std::min(f.blockHeight, f.height - y), f.pitch, f.step};
     const HdrRole roles[] = {kDarkest, kBrightest, kReference};
     for (size_t k = 0; k < 3; ++k) {
-        const HdrShift shift = context.alignment.alignOffsets[roles[k]];
+        const HdrShift shift = shot.alignment.alignOffsets[roles[k]];
         const int left = std::clamp(x - shift.dx, 0, f.width - b.width);
         const int top = std::clamp(y - shift.dy, 0, f.height - b.height);
         b.planes[k] =
-            f.planes[context.frameOf(roles[k])] + ptrdiff_t{top} * f.pitch + ptrdiff_t{left} * f.step;
+            f.planes[shot.exposures.frameOf(roles[k])] + ptrdiff_t{top} * f.pitch + ptrdiff_t{left} * f.step;
     }
     return b;
 }
 
-int32_t measureBlocks(const KmeExpContext& context, const GrayFrames& f, int32_t* out,
-                      const uint16_t* const* tables, const uint16_t* light, const int32_t* reciprocal,
-                      uint32_t* histogram, KmeProgressCallback callback, void* userData) {
+int32_t measureBlocks(const GrayShot& shot, const GrayFrames& f, const GrayTables& tables,
+                      const GrayResult& out, const GrayProgress& progress) {
     std::array<uint16_t, 768> mixed;
+    const auto level = [&](HdrRole role, size_t i) {
+        return tables.toReference[shot.exposures.frameOf(role)][tables.light[i]];
+    };
     for (size_t i = 0; i < 256; ++i) {
-        mixed[i] = tables[context.exposures.evLargestIndex][light[i]];
-        mixed[256 + i] = static_cast<uint16_t>(tables[context.exposures.evSmallestIndex][light[i]] >>
-                                               context.matching.mergeShift);
-        mixed[512 + i] = static_cast<uint16_t>(tables[context.exposures.evMiddleIndex][light[i]] >>
-                                               context.matching.mergeShiftA);
+        mixed[i] = level(kDarkest, i);
+        mixed[256 + i] = static_cast<uint16_t>(level(kBrightest, i) >> shot.matching.mergeShift);
+        mixed[512 + i] = static_cast<uint16_t>(level(kReference, i) >> shot.matching.mergeShiftA);
     }
     const int64_t cells = int64_t{f.cols} * f.rows;
     for (int r = 0; r < f.rows; ++r) {
-        if (callback && (r & 3) == 3 && callback(r * 9 / f.rows + context.outcome.progress, 0, userData) == 6)
-            return TOV_OVER_TIME;
+        if (!progress.goesOn(r, f.rows)) return TOV_OVER_TIME;
         for (int c = 0; c < f.cols; ++c) {
             const int64_t cell = int64_t{r + 1} * (f.cols + 2) + 1 + c;
             const auto weight = [&](HdrRole role) {
-                const Buf<int16_t>& grid = context.cells.weightGrids[role];
+                const Buf<int16_t>& grid = shot.cells.weightGrids[role];
                 return cell < grid.size() ? std::max<int>(grid[cell], 0) : 1;
             };
             const GrayRule gray = {
-                mixed.data(), reciprocal, {weight(kDarkest), weight(kBrightest), weight(kReference)}};
-            const GraySums s =
-                sumBlock(blockAt(context, f, c * f.blockWidth, r * f.blockHeight), light, gray, histogram);
-            int32_t* const at = out + int64_t{r} * f.cols + c;
+                mixed.data(), tables.reciprocal, {weight(kDarkest), weight(kBrightest), weight(kReference)}};
+            const GraySums s = sumBlock(blockAt(shot, f, c * f.blockWidth, r * f.blockHeight), tables.light,
+                                        gray, out.histogram);
+            int32_t* const at = out.means + int64_t{r} * f.cols + c;
             at[0] = static_cast<int32_t>(s.lowCount ? s.low / s.lowCount : div0(s.high, s.highCount));
             at[cells] = static_cast<int32_t>(div0(s.second, s.count()));
             at[2 * cells] = static_cast<int32_t>(div0(s.first, s.count()));
@@ -162,8 +193,9 @@ int32_t KME_PreCalGrayValueYUV420P(PlatMemHandle, KmeExpContext* context, const 
                                    int32_t, const uint16_t* lumTable, int32_t, const int32_t* recip,
                                    uint32_t* grayHist, int32_t, int32_t, KmeProgressCallback callback,
                                    void* userData) {
-    return measureBlocks(*context, {planes, w, h, pitch, 1, blockW, blockH, cols, rows}, out, tables,
-                         lumTable, recip, grayHist, callback, userData);
+    return measureBlocks(GrayShot(*context), {planes, w, h, pitch, 1, blockW, blockH, cols, rows},
+                         {tables, lumTable, recip}, {out, grayHist},
+                         {callback, userData, context->outcome.progress});
 }
 int32_t KME_PreCalGrayValueYUYV(PlatMemHandle, KmeExpContext* context, const uint8_t* const* planes, int32_t,
                                 int32_t w, int32_t h, int32_t pitch, int32_t* out, int32_t blockW,
@@ -172,8 +204,9 @@ int32_t KME_PreCalGrayValueYUYV(PlatMemHandle, KmeExpContext* context, const uin
                                 uint32_t* grayHist, int32_t, int32_t, int32_t lumaOffset,
                                 KmeProgressCallback callback, void* userData) {
     const Pointers luma = movedBy(planes, lumaOffset);
-    return measureBlocks(*context, {luma.data(), w, h, pitch, 2, blockW, blockH, cols, rows}, out, tables,
-                         lumTable, recip, grayHist, callback, userData);
+    return measureBlocks(GrayShot(*context), {luma.data(), w, h, pitch, 2, blockW, blockH, cols, rows},
+                         {tables, lumTable, recip}, {out, grayHist},
+                         {callback, userData, context->outcome.progress});
 }
 
 int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const uint8_t* const* planes,
@@ -181,13 +214,14 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
                            int32_t strength, int32_t, uint32_t format, KmeProgressCallback callback,
                            void* userData) {
     if (!context || !planes || count < 3) return TOV_INVALID;
+    const WorkMemory callers(memory);
     const int cols = context->blocks.blockCols, rows = context->blocks.blockRows;
     const int64_t cells = int64_t{cols} * rows;
-    const auto gray = Buf<int32_t>::zeroed(3 * cells, memory);
-    const auto evs = Buf<double>::alloc(cells, memory);
-    const auto levels = Buf<uint8_t>::alloc(2 * cells, memory);
-    const auto histogram = Buf<uint32_t>::zeroed(4096, memory);
-    const auto ladder = Buf<double>::alloc(255, memory);
+    const auto gray = Buf<int32_t>::zeroed(3 * cells);
+    const auto evs = Buf<double>::alloc(cells);
+    const auto levels = Buf<uint8_t>::alloc(2 * cells);
+    const auto histogram = Buf<uint32_t>::zeroed(4096);
+    const auto ladder = Buf<double>::alloc(255);
     if (!gray || !evs || !levels || !histogram || !ladder) return TOV_NO_MEMORY;
 
     const uint16_t* tables[3];
@@ -204,8 +238,9 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
                                context->blocks.blockHeight,
                                cols,
                                rows};
-    const int32_t measured = measureBlocks(*context, frames, gray.data(), tables, context->lumWeightTable,
-                                           context->weightRecipTable, histogram.data(), callback, userData);
+    const int32_t measured = measureBlocks(
+        GrayShot(*context), frames, {tables, context->lumWeightTable, context->weightRecipTable},
+        {gray.data(), histogram.data()}, {callback, userData, context->outcome.progress});
     if (measured != TOV_OK) return measured;
 
     double whole, min, max;

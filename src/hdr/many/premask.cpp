@@ -74,34 +74,33 @@ Status findTexture(QcvParallelPool* pool, Plane<const uint8_t> reference, Bytes 
     return KME_BoxBlur_Byte(pool, flat, 8);
 }
 
-Status makePremasks(KmeExpContext& c, bool bayer) {
-    const Bytes reference = c.reduced(kReference), darkest = c.reduced(kDarkest),
-                brightest = c.reduced(kBrightest);
+Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, ShotPremasks& out) {
+    const Plane<const uint8_t> reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
+                               brightest = shot.reduced(kBrightest);
+    const ReducedSize size = {reference.width, reference.height};
     Premasks m;
-    TOV_TRY(m.create(int64_t{reference.width} * reference.height));
-    const Bytes gradient = c.atReducedSize(m.spare), flat = c.atReducedSize(m.flat);
-    forInner(c.pool, gradient, 1, [&](int x, int y) {
+    TOV_TRY(m.create(size.pixels()));
+    const Bytes gradient = size.plane(m.spare), flat = size.plane(m.flat);
+    forInner(pool, gradient, 1, [&](int x, int y) {
         const int g =
             std::max({contrast(reference, x, y), contrast(darkest, x, y), contrast(brightest, x, y)});
         gradient.row(y)[x] = static_cast<uint8_t>(g);
         Weights w = bayer ? weighBayer(reference.row(y)[x]) : weigh(reference.row(y)[x]);
         // Too dark a frame has no colours to give.
         if (const int dark = darkest.row(y)[x]; bayer && dark < 64) w[0] = w[0] * dark >> 6;
-        for (size_t i = 0; i < 3; ++i) c.atReducedSize(m.weights[i]).row(y)[x] = clampU8(w[i]);
+        for (size_t i = 0; i < 3; ++i) size.plane(m.weights[i]).row(y)[x] = clampU8(w[i]);
     });
-    TOV_TRY(findTexture(c.pool, reference, gradient, c.atReducedSize(m.texture), flat));
-    for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(c.pool, c.atReducedSize(w), gradient, flat));
-    c.premasks.premaskBright = std::move(m.weights[0]);
-    c.premasks.premaskDark = std::move(m.weights[1]);
-    c.premasks.premaskMid = std::move(m.weights[2]);
-    c.premasks.premaskTexture = std::move(m.texture);
+    TOV_TRY(findTexture(pool, reference, gradient, size.plane(m.texture), flat));
+    for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(pool, size.plane(w), gradient, flat));
+    out = {std::move(m.weights[0]), std::move(m.weights[1]), std::move(m.weights[2]), std::move(m.texture)};
     return Status::ok;
 }
 
 int32_t premasks(KmeExpContext* context, bool bayer) {
     if (!context || !context->work.reducedFrames[static_cast<size_t>(context->exposures.evMiddleIndex)])
         return TOV_NO_MEMORY;
-    return code(makePremasks(*context, bayer));
+    const WorkMemory callers(context->memory);
+    return code(makePremasks(context->pool, context->byRole(), bayer, context->premasks));
 }
 
 /// Gives a grid the border that reading between its cells needs. Its buffer has room for that.
@@ -119,25 +118,28 @@ Status extend(const Buf<T>& grid, int width, int height) {
     return Status::ok;
 }
 
-Status prepareBlend(KmeExpContext& c) {
-    constexpr int kLines = 12, kRoom = 64;  // ten narrow lines and a wide one
-    for (const Buf<int16_t>& grid : c.fusion.fusionGrids)
-        TOV_TRY(extend(grid, c.fusion.gridWidth, c.fusion.gridHeight));
-    if (c.fusion.guideSlope) TOV_TRY(extend(c.fusion.guideSlope, c.fusion.gridWidth, c.fusion.gridHeight));
-    if (c.fusion.guideOffset) TOV_TRY(extend(c.fusion.guideOffset, c.fusion.gridWidth, c.fusion.gridHeight));
-    c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
-    for (HdrBandBuffers& band : c.merged.bands) {
-        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * c.fusion.blendPitch);
+Status extendGrids(ShotFusion& fusion) {
+    const int width = fusion.gridWidth, height = fusion.gridHeight;
+    for (const Buf<int16_t>& grid : fusion.fusionGrids) TOV_TRY(extend(grid, width, height));
+    if (fusion.guideSlope) TOV_TRY(extend(fusion.guideSlope, width, height));
+    return fusion.guideOffset ? extend(fusion.guideOffset, width, height) : Status::ok;
+}
+
+Status openBlendLines(int pitch, ShotMerged& merged) {
+    constexpr int kLines = 12;  // ten narrow lines and a wide one
+    for (HdrBandBuffers& band : merged.bands) {
+        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * pitch);
         if (!band.blendLines) return Status::noMemory;
     }
     return Status::ok;
 }
 
 /// Draws the fusion grids over the full frames.
-Status testBlend(KmeExpContext& c) {
-    const int width = c.frames.frameWidth;
+void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposures& exposures,
+               const ShotFusion& fusion) {
+    const int width = frames.frameWidth;
     const auto shift = [&](HdrRole role, int x, int y) {
-        const Plane<const int16_t> grid = c.atReducedSize(c.fusion.fusionGrids[role]);
+        const Plane<const int16_t> grid = frames.reducedSize().plane(fusion.fusionGrids[role]);
         const int gx = x + 4, gy = y + 4, fx = gx & 7, fy = gy & 7;
         const auto at = [&](int i, int j) {
             return grid.row(std::clamp(j, 0, grid.height - 1))[std::clamp(i, 0, grid.width - 1)];
@@ -148,9 +150,9 @@ Status testBlend(KmeExpContext& c) {
                 6) -
                256;
     };
-    forEachRow(c.pool, c.frames.frameHeight, [&](int y) {
+    forEachRow(pool, frames.frameHeight, [&](int y) {
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            const __tag_PXFR_OFFSCREEN& frame = c.frames.inputFrames[c.frameOf(role)];
+            const __tag_PXFR_OFFSCREEN& frame = frames.inputFrames[exposures.frameOf(role)];
             uint8_t* const row = frame.planes[0] + int64_t{y} * frame.pitches[0];
             for (int x = 0; x < width; x += 4) {
                 const int first = row[x];
@@ -161,7 +163,6 @@ Status testBlend(KmeExpContext& c) {
             }
         }
     });
-    return Status::ok;
 }
 
 }  // namespace
@@ -177,12 +178,18 @@ int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImage
 }
 
 int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
-    return context && context->frames.inputFrames ? code(prepareBlend(*context)) : TOV_NO_MEMORY;
+    constexpr int kRoom = 64;
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const Status extended = extendGrids(context->fusion);
+    if (extended != Status::ok) return code(extended);
+    context->fusion.blendPitch = context->frames.inputFrames->width + kRoom;
+    return code(openBlendLines(context->fusion.blendPitch, context->merged));
 }
 int32_t KME_Test_Blend(KmeExpContext* context) {
-    return context && context->frames.inputFrames && context->fusion.fusionGrids[2]
-               ? code(testBlend(*context))
-               : TOV_NO_MEMORY;
+    if (!context || !context->frames.inputFrames || !context->fusion.fusionGrids[2]) return TOV_NO_MEMORY;
+    drawGrids(context->pool, context->frames, context->exposures, context->fusion);
+    return TOV_OK;
 }
 
 void adjustUVpreMask(uint8_t* maskA, uint8_t* maskB, uint8_t* maskC, int32_t width, int32_t height,

@@ -19,96 +19,98 @@ struct Nv21 {
     Buf<ChromaPair> pairs;
     Image image{};
 
-    Status hdrYuv444ToNV21(const KmeExpContext& c, HdrRole role) {
-        const Plane<uint8_t> luma = c.reduced(role);
-        pairs = Buf<ChromaPair>::alloc(int64_t{luma.width / 2} * (luma.height / 2), c.memory);
+    Status hdrYuv444ToNV21(const ShotByRole& shot, HdrRole role) {
+        const OwnedImage& frame = shot.work.reducedFrames[shot.frameOf(role)];
+        const Plane<uint8_t> luma = frame.plane();  // records can't say that it is only read
+        pairs = Buf<ChromaPair>::alloc(int64_t{luma.width / 2} * (luma.height / 2));
         if (!pairs) return Status::noMemory;
         const Plane<ChromaPair> vu = pairs.plane(luma.width / 2, luma.height / 2);
-        hdrPlanarToSemiPlanar420(c.reduced(role, 1), c.reduced(role, 2), vu);
+        hdrPlanarToSemiPlanar420(frame.plane(1), frame.plane(2), vu);
         image = twoPlaneAsImageNv21(luma, vu);
         return Status::ok;
     }
 };
 
 /// Those that the host knows, or what the detector finds at this scale.
-Status facesOf(const KmeExpContext& c, const Image& image, int scale, bool detect, FaceList& faces,
-               PlatMemHandle memory) {
-    if (!detect && c.faceList && c.faceList->rects)
-        faces.take(c.faceList->rects, c.faceList->orientations, c.faceList->count, 1);
-    if (detect && hdrDetectFaces(image, scale, faces, memory) == Status::noMemory) return Status::noMemory;
+Status facesOf(const _tag_TOV_HDR_FACEINFO* known, const Image& image, int scale, bool detect,
+               FaceList& faces) {
+    if (!detect && known && known->rects) faces.take(known->rects, known->orientations, known->count, 1);
+    if (detect && hdrDetectFaces(image, scale, faces) == Status::noMemory) return Status::noMemory;
     faces.keepInside(image.width, image.height);
     return Status::ok;
 }
 
-/// Leaves the context with a mask only when there are faces behind it.
-void finish(KmeExpContext& c, int faces) {
-    c.people.skinFaceCount = faces;
-    if (faces == 0) c.people.skinMask.reset();
+/// Leaves the run with a mask only when there are faces behind it.
+void finish(ShotPeople& people, int faces) {
+    people.skinFaceCount = faces;
+    if (faces == 0) people.skinMask.reset();
 }
 
-Status beginMask(KmeExpContext& c, PlatMemHandle memory) {
-    const Plane<uint8_t> luma = c.reduced(kReference);
-    TOV_TRY(c.people.skinMask.create(luma.width, luma.height, TOV_GRAY8, memory));
-    for (int y = 0; y < luma.height; ++y)
-        std::fill_n(c.people.skinMask.plane().row(y), luma.width, uint8_t{0});
+Status beginMask(Plane<const uint8_t> reference, ShotPeople& people) {
+    TOV_TRY(people.skinMask.create(reference.width, reference.height, TOV_GRAY8));
+    const Plane<uint8_t> mask = people.skinMask.plane();
+    for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
     return Status::ok;
 }
 
-Status maskOfReference(KmeExpContext& c, PlatMemHandle memory) {
+Status maskOfReference(const KmeExpSettings& host, const ShotByRole& shot, ShotPeople& people) {
     Nv21 frame;
     FaceList faces;
-    TOV_TRY(beginMask(c, memory));
-    TOV_TRY(frame.hdrYuv444ToNV21(c, kReference));
-    TOV_TRY(facesOf(c, frame.image, 32, c.detectFaces != 0, faces, memory));
-    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, c.people.skinMask.plane(), memory));
-    finish(c, faces.count);
+    TOV_TRY(beginMask(shot.reduced(kReference), people));
+    TOV_TRY(frame.hdrYuv444ToNV21(shot, kReference));
+    TOV_TRY(facesOf(host.faceList, frame.image, 32, host.detectFaces != 0, faces));
+    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, people.skinMask.plane()));
+    finish(people, faces.count);
     return Status::ok;
 }
 
-Status sharedSkin(const KmeExpContext& c, PlatMemHandle memory, const Image& image, const Image& second,
+Status sharedSkin(QcvParallelPool* pool, const KmeExpSettings& host, const Image& image, const Image& second,
                   const Image& mask, int32_t& faceCount) {
     faceCount = 0;
     FaceList faces;
-    const bool known = c.detectFaces == 0 && c.faceList && (c.faceList->count == 0 || c.faceList->rects);
-    TOV_TRY(facesOf(c, image, 16, !known, faces, memory));
+    const bool known =
+        host.detectFaces == 0 && host.faceList && (host.faceList->count == 0 || host.faceList->rects);
+    TOV_TRY(facesOf(host.faceList, image, 16, !known, faces));
     if (faces.count == 0) return Status::ok;
     const Plane<uint8_t> skin = lumaPlane(mask);
-    const auto other = Buf<uint8_t>::alloc(int64_t{skin.width} * skin.height, memory);
+    const auto other = Buf<uint8_t>::alloc(int64_t{skin.width} * skin.height);
     if (!other) return Status::noMemory;
     const Plane<uint8_t> there = other.plane(skin.width, skin.height);
-    TOV_TRY(hdrExtractSkin(image, faces, skin, memory));
-    TOV_TRY(hdrExtractSkin(second, faces, there, memory));
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, skin, 16, BoxGain::twice));
-    mapPixels(c.pool, skin, Plane<const uint8_t>(skin), Plane<const uint8_t>(there),
+    TOV_TRY(hdrExtractSkin(image, faces, skin));
+    TOV_TRY(hdrExtractSkin(second, faces, there));
+    TOV_TRY(KME_BoxBlur_Byte(pool, skin, 16, BoxGain::twice));
+    mapPixels(pool, skin, Plane<const uint8_t>(skin), Plane<const uint8_t>(there),
               [](int near, int s) { return near && s ? std::min(near + s, 255) : 0; });
     hdrPaintBody(faces.faces[0], skin);
-    hdrAddShadows(c.pool, lumaPlane(image), skin);
+    hdrAddShadows(pool, lumaPlane(image), skin);
     faceCount = faces.count;
     return Status::ok;
 }
 
-Status followDarkest(KmeExpContext& c) {
+Status followEdges(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8_t> skin) {
     const auto wrap = [](Plane<uint8_t> plane) {
         ImageMat mat;
         matWrapData(mat, plane.data, plane.width, plane.height, static_cast<int32_t>(plane.pitch), kU8);
         return mat;
     };
-    const Plane<uint8_t> skin = c.people.skinMask.plane();
     ImageMat soft;
-    TOV_TRY(GuidedFilter1D_HH(c.pool, wrap(c.reduced(kDarkest)), wrap(skin), {8, 1.0}, soft));
+    TOV_TRY(GuidedFilter1D_HH(pool, wrap(guide), wrap(skin), {8, 1.0}, soft));
     for (int y = 0; y < skin.height; ++y) std::copy_n(soft.row(y), skin.width, skin.row(y));
     return Status::ok;
 }
 
-Status richMask(KmeExpContext& c, PlatMemHandle memory) {
+Status richMask(QcvParallelPool* pool, const KmeExpSettings& host, const ShotByRole& shot,
+                ShotPeople& people) {
     Nv21 reference, darkest;
-    TOV_TRY(beginMask(c, memory));
-    TOV_TRY(reference.hdrYuv444ToNV21(c, kReference));
-    TOV_TRY(darkest.hdrYuv444ToNV21(c, kDarkest));
+    TOV_TRY(beginMask(shot.reduced(kReference), people));
+    TOV_TRY(reference.hdrYuv444ToNV21(shot, kReference));
+    TOV_TRY(darkest.hdrYuv444ToNV21(shot, kDarkest));
     int32_t faces = 0;
-    TOV_TRY(sharedSkin(c, memory, reference.image, darkest.image, *c.people.skinMask, faces));
-    if (faces > 0) TOV_TRY(followDarkest(c));
-    finish(c, faces);
+    TOV_TRY(sharedSkin(pool, host, reference.image, darkest.image, *people.skinMask, faces));
+    if (faces > 0)
+        TOV_TRY(followEdges(pool, shot.work.reducedFrames[shot.frameOf(kDarkest)].plane(),
+                            people.skinMask.plane()));
+    finish(people, faces);
     return Status::ok;
 }
 
@@ -118,18 +120,23 @@ Status richMask(KmeExpContext& c, PlatMemHandle memory) {
 using namespace tov;
 
 int32_t KME_GetSkinMaskRearCamera(PlatMemHandle memory, KmeExpContext* context) {
-    return context ? code(maskOfReference(*context, memory)) : TOV_INVALID;
+    if (!context) return TOV_INVALID;
+    const WorkMemory callers(memory);
+    return code(maskOfReference(*context, context->byRole(), context->people));
 }
 
 int32_t KME_FusionWithSkinMask(PlatMemHandle memory, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
-    return context->outcome.fallbackCode != 0 ? TOV_OK : code(richMask(*context, memory));
+    if (context->outcome.fallbackCode != 0) return TOV_OK;
+    const WorkMemory callers(memory);
+    return code(richMask(context->pool, *context, context->byRole(), context->people));
 }
 
 int32_t GetFaceSkinMask(KmeExpContext* context, PlatMemHandle memory, void*, const Image* image,
                         const Image* second, const Image* mask, int32_t* faceCount) {
     if (!context || !image || !second || !mask || !faceCount) return TOV_INVALID;
-    return code(sharedSkin(*context, memory, *image, *second, *mask, *faceCount));
+    const WorkMemory callers(memory);
+    return code(sharedSkin(context->pool, *context, *image, *second, *mask, *faceCount));
 }
 
 int32_t KME_FusionHardMaskWithSkinMask(PlatMemHandle, KmeExpContext* context) {

@@ -13,29 +13,22 @@ namespace {
 
 constexpr int kCell = 8;
 
-/// Takes over a finished map.
-int32_t keepMap(KmeExpContext& context, Buf<int16_t> map, int width, int height) {
-    context.gain.toneGainMap = std::move(map);
-    context.gain.toneGainMapWidth = width;
-    context.gain.toneGainMapHeight = height;
-    return TOV_OK;
-}
-
 /// Makes the map of light(x, y), linear light of 12 bits.
 template <class Light>
-int32_t makeMap(KmeExpContext& context, int width, int height, const Light& light) {
+int32_t makeMap(QcvParallelPool* pool, ShotToneGain& gain, int width, int height, const Light& light) {
     auto map = Buf<int16_t>::zeroed(int64_t{width} * height);
     const auto levels = Buf<uint16_t>::alloc(int64_t{width} * height);
     if (!map || !levels) return TOV_NO_MEMORY;
     if (width > 0 && height > 0) {
         const Plane<uint16_t> plane = levels.plane(width, height);
-        forEachRow(context.pool, height, [&](int y) {
+        forEachRow(pool, height, [&](int y) {
             for (int x = 0; x < width; ++x) plane.row(y)[x] = static_cast<uint16_t>(light(x, y));
         });
-        const Status status = hdrLogGain(context.pool, plane, map.plane(width, height));
+        const Status status = hdrLogGain(pool, plane, map.plane(width, height));
         if (status != Status::ok) return code(status);
     }
-    return keepMap(context, std::move(map), width, height);
+    gain = {std::move(map), width, height};
+    return TOV_OK;
 }
 
 }  // namespace
@@ -82,16 +75,19 @@ int32_t KME_TonemapGainLUTForBayer(PlatMemHandle memory, KmeExpContext* context,
 int32_t KME_GenerateTonemappingNormal(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*,
                                       int32_t, int32_t width, int32_t height, uint32_t) {
     if (!context || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     const Plane<uint8_t> luma = context->work.reducedFrame.plane();
     const int w = std::min(2 * (width / 16), luma.width), h = std::min(2 * (height / 16), luma.height);
-    return makeMap(*context, w, h, [&](int x, int y) { return context->lumWeightTable[luma.row(y)[x]]; });
+    return makeMap(context->pool, context->gain, w, h,
+                   [&](int x, int y) { return context->lumWeightTable[luma.row(y)[x]]; });
 }
 
 int32_t KME_GenerateTonemappingBayer(PlatMemHandle, KmeExpContext* context) {
     if (!context || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     const Plane<uint8_t> high = context->work.reducedFrame.plane(0),
                          low = context->work.reducedFrame.plane(1);
-    return makeMap(*context, high.width, high.height, [&](int x, int y) {
+    return makeMap(context->pool, context->gain, high.width, high.height, [&](int x, int y) {
         const int level = (high.row(y)[x] << 8 | low.row(y)[x]) & 1023;
         return context->lumWeightTable10[level] + 2;
     });
@@ -101,9 +97,10 @@ int32_t KME_GenerateTonemapping4Normal(PlatMemHandle, KmeExpContext* context,
                                        const __tag_PXFR_OFFSCREEN* frame, int32_t, int32_t width,
                                        int32_t height) {
     if (!context || !frame || !frame->planes[0]) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     const Plane<const uint8_t> luma = lumaPlane(*frame);
     const int w = std::min(width, luma.width) / 4, h = std::min(height, luma.height) / 4;
-    return makeMap(*context, w, h, [&](int x, int y) {
+    return makeMap(context->pool, context->gain, w, h, [&](int x, int y) {
         const uint8_t *const top = luma.row(4 * y) + 4 * x, *const bottom = luma.row(4 * y + 3) + 4 * x;
         const int mean = (top[1] + top[2] + bottom[1] + bottom[2] + 2) >> 2;
         return context->lumWeightTable[mean];
@@ -113,6 +110,7 @@ int32_t KME_GenerateTonemapping4Normal(PlatMemHandle, KmeExpContext* context,
 int32_t KME_GenerateTonemapping(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, void*,
                                 int32_t width, int32_t height, uint32_t format) {
     if (!context || !context->merged.mergedEvenRows) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     const bool packed = format == TOV_YUYV, split = context->merged.mergedOddRows != nullptr;
     const int64_t pitch = int64_t{context->merged.mergedLumaPitch} * (packed ? 2 : 1);
     const int left = split ? context->extent.mergeRect.left * (packed ? 2 : 1) : 0;
@@ -122,7 +120,7 @@ int32_t KME_GenerateTonemapping(PlatMemHandle, KmeExpContext* context, const __t
                left;
     };
     // Two pixels of the second row and two of the last but one stand for a cell.
-    return makeMap(*context, width / 8, height / 8, [&](int x, int y) {
+    return makeMap(context->pool, context->gain, width / 8, height / 8, [&](int x, int y) {
         const uint16_t *const top = row(8 * y + 1), *const bottom = row(8 * y + 6);
         const int first = packed ? 16 * x + 6 : 8 * x + 3, second = first + (packed ? 2 : 1);
         return (top[first] + top[second] + bottom[first] + bottom[second] + 2) >> 4;

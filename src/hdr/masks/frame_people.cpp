@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/work_memory.h"
 #include "imgproc/image/layout.h"
 #include "mat/map_pixels.h"
 #include "tovalin/faces.h"
@@ -79,7 +80,8 @@ Status HdrNv21::make(const Yuv444& frame) {
     return Status::ok;
 }
 
-Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& faces, PlatMemHandle memory) {
+Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& faces) {
+    const PlatMemHandle memory = WorkMemory::current();
     KfdFaceHandle* detector = nullptr;
     // Only a lack of memory keeps it from being made.
     if (KFD_InitialFaceEngine(memory, &detector, KFD_UP_LEFT_RIGHT, scale, kMostDetected) != TOV_OK)
@@ -93,8 +95,7 @@ Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& fa
     return static_cast<Status>(status);
 }
 
-Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin,
-                      PlatMemHandle memory) {
+Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin) {
     for (int y = 0; y < skin.height; ++y) std::fill_n(skin.row(y), skin.width, uint8_t{0});
     std::array<__tag_rect, FaceList::capacity> rects;
     std::array<int64_t, FaceList::capacity> angles;
@@ -111,7 +112,7 @@ Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, 
     const MskdFaceInfo list{rects.data(), angles.data(), nullptr, faces.count};
     MskdMsk mask{skin.data, static_cast<int32_t>(skin.pitch), skin.width, skin.height};
     KseEngine* engine = nullptr;
-    int64_t status = KSE_Create(memory, &engine);
+    int64_t status = KSE_Create(WorkMemory::current(), &engine);
     if (status == 0) status = KSE_Image_SkinExtract(engine, &frame, &list, &mask);
     KSE_Release(engine);
     // Faces that nothing can be made of leave the mask as it is.

@@ -3,7 +3,6 @@
 
 #include <array>
 
-#include "base/work_memory.h"
 #include "hdr/frames/two_frame_run.h"
 #include "mat/image_desc.h"
 
@@ -32,12 +31,10 @@ struct HdrNv21 {
 };
 
 /// Looks in a TOV_NV21 image, of which the detector keeps up to 20 `scale` pixels on the longer side.
-Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& faces,
-                      PlatMemHandle memory = WorkMemory::current());
+Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& faces);
 
 /// 255 on the skin of the faces, fading at its edges, 0 elsewhere; as large as the TOV_NV21 image.
-Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin,
-                      PlatMemHandle memory = WorkMemory::current());
+Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin);
 
 /// Paints a ramp over the body below a face, or beside it; it fades with the distance from the face and from
 /// the body's axis.
