@@ -43,7 +43,8 @@ struct GradientPair {
 };
 
 /// Costs and texture of the window's rows, summed for each column, and of the whole window. Costs are found
-/// when a row enters and once more when it leaves: that is quicker than to keep them, and takes no memory.
+/// when a row enters and once more when it leaves: on a pool, keeping 15 rows of them for each band would
+/// take as long and twice the memory.
 class Window {
   public:
     static int64_t size(int width, int dispCount) { return int64_t{width + 1} * (dispCount + 1); }
