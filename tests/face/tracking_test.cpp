@@ -196,6 +196,24 @@ TEST_F(Tracking, ASingleWindowHasToBeSure) {
     }
 }
 
+/// With room for one face; the surest window of all shows only a part of the largest.
+TEST_F(Tracking, HostsSayWhichFacesComeFirst) {
+    engine->maxFaceNum = 1;
+    for (const auto& [priority, left] :
+         {std::pair{KFD_BEST_FIRST, 20}, {KFD_CENTRE_FIRST, 140}, {KFD_LARGEST_FIRST, 230}}) {
+        handle->tracks->count = handle->tracks->present[0] = 0;
+        fpkf_kfClearSeq(engine->candidates);
+        add(engine->candidates, {110, 16, 230, 100, 60, 0, 1});
+        add(engine->candidates, {180, 16, 250, 120, 20, 0, 1});
+        add(engine->candidates, {150, 16, 20, 30, 30, 0, 1});
+        add(engine->candidates, {120, 16, 140, 140, 40, 0, 1});
+        ASSERT_EQ(KFD_SetFaceOutPriority(handle, priority), TOV_OK);
+        selectRemaining(*handle->tracks, *engine, nullptr);
+        ASSERT_EQ(handle->tracks->count, 1);
+        EXPECT_EQ(handle->tracks->rects[0].left, left);
+    }
+}
+
 TEST_F(Tracking, OverlapsAreTold) {
     EXPECT_EQ(isOverlappedRect({0, 0}, {9, 9}, {20, 0}, {29, 9}), 0);
     EXPECT_EQ(isOverlappedRect({0, 0}, {9, 9}, {4, 0}, {13, 9}), 2);
