@@ -123,7 +123,7 @@ Status findDifferences(const GhostShot& shot, const GhostDifferences& d, GhostCe
 
 // ---- what each frame shows ----
 
-int gradient(CellLevels levels, int x, int y) {
+int gradient(LevelGrid levels, int x, int y) {
     return (std::abs(levels.at(x, y - 1) - levels.at(x, y + 1)) +
             std::abs(levels.at(x - 1, y) - levels.at(x + 1, y))) >>
            1;
@@ -260,8 +260,8 @@ Status GhostCells::create(const GhostShot& shot, ShotBlocks& blocks) {
     for (Mask* m : {&darkDiff, &brightDiff, &darkDetail, &brightDetail, &refSat, &darkBlack, &brightSat})
         *m = memory[next++];
     const auto levels = [&](HdrRole role) {
-        return CellLevels{reinterpret_cast<const int16_t*>(blocks.blockGrid(shot.exposures.frameOf(role))),
-                          blocks.frameGridCols, blocks.frameGridRows, ptrdiff_t{blocks.frameGridCols} * 2};
+        return LevelGrid{reinterpret_cast<const int16_t*>(blocks.blockGrid(shot.exposures.frameOf(role))),
+                         blocks.frameGridCols, blocks.frameGridRows, ptrdiff_t{blocks.frameGridCols} * 2};
     };
     dark = levels(kDarkest);
     reference = levels(kReference);

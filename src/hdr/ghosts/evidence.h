@@ -7,10 +7,10 @@
 namespace tov {
 
 /// Levels of brightness and colourfulness, a cell's mean, in a frame that repeats the outer ones.
-using CellLevels = Plane<const int16_t>;
+using LevelGrid = Plane<const int16_t>;
 
 struct GhostCells {
-    CellLevels dark, reference, bright;
+    LevelGrid dark, reference, bright;
     Mask darkDiff, brightDiff;      ///< the frame differs from the reference
     Mask darkDetail, brightDetail;  ///< the frame shows more than the reference
     Mask refSat;                    ///< only the reference is white

@@ -73,7 +73,7 @@ void set(Region region, Mask mask, uint8_t value) {
 Status judgeDark(const GhostShot& shot, const Surroundings& around, GhostCells& cells, GhostMaps& maps,
                  GhostFindings& found) {
     const int cols = maps.ghost.width, rows = maps.ghost.height;
-    const GhostScene scene = {cols * rows, cols, rows, shot.faces, shot.night, shot.people.faceLuma};
+    const RegionScene scene = {cols * rows, cols, rows, shot.faces, shot.night, shot.people.faceLuma};
     const MaskRegions regions(cells.darkDiff, true, 8);
     if (!regions) return Status::noMemory;
     int black = 0;

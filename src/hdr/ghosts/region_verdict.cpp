@@ -9,7 +9,7 @@ bool isSurelyExposure(const RegionFacts& f) {
 }
 
 /// Where the reference is white, most differences are: small regions more likely.
-bool isClipped(const RegionFacts& f, const GhostScene& s) {
+bool isClipped(const RegionFacts& f, const RegionScene& s) {
     if (f.white <= 2 || f.black >= 10 || f.detail == 0) return false;
     const bool small = 48 * f.size < s.cells && 4 * f.cols < s.cols && 4 * f.rows < s.rows;
     if (small && !s.faces) return true;
@@ -18,7 +18,7 @@ bool isClipped(const RegionFacts& f, const GhostScene& s) {
            (f.white >= 51 && 10 * f.size < s.cells);
 }
 
-RegionVerdict judgeRest(const RegionFacts& f, const GhostScene& s) {
+RegionVerdict judgeRest(const RegionFacts& f, const RegionScene& s) {
     constexpr int kSmall = 101;
     if (f.white > 2 ? f.detail == 0 && f.size < kSmall : f.white <= f.detail || f.size < kSmall)
         return RegionVerdict::ghost;
@@ -30,7 +30,7 @@ RegionVerdict judgeRest(const RegionFacts& f, const GhostScene& s) {
 
 }  // namespace
 
-RegionVerdict judgeRegion(const RegionFacts& f, const GhostScene& s) {
+RegionVerdict judgeRegion(const RegionFacts& f, const RegionScene& s) {
     return isSurelyExposure(f) || isClipped(f, s) ? RegionVerdict::lostByReference : judgeRest(f, s);
 }
 

@@ -16,7 +16,7 @@ struct RegionFacts {
     int nearWhite = 0, white = 0;  ///< in the reference
 };
 
-struct GhostScene {
+struct RegionScene {
     int cells, cols, rows;  ///< of the whole grid
     bool faces, night;
     int faceLuma;  ///< of the darkest face, in the darkest frame
@@ -29,6 +29,6 @@ enum class RegionVerdict {
     largeGhost,       ///< so much that what is white there counts as moved, too
 };
 
-RegionVerdict judgeRegion(const RegionFacts& region, const GhostScene& scene);
+RegionVerdict judgeRegion(const RegionFacts& region, const RegionScene& scene);
 
 }  // namespace tov

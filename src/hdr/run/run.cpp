@@ -1,7 +1,9 @@
 // A whole shot: from registered frames to the finished picture.
 #include <algorithm>
+#include <span>
 
 #include "hdr/merge/picture.h"
+#include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_skin.h"
@@ -10,22 +12,16 @@
 namespace tov {
 namespace {
 
-/// Reports five more of a hundred after each stage.
-struct Progress {
-    KmeExpContext& context;
-    KmeProgressCallback callback;
-    void* userData;
-
-    bool goesOn() const { return !callback || callback(context.outcome.progress += 5, 0, userData) != 6; }
-};
+/// After each stage.
+bool goesOn(const HostProgress& progress) {
+    if (progress.callback) progress.done += 5;
+    return progress.report();
+}
 
 /// 255 in every face. Returns the mean light of the darkest one, in the darkest frame, or -1 without faces.
-int paintFaces(const KmeExpContext& c, Plane<uint8_t> mask) {
+int paintFaces(std::span<const __tag_rect> faces, Plane<const uint8_t> luma, Plane<uint8_t> mask) {
     int least = -1;
-    const Plane<uint8_t> luma = c.reduced(kDarkest);
-    const int count = c.faceList && c.faceList->rects ? c.faceList->count : 0;
-    for (int i = 0; i < count; ++i) {
-        const __tag_rect& r = c.faceList->rects[i];
+    for (const __tag_rect& r : faces) {
         const int left = std::clamp(r.left, 0, mask.width), right = std::clamp(r.right, left, mask.width);
         int64_t sum = 0, pixels = 0;
         for (int y = std::max(r.top, 0); y < std::min(r.bottom, mask.height); ++y) {
@@ -39,21 +35,23 @@ int paintFaces(const KmeExpContext& c, Plane<uint8_t> mask) {
     return least;
 }
 
-Status markFaces(KmeExpContext& c) {
-    TOV_TRY(c.people.faceMask.create(c.reducedWidth(), c.reducedHeight(), TOV_GRAY8, c.memory));
-    const Plane<uint8_t> mask = c.people.faceMask.plane();
+Status markFaces(const _tag_TOV_HDR_FACEINFO* found, Plane<const uint8_t> luma, ShotPeople& people) {
+    TOV_TRY(people.faceMask.create(luma.width, luma.height, TOV_GRAY8));
+    const Plane<uint8_t> mask = people.faceMask.plane();
     for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
-    if (const int light = paintFaces(c, mask); light >= 0) c.people.faceLuma = light;
+    std::span<const __tag_rect> faces;
+    if (found && found->rects && found->count > 0) faces = {found->rects, static_cast<size_t>(found->count)};
+    if (const int light = paintFaces(faces, luma, mask); light >= 0) people.faceLuma = light;
     return Status::ok;
 }
 
-int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
     KmeExpContext* const context = &c;
     const auto failed = [](int32_t status) { return status != TOV_OK; };
-    int32_t s = code(markFaces(c));
+    int32_t s = code(markFaces(c.faceList, c.reduced(kDarkest), c.people));
     if (failed(s)) return s;
     if (failed(s = KME_AdjustImagesBasedAlignment(c.memory, context, frames))) return s;
-    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (!goesOn(progress)) return TOV_OVER_TIME;
     if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
     if (failed(s = (c.frames.bayerInput ? CalculatePremaskForBayer : CalculatePremask)(c.memory, context,
                                                                                        nullptr)))
@@ -61,14 +59,14 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
     if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
     if (failed(s = KME_Deghost_HardMask(c.memory, context))) return s;
     if (failed(s = Cal_SmallImg(c.memory, context, nullptr, nullptr))) return s;
-    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (!goesOn(progress)) return TOV_OVER_TIME;
     if (failed(s = KME_TonePreStage(c.memory, context, frames, frames))) return s;
     if (failed(s = TonemapSmallAndDelta(c.memory, context, nullptr, nullptr))) return s;
     if (failed(s = Cal_deletaY_Down(c.memory, context))) return s;
-    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (!goesOn(progress)) return TOV_OVER_TIME;
     if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frames.frameCount, frames, 0)))
         return s;
-    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (!goesOn(progress)) return TOV_OVER_TIME;
     if (c.frames.bayerInput)
         return TOV_OK;  // mosaics have no colours of their own, and grids without borders
     if (failed(s = KME_TonemapUVEnhance(c.memory, context))) return s;
@@ -77,30 +75,31 @@ int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progr
 
 /// Enlarges what every frame covers to the whole picture. It passes through a frame that isn't needed any
 /// more, and stays there alone when `kept` has the reference as it was.
-int32_t crop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const OwnedImage& kept) {
-    const __tag_PXFR_OFFSCREEN& other =
-        frames[c.frames.frameCount == 3 ? c.exposures.evSmallestIndex : 1 - c.exposures.evMiddleIndex];
-    __tag_PXFR_OFFSCREEN reference = frames[c.exposures.evMiddleIndex];
-    const int32_t status = KME_ImageResizeBasedRect(c.memory, &reference, &other, &c.extent.cropBox);
+int32_t crop(const __tag_PXFR_OFFSCREEN& merged, __tag_rect part, const __tag_PXFR_OFFSCREEN& other,
+             const OwnedImage& kept) {
+    __tag_PXFR_OFFSCREEN reference = merged;
+    const int32_t status = KME_ImageResizeBasedRect(WorkMemory::current(), &reference, &other, &part);
     return status != TOV_OK ? status : KME_CopyImage_AOD(&reference, kept ? kept.get() : &other);
 }
 
-int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
+    const __tag_PXFR_OFFSCREEN &reference = frames[c.exposures.evMiddleIndex],
+                               &other = frames[c.frames.frameCount == 3 ? c.exposures.evSmallestIndex
+                                                                        : 1 - c.exposures.evMiddleIndex];
     OwnedImage kept;
     if (c.ghosts.found.restoreReference) {
-        const __tag_PXFR_OFFSCREEN& reference = frames[c.exposures.evMiddleIndex];
-        const Status s = kept.create(reference.width, reference.height, reference.format, c.memory);
+        const Status s = kept.create(reference.width, reference.height, reference.format);
         if (s != Status::ok) return code(s);
         if (const int32_t status = KME_CopyImage_AOD(kept.get(), &reference)) return status;
     }
     const Status merged = mergePicture(c, frames, progress.callback, progress.userData);
-    return merged == Status::ok ? crop(c, frames, kept) : code(merged);
+    return merged == Status::ok ? crop(reference, c.extent.cropBox, other, kept) : code(merged);
 }
 
-int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress& progress) {
+int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
     if (const int64_t reason = c.outcome.fallbackCode) return static_cast<int32_t>(reason);
     if (const int32_t status = decide(c, frames, progress)) return status;
-    if (!progress.goesOn()) return TOV_OVER_TIME;
+    if (!goesOn(progress)) return TOV_OVER_TIME;
     int32_t status = TOV_OK;
     if (c.frames.bayerInput) {
         weighBlocks(c.pool, c.frames.reducedSize(), c.blocks, c.ghosts, c.cells);
@@ -108,17 +107,19 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const Progress
     } else {
         status = mergeAndCrop(c, frames, progress);
     }
-    if (status == TOV_OK && progress.callback)
-        progress.callback(c.outcome.progress = 100, 0, progress.userData);
+    if (status == TOV_OK && progress.callback) {
+        progress.done = 100;
+        (void)progress.report();
+    }
     return status;
 }
 
 /// The frames that were registered, as they were.
-bool belongs(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    if (!frames || count != c.frames.frameCount || count < 2 || !c.work.reducedFrame) return false;
+bool belongs(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    if (!frames || count != shot.frameCount || count < 2) return false;
     return std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
-        return f.format == c.frames.frameFormat && f.width == c.frames.frameWidth &&
-               f.height == c.frames.frameHeight && f.planes[0];
+        return f.format == shot.frameFormat && f.width == shot.frameWidth && f.height == shot.frameHeight &&
+               f.planes[0];
     });
 }
 
@@ -130,10 +131,12 @@ using namespace tov;
 int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int64_t,
                int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                KmeProgressCallback progressCallback, void* userData) {
-    if (!context || !belongs(*context, frames, frameCount)) return TOV_INVALID;
-    context->outcome.progress = 0;
+    if (!context || !context->work.reducedFrame || !belongs(context->frames, frames, frameCount))
+        return TOV_INVALID;
+    const WorkMemory callers(context->memory);
+    int32_t& done = context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);
-    const int32_t status = run(*context, shot.data(), {*context, progressCallback, userData});
+    const int32_t status = run(*context, shot.data(), {done, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);
     return status;
 }

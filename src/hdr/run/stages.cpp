@@ -12,9 +12,11 @@ namespace {
 int downTo(int v, int unit) { return v / unit * unit; }
 int even(int v) { return v & ~1; }
 
-/// Takes away what a frame doesn't show. Offsets are those of the reference's pixels to the frame's.
-void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __tag_rect& r) {
-    const int width = c.frames.frameWidth, height = c.frames.frameHeight;
+/// Takes away what the frame of a role doesn't show. Offsets are those of the reference's pixels to the
+/// frame's.
+void narrow(const ShotFrames& frames, const ShotShifts& shifts, size_t role, const __tag_point& moved,
+            __tag_rect& r) {
+    const int width = frames.frameWidth, height = frames.frameHeight;
     const auto columns = [&](int dx) {
         r.left = std::max(r.left, dx);
         r.right = std::min(r.right, width + std::min(dx, 0));
@@ -25,9 +27,9 @@ void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __ta
     };
     columns(moved.x);
     rows(moved.y);
-    const Buf<int32_t>&dx = c.shifts.localDxGrids[frame], &dy = c.shifts.localDyGrids[frame];
+    const Buf<int32_t>&dx = shifts.localDxGrids[role], &dy = shifts.localDyGrids[role];
     if (!dx || !dy) return;
-    const int64_t cols = c.shifts.localGridCols, last = c.shifts.localGridRows - 1;
+    const int64_t cols = shifts.localGridCols, last = shifts.localGridRows - 1;
     for (int64_t row = 0; row <= last; ++row) {
         r.left = std::max(r.left, moved.x + dx[row * cols]);
         r.right = std::min(r.right, width + std::min(moved.x + dx[row * cols + cols - 1], 0));
@@ -38,19 +40,17 @@ void narrow(const KmeExpContext& c, size_t frame, const __tag_point& moved, __ta
     }
 }
 
-void keepCropBox(KmeExpContext& c, const __tag_rect& r) {
-    if (!c.frames.bayerInput) {
+void keepCropBox(const ShotFrames& frames, const __tag_rect& r, __tag_rect& box) {
+    if (!frames.bayerInput) {
         // An odd side that every frame shows is no reason to enlarge the picture.
-        c.extent.cropBox = {r.left, r.top, r.right < c.frames.frameWidth ? even(r.right) : r.right,
-                            r.bottom < c.frames.frameHeight ? even(r.bottom) : r.bottom};
+        box = {r.left, r.top, r.right < frames.frameWidth ? even(r.right) : r.right,
+               r.bottom < frames.frameHeight ? even(r.bottom) : r.bottom};
         return;
     }
     // Mosaics are cut at whole blocks, and never get wider again.
-    const __tag_rect before = c.extent.cropBox.right
-                                  ? c.extent.cropBox
-                                  : __tag_rect{0, 0, c.frames.frameWidth, c.frames.frameHeight};
-    c.extent.cropBox = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
-                        std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
+    const __tag_rect before = box.right ? box : __tag_rect{0, 0, frames.frameWidth, frames.frameHeight};
+    box = {std::max(before.left, (r.left + 15) & ~15), std::max(before.top, (r.top + 15) & ~15),
+           std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
 
 }  // namespace
@@ -71,12 +71,13 @@ int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* ali
         return TOV_OK;
     }
     __tag_rect r = {0, 0, width, height};
-    for (int k = 0; k < std::min(frameCount, 3); ++k) narrow(c, static_cast<size_t>(k), align[k], r);
+    for (int k = 0; k < std::min(frameCount, 3); ++k)
+        narrow(c.frames, c.shifts, static_cast<size_t>(k), align[k], r);
     r.left = even(r.left + 1);
     r.top = even(r.top + 1);
     c.extent.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
                           std::max(even(r.bottom) - r.top, 0)};
-    keepCropBox(c, r);
+    keepCropBox(c.frames, r, c.extent.cropBox);
     return TOV_OK;
 }
 
@@ -84,6 +85,7 @@ int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
                               const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
                               const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption) {
     if (!context || !frames || !toneFrames) return TOV_INVALID;
+    const WorkMemory callers(memory);
     KmeExpContext& c = *context;
     const __tag_point align[3] = {{c.alignment.alignOffsets[0].dx, c.alignment.alignOffsets[0].dy},
                                   {c.alignment.alignOffsets[1].dx, c.alignment.alignOffsets[1].dy},
@@ -95,8 +97,8 @@ int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
                                                                      nullptr, 0, nullptr);
     if (status != TOV_OK) return status;
     for (HdrBandBuffers& band : c.merged.bands) {
-        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.merged.mergedLumaPitch + 192, memory);
-        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.merged.mergedLumaPitch} + 64, memory);
+        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.merged.mergedLumaPitch + 192);
+        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.merged.mergedLumaPitch} + 64);
         if (!band.toneLine || !band.toneWork) return TOV_NO_MEMORY;
     }
     return TOV_OK;
