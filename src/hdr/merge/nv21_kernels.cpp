@@ -6,11 +6,14 @@ using namespace tov;
 #define LAYOUT NV21NV12
 #define ROWS PAIRS
 #define GROUP_TYPE uint8_t
+// KME_CombineNV21NV12_mergecombine, _mergecombine2 and _mergecombine3, also with _match or _match2:
 #include "hdr/merge/light_kernels.inc"
 
 #define TONE_NAME Tone
 #define TONE ToTone
 #define CURVES oneChromaCurve
+// KME_CombineNV21NV12_mergecombine_matchTone, _mergecombine2_matchTone, _mergecombine2_match2Tone and
+// _mergecombine3_matchTone:
 #include "hdr/merge/tone_kernels.inc"
 
 namespace {
