@@ -5,54 +5,12 @@
 #include <utility>
 
 #include "base/numeric.h"
+#include "hdr/align/deciles.h"
 #include "tovalin/toolkit/hdr_alignment.h"
 #include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {
-
-/// The level at which each of `parts` equal parts of the pixels ends, after a 0. No two parts share a level
-/// until both end at 255.
-template <size_t parts>
-std::array<int32_t, parts + 1> quantiles(const uint32_t* histogram, int pixels) {
-    std::array<int32_t, parts + 1> levels{};
-    int64_t sum = 0;
-    int next = 0;
-    for (size_t k = 1; k <= parts; ++k) {
-        const int64_t wanted = static_cast<int64_t>(k) * pixels / static_cast<int64_t>(parts);
-        int level = 255;
-        while (next < 256) {
-            sum += histogram[next++];
-            if (sum >= wanted) {
-                level = next - 1;
-                break;
-            }
-        }
-        levels[k] = level;
-    }
-    return levels;
-}
-
-using Deciles = std::array<int32_t, 11>;
-
-/// Goes on below the darkest decile as steeply as above it. The slope of a decile that ends within the four
-/// darkest levels isn't worth much; then the first higher one decides, with the mean of the slopes around it.
-void liftShadows(const Deciles& dark, const Deciles& bright, uint8_t* table) {
-    if (bright[1] <= dark[1] || dark[2] <= dark[1]) return;
-    size_t at = 1;
-    int rise = bright[2] - bright[1], run = dark[2] - dark[1];
-    if (dark[2] <= 3) {
-        at = 3;
-        while (at < 9 && dark[at] <= 3) ++at;
-        const int below = dark[at] - dark[at - 1], above = dark[at + 1] - dark[at];
-        rise = (bright[at] - bright[at - 1]) * above + (bright[at + 1] - bright[at]) * below;
-        run = 2 * below * above;
-        if (run == 0) return;  // both ended at 255
-    }
-    for (int x = 0; x < dark[at]; ++x) {
-        table[x] = clampU8(bright[at] - (dark[at] - x) * rise / run);
-    }
-}
 
 /// Where the "bright" frame is the darker one in the highlights, the last decile below 240 leads on.
 void bendHighlights(const Deciles& dark, const Deciles& bright, bool toIdentity, uint8_t* table) {
@@ -186,12 +144,7 @@ int32_t KME_GetMatchTableY(uint8_t* table, const uint32_t* srcHist, const uint32
         for (Deciles* d : {&from, &to})
             for (int32_t& level : *d) level = clampTo(level, 0, 255);
     }
-    std::fill_n(table, 256, static_cast<uint8_t>(to[10]));
-    for (size_t k = 0; k < 10; ++k)
-        for (int x = from[k]; x < from[k + 1]; ++x)
-            table[x] =
-                static_cast<uint8_t>(to[k] + (x - from[k]) * (to[k + 1] - to[k]) / (from[k + 1] - from[k]));
-    liftShadows(from, to, table);
+    matchDeciles(from, to, table);
     bendHighlights(from, to, brightToIdentity != 0, table);
     return TOV_OK;
 }

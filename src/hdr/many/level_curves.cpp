@@ -4,6 +4,8 @@
 #include <array>
 #include <numeric>
 
+#include "hdr/align/deciles.h"
+
 namespace tov {
 namespace {
 
@@ -27,26 +29,6 @@ int binAbove(const uint32_t* histogram, int first, int64_t many) {
     for (int bin = first; bin < 256; ++bin)
         if ((sum += histogram[bin]) > many) return bin;
     return 0;
-}
-
-/// Ten of them, each at least one bin above the one before it.
-std::array<int, 11> deciles(const uint32_t* histogram, int first) {
-    std::array<int, 11> found{first};
-    const int64_t all = total(histogram, first);
-    int64_t sum = 0;
-    int next = first;
-    for (size_t k = 1; k <= 10; ++k) {
-        int bin = 255;
-        while (next < 256) {
-            sum += histogram[next++];
-            if (sum >= static_cast<int64_t>(k) * all / 10) {
-                bin = next - 1;
-                break;
-            }
-        }
-        found[k] = bin;
-    }
-    return found;
 }
 
 }  // namespace
@@ -89,7 +71,9 @@ void decileCurve(const CurveLevels& l, uint16_t* curve) {
     std::fill_n(curve, low, uint16_t{0});
     line(curve, {low, 0}, {high, l.referenceEnds.highlight});
     line(curve, {high, l.referenceEnds.highlight}, {top, top});
-    const auto fused = deciles(l.fused, low >> shift), reference = deciles(l.reference, 0);
+    const int first = low >> shift;
+    const Deciles fused = quantiles<10>(l.fused, total(l.fused, first), first),
+                  reference = quantiles<10>(l.reference, total(l.reference));
     Knot last = {low, 0};
     for (size_t k = 1; k <= 10; ++k) {
         const Knot next = {fused[k] << shift, k == 10 ? top : reference[k] << shift};
