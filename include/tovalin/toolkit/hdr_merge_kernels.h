@@ -74,9 +74,9 @@ TOV_API uint32_t KME_ShiftBitSize(int32_t n);
  * above limitY is read. `..._x0` takes whole pixels, and beyond the edges the reference's rows as bright as
  * the frame;
  * `..._x` goes between pixels, and adds the steps after each four columns. */
-#define KME_SAMPLER(name, way, frames, reference)                                                         \
-    void name(const KmeExpContext* context, int32_t limitX, int32_t limitY, int32_t dispX, int32_t dispY, \
-              KME_STEPS_##way, int32_t x0, int32_t y, int32_t x1, KME_PITCHED_##frames,                   \
+#define KME_SAMPLER(name, way, frames, reference)                                                 \
+    void name(const KmeExpContext*, int32_t limitX, int32_t limitY, int32_t dispX, int32_t dispY, \
+              KME_STEPS_##way, int32_t x0, int32_t y, int32_t x1, KME_PITCHED_##frames,           \
               KME_UNMOVED_##reference uint16_t* out)
 #define KME_STEPS_x0 int32_t, int32_t
 #define KME_STEPS_x int32_t stepX, int32_t stepY

@@ -80,8 +80,6 @@ class BandSource {
                 in_.rect.left,
                 right,
                 {right, in_.rect.top + in_.rect.height},
-                shifts_.blendConstants[4],
-                shifts_.blendConstants[5],
                 {x_.data(), y_.data(), growthX_.data(), growthY_.data(), shifts_.localGridCols,
                  shifts_.localGridRows - 1, (y + 128) >> 8, (y + 128) & 255},
                 in_.frames,

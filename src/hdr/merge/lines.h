@@ -53,7 +53,6 @@ template <class L>
 struct RowSource {
     int y, x0, x1;
     SampleLimits limits;
-    int subShift, wholeShift;
     MotionGrids motion;
     std::array<FramePlanes, 3> frames;  ///< by role
     uint16_t* groups;                   ///< of column 0
@@ -67,15 +66,16 @@ struct RowSource {
         };
         if (const int rest = (end - x) % kMergeGroup) {
             end -= rest;
-            sampler.lastPixels(motion.at(frame, end), subShift, end, y, group(end));
+            sampler.lastPixels(motion.at(frame, end), end, y, group(end));
             if (x == end) return;
         }
         const Displacement d = motion.at(frame, x);
         uint16_t* const out = group(x);
         if (d.isWhole() && (referenceStays || (d.x | d.y) == 0)) {
-            sampler.wholePixels(d.x >> wholeShift, d.y >> wholeShift, x, y, end, frames[kReference], out);
+            sampler.wholePixels(d.x >> Displacement::kPixelShift, d.y >> Displacement::kPixelShift, x, y, end,
+                                frames[kReference], out);
         } else {
-            sampler.subPixels(d, subShift, x, y, end, out);
+            sampler.subPixels(d, x, y, end, out);
         }
     }
 };

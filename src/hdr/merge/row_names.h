@@ -74,8 +74,6 @@ struct LineArguments {
                 rect[0],
                 rect[0] + rect[2],
                 {rect[0] + rect[2], rect[1] + rect[3]},
-                c.shifts.blendConstants[4],
-                c.shifts.blendConstants[5],
                 motion,
                 {frame(2), frame(0), frame(1)},
                 groups};

@@ -1,6 +1,5 @@
 #include "hdr/merge/sample.h"
 
-#include "hdr/many/context.h"
 #include "tovalin/toolkit/hdr_merge_kernels.h"
 
 using namespace tov;
@@ -32,14 +31,14 @@ using namespace tov;
 
 #define WHOLE_PIXELS(name, layout, rows)                                                                    \
     KME_SAMPLER(name, x0, rows, rows) {                                                                     \
-        const int shift = context->shifts.blendConstants[5];                                                \
+        constexpr int shift = Displacement::kPixelShift;                                                    \
         Sampler<layout>{PLANES_##rows, {limitX, limitY}}.wholePixels(dispX >> shift, dispY >> shift, x0, y, \
                                                                      x1, REFERENCE_##rows, out);            \
     }
-#define SUB_PIXELS(name, layout, rows)                                                        \
-    KME_SAMPLER(name, x, rows, UNREAD_##rows) {                                               \
-        Sampler<layout>{PLANES_##rows, {limitX, limitY}}.subPixels(                           \
-            {dispX, dispY, stepX, stepY}, context->shifts.blendConstants[4], x0, y, x1, out); \
+#define SUB_PIXELS(name, layout, rows)                                                                      \
+    KME_SAMPLER(name, x, rows, UNREAD_##rows) {                                                             \
+        Sampler<layout>{PLANES_##rows, {limitX, limitY}}.subPixels({dispX, dispY, stepX, stepY}, x0, y, x1, \
+                                                                   out);                                    \
     }
 
 WHOLE_PIXELS(KME_BlendingImageYUVI420PInterleave_Line_256_x0, I420, PLANAR)

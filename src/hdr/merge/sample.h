@@ -16,6 +16,7 @@ inline constexpr int kGroupSize = 16, kFrameInGroup = 8;
 /// A pixel less its place in the frame, in 1/65536. The steps are added after each group.
 struct Displacement {
     int32_t x = 0, y = 0, stepX = 0, stepY = 0;
+    static constexpr int kPixelShift = 16, kSixteenthShift = 12;
 
     bool isWhole() const { return ((x | y) & 0xffff) == 0 && stepX == 0 && stepY == 0; }
 };
@@ -52,10 +53,10 @@ struct Sampler {
 
     void wholePixels(int dx, int dy, int x0, int y, int x1, const FramePlanes& reference,
                      uint16_t* out) const;
-    void subPixels(Displacement d, int subShift, int x0, int y, int x1, uint16_t* out) const;
+    void subPixels(Displacement d, int x0, int y, int x1, uint16_t* out) const;
     /// What a row has beside its whole groups. Every sample is looked for by itself, as groups of four end
     /// there.
-    void lastPixels(Displacement d, int subShift, int x, int y, uint16_t* out) const;
+    void lastPixels(Displacement d, int x, int y, uint16_t* out) const;
 
   private:
     static constexpr bool kPacked = L::kPlanes == 1, kInterleaved = L::kPlanes == 2;
@@ -96,10 +97,11 @@ void Sampler<L>::wholePixels(int dx, int dy, int x0, int y, int x1, const FrameP
 }
 
 template <class L>
-void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, uint16_t* out) const {
+void Sampler<L>::subPixels(Displacement d, int x0, int y, int x1, uint16_t* out) const {
     const int lastX = limits.x - kMergeGroup - 1, lastY = limits.y - 2;
     for (int x = x0; x < x1; x += kMergeGroup, out += kGroupSize) {
-        const int px = 16 * x - (d.x >> subShift), py = 16 * y - (d.y >> subShift);
+        const int px = 16 * x - (d.x >> Displacement::kSixteenthShift),
+                  py = 16 * y - (d.y >> Displacement::kSixteenthShift);
         const int column = std::clamp(px >> 4, 0, lastX), row = std::clamp(py >> 4, 0, lastY);
         const int fx = px & 15, fy = py & 15;
         const SampleRow<const uint8_t> upper = frame.row<L>(row, limits.y);
@@ -121,8 +123,9 @@ void Sampler<L>::subPixels(Displacement d, int subShift, int x0, int y, int x1, 
 }
 
 template <class L>
-void Sampler<L>::lastPixels(Displacement d, int subShift, int x, int y, uint16_t* out) const {
-    const int px = 16 * x - (d.x >> subShift), py = 16 * y - (d.y >> subShift), fx = px & 15, fy = py & 15;
+void Sampler<L>::lastPixels(Displacement d, int x, int y, uint16_t* out) const {
+    const int px = 16 * x - (d.x >> Displacement::kSixteenthShift),
+              py = 16 * y - (d.y >> Displacement::kSixteenthShift), fx = px & 15, fy = py & 15;
     const auto rowAt = [&](int r) { return std::clamp(r, 0, limits.y - 1); };
     const uint8_t *const top = frame.row<L>(rowAt(py >> 4)).luma, *const bottom =
                                                                       frame.row<L>(rowAt((py >> 4) + 1)).luma;
