@@ -137,7 +137,10 @@ struct ShotByRole {
         return work.workImages[frameOf(role)].plane(plane);
     }
     const HdrHistogram& lumas(HdrRole role) const { return exposures.frameHistograms[0][frameOf(role)]; }
-    ReducedSize size() const { return {work.reducedFrame->width, work.reducedFrame->height}; }
+    ReducedSize size() const {
+        const Plane<const uint8_t> reference = reduced(kReference);
+        return {reference.width, reference.height};
+    }
 
     size_t frameOf(HdrRole role) const { return static_cast<size_t>(exposures.frameOf(role)); }
 };

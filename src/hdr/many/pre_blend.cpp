@@ -43,42 +43,56 @@ void changeLuma(int16_t* delta, const int16_t* ref, int64_t cells, const LevelCh
     }
 }
 
-Status prepareDelta(KmeExpContext& c, const uint16_t* table) {
-    const int cols = c.blocks.frameGridCols, rows = c.blocks.frameGridRows;
-    const Plane<int16_t> delta = c.corrections.lumaDeltaGrid.plane(cols, rows);
-    if (c.frames.frameCount == 3) {
-        TOV_TRY(KME_BoxBlur_Int16(c.pool, c.corrections.brightLumaGrid.plane(cols, rows), 1));
-    } else {
-        std::fill(c.corrections.lumaDeltaRefGrid.begin(), c.corrections.lumaDeltaRefGrid.end(), int16_t{0});
-    }
-    changeLuma(delta.data, c.corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(),
-               {table, c.gammaTable8}, c.matching.deltaMode ? 2 : 0);
-    const auto cleaned = Buf<int16_t>::alloc(c.blocks.gridCells());
+Status prepareDelta(QcvParallelPool* pool, const ShotBlocks& blocks, const LevelChange& change, int mode,
+                    ShotCorrections& corrections) {
+    const int cols = blocks.frameGridCols, rows = blocks.frameGridRows;
+    const Plane<int16_t> delta = corrections.lumaDeltaGrid.plane(cols, rows);
+    changeLuma(delta.data, corrections.lumaDeltaRefGrid.data(), blocks.gridCells(), change, mode);
+    const auto cleaned = Buf<int16_t>::alloc(blocks.gridCells());
     if (!cleaned) return Status::noMemory;
     KME_RemoveLumChangeIsolateBlock(delta.data, cleaned.data(), cols, rows);
     std::copy(cleaned.begin(), cleaned.end(), delta.data);
-    return KME_BoxBlur_Int16(c.pool, delta, 1);
+    return KME_BoxBlur_Int16(pool, delta, 1);
+}
+
+/// Marks bright blocks of the reference that the brightest frame doesn't show, or that have no correction.
+Status markBright(QcvParallelPool* pool, Plane<const int16_t> luminance, const Buf<int16_t>& brightest,
+                  ShotCorrections& corrections) {
+    constexpr int kBright = 192, kFaint = 16;
+    const int64_t cells = int64_t{luminance.width} * luminance.height;
+    auto mask = Buf<int16_t>::zeroed(cells);
+    if (!mask) return Status::noMemory;
+    const auto value = [](const Buf<int16_t>& grid, int64_t i) { return i < grid.size() ? grid[i] : 0; };
+    for (int64_t i = 0; i < cells; ++i)
+        mask[i] = luminance.data[i] > kBright &&
+                          (value(brightest, i) == 0 || value(corrections.lumaDeltaGrid, i) < kFaint)
+                      ? 255
+                      : 0;
+    TOV_TRY(KME_BoxBlur_Int16(pool, mask.plane(luminance.width, luminance.height), 1));
+    for (int16_t& v : mask) v = v ? 255 : 0;
+    corrections.brightWeightGrid = std::move(mask);
+    return Status::ok;
 }
 
 // ---- movement ----
 
 /// The local offsets become absolute, in the units of the merge, and get their growth from node to node.
-Status prepareOffsets(KmeExpContext& c) {
-    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
+Status prepareOffsets(const std::array<HdrShift, 3>& offsets, ShotShifts& shifts) {
+    const int cols = shifts.localGridCols, rows = shifts.localGridRows;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        Buf<int32_t>* const grids[] = {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]};
-        const int32_t global[] = {c.alignment.alignOffsets[role].dx, c.alignment.alignOffsets[role].dy};
+        Buf<int32_t>* const grids[] = {&shifts.localDxGrids[role], &shifts.localDyGrids[role]};
+        const int32_t global[] = {offsets[role].dx, offsets[role].dy};
         if (!*grids[0] || !*grids[1]) continue;
         for (size_t axis = 0; axis < 2; ++axis) {
             const Buf<int32_t>& grid = *grids[axis];
-            auto growth = Buf<int32_t>::zeroed(grid.size(), c.memory);
+            auto growth = Buf<int32_t>::zeroed(grid.size());
             if (!growth) return Status::noMemory;
             for (int32_t& v : grid) v += global[axis];
             for (int y = 0; y < rows; ++y)
                 for (int64_t i = int64_t{y} * cols; i + 1 < int64_t{y + 1} * cols; ++i)
                     growth[i] = grid[i + 1] - grid[i];
-            for (int32_t& v : grid) v *= 1 << c.shifts.blendConstants[3];
-            c.shifts.offsetDiffGrids[axis][role] = std::move(growth);
+            for (int32_t& v : grid) v *= 1 << shifts.blendConstants[3];
+            shifts.offsetDiffGrids[axis][role] = std::move(growth);
         }
     }
     return Status::ok;
@@ -86,12 +100,17 @@ Status prepareOffsets(KmeExpContext& c) {
 
 // ---- tables ----
 
-void fillLevels(const KmeExpContext& c, uint16_t* t) {
+/// The light of all levels, in that of the reference: of the darkest frame, the brightest and the reference.
+using FrameLevels = std::array<uint16_t, 768>;
+
+FrameLevels levelsOf(const ShotExposures& exposures, const uint16_t* light) {
     const HdrRole order[] = {kDarkest, kBrightest, kReference};
+    FrameLevels levels;
     for (size_t k = 0; k < 3; ++k)
         for (size_t i = 0; i < 256; ++i)
-            t[256 * k + i] =
-                c.exposures.frameTables[static_cast<size_t>(c.frameOf(order[k]))][c.lumWeightTable[i]];
+            levels[256 * k + i] =
+                exposures.frameTables[static_cast<size_t>(exposures.frameOf(order[k]))][light[i]];
+    return levels;
 }
 
 void shiftLevels(uint16_t* first, int by) {
@@ -99,101 +118,109 @@ void shiftLevels(uint16_t* first, int by) {
         first[i] = static_cast<uint16_t>(by >= 0 ? first[i] << by : first[i] >> -by);
 }
 
-void fillWeights(const KmeExpContext& c, uint16_t* t) {
-    std::copy_n(c.mergeWeightTable, 256, t + 768);
-    for (int i = 0; i < 256 * c.frames.frameCount; ++i)
-        t[1024 + i] = static_cast<uint16_t>(c.weightRecipTable[std::min(i, 1023)]);
+void fillWeights(const KmeExpSettings& host, int frameCount, uint16_t* t) {
+    std::copy_n(host.mergeWeightTable, 256, t + 768);
+    for (int i = 0; i < 256 * frameCount; ++i)
+        t[1024 + i] = static_cast<uint16_t>(host.weightRecipTable[std::min(i, 1023)]);
 }
 
-Status prepareTables(KmeExpContext& c) {
-    auto linear = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize, c.memory),
-         toned = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize, c.memory);
+Status prepareTables(const KmeExpSettings& host, const FrameLevels& levels, int frameCount, bool blends,
+                     ShotMatching& matching) {
+    auto linear = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize),
+         toned = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize);
     if (!linear || !toned) return Status::noMemory;
-    fillLevels(c, linear.data());
-    TOV_TRY(prepareDelta(c, linear.data()));
-    shiftLevels(linear.data(), c.matching.mergeShift);
-    if (c.frames.frameCount == 3)
-        shiftLevels(linear.data() + 512, c.matching.mergeShift - c.matching.mergeShiftA);
-    fillWeights(c, linear.data());
-    if (c.fusion.blendMode) {
+    std::copy(levels.begin(), levels.end(), linear.begin());
+    shiftLevels(linear.data(), matching.mergeShift);
+    if (frameCount == 3) shiftLevels(linear.data() + 512, matching.mergeShift - matching.mergeShiftA);
+    fillWeights(host, frameCount, linear.data());
+    if (blends) {
         for (int i = 0; i < 256; ++i) {
-            toned[256 + i] = static_cast<uint16_t>(4 * c.lumWeightTable[i]);
-            toned[512 + i] = static_cast<uint16_t>(4 * c.lumWeightTable[255]);
+            toned[256 + i] = static_cast<uint16_t>(4 * host.lumWeightTable[i]);
+            toned[512 + i] = static_cast<uint16_t>(4 * host.lumWeightTable[255]);
         }
-        fillWeights(c, toned.data());
+        fillWeights(host, frameCount, toned.data());
     }
-    c.matching.mergeTable = std::move(linear);
-    c.matching.mergeTableTone = std::move(toned);
+    matching.mergeTable = std::move(linear);
+    matching.mergeTableTone = std::move(toned);
     return Status::ok;
 }
 
 // ---- lines ----
 
-Status openBand(KmeExpContext& c, HdrBandBuffers& band, int width) {
-    const int64_t line = int64_t{c.extent.mergeRect.left} + c.extent.mergeRect.width + kRoom;
+Status openBand(const HdrRect& mergeRect, int width, HdrBandBuffers& band) {
+    const int64_t line = int64_t{mergeRect.left} + mergeRect.width + kRoom;
     for (Buf<uint32_t>& runs : band.runs) {
-        runs =
-            Buf<uint32_t>::zeroed(line / 8 + 4, c.memory);  // weights change at every eighth column at most
+        runs = Buf<uint32_t>::zeroed(line / 8 + 4);  // weights change at every eighth column at most
         if (!runs) return Status::noMemory;
     }
-    band.gainLines = Buf<uint16_t>::zeroed(4 * (int64_t{width} + kRoom), c.memory);
-    band.group = Buf<uint16_t>::alloc(16 * (int64_t{width} + kRoom), c.memory);
+    band.gainLines = Buf<uint16_t>::zeroed(4 * (int64_t{width} + kRoom));
+    band.group = Buf<uint16_t>::alloc(16 * (int64_t{width} + kRoom));
     for (Buf<int16_t>* b : {&band.w0, &band.w1, &band.w2, &band.b})
-        if (!(*b = Buf<int16_t>::alloc(line, c.memory))) return Status::noMemory;
+        if (!(*b = Buf<int16_t>::alloc(line))) return Status::noMemory;
     return band.gainLines && band.group ? Status::ok : Status::noMemory;
 }
 
 /// Luma, first and second chroma, for 128 rows and a spare one.
-Status openRings(KmeExpContext& c, std::array<Buf<uint16_t>, 3>& rings, const __tag_PXFR_OFFSCREEN& out) {
+Status openRings(const __tag_PXFR_OFFSCREEN& out, std::array<Buf<uint16_t>, 3>& rings) {
     for (size_t p = 0; p < 3; ++p) {
         const int64_t pitch = std::max(out.pitches[p], 0) + kRoom;
-        rings[p] = Buf<uint16_t>::zeroed(129 * pitch, c.memory);
+        rings[p] = Buf<uint16_t>::zeroed(129 * pitch);
         if (!rings[p]) return Status::noMemory;
     }
     return Status::ok;
 }
 
-void setResultRows(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int toneOption, int width) {
+/// With `split`, odd rows lie in an image of their own.
+void setResultRows(const __tag_PXFR_OFFSCREEN* frames, bool split, int reference, ShotMerged& merged) {
     const auto rows = [](const __tag_PXFR_OFFSCREEN& f, int p) {
         return reinterpret_cast<uint16_t*>(f.planes[p]);
     };
-    const bool split = toneOption == 2;
-    c.merged.mergedEvenRows = rows(frames[0], 0);
-    c.merged.mergedEvenChroma = {rows(frames[0], 1), rows(frames[0], 2)};
-    c.merged.mergedOddRows = split ? rows(frames[1], 0) : nullptr;
-    c.merged.mergedOddChroma = {split ? rows(frames[1], 1) : nullptr, split ? rows(frames[1], 2) : nullptr};
-    for (size_t p = 0; p < 3; ++p) c.merged.refOutputPlanes[p] = frames[c.exposures.evMiddleIndex].planes[p];
-    c.merged.mergedLumaPitch = width;
+    merged.mergedEvenRows = rows(frames[0], 0);
+    merged.mergedEvenChroma = {rows(frames[0], 1), rows(frames[0], 2)};
+    merged.mergedOddRows = split ? rows(frames[1], 0) : nullptr;
+    merged.mergedOddChroma = {split ? rows(frames[1], 1) : nullptr, split ? rows(frames[1], 2) : nullptr};
+    for (size_t p = 0; p < 3; ++p) merged.refOutputPlanes[p] = frames[reference].planes[p];
 }
 
-bool isReady(const KmeExpContext& c) {
-    return c.weightRecipTable && c.mergeWeightTable && c.lumWeightTable && c.corrections.lumaDeltaGrid &&
-           c.corrections.lumaDeltaRefGrid && c.corrections.brightLumaGrid && c.cells.weightGrids[0] &&
-           c.cells.weightGrids[1] && c.cells.weightGrids[2];
+bool areReady(const KmeExpSettings& host, const ShotCorrections& corrections, const ShotBlockWeights& cells) {
+    return host.weightRecipTable && host.mergeWeightTable && host.lumWeightTable &&
+           corrections.lumaDeltaGrid && corrections.lumaDeltaRefGrid && corrections.brightLumaGrid &&
+           cells.weightGrids[0] && cells.weightGrids[1] && cells.weightGrids[2];
 }
 
 Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int toneOption, int width) {
-    if (!isReady(c) || !toneFrames) return Status::noMemory;
-    TOV_TRY(openBand(c, c.merged.bands[0], width));
-    TOV_TRY(prepareOffsets(c));
+    ShotCorrections& corrections = c.corrections;
+    if (!areReady(c, corrections, c.cells) || !toneFrames) return Status::noMemory;
+    TOV_TRY(openBand(c.extent.mergeRect, width, c.merged.bands[0]));
+    TOV_TRY(prepareOffsets(c.alignment.alignOffsets, c.shifts));
+
+    const int cols = c.blocks.frameGridCols, rows = c.blocks.frameGridRows;
     // Here the reference's blocks have a border on every road; of two frames the tables need the room.
-    const auto luminance = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
+    const auto luminance = Buf<int16_t>::alloc(c.blocks.gridCells());
     if (!luminance) return Status::noMemory;
-    std::copy_n(c.corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(), luminance.data());
-    TOV_TRY(prepareTables(c));
+    std::copy_n(corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(), luminance.data());
+    if (c.frames.frameCount == 3) {
+        TOV_TRY(KME_BoxBlur_Int16(c.pool, corrections.brightLumaGrid.plane(cols, rows), 1));
+    } else {
+        std::fill(corrections.lumaDeltaRefGrid.begin(), corrections.lumaDeltaRefGrid.end(), int16_t{0});
+    }
+    const FrameLevels levels = levelsOf(c.exposures, c.lumWeightTable);
+    TOV_TRY(prepareDelta(c.pool, c.blocks, {levels.data(), c.gammaTable8}, c.matching.deltaMode ? 2 : 0,
+                         corrections));
+    TOV_TRY(prepareTables(c, levels, c.frames.frameCount, c.fusion.blendMode != 0, c.matching));
     if (c.matchSwitch) {
-        if (KME_BlendingImage_UVRegion(c.memory, &c, 0, 0, luminance.data(), 0, 0, c.blocks.frameGridCols,
-                                       c.blocks.frameGridRows) != TOV_OK)
-            return Status::noMemory;
-    } else if (!c.corrections.brightWeightGrid) {
-        c.corrections.brightWeightGrid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory);
-        if (!c.corrections.brightWeightGrid) return Status::noMemory;
+        TOV_TRY(
+            markBright(c.pool, luminance.plane(cols, rows), c.cells.weightGrids[kBrightest], corrections));
+    } else if (!corrections.brightWeightGrid) {
+        corrections.brightWeightGrid = Buf<int16_t>::zeroed(c.blocks.gridCells());
+        if (!corrections.brightWeightGrid) return Status::noMemory;
     }
     for (size_t r = 0; r < 3; ++r)
         if (c.cells.deghostGrids[r])
             std::copy(c.cells.deghostGrids[r].begin(), c.cells.deghostGrids[r].end(),
                       c.cells.weightGrids[r].begin());
-    setResultRows(c, toneFrames, toneOption, width);
+    setResultRows(toneFrames, toneOption == 2, c.exposures.evMiddleIndex, c.merged);
+    c.merged.mergedLumaPitch = width;
     return Status::ok;
 }
 
@@ -236,6 +263,7 @@ int32_t KME_BlendingImageYUYVPreStage(PlatMemHandle, KmeExpContext* context, con
                                       int32_t toneOption, int32_t width, int32_t, const void*, int32_t,
                                       const void*) {
     if (!context) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     context->frames.frameCount = frameCount;
     return code(preBlend(*context, toneFrames, toneOption, width));
 }
@@ -244,10 +272,11 @@ int32_t KME_BlendingImageYUYV422Interleave_Stage1(PlatMemHandle, KmeExpContext* 
                                                   const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption,
                                                   const void*, int32_t, const void*) {
     if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     const int width = context->frames.inputFrames[0].width;
     Status status = preBlend(*context, toneFrames, toneOption, width);
     for (size_t band = 1; band < context->merged.bands.size() && status == Status::ok; ++band)
-        status = openBand(*context, context->merged.bands[band], width);
+        status = openBand(context->extent.mergeRect, width, context->merged.bands[band]);
     return code(status);
 }
 
@@ -258,16 +287,27 @@ int32_t KME_BlendingImageYUYV422Interleave_dual_Stage1(PlatMemHandle, KmeExpCont
                                                        const void*, int32_t, const void*,
                                                        KmeProgressCallback callback, void* userData) {
     if (!context) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     KmeExpContext& c = *context;
     c.frames.frameCount = frameCount;
     Status status = preBlend(c, toneFrames, toneOption, width);
     if (status != Status::ok) return code(status);
     if (callback && callback(c.outcome.progress += 2, 0, userData) == 6) return TOV_OVER_TIME;
-    status = openBand(c, c.merged.bands[1], width);
+    status = openBand(c.extent.mergeRect, width, c.merged.bands[1]);
     for (size_t band : {0u, 1u})
-        if (status == Status::ok) status = openRings(c, c.merged.bands[band].rings, toneFrames[0]);
-    if (status == Status::ok) status = openRings(c, c.merged.seamRows, toneFrames[0]);
+        if (status == Status::ok) status = openRings(toneFrames[0], c.merged.bands[band].rings);
+    if (status == Status::ok) status = openRings(toneFrames[0], c.merged.seamRows);
     return code(status);
+}
+
+int32_t KME_BlendingImage_UVRegion(PlatMemHandle, KmeExpContext* context, int32_t, int32_t,
+                                   const int16_t* luminance, int32_t, int32_t, int32_t width,
+                                   int32_t height) {
+    if (!context || !luminance) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const Plane<const int16_t> plane = {luminance, width, height, ptrdiff_t{2} * width};
+    return code(
+        markBright(context->pool, plane, context->cells.weightGrids[kBrightest], context->corrections));
 }
 
 int32_t KME_LumChange(int16_t* delta, const int16_t* ref, int32_t width, int32_t height,

@@ -1,9 +1,8 @@
 // Merges mosaics of 10 bits into the reference, sample by sample. The other frames have been moved onto it,
 // so that samples in one place have one colour.
-#include <cstdio>
-
 #include "hdr/merge/bands.h"
 #include "imgproc/parallel/bands.h"
+#include "platform/device.h"
 #include "tovalin/toolkit/hdr_merge.h"
 
 namespace tov {
@@ -163,7 +162,7 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
     KmeExpContext& c = *context;
     MosaicLines lines;
     if (lines.create(width) != Status::ok) {
-        std::fputs("here no memory", stdout);
+        systemLog(LogLevel::error, "HDR", "here no memory");
         return TOV_NO_MEMORY;
     }
     const MosaicMaps maps(c);
