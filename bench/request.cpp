@@ -26,6 +26,9 @@
 #include "tovalin/segmentation.h"
 #include "tovalin/toolkit/engine.h"
 
+/// Where the counter of scripts/arm.sh tells one request from the next.
+extern "C" [[gnu::noinline]] void requestDone() { asm volatile(""); }
+
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -105,6 +108,7 @@ double row(const char* title, int rounds, Prepare prepare, Call call) {
         if (i > 0) prepare();
         const Clock::time_point start = lastMark = Clock::now();
         check(call(), title);
+        requestDone();
         times.push_back(millisecondsSince(start));
     }
     const double peak = std::max(memory("VmHWM") - before, 0.0);

@@ -91,7 +91,7 @@ function(tov_folder name)
     endif()
   endif()
 
-  if(TOV_BENCH)
+  if(TOV_BENCH AND benchmark_FOUND)
     file(GLOB benches CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${folder}/*_bench.cpp)
     if(benches)
       add_executable(bench_${name} ${benches})

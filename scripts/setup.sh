@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs the Debian packages that aren't there: those that the examples need with "demo", those of the
-# comparisons too with "bench", else all that building and testing takes.
+# Installs the Debian packages that aren't there: those that the examples need with "demo", else all that building
+# and testing takes. With "bench" those of the comparisons too, with "aarch64-clang" the compiler of that preset.
 set -euo pipefail
 
 packages=(g++ cmake ninja-build glslang-tools libpng-dev)
@@ -16,6 +16,7 @@ if [ "${1:-}" != demo ]; then
   )
 fi
 [ "${1:-}" != bench ] || packages+=(libbenchmark-dev libopencv-dev libopencv-contrib-dev libdnnl-dev opencv-data)
+[ "${1:-}" != aarch64-clang ] || packages+=(clang-19 lld-19)
 
 missing=()
 for p in "${packages[@]}"; do
