@@ -20,7 +20,15 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::Pointwise;
 
-enum : uint32_t { kConv = 2, kRelu = 4, kConcat = 9, kEltwise = 15, kPriorbox = 20, kCrop = 69 };
+enum : uint32_t {
+    kConv = 2,
+    kRelu = 4,
+    kConcat = 9,
+    kEltwise = 15,
+    kPriorbox = 20,
+    kResizeNearest = 33,
+    kCrop = 69
+};
 
 /// out = relu(a) + a, of 1 x 1 x 2 x 3 floats.
 Model reluPlus(const Shape& dims = {1, 1, 2, 3, 1}) {
@@ -65,18 +73,17 @@ TEST(Network, NeedsNoMemoryForTheNextRun) {
 TEST(Network, LeavesItsWorkspaceToOthersBetweenRuns) {
     for (const uint32_t device : {kHost, kNeon}) {
         GraphWriter w(device, 7);
-        const uint32_t conv =
-            w.op(kConv, {w.input({1, 1, 3, 4, 1})}, {Constant::floats({1, 1, 2, 2, 1}, {1, 2, 3, 4})});
-        auto& op = w.record<ConvOp>(conv);
-        op.kernel_h = op.kernel_w = 2, op.pad_left = 1;
-        w.output(w.top(conv));
+        const uint32_t resize = w.op(kResizeNearest, {w.input({1, 1, 2, 2, 1})});  // works with a table
+        auto& op = w.record<ResizeNearestOp>(resize);
+        op.out_h = 2, op.out_w = 4;
+        w.output(w.top(resize));
         Network net(w.finish(4096));
         ASSERT_EQ(net.created, 0u);
-        const std::vector<float> in{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, first = net.run(in);
-        std::fill(net.workspace.begin(), net.workspace.end(), uint8_t{0xA5});
-        EXPECT_EQ(net.run(in), first);
-        EXPECT_EQ(net.status, 0u);
-        std::fill(net.workspace.begin(), net.workspace.end(), uint8_t{0xA5});
+        for (int run = 0; run < 2; ++run) {
+            EXPECT_THAT(net.run({1, 2, 3, 4}), ElementsAre(1, 1, 2, 2, 3, 3, 4, 4));
+            EXPECT_EQ(net.status, 0u);
+            std::fill(net.workspace.begin(), net.workspace.end(), uint8_t{0xA5});
+        }
     }
 }
 
