@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "nn/env.h"
+#include "nn/graph/op_classes.h"
 #include "tools/make_model/graph_writer.h"
 #include "tovalin/network.h"
 
@@ -36,6 +37,10 @@ std::vector<uint32_t> typesOf(uint32_t device, uint32_t dataType) {
     return types;
 }
 
+/// Those that cut take where as the sizes of a second input.
+bool takesWindow(uint32_t type) { return type != 20 && takesSizesOnly(type, 1); }
+
+/// Inputs with elements.
 uint32_t inputsOf(uint32_t type) {
     switch (type) {
         case 9:    // Concat
@@ -58,6 +63,7 @@ Model modelOf(uint32_t device, uint32_t type, uint32_t dataType) {
     GraphWriter w(device, 1);
     std::vector<uint32_t> inputs;
     for (uint32_t i = 0; i < inputsOf(type); ++i) inputs.push_back(w.input(kSide, dataType));
+    if (takesWindow(type)) inputs.push_back(w.input({0, 2, 4, 3, 1}, kNone));
     const std::vector<float> weights(8 * 8, 0.25f), offsets(8, 1.0f);
     std::vector<Constant> constants(4, Constant::floats({8, 1, 1, 1, 1}, offsets));
     constants[0] = Constant::floats({8, 8, 1, 1, 1}, weights);
@@ -67,7 +73,8 @@ Model modelOf(uint32_t device, uint32_t type, uint32_t dataType) {
     }
     const uint32_t op = w.op(type, inputs, constants, 1, dataType);
     if (type == 2) w.record<ConvOp>(op).num_output = 8;
-    for (const uint32_t blob : inputs) std::copy(kSide.begin(), kSide.end(), w.tensor(blob).dims);
+    for (uint32_t i = 0; i < inputsOf(type); ++i)
+        std::copy(kSide.begin(), kSide.end(), w.tensor(inputs[i]).dims);
     std::copy(kSide.begin(), kSide.end(), w.tensor(w.top(op)).dims);
     w.output(w.top(op));
     // Without working memory behind the tensors the sanitizer sees who writes beyond them.

@@ -16,6 +16,8 @@ using namespace tov::nn;
 
 namespace {
 
+constexpr uint32_t kInput = 1;
+
 TovN_Env_Stru* envOf(const TovN_Net_Stru* net) { return reinterpret_cast<TovN_Env_Stru*>(net->env); }
 
 const TovN_OpEnv_Stru_VTable* stateClass(TovN_Net_Stru* net, uint32_t openv) {
@@ -52,15 +54,18 @@ void update(TovN_Net_Stru* net, const TovN_Vec& ends, NetFlag changed) {
     net->flags = (net->flags & ~uint32_t{changed}) | kShapesStale;
 }
 
-/// Whether nobody reads elements of this tensor, so that its sizes may be anything.
+/// Whether this tensor comes from a caller, and nobody reads elements of it: then its sizes may be anything.
 bool isWindow(TovN_Net_Stru* net, uint32_t blob) {
-    if (at<TovN_Blob_Stru>(net, blob)->data_type != kNone) return false;
+    const bool onProcessor = net->device_type == kHost || net->device_type == kNeon;
+    if (!onProcessor || at<TovN_Blob_Stru>(net, blob)->data_type != kNone) return false;
+    const auto has = [&](const TovN_List& list, uint32_t i) { return listAt(net, list, i) == blob; };
     const NetStatus onlySizes = forOps(net, [&](uint32_t offset) {
-        const TovN_List& list = at<TovN_Op_Stru>(net, offset)->bottoms;
-        for (uint32_t i = 0; i < list.count; ++i) {
-            if (listAt(net, list, i) == blob && !takesSizesOnly(typeOf(net, offset), i))
-                return NetStatus::invalid;
-        }
+        const auto& op = *at<TovN_Op_Stru>(net, offset);
+        const uint32_t type = typeOf(net, offset);
+        for (uint32_t i = 0; i < op.bottoms.count; ++i)
+            if (has(op.bottoms, i) && !takesSizesOnly(type, i)) return NetStatus::invalid;
+        for (uint32_t i = 0; i < op.tops.count; ++i)
+            if (has(op.tops, i) && type != kInput) return NetStatus::invalid;
         return NetStatus::ok;
     });
     return onlySizes == NetStatus::ok;
@@ -205,8 +210,12 @@ NetStatus TovN_BindNetMemory(TovN_Net_Stru* net) {
     for (uint32_t i = 0; i < net->blobs.count; ++i) {
         const uint32_t offset = entries(net, net->blobs)[i];
         pool.bind_blob(net, net->pool, offset);
-        const auto& blob = *at<TovN_Blob_Stru>(net, offset);
-        if (blob.location && !blob.data && !isWindow(net, offset)) return NetStatus::invalid;
+        auto& blob = *at<TovN_Blob_Stru>(net, offset);
+        if (isWindow(net, offset)) {
+            blob.data = 0;  // what is planned there isn't for its sizes
+        } else if (blob.location && !blob.data) {
+            return NetStatus::invalid;
+        }
     }
     // There binding records a whole run, with the sizes that it finds.
     if (net->device_type == kVulkan) NN_TRY(TovN_InferShapes(net));

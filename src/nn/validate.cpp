@@ -12,6 +12,7 @@
 #include "nn/opencl/classes.h"
 #include "nn/opencl/pool.h"
 #include "nn/registry.h"
+#include "nn/vector/classes.h"
 #include "nn/vulkan/classes.h"
 #include "nn/vulkan/pool.h"
 
@@ -144,6 +145,7 @@ class Validator {
             const uint32_t offset = entries(net_, net_->blobs)[i];
             if (!take(offset, sizeof(TovN_Blob_Stru), Use::tensor)) return false;
             auto& blob = *at<TovN_Blob_Stru>(net_, offset);
+            if (net_->device_type == kNeon) vector::setStorage(blob);
             const int64_t bytes = storedBytes(blob);
             // The sizes of a window needn't be those of a tensor; hasElements() sees to the others.
             if (bytes < 0 && blob.data_type != kNone) return false;

@@ -25,6 +25,7 @@ enum : uint32_t {
     kRelu = 4,
     kConcat = 9,
     kEltwise = 15,
+    kUpsample = 19,
     kPriorbox = 20,
     kResizeNearest = 33,
     kCrop = 69
@@ -121,6 +122,22 @@ TEST(Network, NeedsNoElementsWhereOnlySizesCount) {
         TovN_SetInputData(net.handle, 1, pixels.data());
         EXPECT_THAT(net.run({0, 0}), ElementsAre(0.375f, 0.25f, 0.625f, 0.75f, 0.5f, 0.5f, 0.5f, 0.5f));
     }
+}
+
+TEST(Network, NeedsMemoryForWhatOperatorsWrite) {
+    GraphWriter w(kHost, 7);
+    const uint32_t in = w.input({1, 1, 1, 2, 1});
+    w.op(kUpsample, {in});  // nobody reads the result
+    w.output(in);
+    Network net(w.finish(), [](Network& n) {
+        TovN_Net_Stru* const header = &n.header();
+        auto& op = *at<UpsampleOp>(header, at<uint32_t>(header, header->layers.offset)[0]);
+        op.stride = 1 << 16;
+        top(header, op)->data_type = kNone;
+    });
+    ASSERT_EQ(net.created, 0u);
+    net.run({1, 2});
+    EXPECT_EQ(net.status, 4u);
 }
 
 TEST(Network, TakesComputedWeightsAsTheyLie) {

@@ -204,7 +204,7 @@ NetStatus axpy(TovN_Net_Stru* net, AxpyOp& op) {
     const auto x = tensor<float>(bottom(net, op, 1)), y = tensor<float>(bottom(net, op, 2)),
                out = tensor<float>(top(net, op));
     const bool add = op.bottoms.count == 3;
-    if (!sameSize(x, out) || (add && !sameSize(y, out))) return NetStatus::badShape;
+    if (!x || !sameSize(x, out) || (add && !(y && sameSize(y, out)))) return NetStatus::badShape;
     NN_TRY(scaleChannels(tensor<float>(bottom(net, op)), out, [&](int n, int c, float a) {
         const float *const xs = x.planeAt(n, c), *const ys = add ? y.planeAt(n, c) : nullptr;
         float* const to = out.planeAt(n, c);
@@ -220,7 +220,7 @@ NetStatus axpyQuant(TovN_Net_Stru* net, AxpyOp& op) {
     if (!holds<uint8_t>(aBlob) || !holds<uint8_t>(xBlob)) return kSkipped;
     const auto x = tensor<uint8_t>(xBlob), y = tensor<uint8_t>(yBlob), out = tensor<uint8_t>(outBlob);
     const bool add = op.bottoms.count == 3;
-    if (!holds<uint8_t>(outBlob) || !sameSize(x, out) || (add && !sameSize(y, out))) {
+    if (!holds<uint8_t>(outBlob) || !x || !sameSize(x, out) || (add && !(y && sameSize(y, out)))) {
         return NetStatus::badShape;
     }
     const int zeroA = zeroOf<uint8_t>(aBlob), zeroX = zeroOf<uint8_t>(xBlob);
@@ -240,7 +240,7 @@ NetStatus equalSelect(TovN_Net_Stru* net, EqualSelectOp& op) {
     if (!holds<float>(bottom(net, op)) || !holds<float>(bottom(net, op, 1))) return NetStatus::badShape;
     const auto a = tensor<float>(bottom(net, op)), b = tensor<float>(bottom(net, op, 1)),
                out = tensor<float>(top(net, op));
-    if (!sameSize(a, out) || !sameSize(b, out)) return NetStatus::badShape;
+    if (!b || !sameSize(a, out) || !sameSize(b, out)) return NetStatus::badShape;
     forChannels(out, [&](int n, int c) {
         const float *const x = a.planeAt(n, c), *const y = b.planeAt(n, c);
         float* const to = out.planeAt(n, c);

@@ -79,9 +79,10 @@ NetStatus bilateralSlice(TovN_Net_Stru* net, BilateralSliceOp& op) {
     if (!guide || !image) return NetStatus::invalid;
     const int coefficients = image.c + (op.has_offset ? 1 : 0);
     const Grid grid{cells.data, op.grid_depth, out.c * coefficients, op.grid_h, op.grid_w};
-    const bool fits = grid.depth > 0 && grid.h > 0 && grid.w > 0 && guide.h == out.h && guide.w == out.w &&
-                      image.h == out.h && image.w == out.w &&
-                      int64_t{grid.depth} * grid.channels * grid.h * grid.w <= cells.n * cells.item;
+    const bool fits =
+        grid.depth > 0 && grid.h > 0 && grid.w > 0 && guide.h == out.h && guide.w == out.w &&
+        image.h == out.h && image.w == out.w &&
+        int64_t{grid.h} * grid.w <= cells.n * cells.item / (int64_t{grid.depth} * std::max(grid.channels, 1));
     if (!fits) return NetStatus::badShape;
 
     const auto linear = [](float d) { return std::abs(d); };

@@ -59,12 +59,12 @@ constexpr ListedClass kClasses[] = {
 };
 #undef OPENV
 
+}  // namespace
+
 void setStorage(TovN_Blob_Stru& blob) {
     constexpr uint32_t kPlanesOf4[] = {1, 4, 1, 1, 1}, kRowsOf8[] = {1, 1, 1, 8, 1};
     std::copy_n(holds<uint8_t>(&blob) ? kRowsOf8 : kPlanesOf4, 5, blob.device_dims);
 }
-
-}  // namespace
 
 ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; }
 

@@ -12,4 +12,7 @@ ClassList classes();
 /// doesn't have one for them.
 NetStatus classFor(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, uint32_t* id);
 
+/// Sets how a tensor lies in memory, by its type.
+void setStorage(TovN_Blob_Stru& blob);
+
 }  // namespace tov::nn::vector
