@@ -82,7 +82,7 @@ typedef struct _tag_TOV_ZVK_METADATA_INTER {
     __tag_point focus;
     int64_t focusRectValid; /* not 0: focus on the middle of the rectangle instead */
     __tag_rect focusRect;
-    int32_t sceneMode;    /* 2: from the HDR path, 3: low light */
+    int32_t sceneMode;    /* only written into dumps; 2: from the HDR path, 3: low light */
     TovZvkRegions faces;  /* values: where the head points, 1 up, 2 left, 3 right, 4 down */
     TovZvkRegions extras; /* further regions that matter to the depth */
     int32_t imageDegree;

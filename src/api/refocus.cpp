@@ -120,12 +120,11 @@ void dumpResult(const Handle& h, const Request& request, const Image& destinatio
 }
 
 Status openDepth(Handle& h, const uint8_t* data, int32_t size, StoredDepth& depth) {
-    if (size < 0) return because(*h.engine, Status::failed, "a depth of %d bytes", size);
     if (h.tuning.effectMode > 100) return because(*h.engine, Status::failed, "an effect mode above 100");
-    const Status status = depth.open(data, size);
-    return status == Status::badDisparity
-               ? because(*h.engine, status, "the stored depth of %d bytes is damaged", size)
-               : status;
+    const Status status = size < 0 ? Status::failed : depth.open(data, size);
+    if (status == Status::ok || status == Status::noMemory) return status;
+    h.crop = {};  // another try with this depth can't help, so the next picture is another one
+    return because(*h.engine, status, "the stored depth of %d bytes is damaged", size);
 }
 
 /// The crop serves one picture. Dumps go to `folder`; none without one.

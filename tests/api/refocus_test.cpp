@@ -191,6 +191,26 @@ TEST(RefocusApi, ScalesAndCropsIntoOtherSizes) {
     EXPECT_EQ(process(handle, depth, half, 560, 720), 0);
 }
 
+// Else a later picture, which nobody asked to crop, would be cropped.
+TEST(RefocusApi, ARefusedDepthUsesUpTheCrop) {
+    const Session handle(rig());
+    std::vector<uint8_t> depth;
+    ASSERT_EQ(handle.measure(shot(), depth), 0);
+    Picture whole, next;
+    ASSERT_EQ(process(handle, depth, whole.image, 560, 720), 0);
+
+    const __tag_rect crop = {400, 300, 1199, 899};
+    const _tag_TOV_ZVKP_REFOCUS_PARAM request = {560, 720, 80};
+    const Image& source = shot().main.image;
+    const auto cut = static_cast<int32_t>(depth.size() - 5000);
+    for (const auto& [size, status] : {std::pair(-1, TOV_FAILED), std::pair(cut, TOV_BAD_DISPARITY)}) {
+        ASSERT_EQ(TOV_ZVKP_SetCropRect(handle, &crop), 0);
+        EXPECT_EQ(TOV_ZVKP_Process(handle, depth.data(), size, &source, &request, &next.image), status);
+        EXPECT_EQ(process(handle, depth, next.image, 560, 720), 0);
+        EXPECT_TRUE(next.pixels == whole.pixels) << size;
+    }
+}
+
 TEST(RefocusApi, HandlesOnTwoThreadsDoNotMeet) {
     std::vector<uint8_t> depth[2];
     std::thread threads[2];
