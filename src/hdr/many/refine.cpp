@@ -27,11 +27,13 @@ constexpr GuidedWindow kGuide = {16, 4.0};
 
 class Refiner {
   public:
-    explicit Refiner(KmeExpContext& context)
-        : c_(context),
-          pool_(context.pool),
-          width_(context.reducedWidth()),
-          height_(context.reducedHeight()) {}
+    Refiner(QcvParallelPool* pool, const ShotByRole& shot, ShotGhosts& ghosts, ShotFusion& fusion)
+        : pool_(pool),
+          shot_(shot),
+          ghosts_(ghosts),
+          fusion_(fusion),
+          width_(shot.size().width),
+          height_(shot.size().height) {}
 
     Status run();
 
@@ -43,7 +45,7 @@ class Refiner {
     };
     template <class T>
     Status open(Room<T>& room) const {
-        room.buffer = Buf<T>::zeroed(int64_t{width_} * height_, c_.memory);
+        room.buffer = Buf<T>::zeroed(int64_t{width_} * height_);
         room.plane = room.buffer.plane(width_, height_);
         return room.buffer ? Status::ok : Status::noMemory;
     }
@@ -52,8 +54,8 @@ class Refiner {
         mapPixels(pool_, to.plane, from, [](int16_t v) { return v; });
         return Status::ok;
     }
-    Values grid(HdrRole role) const { return c_.atReducedSize(c_.fusion.fusionGrids[role]); }
-    ConstValues weight(HdrRole role) const { return c_.atReducedSize(c_.ghosts.deghostWeights[role]); }
+    Values grid(HdrRole role) const { return fusion_.fusionGrids[role].plane(width_, height_); }
+    ConstValues weight(HdrRole role) const { return ghosts_.deghostWeights[role].plane(width_, height_); }
 
     Status smoothGrids();
     Status smoothDarkest();
@@ -67,8 +69,10 @@ class Refiner {
     Status calmHighlights();
     void normaliseWeights() const;
 
-    KmeExpContext& c_;
     QcvParallelPool* pool_;
+    const ShotByRole& shot_;
+    ShotGhosts& ghosts_;
+    ShotFusion& fusion_;
     int width_, height_;
     std::array<Room<int16_t>, 3> sharp_;  ///< the grids before they were smoothed
 };
@@ -92,18 +96,18 @@ void findEdges(QcvParallelPool* pool, ConstBytes luma, Bytes edges) {
 Status Refiner::smoothDarkest() {
     const Values g = grid(kDarkest);
     const int64_t cells = (int64_t{width_} + 2) * (int64_t{height_} + 2);
-    c_.fusion.guideSlope = Buf<int16_t>::zeroed(cells, c_.memory);
-    c_.fusion.guideOffset = Buf<int32_t>::zeroed(cells, c_.memory);
-    if (!c_.fusion.guideSlope || !c_.fusion.guideOffset) return Status::noMemory;
+    fusion_.guideSlope = Buf<int16_t>::zeroed(cells);
+    fusion_.guideOffset = Buf<int32_t>::zeroed(cells);
+    if (!fusion_.guideSlope || !fusion_.guideOffset) return Status::noMemory;
     TOV_TRY(KME_BoxBlur_Int16(pool_, g, 8));
-    mapPixels(pool_, g, ConstBytes(c_.reduced(kDarkest)), ConstValues(sharp_[kDarkest].plane), ConstValues(g),
-              [](int luma, int sharp, int smooth) {
+    mapPixels(pool_, g, ConstBytes(shot_.reduced(kDarkest)), ConstValues(sharp_[kDarkest].plane),
+              ConstValues(g), [](int luma, int sharp, int smooth) {
                   const int t = clampTo(luma - 128, 0, 63);
                   return (t * sharp + (64 - t) * smooth + 32) >> 6;
               });
-    TOV_TRY(guideValues(pool_, c_.reduced(kDarkest), g, kGuide, g));
-    return guideLines(pool_, c_.reduced(kDarkest), g, kGuide, c_.atReducedSize(c_.fusion.guideSlope),
-                      c_.atReducedSize(c_.fusion.guideOffset));
+    TOV_TRY(guideValues(pool_, shot_.reduced(kDarkest), g, kGuide, g));
+    return guideLines(pool_, shot_.reduced(kDarkest), g, kGuide, fusion_.guideSlope.plane(width_, height_),
+                      fusion_.guideOffset.plane(width_, height_));
 }
 
 /// Where nothing happens in the picture, the filter only adds steps.
@@ -113,7 +117,7 @@ Status Refiner::keepFlat() {
     TOV_TRY(copy(weight(kDarkest), dark));
     TOV_TRY(open(edges));
     TOV_TRY(KME_BoxBlur_Int16(pool_, dark.plane, 5, BoxGain::twice));
-    findEdges(pool_, c_.reduced(kReference), edges.plane);
+    findEdges(pool_, shot_.reduced(kReference), edges.plane);
     KME_Erode_N(edges.plane, 1);
     KME_Dilate_N(edges.plane, 5);
     const Values g = grid(kReference);
@@ -130,10 +134,10 @@ Status Refiner::keepFlat() {
 
 Status Refiner::smoothGrids() {
     for (HdrRole role : {kReference, kDarkest, kBrightest}) TOV_TRY(copy(grid(role), sharp_[role]));
-    TOV_TRY(guideValues(pool_, c_.reduced(kReference), grid(kReference), kGuide, grid(kReference)));
+    TOV_TRY(guideValues(pool_, shot_.reduced(kReference), grid(kReference), kGuide, grid(kReference)));
     TOV_TRY(keepFlat());
     TOV_TRY(smoothDarkest());
-    return guideValues(pool_, c_.reduced(kBrightest), grid(kBrightest), kGuide, grid(kBrightest));
+    return guideValues(pool_, shot_.reduced(kBrightest), grid(kBrightest), kGuide, grid(kBrightest));
 }
 
 /// How much an unsmoothed grid changes from each cell to the next ones.
@@ -199,17 +203,16 @@ Status Refiner::finishReference() {
     mapPixels(pool_, uncovered.plane, weight(kReference), weight(kDarkest),
               [](int own, int dark) { return own == 0 && dark < 16 ? 255 : 0; });
     KME_Dilate_N(uncovered.plane, 16);
-    const ConstBytes luma = c_.reduced(kReference);
+    const ConstBytes luma = shot_.reduced(kReference);
     const auto flag = [&](const Buf<uint8_t>& b, int x, int y) {
-        return b && c_.atReducedSize(b).row(y)[x] != 0;
+        return b && b.plane(width_, height_).row(y)[x] != 0;
     };
     forEachRow(pool_, height_, [&](int y) {
         for (int x = 0; x < width_; ++x) {
-            const bool ghost = uncovered.plane.row(y)[x] &&
-                               luma.row(y)[x] < c_.ghosts.deghostLumaLevel + 32 &&
-                               flag(c_.ghosts.deghostRegionMask, x, y);
+            const bool ghost = uncovered.plane.row(y)[x] && luma.row(y)[x] < ghosts_.deghostLumaLevel + 32 &&
+                               flag(ghosts_.deghostRegionMask, x, y);
             use.plane.row(y)[x] = ghost ? 0 : 255;
-            uncovered.plane.row(y)[x] = flag(c_.ghosts.deghostPlanes[3], x, y) ? 255 : 0;
+            uncovered.plane.row(y)[x] = flag(ghosts_.deghostPlanes[3], x, y) ? 255 : 0;
         }
     });
     KME_Dilate_N(uncovered.plane, 16);
@@ -224,16 +227,16 @@ Status Refiner::finishReference() {
 Status Refiner::finishDarkest() {
     Room<uint8_t> use;
     TOV_TRY(open(use));
-    const bool marked = !c_.ghosts.found.partialBrightFlag;
+    const bool marked = !ghosts_.found.partialBrightFlag;
     mapPixels(pool_, use.plane, weight(kDarkest), weight(kBrightest),
               [=](int own, int bright) { return own >= 1 || (marked && bright >= 16) ? 255 : 0; });
     KME_Erode_N(use.plane, 4);
     KME_Dilate_N(use.plane, 4);
     TOV_TRY(KME_BoxBlur_Byte(pool_, use.plane, 16));
     const Values g = grid(kDarkest);
-    const ConstBytes luma = c_.reduced(kDarkest);
-    const Values slope = c_.atReducedSize(c_.fusion.guideSlope);
-    const Plane<int32_t> offset = c_.atReducedSize(c_.fusion.guideOffset);
+    const ConstBytes luma = shot_.reduced(kDarkest);
+    const Values slope = fusion_.guideSlope.plane(width_, height_);
+    const Plane<int32_t> offset = fusion_.guideOffset.plane(width_, height_);
     forEachRow(pool_, height_, [&](int y) {
         for (int x = 0; x < width_; ++x) {
             const int t = std::max((use.plane.row(y)[x] >> 1) - 64, 0),
@@ -266,7 +269,7 @@ Status Refiner::calmHighlights() {
     TOV_TRY(open(texture));
     TOV_TRY(open(mask));
     TOV_TRY(copy(grid(kReference), blurred));
-    const ConstBytes luma = c_.reduced(kReference), colour = c_.reduced(kReference, 1);
+    const ConstBytes luma = shot_.reduced(kReference), colour = shot_.reduced(kReference, 1);
     mapPixels(pool_, texture.plane, luma, [](uint8_t v) { return v; });
     TOV_TRY(KME_BoxBlur_Byte(pool_, texture.plane, 4));
     mapPixels(pool_, texture.plane, texture.plane, luma,
@@ -290,8 +293,8 @@ Status Refiner::calmHighlights() {
 
 void Refiner::normaliseWeights() const {
     for (int64_t i = 0; i < int64_t{width_} * height_; ++i) {
-        int16_t &r = c_.ghosts.deghostWeights[kReference][i], &d = c_.ghosts.deghostWeights[kDarkest][i],
-                &b = c_.ghosts.deghostWeights[kBrightest][i];
+        int16_t &r = ghosts_.deghostWeights[kReference][i], &d = ghosts_.deghostWeights[kDarkest][i],
+                &b = ghosts_.deghostWeights[kBrightest][i];
         r = std::max<int16_t>(r, 0);
         d = clampTo<int16_t>(d, 0, 256);
         b = clampTo<int16_t>(b, 0, 256);
@@ -309,8 +312,8 @@ Status Refiner::run() {
     TOV_TRY(finishReference());
     TOV_TRY(finishDarkest());
     TOV_TRY(finishBrightest());
-    TOV_TRY(smoothSpeckles(pool_, c_.byRole(), kReference, grid(kReference)));
-    TOV_TRY(smoothSpeckles(pool_, c_.byRole(), kBrightest, grid(kBrightest)));
+    TOV_TRY(smoothSpeckles(pool_, shot_, kReference, grid(kReference)));
+    TOV_TRY(smoothSpeckles(pool_, shot_, kBrightest, grid(kBrightest)));
     TOV_TRY(calmHighlights());
     normaliseWeights();
     return Status::ok;
@@ -319,12 +322,10 @@ Status Refiner::run() {
 // ---- a single frame ----
 
 /// The brightest frame, unless it is mostly white.
-HdrRole onlyFrame(const KmeExpContext& c) {
-    const auto& histogram = c.exposures.frameHistograms[0][static_cast<size_t>(c.exposures.evSmallestIndex)];
+HdrRole onlyFrame(const HdrHistogram& histogram, int mode) {
     const double all = std::accumulate(histogram.begin(), histogram.end(), 0.0);
     const double white = std::accumulate(histogram.begin() + 186, histogram.end(), 0.0);
     const bool usable = white < 0.5 * all;
-    const int mode = c.sceneSubMode;
     return usable && (mode == 0 || mode == 5 || mode == 9 || mode == 8) ? kBrightest : kReference;
 }
 
@@ -338,7 +339,7 @@ int32_t showOneFrame(KmeExpContext& c) {
     for (size_t i = 0; i < c.fusion.fusionGrids.size(); ++i)
         setAll(c.fusion.fusionGrids[i], i < 3 ? (c.frames.bayerInput ? 128 : 256) : 0);
     setAll(c.corrections.lumaDeltaGrid, 0);
-    const HdrRole only = onlyFrame(c);
+    const HdrRole only = onlyFrame(c.byRole().lumas(kBrightest), c.sceneSubMode);
     c.alignment.alignOffsets = {};
     for (size_t k = 0; k < 3; ++k) {
         setAll(c.shifts.localDxGrids[k], 0);
@@ -365,18 +366,16 @@ int32_t showOneFrame(KmeExpContext& c) {
 }
 
 /// What the merge of Bayer frames multiplies with: gains of linear light, 128 for 1.
-void gridsToGains(KmeExpContext& c) {
+void gridsToGains(QcvParallelPool* pool, const ShotByRole& shot, const uint16_t* light, ShotFusion& fusion) {
     constexpr int kNoise = 8;  // of 4095; black isn't lifted out of it
-    for (HdrRole role : {kReference, kDarkest, kBrightest})
-        mapPixels(c.pool, c.atReducedSize(c.fusion.fusionGrids[role]),
-                  ConstValues(c.atReducedSize(c.fusion.fusionGrids[role])), ConstBytes(c.reduced(role)),
-                  [&](int grid, int own) {
-                      const int shown =
-                          role == kDarkest ? c.fusion.darkGammaTable[static_cast<size_t>(own)] : own;
-                      const int wanted = c.lumWeightTable[clampU8(shown + grid - 256)] + kNoise,
-                                from = c.lumWeightTable[own] + kNoise;
-                      return std::min((128 * wanted + from / 2) / from, 32767);
-                  });
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        const Values grid = shot.size().plane(fusion.fusionGrids[role]);
+        mapPixels(pool, grid, ConstValues(grid), shot.reduced(role), [&](int more, int own) {
+            const int shown = role == kDarkest ? fusion.darkGammaTable[static_cast<size_t>(own)] : own;
+            const int wanted = light[clampU8(shown + more - 256)] + kNoise, from = light[own] + kNoise;
+            return std::min((128 * wanted + from / 2) / from, 32767);
+        });
+    }
 }
 
 }  // namespace
@@ -386,11 +385,15 @@ using namespace tov;
 
 int32_t Cal_deletaY_Down(PlatMemHandle memory, KmeExpContext* context) {
     if (!context) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     if (context->outcome.fallbackCode) return showOneFrame(*context);
     if (!context->fusion.fusionGrids[0] || !context->ghosts.deghostWeights[0] || !context->work.reducedFrame)
         return TOV_NO_MEMORY;
-    if (const Status status = Refiner(*context).run(); status != Status::ok) return code(status);
+    const ShotByRole shot = context->byRole();
+    const Status refined = Refiner(context->pool, shot, context->ghosts, context->fusion).run();
+    if (refined != Status::ok) return code(refined);
     const int32_t status = Fusion3SmallImage8(memory, context);
-    if (context->frames.bayerInput) gridsToGains(*context);
+    if (context->frames.bayerInput)
+        gridsToGains(context->pool, shot, context->lumWeightTable, context->fusion);
     return status;
 }

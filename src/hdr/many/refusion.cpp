@@ -64,54 +64,51 @@ Status smoothAlongEdges(Signed d, Bytes guide) {
     return Status::ok;
 }
 
-/// With faces the difference must not flow across their outlines.
-Status matchDarkest(KmeExpContext& c, bool faces) {
-    const Bytes darkest = c.matched(kDarkest), reference = c.matched(kReference);
-    const auto buffer = Buf<int8_t>::alloc(int64_t{darkest.width} * darkest.height);
-    if (!buffer) return Status::noMemory;
-    const Signed d = buffer.plane(darkest.width, darkest.height);
-    if (!faces) {
-        mapPixels(c.pool, d, reference, darkest, [](int r, int own) { return toInt8(r - own); });
-        TOV_TRY(KME_BoxBlur_Int8(c.pool, d, 64));
-        mapPixels(c.pool, darkest, darkest, d, [](int own, int more) { return clampU8(own + more); });
-        return Status::ok;
-    }
-    const auto around = [](Bytes p, int x, int y) {
+/// Adds what the darkest frame lacks around each place.
+Status matchAround(QcvParallelPool* pool, Plane<const uint8_t> reference, Signed d, Bytes darkest) {
+    mapPixels(pool, d, reference, darkest, [](int r, int own) { return toInt8(r - own); });
+    TOV_TRY(KME_BoxBlur_Int8(pool, d, 64));
+    mapPixels(pool, darkest, darkest, d, [](int own, int more) { return clampU8(own + more); });
+    return Status::ok;
+}
+
+/// The difference doesn't flow across outlines: those of faces would show.
+Status matchWithinOutlines(QcvParallelPool* pool, Plane<const uint8_t> reference, Signed d, Bytes darkest) {
+    const auto around = [](Plane<const uint8_t> p, int x, int y) {
         int sum = 0;
         for (int j = y - 1; j <= y + 1; ++j)
             for (int i = x - 1; i <= x + 1; ++i)
                 sum += p.row(std::clamp(j, 0, p.height - 1))[std::clamp(i, 0, p.width - 1)];
         return sum;
     };
-    forEachRow(c.pool, d.height, [&](int y) {
+    forEachRow(pool, d.height, [&](int y) {
         for (int x = 0; x < d.width; ++x)
             d.row(y)[x] = toInt8((around(darkest, x, y) - around(reference, x, y)) * 7282 >> 16);
     });
     TOV_TRY(smoothAlongEdges(d, darkest));
-    mapPixels(c.pool, darkest, darkest, d, [](int own, int less) { return clampU8(own - less); });
+    mapPixels(pool, darkest, darkest, d, [](int own, int less) { return clampU8(own - less); });
     return Status::ok;
 }
 
 // ---- after ----
 
 /// sum / weights, by the reciprocal.
-int mean(const KmeExpContext& c, int64_t sum, int weights) {
-    return static_cast<int>(
-        std::min<int64_t>(sum * c.weightRecipTable[clampTo(weights, 0, 1023)] >> 15, 255));
+int mean(const int32_t* reciprocal, int64_t sum, int weights) {
+    return static_cast<int>(std::min<int64_t>(sum * reciprocal[clampTo(weights, 0, 1023)] >> 15, 255));
 }
 
 /// Calls each(x, y, own, grid) with the luma and the grids of all frames, and makes the result the fused
 /// luma.
 template <class Each>
-void fuseAgain(KmeExpContext& c, const Each& each) {
-    const Bytes out = c.work.reducedFrame.plane();
-    std::array<Bytes, 3> frames;
+void fuseAgain(QcvParallelPool* pool, const ShotByRole& shot, const ShotFusion& fusion, Bytes out,
+               const Each& each) {
+    std::array<Plane<const uint8_t>, 3> frames;
     std::array<Plane<const int16_t>, 3> grids;
     for (HdrRole role : kRoles) {
-        frames[role] = c.reduced(role);
-        grids[role] = c.atReducedSize(c.fusion.fusionGrids[role]);
+        frames[role] = shot.reduced(role);
+        grids[role] = shot.size().plane(fusion.fusionGrids[role]);
     }
-    forEachRow(c.pool, out.height, [&](int y) {
+    forEachRow(pool, out.height, [&](int y) {
         for (int x = 0; x < out.width; ++x) {
             std::array<int, 3> own, grid;
             for (size_t r = 0; r < 3; ++r) {
@@ -124,16 +121,13 @@ void fuseAgain(KmeExpContext& c, const Each& each) {
 }
 
 /// The weights of the blocks, at a reduced pixel.
-std::array<int, 3> blockWeights(const KmeExpContext& c, int x, int y) {
-    const int64_t cell = int64_t{(y + 2) >> 2} * c.blocks.frameGridCols + ((x + 2) >> 2);
-    return {c.cells.deghostGrids[0][cell], c.cells.deghostGrids[1][cell], c.cells.deghostGrids[2][cell]};
+std::array<int, 3> blockWeights(const ShotBlockWeights& cells, int cols, int x, int y) {
+    const int64_t cell = int64_t{(y + 2) >> 2} * cols + ((x + 2) >> 2);
+    return {cells.deghostGrids[0][cell], cells.deghostGrids[1][cell], cells.deghostGrids[2][cell]};
 }
 
 /// Colours of a frame that is near its limits at this place don't count, if the reference isn't as well.
-std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3>& luma,
-                                 std::array<int, 3> w) {
-    if (c.ghosts.twoFrameMarker == 1) w[kDarkest] = 0;
-    if (c.ghosts.twoFrameMarker == 2) w[kBrightest] = 0;
+std::array<int, 3> chromaWeights(const std::array<int, 3>& luma, std::array<int, 3> w) {
     const int y = luma[kReference], dark = luma[kDarkest], bright = luma[kBrightest];
     if (y < 32 || y > 224) return w;
     std::array<int, 3> adjusted = w;
@@ -144,21 +138,25 @@ std::array<int, 3> chromaWeights(const KmeExpContext& c, const std::array<int, 3
     return w;
 }
 
-void fuseChromaAgain(KmeExpContext& c, int plane) {
-    const Bytes out = c.work.reducedFrame.plane(plane);
-    forEachRow(c.pool, out.height, [&](int y) {
+void fuseChromaAgain(QcvParallelPool* pool, const ShotByRole& shot, const ShotGhosts& ghosts,
+                     const int32_t* reciprocal, int plane, Bytes out) {
+    const auto isMissing = [&](HdrRole r) {
+        return (ghosts.twoFrameMarker == 1 && r == kDarkest) ||
+               (ghosts.twoFrameMarker == 2 && r == kBrightest);
+    };
+    forEachRow(pool, out.height, [&](int y) {
         for (int x = 0; x < out.width; ++x) {
             std::array<int, 3> luma, w;
             for (HdrRole r : kRoles) {
-                luma[r] = c.reduced(r).row(y)[x];
-                w[r] = c.atReducedSize(c.ghosts.deghostWeights[r]).row(y)[x];
+                luma[r] = shot.reduced(r).row(y)[x];
+                w[r] = isMissing(r) ? 0 : shot.size().plane(ghosts.deghostWeights[r]).row(y)[x];
             }
-            w = chromaWeights(c, luma, w);
+            w = chromaWeights(luma, w);
             int64_t sum = 0;
-            for (HdrRole r : kRoles) sum += w[r] * c.reduced(r, plane).row(y)[x];
+            for (HdrRole r : kRoles) sum += w[r] * shot.reduced(r, plane).row(y)[x];
             const int weights = clampTo(w[0] + w[1] + w[2], 0, 1023);
             out.row(y)[x] =
-                sum > 0 ? clampU8(static_cast<int>((sum * c.weightRecipTable[weights] + 16384) >> 15)) : 128;
+                sum > 0 ? clampU8(static_cast<int>((sum * reciprocal[weights] + 16384) >> 15)) : 128;
         }
     });
 }
@@ -185,7 +183,14 @@ using namespace tov;
 
 int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
     if (!context || !context->work.workImages[0]) return TOV_OK;
-    const Status matched = matchDarkest(*context, context->faceList && context->faceList->count > 0);
+    const WorkMemory callers(context->memory);
+    const Bytes darkest = context->matched(kDarkest);
+    const auto differences = Buf<int8_t>::alloc(int64_t{darkest.width} * darkest.height);
+    if (!differences) return TOV_NO_MEMORY;
+    const bool faces = context->faceList && context->faceList->count > 0;
+    const Status matched = (faces ? matchWithinOutlines : matchAround)(
+        context->pool, context->matched(kReference), differences.plane(darkest.width, darkest.height),
+        darkest);
     if (matched != Status::ok) return code(matched);
     if (!context->frames.bayerInput)
         adjustChroma(context->pool, context->matched(kBrightest, 1), context->matched(kBrightest, 2),
@@ -197,36 +202,40 @@ int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {
     if (!canFuseAgain(context)) return TOV_OK;
     KmeExpContext& c = *context;
     const int width = c.reducedWidth();
-    fuseAgain(c, [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
-        if (!c.frames.bayerInput) {
-            own[kReference] = c.fusion.refGammaTable[static_cast<size_t>(own[kReference])];
-            own[kDarkest] = c.fusion.darkGammaTable[static_cast<size_t>(own[kDarkest])];
-        }
-        int64_t sum = 0;
-        int weights = 0;
-        for (size_t r = 0; r < 3; ++r) {
-            const int w = c.ghosts.deghostWeights[r][int64_t{y} * width + x];
-            sum += clampU8(own[r] + grid[r] - 256) * w;
-            weights += w;
-        }
-        return mean(c, sum, weights);
-    });
+    fuseAgain(c.pool, c.byRole(), c.fusion, c.work.reducedFrame.plane(),
+              [&](int x, int y, std::array<int, 3> own, const std::array<int, 3>& grid) {
+                  if (!c.frames.bayerInput) {
+                      own[kReference] = c.fusion.refGammaTable[static_cast<size_t>(own[kReference])];
+                      own[kDarkest] = c.fusion.darkGammaTable[static_cast<size_t>(own[kDarkest])];
+                  }
+                  int64_t sum = 0;
+                  int weights = 0;
+                  for (size_t r = 0; r < 3; ++r) {
+                      const int w = c.ghosts.deghostWeights[r][int64_t{y} * width + x];
+                      sum += clampU8(own[r] + grid[r] - 256) * w;
+                      weights += w;
+                  }
+                  return mean(c.weightRecipTable, sum, weights);
+              });
     return TOV_OK;
 }
 
 int32_t Fusion3SmallImage_Scale(PlatMemHandle, KmeExpContext* context) {
     if (!canFuseAgain(context) || !context->cells.deghostGrids[0]) return TOV_OK;
     KmeExpContext& c = *context;
-    fuseAgain(c, [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
-        const auto w = blockWeights(c, x, y);
-        int64_t sum = 0;
-        for (size_t r = 0; r < 3; ++r)
-            sum += w[r] * (c.frames.bayerInput ? std::min(grid[r] * own[r] >> 7, 255)
-                                               : clampU8(own[r] + grid[r] - 256));
-        return mean(c, sum, w[0] + w[1] + w[2]);
-    });
+    fuseAgain(c.pool, c.byRole(), c.fusion, c.work.reducedFrame.plane(),
+              [&](int x, int y, const std::array<int, 3>& own, const std::array<int, 3>& grid) {
+                  const auto w = blockWeights(c.cells, c.blocks.frameGridCols, x, y);
+                  int64_t sum = 0;
+                  for (size_t r = 0; r < 3; ++r)
+                      sum += w[r] * (c.frames.bayerInput ? std::min(grid[r] * own[r] >> 7, 255)
+                                                         : clampU8(own[r] + grid[r] - 256));
+                  return mean(c.weightRecipTable, sum, w[0] + w[1] + w[2]);
+              });
     if (c.frames.bayerInput)
-        for (int p : {1, 2}) fuseChromaAgain(c, p);
+        for (int p : {1, 2})
+            fuseChromaAgain(c.pool, c.byRole(), c.ghosts, c.weightRecipTable, p,
+                            c.work.reducedFrame.plane(p));
     return TOV_OK;
 }
 
