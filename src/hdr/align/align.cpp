@@ -1,16 +1,11 @@
 #include "hdr/align/align.h"
 
-#include "hdr/align/features.h"
-#include "hdr/align/fit_motion.h"
+#include "hdr/align/frame_motion.h"
 #include "hdr/align/match_table.h"
-#include "hdr/align/warp.h"
 #include "hdr/align/work_frames.h"
-#include "hdr/frames/plane_tools.h"
 
 namespace tov {
 namespace {
-
-constexpr int kSameLook = 44;  // the largest distance between descriptors of one place
 
 /// The dark frame as bright as the bright one. Its chroma stays, and isn't copied.
 Status brightenDark(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& out) {
@@ -25,32 +20,14 @@ Status brightenDark(const HdrFrame& dark, const HdrLevelTable& table, Yuv444& ou
     return Status::ok;
 }
 
-std::optional<Perspective> fitFeatures(const FeatureTrack& track, int width, int height) {
-    std::array<FrameMatch, kMostMatches> matches;
-    size_t count = 0;
-    for (int i = 0; i < track.count(); ++i) {
-        const Feature f = track[i];
-        if (f.foundWithin(kSameLook)) matches[count++] = {f.x, f.y, f.foundX, f.foundY};
-    }
-    return KME_RansacPerspective({matches.data(), count}, width, height);
-}
-
-/// What the dark frame doesn't show repeats the nearest pixel, in all planes: blurs and pyramids carry the
-/// colour from there far into the picture.
-Status moveFrame(QcvParallelPool* pool, const Yuv444& src, const Perspective& model, Yuv444& dst,
+Status bringOnto(QcvParallelPool* pool, const Yuv444& src, const Perspective& model, Yuv444& dst,
                  __tag_rect& valid) {
     Yuv444 moved;
     if (!moved.create(src.y.cols, src.y.rows)) return Status::noMemory;
-    ImageMat* const planes[] = {&moved.y, &moved.u, &moved.v};
-    for (ImageMat* plane : planes) matSetTo(*plane, {});
-    valid = KME_AlignImage_Perspective(pool, src, moved, model);
-    for (ImageMat* plane : planes) hdrFillOutsideRect(plane->plane(), valid);
+    for (ImageMat* plane : {&moved.y, &moved.u, &moved.v}) matSetTo(*plane, {});
+    valid = moveFrame(pool, src, model, moved);
     dst = std::move(moved);
     return Status::ok;
-}
-
-bool coversEnough(const __tag_rect& valid, int width, int height) {
-    return 20 * (valid.right - valid.left) >= 19 * width && 20 * (valid.bottom - valid.top) >= 18 * height;
 }
 
 /// Features with what the model leaves unexplained of their motion.
@@ -83,13 +60,14 @@ Status hdrAlign(HdrFrames& run, HdrAlignment& alignment) {
     TOV_TRY(brightenDark(dark, alignment.matchTable, brightened));
     TOV_TRY(track.match(run.pool, brightened.y.plane()));
 
-    const std::optional<Perspective> fitted = fitFeatures(track, run.workWidth, run.workHeight);
+    const std::optional<Perspective> fitted =
+        KME_RansacPerspective(matchedCorners(track).all(), run.workWidth, run.workHeight);
     if (!fitted) {
         alignment.rejected = true;
         return Status::ok;
     }
-    TOV_TRY(moveFrame(run.pool, brightened, *fitted, alignment.matched, alignment.valid));
-    TOV_TRY(moveFrame(run.pool, dark.work, *fitted, dark.work, alignment.valid));
+    TOV_TRY(bringOnto(run.pool, brightened, *fitted, alignment.matched, alignment.valid));
+    TOV_TRY(bringOnto(run.pool, dark.work, *fitted, dark.work, alignment.valid));
     alignment.rejected = !coversEnough(alignment.valid, run.workWidth, run.workHeight);
     keepPoints(track, *fitted, run, alignment);
     hdr2FrameAnalyseFrame(dark);

@@ -107,7 +107,7 @@ int32_t weighHalf(KmeExpContext* c, const __tag_PXFR_OFFSCREEN* frames, int coun
                   BlockHalf half) {
     if (!c || !shifts) return TOV_INVALID;
     LumaFrames f;
-    const Status s = lumaFrames(*c, frames, count, f);
+    const Status s = lumaFrames(c->exposures, frames, count, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
     return code(weighBlocks(BlockSources(*c), f, shiftsFrom(shifts), half,
                             c->align.slots[half == BlockHalf::lower ? 1 : 0], c->cells));
@@ -181,7 +181,7 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
     KmeExpContext& c = *context;
     const WorkMemory callers(c.memory);
     LumaFrames f;
-    Status s = lumaFrames(c, frames, frameCount, f);
+    Status s = lumaFrames(c.exposures, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
     if (!BlockSources(c).areReady() || !areThere(c.cells)) return TOV_NO_MEMORY;
     for (BlockSlot& slot : c.align.slots) slot.crops = {};

@@ -52,7 +52,8 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
     KME_CalUVAverage(&c, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(3), c.blocks.blockGrid(4));
     KME_CalUVAverage(&c, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8), c.blocks.blockGrid(9));
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.frameOf(role) != c.exposures.evMiddleIndex) matchLevels(c, role);
+        if (c.frameOf(role) != c.exposures.evMiddleIndex)
+            matchLevels(c.exposures, role, c.align.toReference[role]);
     c.alignment.alignOffsets = {};
     return Status::ok;
 }

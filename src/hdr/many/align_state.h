@@ -44,6 +44,9 @@ struct BlockSlot {
     std::array<std::array<uint16_t, kCells>, 3> weights{};  ///< 0 to 256, or negative marks
 };
 
+/// How a frame has moved, x and y, in samples far apart.
+using CoarseFlow = std::array<Buf<float>, 2>;
+
 struct AlignState {
     // ---- search for shifts ----
     int32_t gradientMaps = 1;  ///< compare signs of gradients, which exposure changes least, not levels
@@ -52,7 +55,7 @@ struct AlignState {
     int32_t exposureNeed = 3;  ///< frames that the scene needs: 1 the darkest, 2 the brightest
     /// Levels that part each frame into halves: reference, darkest, brightest. The second set is for blocks.
     std::array<std::array<int32_t, 3>, 2> thresholds{};
-    std::array<Buf<float>, 2> coarseFlow;  ///< for who knows a frame's motion: CalculateDifferenceImage
+    CoarseFlow coarseFlow;  ///< for who knows a frame's motion: CalculateDifferenceImage
 
     // ---- light ----
     ToneThresholds tone;

@@ -189,7 +189,8 @@ struct ShotShifts {
     std::array<Buf<int32_t>, 3> localDxGrids, localDyGrids;
     std::array<std::array<Buf<int32_t>, 3>, 2> offsetDiffGrids;  ///< [dx, dy][role]: growth to the next node
     /// Cell, half, mask, log2, shifts.
-    static constexpr std::array<int32_t, 7> blendConstants{256, 128, 127, 8, 12, 16, 8};
+    static constexpr std::array<int32_t, 7> blendConstants{
+        kHdrWarpCell, kHdrWarpCell / 2, kHdrWarpCell / 2 - 1, kHdrWarpCellBits, 12, 16, kHdrWarpCellBits};
 };
 
 /// Parts of the picture.

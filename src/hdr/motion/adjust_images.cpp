@@ -14,16 +14,15 @@ using namespace tov;
 int32_t KME_AdjustImages(PlatMemHandle, KmeExpContext* context) {
     if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
-    c.shifts.localGridCols = (c.frames.inputFrames[0].width + kBlock - 1) / kBlock + 2;
-    c.shifts.localGridRows = (c.frames.inputFrames[0].height + kBlock - 1) / kBlock + 2;
-    matchFrames(c);
-    c.align.gradientMaps = 1;
+    const WorkMemory callers(c.memory);
+    setGridSize(c.frames.inputFrames[0].width, c.frames.inputFrames[0].height, c.shifts);
+    matchFrames(c, c.frames, c.exposures, c.matching, c.align);
     const auto& s = c.alignment.alignmentSummary;
-    if (const Status moved = prepareCorrections(c, {s[0], s[2]}, {s[1], s[3]}); moved != Status::ok)
-        return code(moved);
+    const Status moved = prepareCorrections(c.exposures, {s[0], s[2]}, {s[1], s[3]}, c.blocks, c.corrections);
+    if (moved != Status::ok) return code(moved);
     std::array<Buf<int16_t>, 3> weights;
     for (Buf<int16_t>& grid : weights)
-        if (!(grid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory))) return TOV_NO_MEMORY;
+        if (!(grid = Buf<int16_t>::zeroed(c.blocks.gridCells()))) return TOV_NO_MEMORY;
     c.cells.weightGrids = std::move(weights);
     return TOV_OK;
 }

@@ -2,22 +2,28 @@
 // them, and where blocks move differently, the frames themselves tell by how much.
 #pragma once
 
-#include "hdr/align/fit_motion.h"
-#include "hdr/many/context.h"
+#include <span>
+
+#include "hdr/motion/global_shift.h"
 
 namespace tov {
 
 /// Moves the reduced frame of a role onto the reference, and keeps how the frame has moved. One that can't be
-/// aligned is marked in `misaligned`; that is no failure. The callback may end the last part, which only
-/// refines.
-Status alignFrame(KmeExpContext& context, HdrRole role, KmeProgressCallback progress, void* userData);
+/// aligned is marked in `misaligned`; that is no failure. The host hears of it at the end.
+Status alignFrame(KmeExpContext& context, HdrRole role, const HostProgress& progress);
 
-/// Moves a registered mosaic itself onto the reference: mosaics are merged where they lie. A rim that the
-/// frame doesn't show for sure stays as it was, and outside of `cropBox`.
-Status moveMosaic(KmeExpContext& context, HdrRole role);
+/// Moves a registered mosaic itself by `motion`, that of its reduced frame: mosaics are merged where they
+/// lie. `shown` is what the reduced frame shows of the reference; a rim of that stays as it was, and outside
+/// of `cropBox`.
+Status moveMosaic(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& mosaic, const Perspective& motion,
+                  const __tag_rect& shown, __tag_rect& cropBox);
 
 /// Marks the frame when the middle of the moved reduced frame, or a face in it, is still far off.
-Status checkMiddle(KmeExpContext& context, HdrRole role, const __tag_rect* face);
+Status checkMiddle(const ShotByRole& shot, HdrRole role, const __tag_rect* face, AlignState& align,
+                   int32_t& misaligned);
+
+/// The luma of a registered shot.
+LumaFrames registeredLuma(const ShotFrames& frames, const ShotExposures& exposures);
 
 /// A feature's place in the reference, and what the fitted motion lacks there, in pixels of reduced frames.
 struct MotionRest {
@@ -25,7 +31,7 @@ struct MotionRest {
 };
 
 /// Corrects the nodes of the offset grids around which the features still move together.
-Status refineOffsets(KmeExpContext& context, HdrRole role, std::span<const MotionRest> rests,
-                     KmeProgressCallback progress, void* userData);
+Status refineOffsets(const LumaFrames& frames, HdrRole role, std::span<const MotionRest> rests,
+                     AlignState& align, ShotShifts& shifts);
 
 }  // namespace tov

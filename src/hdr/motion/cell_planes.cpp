@@ -21,26 +21,22 @@ struct CellStep {
 };
 
 /// Into a grid with a border of one cell, which repeats the nearest.
-void addBorder(const KmeExpContext& c, const uint16_t* cells, int16_t* bordered) {
-    KME_ExtendSize_Int16(reinterpret_cast<const int16_t*>(cells), bordered, c.blocks.blockCols,
-                         c.blocks.blockRows);
-}
-
-Status open(const KmeExpContext& c, Buf<int16_t>& grid) {
-    if (!grid) grid = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory);
-    return grid ? Status::ok : Status::noMemory;
+void addBorder(const ShotBlocks& blocks, const uint16_t* cells, int16_t* bordered) {
+    KME_ExtendSize_Int16(reinterpret_cast<const int16_t*>(cells), bordered, blocks.blockCols,
+                         blocks.blockRows);
 }
 
 }  // namespace
 
-Status findExposureNeed(KmeExpContext& c) {
+Status findExposureNeed(const ShotBlocks& blocks, int reference, const ShotShifts& shifts,
+                        AlignState& align) {
     constexpr int kStride = 16, kBorder = 1;  // cells
-    const int cols = std::max(c.shifts.localGridCols - 2, 0), rows = std::max(c.shifts.localGridRows - 2, 0);
-    auto least = Buf<int16_t>::zeroed(int64_t{cols} * rows, c.memory);
-    if (!least || !c.blocks.blockGrids) return Status::noMemory;
-    const Plane<uint16_t> cells{c.blocks.blockGrid(c.exposures.evMiddleIndex), c.blocks.blockCols,
-                                c.blocks.blockRows, c.blocks.blockCols * 2};
-    c.align.exposureNeed = 0;
+    const int cols = std::max(shifts.localGridCols - 2, 0), rows = std::max(shifts.localGridRows - 2, 0);
+    auto least = Buf<int16_t>::zeroed(int64_t{cols} * rows);
+    if (!least || !blocks.blockGrids) return Status::noMemory;
+    const Plane<const uint16_t> cells{blocks.blockGrid(reference), blocks.blockCols, blocks.blockRows,
+                                      blocks.blockCols * 2};
+    align.exposureNeed = 0;
     for (int by = 0; by < rows; ++by)
         for (int bx = 0; bx < cols; ++bx) {
             const int left = bx * kStride + kBorder, top = by * kStride + kBorder;
@@ -54,19 +50,19 @@ Status findExposureNeed(KmeExpContext& c) {
                 }
             if (left >= right || top >= bottom) low = 0;
             least[int64_t{by} * cols + bx] = static_cast<int16_t>(low);
-            if (high > c.align.tone.highlightStart) c.align.exposureNeed |= kNeedsDark;
-            if (low < c.align.tone.shadow) c.align.exposureNeed |= kNeedsBright;
+            if (high > align.tone.highlightStart) align.exposureNeed |= kNeedsDark;
+            if (low < align.tone.shadow) align.exposureNeed |= kNeedsBright;
         }
-    c.align.blockLeast = std::move(least);
+    align.blockLeast = std::move(least);
     return Status::ok;
 }
 
-Status moveCells(const KmeExpContext& c, uint16_t* cells, HdrShift by) {
-    const int cols = c.blocks.blockCols, rows = c.blocks.blockRows;
-    const CellStep x(by.dx, c.blocks.blockWidth), y(by.dy, c.blocks.blockHeight);
+Status moveCells(const ShotBlocks& blocks, HdrShift by, uint16_t* cells) {
+    const int cols = blocks.blockCols, rows = blocks.blockRows;
+    const CellStep x(by.dx, blocks.blockWidth), y(by.dy, blocks.blockHeight);
     const int left = std::abs(x.cells), top = std::abs(y.cells);
     if (top >= rows - 1 - top) return Status::ok;
-    const auto before = Buf<uint16_t>::alloc(int64_t{cols} * rows, c.memory);
+    const auto before = Buf<uint16_t>::alloc(int64_t{cols} * rows);
     if (!before) return Status::noMemory;
     std::copy_n(cells, int64_t{cols} * rows, before.data());
     const int fx = x.first, gx = kCell - fx, fy = y.first, gy = kCell - fy;
@@ -80,32 +76,35 @@ Status moveCells(const KmeExpContext& c, uint16_t* cells, HdrShift by) {
     return Status::ok;
 }
 
-Status prepareCorrections(KmeExpContext& c, HdrShift darkest, HdrShift brightest) {
-    if (!c.blocks.blockGrids) return Status::noMemory;
-    const auto bordered = Buf<int16_t>::alloc(c.blocks.gridCells(), c.memory);
+Status prepareCorrections(const ShotExposures& exposures, HdrShift darkest, HdrShift brightest,
+                          ShotBlocks& blocks, ShotCorrections& corrections) {
+    if (!blocks.blockGrids) return Status::noMemory;
+    const auto bordered = Buf<int16_t>::alloc(blocks.gridCells());
     if (!bordered) return Status::noMemory;
     for (Buf<int16_t>* grid :
-         {&c.corrections.lumaDeltaGrid, &c.corrections.lumaDeltaRefGrid, &c.corrections.brightLumaGrid,
-          &c.corrections.brightUGrid, &c.corrections.brightVGrid})
-        TOV_TRY(open(c, *grid));
-    for (int plane : {c.exposures.evLargestIndex, 8, 9})
-        TOV_TRY(moveCells(c, c.blocks.blockGrid(plane), darkest));
-    if (c.exposures.evSmallestIndex != c.exposures.evMiddleIndex)
-        TOV_TRY(moveCells(c, c.blocks.blockGrid(c.exposures.evSmallestIndex), brightest));
+         {&corrections.lumaDeltaGrid, &corrections.lumaDeltaRefGrid, &corrections.brightLumaGrid,
+          &corrections.brightUGrid, &corrections.brightVGrid}) {
+        if (!*grid) *grid = Buf<int16_t>::zeroed(blocks.gridCells());
+        if (!*grid) return Status::noMemory;
+    }
+    const int dark = exposures.evLargestIndex, reference = exposures.evMiddleIndex,
+              bright = exposures.evSmallestIndex;
+    for (int plane : {dark, 8, 9}) TOV_TRY(moveCells(blocks, darkest, blocks.blockGrid(plane)));
+    if (bright != reference) TOV_TRY(moveCells(blocks, brightest, blocks.blockGrid(bright)));
 
-    addBorder(c, c.blocks.blockGrid(c.exposures.evLargestIndex), c.corrections.lumaDeltaGrid.data());
-    addBorder(c, c.blocks.blockGrid(c.exposures.evMiddleIndex), c.corrections.lumaDeltaRefGrid.data());
-    std::copy(c.corrections.lumaDeltaRefGrid.begin(), c.corrections.lumaDeltaRefGrid.end(),
-              c.corrections.brightLumaGrid.begin());
+    addBorder(blocks, blocks.blockGrid(dark), corrections.lumaDeltaGrid.data());
+    addBorder(blocks, blocks.blockGrid(reference), corrections.lumaDeltaRefGrid.data());
+    std::copy(corrections.lumaDeltaRefGrid.begin(), corrections.lumaDeltaRefGrid.end(),
+              corrections.brightLumaGrid.begin());
     for (int plane : {3, 4, 8, 9}) {
-        addBorder(c, c.blocks.blockGrid(plane), bordered.data());
-        std::copy(bordered.begin(), bordered.end(), c.blocks.blockGrid(plane));
+        addBorder(blocks, blocks.blockGrid(plane), bordered.data());
+        std::copy(bordered.begin(), bordered.end(), blocks.blockGrid(plane));
     }
     for (int channel : {0, 1}) {
-        KME_UVOverChange(c.blocks.blockGrid(3 + channel), c.blocks.blockGrid(8 + channel),
-                         c.blocks.frameGridCols, c.blocks.frameGridRows);
-        std::copy_n(c.blocks.blockGrid(8 + channel), c.blocks.gridCells(),
-                    (channel ? c.corrections.brightVGrid : c.corrections.brightUGrid).begin());
+        KME_UVOverChange(blocks.blockGrid(3 + channel), blocks.blockGrid(8 + channel), blocks.frameGridCols,
+                         blocks.frameGridRows);
+        std::copy_n(blocks.blockGrid(8 + channel), blocks.gridCells(),
+                    (channel ? corrections.brightVGrid : corrections.brightUGrid).begin());
     }
     return Status::ok;
 }
@@ -116,31 +115,42 @@ using namespace tov;
 
 int32_t KME_CheckNormalLumImage(PlatMemHandle, KmeExpContext* context, uint32_t* mode) {
     if (!context || !mode) return TOV_INVALID;
-    const Status s = findExposureNeed(*context);
+    const WorkMemory callers(context->memory);
+    const Status s =
+        findExposureNeed(context->blocks, context->exposures.evMiddleIndex, context->shifts, context->align);
     if (s == Status::ok) *mode = static_cast<uint32_t>(context->align.exposureNeed);
     return code(s);
 }
 
 int32_t TransformValueBasedGlobalShift(PlatMemHandle, KmeExpContext* context, uint16_t* cells, int32_t dx,
                                        int32_t dy) {
-    return context && cells ? code(moveCells(*context, cells, {dx, dy})) : TOV_INVALID;
+    if (!context || !cells) return TOV_INVALID;
+    const WorkMemory callers(context->memory);
+    return code(moveCells(context->blocks, {dx, dy}, cells));
 }
 
 int32_t KME_TransformBlockLum_Low(PlatMemHandle, KmeExpContext* context, int32_t dx, int32_t dy) {
     if (!context || !context->blocks.blockGrids) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const ShotBlocks& blocks = context->blocks;
     Status s = Status::ok;
     for (int plane : {context->exposures.evLargestIndex, 8, 9})
-        if (s == Status::ok) s = moveCells(*context, context->blocks.blockGrid(plane), {dx, dy});
+        if (s == Status::ok) s = moveCells(blocks, {dx, dy}, blocks.blockGrid(plane));
     return code(s);
 }
 int32_t KME_TransformBlockLum_Over(PlatMemHandle, KmeExpContext* context, int32_t dx, int32_t dy) {
     if (!context || !context->blocks.blockGrids) return TOV_NO_MEMORY;
-    return code(moveCells(*context, context->blocks.blockGrid(context->exposures.evSmallestIndex), {dx, dy}));
+    const WorkMemory callers(context->memory);
+    const ShotBlocks& blocks = context->blocks;
+    return code(moveCells(blocks, {dx, dy}, blocks.blockGrid(context->exposures.evSmallestIndex)));
 }
 
 int32_t KME_RefineBlockImage(PlatMemHandle, KmeExpContext* context, int32_t dx2, int32_t dy2, int32_t dx3,
                              int32_t dy3) {
-    return context ? code(prepareCorrections(*context, {dx2, dy2}, {dx3, dy3})) : TOV_INVALID;
+    if (!context) return TOV_INVALID;
+    const WorkMemory callers(context->memory);
+    return code(prepareCorrections(context->exposures, {dx2, dy2}, {dx3, dy3}, context->blocks,
+                                   context->corrections));
 }
 
 int32_t KME_UVOverChange(const uint16_t* a, uint16_t* b, int32_t width, int32_t height) {

@@ -51,32 +51,28 @@ void smooth(Plane<int32_t> grid) {
             grid.at(x, y) = nearest((bottom.at(x) * y + top.at(x) * (last - y)) / last);
 }
 
-Status offsetsFromFlow(KmeExpContext& c, HdrRole role) {
-    const int width = c.reducedWidth(), height = c.reducedHeight();
+Status offsetsFromFlow(const ShotFrames& frames, const CoarseFlow& flow, HdrRole role, ShotShifts& shifts) {
+    const auto [width, height] = frames.reducedSize();
     const int cols = width / kFlowSpacing + (width % kFlowSpacing ? 2 : 1),
               rows = height / kFlowSpacing + (height % kFlowSpacing ? 2 : 1);
-    const int gridCols = (c.frames.frameWidth + kBlock - 1) / kBlock + 2,
-              gridRows = (c.frames.frameHeight + kBlock - 1) / kBlock + 2;
-    const double scale = static_cast<double>(width) / c.frames.frameWidth;
+    const double scale = static_cast<double>(width) / frames.frameWidth;
+    setGridSize(frames.frameWidth, frames.frameHeight, shifts);
+    const int gridCols = shifts.localGridCols, gridRows = shifts.localGridRows;
     std::array<Buf<int32_t>, 2> grids;
     for (size_t axis = 0; axis < 2; ++axis) {
-        const Buf<float>& flow = c.align.coarseFlow[axis];
-        grids[axis] = Buf<int32_t>::alloc(int64_t{gridCols} * gridRows, c.memory);
-        if (!grids[axis] || flow.size() < int64_t{cols} * rows) return Status::noMemory;
+        grids[axis] = Buf<int32_t>::alloc(int64_t{gridCols} * gridRows);
+        if (!grids[axis] || flow[axis].size() < int64_t{cols} * rows) return Status::noMemory;
         const Plane<int32_t> grid = grids[axis].plane(gridCols, gridRows);
         const auto place = [=](int node) {
             return scale * (std::max(node, 1) - 0.5) * kBlock / kFlowSpacing;
         };
         for (int j = 0; j < gridRows; ++j)
             for (int i = 0; i < gridCols; ++i)
-                grid.at(i, j) = nearest(sampleAt(flow.data(), cols, rows, place(i), place(j)) / scale);
+                grid.at(i, j) = nearest(sampleAt(flow[axis].data(), cols, rows, place(i), place(j)) / scale);
         smooth(grid);
     }
-    c.alignment.alignOffsets[role] = {};
-    c.shifts.localGridCols = gridCols;
-    c.shifts.localGridRows = gridRows;
-    c.shifts.localDxGrids[role] = std::move(grids[0]);
-    c.shifts.localDyGrids[role] = std::move(grids[1]);
+    shifts.localDxGrids[role] = std::move(grids[0]);
+    shifts.localDyGrids[role] = std::move(grids[1]);
     return Status::ok;
 }
 
@@ -89,7 +85,10 @@ int32_t CalculateDifferenceImage(PlatMemHandle, KmeExpContext* context, int32_t 
                                  KmeProgressCallback progress, void* userData) {
     const HdrRole role = roleOf(context, frameIndex);
     if (role == kReference) return TOV_INVALID;
-    if (const Status s = offsetsFromFlow(*context, role); s != Status::ok) return code(s);
-    context->outcome.progress = 20;
-    return progress && progress(context->outcome.progress, 0, userData) == 6 ? TOV_OVER_TIME : TOV_OK;
+    const WorkMemory callers(context->memory);
+    const Status s = offsetsFromFlow(context->frames, context->align.coarseFlow, role, context->shifts);
+    if (s != Status::ok) return code(s);
+    context->alignment.alignOffsets[role] = {};
+    int32_t& done = context->outcome.progress = 20;
+    return HostProgress{done, progress, userData}.report() ? TOV_OK : TOV_OVER_TIME;
 }

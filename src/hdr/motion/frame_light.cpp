@@ -36,39 +36,42 @@ int stepAt(int level) {
 
 class LightAnalysis {
   public:
-    LightAnalysis(KmeExpContext& c, const uint32_t* darkest, const uint32_t* brightest,
-                  const uint32_t* reference, uint32_t count)
-        : c_(c), scene_(c.align.scene), count_(count) {
+    LightAnalysis(const KmeExpSettings& tables, const LumaCounts& counts, ShotExposures& exposures,
+                  ShotMatching& matching, SceneLight& scene)
+        : tables_(tables), exposures_(exposures), matching_(matching), scene_(scene), count_(counts.count) {
         const int kind = scene_.kind;
         scene_ = {};
         scene_.kind = kind;
-        points(darkest, dark_);
-        points(brightest, bright_);
-        points(reference, own_);
+        points(counts.darkest, dark_);
+        points(counts.brightest, bright_);
+        points(counts.reference, own_);
         dark_[0] = static_cast<uint32_t>(
-            std::find_if(darkest, darkest + 255, [](uint32_t n) { return n > 0; }) - darkest);
-        const uint32_t black = outermost(brightest, count, false);
+            std::find_if(counts.darkest, counts.darkest + 255, [](uint32_t n) { return n > 0; }) -
+            counts.darkest);
+        const uint32_t black = outermost(counts.brightest, count_, false);
         bright_[0] = black >= 5 ? black - 4 : 0;
-        white_ = outermost(reference, count, true);
+        white_ = outermost(counts.reference, count_, true);
     }
 
-    void run(ToneThresholds& t) {
+    ToneThresholds run() {
         classify();
         for (TonePoints* p : {&dark_, &bright_, &own_})
             for (uint32_t& level : *p) level = light(level);
         match();
         drawCurves();
         findEnds();
+        ToneThresholds t;
         setThresholds(t);
         override(t);
         if (scene_.kind == kFromOutside) scene_.clippedHighlight = level(ownMatched_[15]) > 247;
-        c_.matching.mergeShiftA = 0;
-        c_.matching.mergeShift = 2;
+        matching_.mergeShiftA = 0;
+        matching_.mergeShift = 2;
+        return t;
     }
 
   private:
-    uint32_t light(uint32_t l) const { return c_.lumWeightTable[std::min(l, 255u)]; }
-    int level(uint32_t l) const { return c_.gammaTable8[std::min(l, kWhite)]; }
+    uint32_t light(uint32_t l) const { return tables_.lumWeightTable[std::min(l, 255u)]; }
+    int level(uint32_t l) const { return tables_.gammaTable8[std::min(l, kWhite)]; }
 
     void points(const uint32_t* histogram, TonePoints& p) const {
         p = {};
@@ -84,8 +87,8 @@ class LightAnalysis {
         }
         noHighlight_ = own_[15] < 224 && (white_ < 252 || darkSum + ownSum < 32 || own_[15] < 192);
         scene_.noHighlight = noHighlight_;
-        c_.matching.targetRuleFlag = dark_[16] < 224;
-        c_.matching.gammaFlag = hasLonelyLights();
+        matching_.targetRuleFlag = dark_[16] < 224;
+        matching_.gammaFlag = hasLonelyLights();
     }
 
     /// Whether the darkest frame has a wide step among its top levels only.
@@ -129,7 +132,7 @@ class LightAnalysis {
         }
         const auto draw = [&](HdrRole role, const TonePoints& xs, const TonePoints& ys, int shift) {
             drawToneCurve(xs.data(), ys.data(), kTonePoints, shift,
-                          c_.exposures.frameTables[static_cast<size_t>(c_.frameOf(role))].data());
+                          exposures_.frameTables[static_cast<size_t>(exposures_.frameOf(role))].data());
         };
         draw(kDarkest, dark_, dark, 0);
         draw(kReference, own_, ownMatched_, 0);
@@ -193,7 +196,9 @@ class LightAnalysis {
         }
     }
 
-    int64_t ev(HdrRole role) const { return c_.exposures.frameEvQ10[static_cast<size_t>(c_.frameOf(role))]; }
+    int64_t ev(HdrRole role) const {
+        return exposures_.frameEvQ10[static_cast<size_t>(exposures_.frameOf(role))];
+    }
 
     /// Frames that hardly differ from the reference have nothing to add, nor have those of other colours.
     void override(ToneThresholds& t) {
@@ -203,16 +208,18 @@ class LightAnalysis {
             t.highlight = t.highlightStart = kNever;
         if (10 * ev(kReference) < 12 * ev(kBrightest)) t.shadow = t.shadowFull = 0;
         if (count_ >= kFewSamples) return;
-        const int colours = std::abs(c_.matching.matchOffsets[0]) + std::abs(c_.matching.matchOffsets[1]),
+        const int colours = std::abs(matching_.matchOffsets[0]) + std::abs(matching_.matchOffsets[1]),
                   black = level(own_[1]);
         if ((colours >= 6 && colours < 16 && black >= 25) || (colours >= 16 && black > 16)) {
             t.shadow = t.shadowFull = 0;
-            c_.matching.matchOffsets = {};
+            matching_.matchOffsets = {};
         }
         if (scene_.kind == kNight) scene_.kind = kDim;
     }
 
-    KmeExpContext& c_;
+    const KmeExpSettings& tables_;
+    ShotExposures& exposures_;
+    ShotMatching& matching_;
     SceneLight& scene_;
     const uint32_t count_;
     uint32_t white_ = 0;
@@ -231,36 +238,33 @@ int32_t colourOffset(const uint32_t* reference, const uint32_t* frame, int32_t* 
 
 }  // namespace
 
-void analyseLight(KmeExpContext& c, const uint32_t* darkest, const uint32_t* brightest,
-                  const uint32_t* reference, uint32_t count, ToneThresholds& tone) {
-    LightAnalysis(c, darkest, brightest, reference, count).run(tone);
+ToneThresholds analyseLight(const KmeExpSettings& tables, const LumaCounts& counts, ShotExposures& exposures,
+                            ShotMatching& matching, SceneLight& scene) {
+    return LightAnalysis(tables, counts, exposures, matching, scene).run();
 }
 
-void matchFrames(KmeExpContext& c) {
-    if (c.frames.frameCount < 2) {
-        c.matching.mergeShift = 2;
-        return;
-    }
+void matchFrames(const KmeExpSettings& tables, const ShotFrames& frames, ShotExposures& exposures,
+                 ShotMatching& matching, AlignState& align) {
+    if (frames.frameCount < 2) return;
     const auto of = [&](size_t channel, HdrRole role) {
-        return c.exposures.frameHistograms[channel][static_cast<size_t>(c.frameOf(role))].data();
+        return exposures.frameHistograms[channel][static_cast<size_t>(exposures.frameOf(role))].data();
     };
-    c.align.coloursAgree = 1;
+    align.coloursAgree = 1;
     for (size_t channel : {1u, 2u}) {
         const uint32_t* const reference = of(channel, kReference);
-        colourOffset(reference, of(channel, kDarkest), &c.align.coloursAgree);
-        c.matching.matchOffsets[channel - 1] = colourOffset(reference, of(channel, kBrightest), nullptr);
+        colourOffset(reference, of(channel, kDarkest), &align.coloursAgree);
+        matching.matchOffsets[channel - 1] = colourOffset(reference, of(channel, kBrightest), nullptr);
     }
     const uint32_t* const luma = of(0, kReference);
-    analyseLight(c, of(0, kDarkest), of(0, kBrightest), luma, std::accumulate(luma, luma + 256, 0u),
-                 c.align.tone);
+    const LumaCounts counts{of(0, kDarkest), of(0, kBrightest), luma, std::accumulate(luma, luma + 256, 0u)};
+    align.tone = analyseLight(tables, counts, exposures, matching, align.scene);
 }
 
-void matchLevels(KmeExpContext& c, HdrRole role) {
-    const HdrHistogram &own = c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))],
-                       &reference =
-                           c.exposures.frameHistograms[0][static_cast<size_t>(c.exposures.evMiddleIndex)];
+void matchLevels(const ShotExposures& exposures, HdrRole role, HdrLevelTable& table) {
+    const auto& lumas = exposures.frameHistograms[0];
+    const HdrHistogram &own = lumas[static_cast<size_t>(exposures.frameOf(role))],
+                       &reference = lumas[static_cast<size_t>(exposures.evMiddleIndex)];
     const int pixels = static_cast<int>(std::accumulate(own.begin(), own.end(), 0u));
-    HdrLevelTable& table = c.align.toReference[role];
     if (role == kDarkest) {
         table = matchBrightness(own, reference, pixels);
     } else {
@@ -288,8 +292,8 @@ int32_t KME_GetHighlightShadowY_Old(PlatMemHandle, KmeExpContext* context, const
                                     int32_t* highlightSlope, int32_t* shadowFullLevel, int32_t* shadowLevel,
                                     int32_t* shadowSlope) {
     if (!context || !hist2 || !hist3 || !histRef) return TOV_INVALID;
-    ToneThresholds t;
-    analyseLight(*context, hist2, hist3, histRef, count, t);
+    const ToneThresholds t = analyseLight(*context, {hist2, hist3, histRef, count}, context->exposures,
+                                          context->matching, context->align.scene);
     *highlightLevel = t.highlight;
     *highlightStartLevel = t.highlightStart;
     *highlightSlope = t.highlightSlope;
@@ -301,6 +305,6 @@ int32_t KME_GetHighlightShadowY_Old(PlatMemHandle, KmeExpContext* context, const
 
 int32_t KME_CalMatchTable(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
-    matchFrames(*context);
+    matchFrames(*context, context->frames, context->exposures, context->matching, context->align);
     return TOV_OK;
 }

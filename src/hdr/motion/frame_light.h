@@ -6,14 +6,22 @@
 
 namespace tov {
 
-/// From histograms of luma with `count` samples each, sets the context's thresholds, scene and tone curves.
-void analyseLight(KmeExpContext& context, const uint32_t* darkest, const uint32_t* brightest,
-                  const uint32_t* reference, uint32_t count, ToneThresholds& tone);
+/// Histograms of luma, with `count` samples each.
+struct LumaCounts {
+    const uint32_t *darkest, *brightest, *reference;
+    uint32_t count;
+};
+
+/// Returns the thresholds between the exposures. Draws their tone curves, `frameTables`; tells the scene,
+/// with `kind` as it was unless it is a dark one.
+ToneThresholds analyseLight(const KmeExpSettings& tables, const LumaCounts& counts, ShotExposures& exposures,
+                            ShotMatching& matching, SceneLight& scene);
 
 /// The same from the registered frames, with how far the others' colours are off.
-void matchFrames(KmeExpContext& context);
+void matchFrames(const KmeExpSettings& tables, const ShotFrames& frames, ShotExposures& exposures,
+                 ShotMatching& matching, AlignState& align);
 
 /// Sets the table that brings a frame's levels to the reference's.
-void matchLevels(KmeExpContext& context, HdrRole role);
+void matchLevels(const ShotExposures& exposures, HdrRole role, HdrLevelTable& toReference);
 
 }  // namespace tov

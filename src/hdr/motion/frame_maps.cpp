@@ -44,20 +44,10 @@ void countSamples(const uint8_t* plane, const LevelShape& level, uint32_t* histo
     }
 }
 
-}  // namespace
-
-void balanceThresholds(const std::array<const uint32_t*, 3>& histograms, std::array<int32_t, 3>& thresholds) {
-    const int64_t half = countOf(histograms[0]) / 2;
-    Cut reference = cutNear(histograms[0], half, half);
-    if (reference.level < 0) reference = {0, histograms[0][0]};
-    thresholds[0] = std::min(reference.level, 254);  // nothing is above 255
-    for (size_t k : {1, 2})
-        if (histograms[k]) thresholds[k] = std::min(cutNear(histograms[k], half, reference.upTo).level, 254);
-}
-
-void findThresholds(const FrameMaps& frames, const LevelShape& level, std::array<int32_t, 3>& thresholds) {
-    std::array<std::array<uint32_t, 256>, 3> histograms{};
-    std::array<const uint32_t*, 3> given{};
+/// Thresholds of this level, from its own samples.
+void findThresholds(const FrameMaps& frames, const LevelShape& level, FrameThresholds& thresholds) {
+    std::array<HdrHistogram, 3> histograms{};
+    FrameLumas given{};
     for (size_t k = 0; k < 3; ++k) {
         if (!frames.planes[k]) continue;
         countSamples(frames.planes[k], level, histograms[k].data());
@@ -66,8 +56,26 @@ void findThresholds(const FrameMaps& frames, const LevelShape& level, std::array
     balanceThresholds(given, thresholds);
 }
 
+}  // namespace
+
+FrameLumas lumasOf(const ShotExposures& exposures) {
+    FrameLumas lumas{};
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        lumas[role] = exposures.frameHistograms[0][static_cast<size_t>(exposures.frameOf(role))].data();
+    return lumas;
+}
+
+void balanceThresholds(const FrameLumas& histograms, FrameThresholds& thresholds) {
+    const int64_t half = countOf(histograms[0]) / 2;
+    Cut reference = cutNear(histograms[0], half, half);
+    if (reference.level < 0) reference = {0, histograms[0][0]};
+    thresholds[0] = std::min(reference.level, 254);  // nothing is above 255
+    for (size_t k : {1, 2})
+        if (histograms[k]) thresholds[k] = std::min(cutNear(histograms[k], half, reference.upTo).level, 254);
+}
+
 Status makeBitmaps(const FrameMaps& frames, const LevelShape& level, const MapShape& shape,
-                   const std::array<int32_t, 3>& thresholds, Scratch& scratch) {
+                   const FrameThresholds& thresholds, Scratch& scratch) {
     for (size_t k = 0; k < 3; ++k)
         if (frames.planes[k])
             TOV_TRY(markAbove(frames.planes[k], level, thresholds[k], frames.maps[k], shape, scratch));
@@ -80,29 +88,23 @@ Status makeGradientMaps(const FrameMaps& frames, const LevelShape& level, const 
     return Status::ok;
 }
 
-Status makeBalancedBitmaps(KmeExpContext& c, const FrameMaps& frames, const LevelShape& level,
-                           const MapShape& shape, int32_t& state, Scratch& scratch) {
-    std::array<int32_t, 3>& thresholds = c.align.thresholds[0];
+void setThresholds(const FrameLumas& registered, const FrameMaps& frames, const LevelShape& level,
+                   int32_t& state, FrameThresholds& thresholds) {
     if (state == kFromFrames) {
-        std::array<const uint32_t*, 3> histograms{};
-        for (HdrRole role : {kReference, kDarkest, kBrightest})
-            if (frames.planes[role])
-                histograms[role] =
-                    c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
-        balanceThresholds(histograms, thresholds);
+        FrameLumas given{};
+        for (size_t k = 0; k < 3; ++k)
+            if (frames.planes[k]) given[k] = registered[k];
+        balanceThresholds(given, thresholds);
     } else if (state != kKept) {
         findThresholds(frames, level, thresholds);
     }
     state = kKept;
-    return makeBitmaps(frames, level, shape, thresholds, scratch);
 }
 
-Status makeBlockBitmaps(KmeExpContext& c, const FrameMaps& frames, const LevelShape& level,
-                        const MapShape& shape, int32_t& state, int set, Scratch& scratch) {
-    std::array<int32_t, 3>& thresholds = c.align.thresholds[set ? 1 : 0];
+void setBlockThresholds(const FrameMaps& frames, const LevelShape& level, int32_t& state,
+                        FrameThresholds& thresholds) {
     if (state == 0) findThresholds(frames, level, thresholds);
     state = 1;
-    return makeBitmaps(frames, level, shape, thresholds, scratch);
 }
 
 }  // namespace tov
@@ -112,15 +114,23 @@ using namespace tov;
 namespace {
 
 /// Of two frames the other one has the role that the scene needs.
-FrameMaps pairOf(const KmeExpContext& context, const uint8_t* image1, const uint8_t* image2, uint8_t* map1,
+FrameMaps pairOf(int exposureNeed, const uint8_t* image1, const uint8_t* image2, uint8_t* map1,
                  uint8_t* map2) {
-    const size_t role = context.align.exposureNeed == kNeedsDark ? kDarkest : kBrightest;
+    const size_t role = exposureNeed == kNeedsDark ? kDarkest : kBrightest;
     FrameMaps frames;
     frames.planes[0] = image1;
     frames.maps[0] = map1;
     frames.planes[role] = image2;
     frames.maps[role] = map2;
     return frames;
+}
+
+int32_t makeBalancedBitmaps(KmeExpContext& c, const FrameMaps& frames, const LevelShape& level,
+                            const MapShape& shape, int32_t& state) {
+    FrameThresholds& thresholds = c.align.thresholds[0];
+    setThresholds(lumasOf(c.exposures), frames, level, state, thresholds);
+    Scratch scratch;
+    return code(makeBitmaps(frames, level, shape, thresholds, scratch));
 }
 
 }  // namespace
@@ -138,10 +148,10 @@ int32_t KME_ComputeBitmaps2Interleave(PlatMemHandle memory, KmeExpContext* conte
                                       uint8_t* bitmap2, int32_t bitmapWidth, int32_t bitmapHeight,
                                       int32_t stride, int32_t kind, int32_t pixelBytes, int32_t* state) {
     if (!context || !image1 || !state) return TOV_INVALID;
-    Scratch scratch(memory);
-    return code(makeBalancedBitmaps(*context, pairOf(*context, image1, image2, bitmap1, bitmap2),
-                                    {shift, pitch, width, height, pitch3, pixelBytes},
-                                    {bitmapWidth, bitmapHeight, stride, kind}, *state, scratch));
+    const WorkMemory callers(memory);
+    const FrameMaps pair = pairOf(context->align.exposureNeed, image1, image2, bitmap1, bitmap2);
+    return makeBalancedBitmaps(*context, pair, {shift, pitch, width, height, pitch3, pixelBytes},
+                               {bitmapWidth, bitmapHeight, stride, kind}, *state);
 }
 
 int32_t KME_ComputeBitmaps3Interleave(PlatMemHandle memory, KmeExpContext* context, const uint8_t* image1,
@@ -151,10 +161,10 @@ int32_t KME_ComputeBitmaps3Interleave(PlatMemHandle memory, KmeExpContext* conte
                                       int32_t bitmapWidth, int32_t bitmapHeight, int32_t stride, int32_t kind,
                                       int32_t pixelBytes, int32_t* state) {
     if (!context || !image1 || !state) return TOV_INVALID;
-    Scratch scratch(memory);
-    return code(makeBalancedBitmaps(*context, {{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}},
-                                    {shift, pitch, width, height, pitch3, pixelBytes},
-                                    {bitmapWidth, bitmapHeight, stride, kind}, *state, scratch));
+    const WorkMemory callers(memory);
+    return makeBalancedBitmaps(*context, {{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}},
+                               {shift, pitch, width, height, pitch3, pixelBytes},
+                               {bitmapWidth, bitmapHeight, stride, kind}, *state);
 }
 
 int32_t KME_ComputeBitmaps3InterleaveLocal(PlatMemHandle memory, KmeExpContext* context,
@@ -166,10 +176,13 @@ int32_t KME_ComputeBitmaps3InterleaveLocal(PlatMemHandle memory, KmeExpContext* 
                                            int32_t kind, int32_t pixelBytes, int32_t* state, uint8_t* scratch,
                                            int32_t* scratchOffset, int32_t thresholdSet) {
     if (!context || !image1 || !state) return TOV_INVALID;
-    Scratch room(memory, scratch, scratchOffset);
-    return code(makeBlockBitmaps(*context, {{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}},
-                                 {shift, pitch, width, height, pitch3, pixelBytes},
-                                 {bitmapWidth, bitmapHeight, stride, kind}, *state, thresholdSet, room));
+    const WorkMemory callers(memory);
+    Scratch room(scratch, scratchOffset);
+    const FrameMaps frames{{image1, image2, image3}, {bitmap1, bitmap2, bitmap3}};
+    const LevelShape level{shift, pitch, width, height, pitch3, pixelBytes};
+    FrameThresholds& thresholds = context->align.thresholds[thresholdSet ? 1 : 0];
+    setBlockThresholds(frames, level, *state, thresholds);
+    return code(makeBitmaps(frames, level, {bitmapWidth, bitmapHeight, stride, kind}, thresholds, room));
 }
 
 int32_t KME_ComputeBitmaps2Interleave_Grad(PlatMemHandle, KmeExpContext*, const uint8_t* image1,

@@ -13,25 +13,29 @@ struct FrameMaps {
     std::array<uint8_t*, 3> maps{};
 };
 
+using FrameThresholds = std::array<int32_t, 3>;
+using FrameLumas = std::array<const uint32_t*, 3>;  ///< histograms
+
+/// Of the registered frames.
+FrameLumas lumasOf(const ShotExposures& exposures);
+
 /// Half of the samples count up to the reference's threshold, and as near to as many up to the others'. A
 /// frame without a histogram keeps its threshold.
-void balanceThresholds(const std::array<const uint32_t*, 3>& histograms, std::array<int32_t, 3>& thresholds);
-
-/// Thresholds of this level, from its own samples.
-void findThresholds(const FrameMaps& frames, const LevelShape& level, std::array<int32_t, 3>& thresholds);
+void balanceThresholds(const FrameLumas& histograms, FrameThresholds& thresholds);
 
 Status makeBitmaps(const FrameMaps& frames, const LevelShape& level, const MapShape& shape,
-                   const std::array<int32_t, 3>& thresholds, Scratch& scratch);
+                   const FrameThresholds& thresholds, Scratch& scratch);
 Status makeGradientMaps(const FrameMaps& frames, const LevelShape& level, const MapShape& shape);
 
 /// Where the thresholds come from: `state` of KME_ComputeBitmaps3Interleave.
 enum ThresholdState { kFromLevel = 0, kFromFrames = 1, kKept = 2 };
 
-/// Bitmaps with the context's thresholds, which the first level of a search sets.
-Status makeBalancedBitmaps(KmeExpContext& context, const FrameMaps& frames, const LevelShape& level,
-                           const MapShape& shape, int32_t& state, Scratch& scratch);
-/// The same for blocks: from their own samples the first time, whichever set keeps them.
-Status makeBlockBitmaps(KmeExpContext& context, const FrameMaps& frames, const LevelShape& level,
-                        const MapShape& shape, int32_t& state, int set, Scratch& scratch);
+/// Once for a search: the first level sets them, and `state` says so to the others. `registered` is for
+/// kFromFrames alone.
+void setThresholds(const FrameLumas& registered, const FrameMaps& frames, const LevelShape& level,
+                   int32_t& state, FrameThresholds& thresholds);
+/// The same for blocks, always from their own samples.
+void setBlockThresholds(const FrameMaps& frames, const LevelShape& level, int32_t& state,
+                        FrameThresholds& thresholds);
 
 }  // namespace tov

@@ -19,98 +19,117 @@ int levelsFor(int width, int height) {
     return std::max(halvings + 1, 5);
 }
 
-void openGeometry(KmeExpContext& c, int width, int height) {
-    c.shifts.localGridCols = (width + kBlock - 1) / kBlock + 2;
-    c.shifts.localGridRows = (height + kBlock - 1) / kBlock + 2;
-}
-
 /// How far the frames that the scene needs have moved.
-Status searchWhole(KmeExpContext& c, const LumaFrames& f, int levels, RoleShifts& shifts,
-                   KmeProgressCallback progress, void* userData) {
-    const int need = c.align.exposureNeed;
+Status searchWhole(const LumaFrames& f, const FrameLumas& lumas, const HostProgress& progress,
+                   AlignState& align, RoleShifts& shifts) {
+    const int need = align.exposureNeed;
     if (need == 0) return Status::ok;
     const Samples& luma = *searchedLuma(f.format);
-    PyramidLevel top{{}, 0, f.pitch, f.width, f.height, f.pitch, levels};
+    PyramidLevel top{{}, 0, f.pitch, f.width, f.height, f.pitch, levelsFor(f.width, f.height)};
     top.frames[kReference] = f.planes[kReference] + luma.offset;
     if (need & kNeedsDark) top.frames[kDarkest] = f.planes[kDarkest] + luma.offset;
     if (need & kNeedsBright && f.planes[kBrightest])
         top.frames[kBrightest] = f.planes[kBrightest] + luma.offset;
-    int32_t state = 1;
-    Scratch scratch(c.memory);
-    const bool pair = need != (kNeedsDark | kNeedsBright);
-    return searchPyramid(
-        {c, ShiftPyramid::Frames::inPlace, pair, luma.step, f.width, state, 0, scratch, progress, userData},
-        top, shifts);
+    int32_t state = kFromFrames;
+    Scratch scratch;
+    return searchPyramid({.align = align,
+                          .scratch = scratch,
+                          .frames = ShiftPyramid::Frames::inPlace,
+                          .pair = need != (kNeedsDark | kNeedsBright),
+                          .pixelBytes = luma.step,
+                          .fullWidth = f.width,
+                          .state = state,
+                          .lumas = lumas,
+                          .progress = &progress},
+                         top, shifts);
 }
 
-void judge(KmeExpContext& c, const RoleShifts& s, int levels) {
+/// Whether the frames have moved farther than the search can tell for sure.
+bool areTooFarApart(const RoleShifts& s, int levels) {
     const int most = std::min((1 << (levels + 1)) - 10, kFarthestSum);
     const int x = std::max(std::abs(s[kDarkest].dx), std::abs(s[kBrightest].dx));
     const int y = std::max(std::abs(s[kDarkest].dy), std::abs(s[kBrightest].dy));
-    if (x > most || y > most || x + y > kFarthestSum) c.outcome.fallbackCode = kCantMerge;
+    return x > most || y > most || x + y > kFarthestSum;
 }
 
 /// All without offsets and weights.
-Status openGrids(KmeExpContext& c) {
-    const int64_t nodes = int64_t{c.shifts.localGridCols} * c.shifts.localGridRows;
+Status openGrids(int cells, ShotShifts& shifts, ShotBlockWeights& weights) {
+    const int64_t nodes = int64_t{shifts.localGridCols} * shifts.localGridRows;
     std::array<Buf<int32_t>, 4> offsets;
-    std::array<Buf<int16_t>, 3> weights;
+    std::array<Buf<int16_t>, 3> grids;
     for (Buf<int32_t>& b : offsets)
-        if (!(b = Buf<int32_t>::zeroed(nodes, c.memory))) return Status::noMemory;
-    for (Buf<int16_t>& b : weights)
-        if (!(b = Buf<int16_t>::zeroed(c.blocks.gridCells(), c.memory))) return Status::noMemory;
-    c.shifts.localDxGrids = {Buf<int32_t>{}, std::move(offsets[0]), std::move(offsets[1])};
-    c.shifts.localDyGrids = {Buf<int32_t>{}, std::move(offsets[2]), std::move(offsets[3])};
-    c.cells.weightGrids = std::move(weights);
+        if (!(b = Buf<int32_t>::zeroed(nodes))) return Status::noMemory;
+    for (Buf<int16_t>& b : grids)
+        if (!(b = Buf<int16_t>::zeroed(cells))) return Status::noMemory;
+    shifts.localDxGrids = {Buf<int32_t>{}, std::move(offsets[0]), std::move(offsets[1])};
+    shifts.localDyGrids = {Buf<int32_t>{}, std::move(offsets[2]), std::move(offsets[3])};
+    weights.weightGrids = std::move(grids);
     return Status::ok;
 }
 
-/// What the shifts as a whole lack in the block whose corner in the reference is (left, top).
-Status searchBlock(KmeExpContext& c, const LumaFrames& f, int left, int top, const RoleShifts& whole,
+/// What the shifts as a whole lack in the block with this corner in the reference.
+Status searchBlock(const LumaFrames& f, __tag_point corner, const RoleShifts& whole, AlignState& align,
                    RoleShifts& rest) {
     const Samples& luma = *searchedLuma(f.format);
-    PyramidLevel level{{}, 0, kBlock, kBlock, kBlock, kBlock, c.align.tilingLevel};
+    Crops crops{.side = kBlock, .levels = align.tilingLevel};
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         if (!f.planes[role]) continue;
-        const Plane<uint8_t> crop = cropOf(c.align.slots[0], role);
-        cropLuma(f.of(role), luma, left - whole[role].dx, top - whole[role].dy, crop);
-        level.frames[role] = crop.data;
+        const Plane<uint8_t> crop = cropOf(align.slots[0], role);
+        cropLuma(f.of(role), luma, corner.x - whole[role].dx, corner.y - whole[role].dy, crop);
+        crops.byRole[role] = crop.data;
     }
-    int32_t state = 0;
-    Scratch scratch(c.memory);
-    return searchPyramid(
-        {c, ShiftPyramid::Frames::packed, false, 1, kBlock, state, 0, scratch, nullptr, nullptr}, level,
-        rest);
+    return searchCrops(crops, align, rest);
 }
 
 /// Measures the blocks at both edges, and lays the others between them.
-Status searchEdges(KmeExpContext& c, const LumaFrames& f, const RoleShifts& whole) {
-    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows - 2;
+Status searchEdges(const LumaFrames& f, const RoleShifts& whole, AlignState& align, ShotShifts& shifts) {
+    const int cols = shifts.localGridCols, rows = shifts.localGridRows - 2;
     const int inX = std::max(std::abs(whole[kDarkest].dx), std::abs(whole[kBrightest].dx)),
               inY = std::max(std::abs(whole[kDarkest].dy), std::abs(whole[kBrightest].dy));
     for (const bool right : {false, true})
         for (int row = 0; row + 1 < rows; ++row) {
             RoleShifts rest{};
-            TOV_TRY(searchBlock(c, f, right ? f.width - inX - kBlock : inX, inY + kBlock * row, whole, rest));
+            const __tag_point corner{right ? f.width - inX - kBlock : inX, inY + kBlock * row};
+            TOV_TRY(searchBlock(f, corner, whole, align, rest));
             const int64_t node = int64_t{row + 1} * cols + (right ? cols - 3 : 1);
             for (HdrRole role : {kDarkest, kBrightest}) {
-                c.shifts.localDxGrids[role][node] = rest[role].dx;
-                c.shifts.localDyGrids[role][node] = rest[role].dy;
+                shifts.localDxGrids[role][node] = rest[role].dx;
+                shifts.localDyGrids[role][node] = rest[role].dy;
             }
         }
     for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
-            KME_InterplateLocalOffset(grid->data(), cols, c.shifts.localGridRows, 0, nullptr, nullptr);
+        for (const Buf<int32_t>* grid : {&shifts.localDxGrids[role], &shifts.localDyGrids[role]})
+            KME_InterplateLocalOffset(grid->data(), cols, shifts.localGridRows, 0, nullptr, nullptr);
     return Status::ok;
+}
+
+/// Finds the shifts as a whole and, at the edges, what they lack, and opens the grids of weights. Frames that
+/// are too far apart set `fallbackCode`.
+Status alignWhole(KmeExpContext& c, const LumaFrames& f, const HostProgress& progress, RoleShifts& shifts) {
+    setGridSize(f.width, f.height, c.shifts);
+    matchFrames(c, c.frames, c.exposures, c.matching, c.align);
+    TOV_TRY(findExposureNeed(c.blocks, c.exposures.evMiddleIndex, c.shifts, c.align));
+    RoleShifts found{};
+    const Status searched = searchWhole(f, lumasOf(c.exposures), progress, c.align, found);
+    if (areTooFarApart(found, levelsFor(f.width, f.height))) c.outcome.fallbackCode = kCantMerge;
+    const HdrShift dark = found[kDarkest], bright = found[kBrightest];
+    c.alignment.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
+    TOV_TRY(prepareCorrections(c.exposures, dark, bright, c.blocks, c.corrections));
+    TOV_TRY(searched);
+    for (BlockSlot& slot : c.align.slots) TOV_TRY(openCrops(slot));
+    shifts = found;
+    TOV_TRY(openGrids(c.blocks.gridCells(), c.shifts, c.cells));
+    return searchEdges(f, found, c.align, c.shifts);
 }
 
 }  // namespace
 
-Status lumaFrames(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, LumaFrames& out) {
+Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* frames, int count,
+                  LumaFrames& out) {
     if (!frames || count != 3 || !searchedLuma(frames[0].format)) return Status::unsupported;
     out = {{}, frames[0].format, frames[0].width, frames[0].height, 0};
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        const __tag_PXFR_OFFSCREEN& frame = frames[c.frameOf(role)];
+        const __tag_PXFR_OFFSCREEN& frame = frames[exposures.frameOf(role)];
         Plane<uint8_t> planes[4];
         TOV_TRY(planesOf(frame, planes));
         if (frame.format != out.format || frame.width != out.width || frame.height != out.height)
@@ -122,32 +141,31 @@ Status lumaFrames(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, in
     return Status::ok;
 }
 
-Status openCrops(const KmeExpContext& c, BlockSlot& slot) {
-    if (!slot.crops) slot.crops = Buf<uint8_t>::alloc(3 * kCropSize, c.memory);
+void setGridSize(int width, int height, ShotShifts& shifts) {
+    shifts.localGridCols = (width + kBlock - 1) / kBlock + 2;
+    shifts.localGridRows = (height + kBlock - 1) / kBlock + 2;
+}
+
+Status openCrops(BlockSlot& slot) {
+    if (!slot.crops) slot.crops = Buf<uint8_t>::alloc(3 * kCropSize);
     return slot.crops ? Status::ok : Status::noMemory;
 }
 Plane<uint8_t> cropOf(const BlockSlot& slot, HdrRole role) {
     return {slot.crops.data() + role * kCropSize, kBlock, kBlock, kBlock};
 }
 
-Status alignWhole(KmeExpContext& c, const LumaFrames& f, RoleShifts& shifts, KmeProgressCallback progress,
-                  void* userData) {
-    openGeometry(c, f.width, f.height);
-    matchFrames(c);
-    c.align.gradientMaps = 1;
-    TOV_TRY(findExposureNeed(c));
-    const int levels = levelsFor(f.width, f.height);
-    RoleShifts found{};
-    const Status searched = searchWhole(c, f, levels, found, progress, userData);
-    judge(c, found, levels);
-    c.alignment.alignmentSummary = {found[kDarkest].dx, found[kBrightest].dx, found[kDarkest].dy,
-                                    found[kBrightest].dy};
-    TOV_TRY(prepareCorrections(c, found[kDarkest], found[kBrightest]));
-    TOV_TRY(searched);
-    for (BlockSlot& slot : c.align.slots) TOV_TRY(openCrops(c, slot));
-    shifts = found;
-    TOV_TRY(openGrids(c));
-    return searchEdges(c, f, found);
+Status searchCrops(const Crops& crops, AlignState& align, RoleShifts& rest) {
+    int32_t state = kFromLevel;
+    Scratch scratch;
+    return searchPyramid({.align = align,
+                          .scratch = scratch,
+                          .frames = ShiftPyramid::Frames::packed,
+                          .pair = false,
+                          .pixelBytes = 1,
+                          .fullWidth = crops.side,
+                          .state = state},
+                         {crops.byRole, 0, crops.side, crops.side, crops.side, crops.side, crops.levels},
+                         rest);
 }
 
 }  // namespace tov
@@ -163,8 +181,9 @@ int32_t KME_Alignment3Image_Global(PlatMemHandle, KmeExpContext* context, uint8_
     RoleShifts s{};
     s[kDarkest] = {*dx2, *dy2};
     s[kBrightest] = {*dx3, *dy3};
-    const Status status = alignWhole(*context, {{refPlane, plane2, plane3}, format, width, height, pitch}, s,
-                                     progress, userData);
+    const WorkMemory callers(context->memory);
+    const Status status = alignWhole(*context, {{refPlane, plane2, plane3}, format, width, height, pitch},
+                                     {context->outcome.progress, progress, userData}, s);
     *dx2 = s[kDarkest].dx;
     *dy2 = s[kDarkest].dy;
     *dx3 = s[kBrightest].dx;
@@ -177,7 +196,7 @@ int32_t KME_AlignmentByRef_Global(PlatMemHandle memory, KmeExpContext* context,
                                   KmeProgressCallback progress, void* userData) {
     if (!context || !results) return TOV_INVALID;
     LumaFrames f;
-    const Status s = lumaFrames(*context, frames, frameCount, f);
+    const Status s = lumaFrames(context->exposures, frames, frameCount, f);
     if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
     return KME_Alignment3Image_Global(memory, context, f.planes[0], f.planes[1], f.planes[2], f.format,
                                       f.width, f.height, f.pitch, results, results + 1, results + 2,

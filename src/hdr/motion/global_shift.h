@@ -6,9 +6,6 @@
 
 namespace tov {
 
-/// Blocks have 256 x 256 pixels, cells 32 x 32.
-inline constexpr int kBlock = 256;
-
 /// The planes with luma of frames that are alike, in the order of roles. The brightest may be missing.
 struct LumaFrames {
     std::array<uint8_t*, 3> planes;
@@ -19,16 +16,22 @@ struct LumaFrames {
 };
 
 /// Unsupported: not three frames, or a layout that isn't searched.
-Status lumaFrames(const KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count,
+Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* frames, int count,
                   LumaFrames& out);
 
-/// Sets the context's shifts as a whole and, block by block, what they lack, and opens its grids of weights.
-/// Frames that are too far apart set `fallbackCode`.
-Status alignWhole(KmeExpContext& context, const LumaFrames& frames, RoleShifts& shifts,
-                  KmeProgressCallback progress, void* userData);
+/// Of the grids of offsets, which have a border of one block.
+void setGridSize(int width, int height, ShotShifts& shifts);
 
 /// Room for the block of each frame and its smaller copies.
-Status openCrops(const KmeExpContext& context, BlockSlot& slot);
+Status openCrops(BlockSlot& slot);
 Plane<uint8_t> cropOf(const BlockSlot& slot, HdrRole role);
+
+/// Crops to compare, squares that are halved up to `levels` times. The brightest frame's may be missing.
+struct Crops {
+    std::array<uint8_t*, 3> byRole{};
+    int side, levels;
+};
+/// By how much the others still have to move to match that of the reference.
+Status searchCrops(const Crops& crops, AlignState& align, RoleShifts& rest);
 
 }  // namespace tov

@@ -145,7 +145,8 @@ int32_t KME_CalBinary(PlatMemHandle memory, const uint8_t* data, int32_t shift, 
                       int32_t pitch, int32_t width, int32_t height, int32_t pitch3, uint8_t* bitmap,
                       int32_t stride, int32_t threshold, int32_t pixelBytes, uint8_t* scratch,
                       int32_t* scratchOffset) {
-    Scratch room(memory, scratch, scratchOffset);
+    const WorkMemory callers(memory);
+    Scratch room(scratch, scratchOffset);
     return code(markAbove(data, {shift, pitch, width, height, pitch3, pixelBytes}, threshold, bitmap,
                           {width, height, stride, 0}, room));
 }
@@ -154,7 +155,8 @@ int32_t KME_CalBinaryInterleave(PlatMemHandle memory, const uint8_t* data, int32
                                 int32_t pitch, int32_t width, int32_t height, int32_t pitch3, uint8_t* bitmap,
                                 int32_t bitmapWidth, int32_t bitmapHeight, int32_t stride, int32_t threshold,
                                 int32_t kind, int32_t pixelBytes, uint8_t* scratch, int32_t* scratchOffset) {
-    Scratch room(memory, scratch, scratchOffset);
+    const WorkMemory callers(memory);
+    Scratch room(scratch, scratchOffset);
     return code(markAbove(data, {shift, pitch, width, height, pitch3, pixelBytes}, threshold, bitmap,
                           {bitmapWidth, bitmapHeight, stride, kind}, room));
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "hdr/motion/frame_maps.h"
 #include "hdr/motion/shift_search.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
@@ -44,7 +43,7 @@ PyramidLevel smallerLevel(const ShiftPyramid& p, const PyramidLevel& l) {
 
 /// What a level compares. `kind` as in MapShape; -1: nothing, the smaller level has to do.
 int kindOfMaps(const ShiftPyramid& p, const PyramidLevel& l, const RoleShifts& guess) {
-    const int tiling = p.context.align.tilingLevel, block = p.context.shifts.blendConstants[0];
+    const int tiling = p.align.tilingLevel;
     switch (p.frames) {
         case Frames::inPlace: {
             if (l.levels < kFullSearchLevels) return 0;
@@ -62,9 +61,9 @@ int kindOfMaps(const ShiftPyramid& p, const PyramidLevel& l, const RoleShifts& g
         }
         case Frames::blocks:
             if (l.width != l.height) return 0;
-            return l.levels == tiling && l.width == block           ? 2
-                   : l.levels == tiling - 1 && l.width == block / 2 ? 1
-                                                                    : 0;
+            return l.levels == tiling && l.width == kBlock           ? 2
+                   : l.levels == tiling - 1 && l.width == kBlock / 2 ? 1
+                                                                     : 0;
     }
     return 0;
 }
@@ -82,9 +81,10 @@ struct TellingCounts {
     uint32_t least = 0, most = UINT32_MAX;
 };
 
-bool goesOn(const ShiftPyramid& p) {
-    if (p.progress && p.progress(p.context.outcome.progress, 0, p.userData) == 6) return false;
-    ++p.context.outcome.progress;
+bool goesOn(const HostProgress* progress) {
+    if (!progress) return true;
+    if (!progress->report()) return false;
+    ++progress->done;
     return true;
 }
 
@@ -92,9 +92,13 @@ Status makeMaps(const ShiftPyramid& p, const PyramidLevel& l, const MapShape& sh
                 const FrameMaps& frames) {
     const LevelShape level{l.shift, l.pitch, l.width, l.height, l.pitch3, p.pixelBytes};
     if (gradients) return makeGradientMaps(frames, level, shape);
-    if (p.frames == Frames::blocks)
-        return makeBlockBitmaps(p.context, frames, level, shape, p.state, p.thresholdSet, p.scratch);
-    return makeBalancedBitmaps(p.context, frames, level, shape, p.state, p.scratch);
+    const bool blocks = p.frames == Frames::blocks;
+    FrameThresholds& thresholds = p.align.thresholds[blocks && p.blockSet ? 1 : 0];
+    if (blocks)
+        setBlockThresholds(frames, level, p.state, thresholds);
+    else
+        setThresholds(p.lumas, frames, level, p.state, thresholds);
+    return makeBitmaps(frames, level, shape, thresholds, p.scratch);
 }
 
 /// Around the guess, and around no shift at all in case smaller levels went astray.
@@ -102,7 +106,7 @@ Status refine(const ShiftPyramid& p, const MapPair& maps, int levels, bool repor
     const HdrShift guess = shift;
     const FoundShift found = searchAround(maps, guess, guess);
     shift = found.shift;
-    if (report && !goesOn(p)) return Status::overTime;
+    if (report && !goesOn(p.progress)) return Status::overTime;
     const int last = p.frames == Frames::inPlace || (p.pair && p.frames == Frames::packed) ? 4 : 1;
     if (levels < 1 || levels > last || (guess.dx == 0 && guess.dy == 0)) return Status::ok;
     if (const FoundShift still = searchAround(maps, {}, guess); still.differences < found.differences)
@@ -124,9 +128,9 @@ Status searchPyramid(const ShiftPyramid& p, const PyramidLevel& l, RoleShifts& s
         return Status::ok;
     }
     const bool reports = p.frames == Frames::inPlace && l.levels >= kFullSearchLevels;
-    if (reports && !goesOn(p)) return Status::overTime;
+    if (reports && !goesOn(p.progress)) return Status::overTime;
 
-    const bool gradients = p.frames != Frames::blocks && p.context.align.gradientMaps;
+    const bool gradients = p.frames != Frames::blocks && p.align.gradientMaps;
     const int width = l.width >> kind, height = l.height >> kind;
     const MapShape shape{width, height, gradients ? width : (width + 7) / 8, kind};
     const int64_t size = int64_t{shape.stride} * height;
@@ -198,8 +202,8 @@ using namespace tov;
 namespace {
 
 /// Searches the frames of a host's call, and hands out the shifts of the roles that have a place for them.
-int32_t searchFrames(PlatMemHandle memory, KmeExpContext* context, PyramidLevel level, uint32_t format,
-                     int fullWidth, bool pair, int32_t* state, KmeProgressCallback progress, void* userData,
+int32_t searchFrames(KmeExpContext* context, PyramidLevel level, uint32_t format, int fullWidth, bool pair,
+                     int32_t* state, KmeProgressCallback callback, void* userData,
                      const std::array<int32_t*, 4>& results) {
     const Samples* const luma = searchedLuma(format);
     if (!context || !level.frames[0] || !state) return TOV_INVALID;
@@ -207,12 +211,19 @@ int32_t searchFrames(PlatMemHandle memory, KmeExpContext* context, PyramidLevel 
     const bool inPlace = context->align.inPlace != 0;
     for (uint8_t*& frame : level.frames)
         if (frame && inPlace) frame += luma->offset;
-    Scratch scratch(memory);
+    Scratch scratch;
     RoleShifts shifts;
-    const Status s =
-        searchPyramid({*context, inPlace ? Frames::inPlace : Frames::packed, pair, inPlace ? luma->step : 1,
-                       fullWidth, *state, 0, scratch, progress, userData},
-                      level, shifts);
+    const HostProgress progress{context->outcome.progress, callback, userData};
+    const Status s = searchPyramid({.align = context->align,
+                                    .scratch = scratch,
+                                    .frames = inPlace ? Frames::inPlace : Frames::packed,
+                                    .pair = pair,
+                                    .pixelBytes = inPlace ? luma->step : 1,
+                                    .fullWidth = fullWidth,
+                                    .state = *state,
+                                    .lumas = lumasOf(context->exposures),
+                                    .progress = &progress},
+                                   level, shifts);
     if (s != Status::ok) return code(s);
     for (size_t k = 0; k < 4; ++k)
         if (results[k]) *results[k] = k % 2 ? shifts[1 + k / 2].dy : shifts[1 + k / 2].dx;
@@ -232,7 +243,8 @@ int32_t KME_DownSampleAlignment2Image(PlatMemHandle memory, KmeExpContext* conte
     std::array<int32_t*, 4> results{};
     results[dark ? 0 : 2] = dx;
     results[dark ? 1 : 3] = dy;
-    return searchFrames(memory, context, level, format, fullWidth, true, state, progress, userData, results);
+    const WorkMemory callers(memory);
+    return searchFrames(context, level, format, fullWidth, true, state, progress, userData, results);
 }
 
 int32_t KME_DownSampleAlignment3Image(PlatMemHandle memory, KmeExpContext* context, uint8_t* image1,
@@ -241,9 +253,9 @@ int32_t KME_DownSampleAlignment3Image(PlatMemHandle memory, KmeExpContext* conte
                                       int32_t height, int32_t pitch3, int32_t* dx2, int32_t* dy2,
                                       int32_t* dx3, int32_t* dy3, int32_t* state, int32_t levels, int32_t,
                                       KmeProgressCallback progress, void* userData) {
-    return searchFrames(memory, context,
-                        {{image1, image2, image3}, shift, pitch, width, height, pitch3, levels}, format,
-                        fullWidth, false, state, progress, userData, {dx2, dy2, dx3, dy3});
+    const WorkMemory callers(memory);
+    return searchFrames(context, {{image1, image2, image3}, shift, pitch, width, height, pitch3, levels},
+                        format, fullWidth, false, state, progress, userData, {dx2, dy2, dx3, dy3});
 }
 
 int32_t KME_DownSampleAlignment3ImageLocal(PlatMemHandle memory, KmeExpContext* context, uint8_t* image1,
@@ -254,11 +266,18 @@ int32_t KME_DownSampleAlignment3ImageLocal(PlatMemHandle memory, KmeExpContext* 
                                            int32_t twoBytePixels, uint8_t* scratch, int32_t* scratchOffset,
                                            int32_t thresholdSet, void*, void*) {
     if (!context || !image1 || !image2 || !image3 || !state) return TOV_INVALID;
-    Scratch room(memory, scratch, scratchOffset);
+    const WorkMemory callers(memory);
+    Scratch room(scratch, scratchOffset);
     RoleShifts shifts;
     const Status s =
-        searchPyramid({*context, Frames::blocks, false, twoBytePixels == 1 ? 2 : 1, width, *state,
-                       thresholdSet, room, nullptr, nullptr},
+        searchPyramid({.align = context->align,
+                       .scratch = room,
+                       .frames = Frames::blocks,
+                       .pair = false,
+                       .pixelBytes = twoBytePixels == 1 ? 2 : 1,
+                       .fullWidth = width,
+                       .state = *state,
+                       .blockSet = thresholdSet},
                       {{image1, image2, image3}, shift, pitch, width, height, pitch3, levels}, shifts);
     if (s != Status::ok) return code(s);
     *dx2 = shifts[kDarkest].dx;

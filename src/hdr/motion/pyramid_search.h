@@ -3,10 +3,15 @@
 #pragma once
 
 #include "hdr/many/context.h"
+#include "hdr/motion/frame_maps.h"
+#include "hdr/motion/progress.h"
 #include "hdr/motion/scratch.h"
 #include "imgproc/image/layout.h"
 
 namespace tov {
+
+/// Blocks have a side of 256 pixels: the cells of the grids of offsets.
+inline constexpr int kBlock = kHdrWarpCell;
 
 /// What the scene needs besides the reference, as bits.
 enum ExposureNeed { kNeedsDark = 1, kNeedsBright = 2 };
@@ -17,16 +22,16 @@ struct ShiftPyramid {
     /// threads at a time if need be.
     enum class Frames { inPlace, packed, blocks };
 
-    KmeExpContext& context;
-    Frames frames;
-    bool pair;         ///< one other frame; it is judged and refined differently at some levels
-    int pixelBytes;    ///< 1, or 2 with luma first
-    int fullWidth;     ///< of the first level in place, which isn't refined when there are many
-    int32_t& state;    ///< of the thresholds, as for KME_ComputeBitmaps3Interleave
-    int thresholdSet;  ///< for blocks
+    AlignState& align;  ///< how to search, and the thresholds that it sets
     Scratch& scratch;
-    KmeProgressCallback progress;
-    void* userData;
+    Frames frames;
+    bool pair;              ///< one other frame; it is judged and refined differently at some levels
+    int pixelBytes;         ///< 1, or 2 with luma first
+    int fullWidth;          ///< of the first level in place, which isn't refined when there are many
+    int32_t& state;         ///< of the thresholds, as for KME_ComputeBitmaps3Interleave
+    int blockSet = 0;       ///< of thresholds, for blocks
+    FrameLumas lumas = {};  ///< of the registered frames, where `state` wants them
+    const HostProgress* progress = nullptr;  ///< of searches in place
 };
 
 /// Width and height in samples, pitch in bytes. Frames are in the order of roles; null: there's none.

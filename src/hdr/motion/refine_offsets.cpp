@@ -11,19 +11,12 @@
 namespace tov {
 namespace {
 
-/// By how much a crop of the frame still has to move to match that of the reference. `levels` is how often
-/// the crops are halved.
-Status searchCrops(KmeExpContext& c, const BlockSlot& slot, int side, int levels, HdrShift& shift) {
-    PyramidLevel level{{}, 0, side, side, side, side, levels};
-    level.frames[kReference] = cropOf(slot, kReference).data;
-    level.frames[kDarkest] = cropOf(slot, kDarkest).data;
-    int32_t state = 0;
-    Scratch scratch(c.memory);
-    RoleShifts shifts{};
-    TOV_TRY(
-        searchPyramid({c, ShiftPyramid::Frames::packed, false, 1, side, state, 0, scratch, nullptr, nullptr},
-                      level, shifts));
-    shift = shifts[kDarkest];
+/// By how much a frame's crop, in the darkest one's place, still has to move to match that of the reference.
+Status searchPair(const BlockSlot& slot, int side, int levels, AlignState& align, HdrShift& rest) {
+    const Crops crops{{cropOf(slot, kReference).data, cropOf(slot, kDarkest).data}, side, levels};
+    RoleShifts rests{};
+    TOV_TRY(searchCrops(crops, align, rests));
+    rest = rests[kDarkest];
     return Status::ok;
 }
 
@@ -51,59 +44,61 @@ int windowAt(int centre, int size, int margin, int side) {
 
 }  // namespace
 
-Status checkMiddle(KmeExpContext& c, HdrRole role, const __tag_rect* face) {
+Status checkMiddle(const ShotByRole& shot, HdrRole role, const __tag_rect* face, AlignState& align,
+                   int32_t& misaligned) {
     constexpr int kLevels = 3;     // fewer would find no such shift
     const int far = face ? 7 : 8;  // the smaller window finds none beyond
-    const auto frame = static_cast<size_t>(c.frameOf(role));
-    const int width = c.reducedWidth(), height = c.reducedHeight(), size = face ? kBlock / 2 : kBlock;
+    const auto [width, height] = shot.size();
+    const int size = face ? kBlock / 2 : kBlock;
     const int x =
         face ? windowAt((face->left + face->right) / 2, size, 32, width) : std::max((width - size) / 2, 8);
     const int y =
         face ? windowAt((face->top + face->bottom) / 2, size, 32, height) : std::max((height - size) / 2, 8);
     if (x + size > width - 8 || y + size > height - 8) return Status::ok;
-    BlockSlot& slot = c.align.slots[0];
-    TOV_TRY(openCrops(c, slot));
+    BlockSlot& slot = align.slots[0];
+    TOV_TRY(openCrops(slot));
     const Samples& luma = layoutOf(TOV_I444)->y;
-    cropLuma(c.reduced(kReference), luma, x, y, part(cropOf(slot, kReference), size));
-    cropLuma(c.reduced(role), luma, x, y, part(cropOf(slot, kDarkest), size));
+    cropLuma(shot.reduced(kReference), luma, x, y, part(cropOf(slot, kReference), size));
+    cropLuma(shot.reduced(role), luma, x, y, part(cropOf(slot, kDarkest), size));
     const int tilingLevel =
-        std::exchange(c.align.tilingLevel, 2 * kLevels);  // never: windows would be too small
-    HdrShift shift;
-    const Status s = searchCrops(c, slot, size, kLevels, shift);
-    c.align.tilingLevel = tilingLevel;
-    if (std::abs(shift.dx) >= far || std::abs(shift.dy) >= far) c.alignment.misaligned[frame] = 1;
+        std::exchange(align.tilingLevel, 2 * kLevels);  // never: windows would be too small
+    HdrShift rest;
+    const Status s = searchPair(slot, size, kLevels, align, rest);
+    align.tilingLevel = tilingLevel;
+    if (std::abs(rest.dx) >= far || std::abs(rest.dy) >= far) misaligned = 1;
     return s;
 }
 
-Status refineOffsets(KmeExpContext& c, HdrRole role, std::span<const MotionRest> rests,
-                     KmeProgressCallback progress, void* userData) {
-    const Layout& layout = *layoutOf(c.frames.frameFormat);
-    BlockSlot& slot = c.align.slots[0];
-    TOV_TRY(openCrops(c, slot));
-    const auto frameOf = [&](HdrRole r) {
-        const __tag_PXFR_OFFSCREEN& f = c.frames.inputFrames[c.frameOf(r)];
-        return Plane<const uint8_t>{f.planes[layout.y.plane], f.width, f.height,
-                                    f.pitches[0] ? f.pitches[0] : layout.y.rowBytes(f.width)};
-    };
-    const int cols = c.shifts.localGridCols - 2, rows = c.shifts.localGridRows - 2;
-    c.align.gradientMaps = 1;
-    for (int j = 1; j < rows && rows >= 2 && !c.atNight(); ++j)
+LumaFrames registeredLuma(const ShotFrames& frames, const ShotExposures& exposures) {
+    const int plane = layoutOf(frames.frameFormat)->y.plane;
+    LumaFrames luma{{}, frames.frameFormat, frames.frameWidth, frames.frameHeight, frames.framePitch};
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        luma.planes[role] = frames.inputFrames[exposures.frameOf(role)].planes[plane];
+    return luma;
+}
+
+Status refineOffsets(const LumaFrames& frames, HdrRole role, std::span<const MotionRest> rests,
+                     AlignState& align, ShotShifts& shifts) {
+    const Samples& luma = layoutOf(frames.format)->y;
+    BlockSlot& slot = align.slots[0];
+    TOV_TRY(openCrops(slot));
+    const int cols = shifts.localGridCols - 2, rows = shifts.localGridRows - 2;
+    for (int j = 1; j < rows && rows >= 2; ++j)
         for (int i = 1; i < cols; ++i) {
             const auto reducedAt = [](int node) {
                 return static_cast<float>(node * kBlock - kBlock / 2) / 8;
             };
             if (!movesOn(rests, reducedAt(i), reducedAt(j))) continue;
-            int32_t &dx = c.shifts.localDxGrids[role][int64_t{j} * c.shifts.localGridCols + i],
-                    &dy = c.shifts.localDyGrids[role][int64_t{j} * c.shifts.localGridCols + i];
+            int32_t &dx = shifts.localDxGrids[role][int64_t{j} * shifts.localGridCols + i],
+                    &dy = shifts.localDyGrids[role][int64_t{j} * shifts.localGridCols + i];
             const int x = (i - 1) * kBlock + std::abs(dx), y = (j - 1) * kBlock + std::abs(dy);
-            cropLuma(frameOf(kReference), layout.y, x, y, cropOf(slot, kReference));
-            cropLuma(frameOf(role), layout.y, x - dx, y - dy, cropOf(slot, kDarkest));
+            cropLuma(frames.of(kReference), luma, x, y, cropOf(slot, kReference));
+            cropLuma(frames.of(role), luma, x - dx, y - dy, cropOf(slot, kDarkest));
             HdrShift rest;
-            TOV_TRY(searchCrops(c, slot, kBlock, c.align.tilingLevel, rest));
+            TOV_TRY(searchPair(slot, kBlock, align.tilingLevel, align, rest));
             dx += rest.dx;
             dy += rest.dy;
         }
-    if (progress) (void)progress(c.outcome.progress, 0, userData);
     return Status::ok;
 }
 

@@ -42,35 +42,41 @@ Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
     return Status::ok;
 }
 
-void setSizes(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame) {
-    c.frames.frameWidth = c.extent.validRect.width = frame.width;
-    c.frames.frameHeight = c.extent.validRect.height = frame.height;
-    c.frames.framePitch = frame.pitches[0];
-    c.frames.frameFormat = frame.format;
-    c.frames.bayerInput = isMosaic(frame.format);
-    c.blocks.blockCols = (frame.width + 31) / 32;
-    c.blocks.blockRows = (frame.height + 31) / 32;
-    c.blocks.frameGridCols = c.blocks.blockCols + 2;
-    c.blocks.frameGridRows = c.blocks.blockRows + 2;
+void keepFrames(const std::array<__tag_PXFR_OFFSCREEN, kHdrRoles>& shot, int count, ShotFrames& frames) {
+    frames.shot = shot;
+    frames.inputFrames = frames.shot.data();
+    frames.frameCount = count;
+    frames.frameWidth = shot[0].width;
+    frames.frameHeight = shot[0].height;
+    frames.framePitch = shot[0].pitches[0];
+    frames.frameFormat = shot[0].format;
+    frames.bayerInput = isMosaic(shot[0].format);
 }
 
-/// The reduced images of a run whose sizes openShot has set.
-Status KME_InitFrameBuffers(KmeExpContext& c) {
-    const int width = c.reducedWidth(), height = c.reducedHeight();
+Status openBlocks(int width, int height, ShotBlocks& blocks) {
+    blocks.blockCols = (width + 31) / 32;
+    blocks.blockRows = (height + 31) / 32;
+    blocks.frameGridCols = blocks.blockCols + 2;
+    blocks.frameGridRows = blocks.blockRows + 2;
+    blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * blocks.gridCells());
+    return blocks.blockGrids ? Status::ok : Status::noMemory;
+}
+
+Status KME_InitFrameBuffers(ReducedSize size, ShotWork& work) {
     for (size_t k = 0; k < 3; ++k) {
-        TOV_TRY(c.work.reducedFrames[k].create(width, height, TOV_I444, c.memory));
-        TOV_TRY(c.work.workImages[k].create(width, height, TOV_I444, c.memory));
+        TOV_TRY(work.reducedFrames[k].create(size.width, size.height, TOV_I444));
+        TOV_TRY(work.workImages[k].create(size.width, size.height, TOV_I444));
     }
-    TOV_TRY(c.work.reducedFrame.create(width, height, TOV_I444, c.memory));
-    return c.work.reducedLuma16.create(width, height, TOV_SIGNED16, c.memory);
+    TOV_TRY(work.reducedFrame.create(size.width, size.height, TOV_I444));
+    return work.reducedLuma16.create(size.width, size.height, TOV_SIGNED16);
 }
 
 /// Finds the reference's corners, and opens a field of motion without any.
-Status openReference(KmeExpContext& c, Plane<const uint8_t> picture) {
+Status openReference(Plane<const uint8_t> picture, CoarseFlow& flow, FeatureTrack& track) {
     const int64_t samples = (int64_t{picture.width} / kFlowSpacing + 2) * (picture.height / kFlowSpacing + 2);
-    for (Buf<float>& axis : c.align.coarseFlow)
-        if (!(axis = Buf<float>::zeroed(samples, c.memory))) return Status::noMemory;
-    return c.alignment.track.create(picture);
+    for (Buf<float>& axis : flow)
+        if (!(axis = Buf<float>::zeroed(samples))) return Status::noMemory;
+    return track.create(picture);
 }
 
 /// Grey in place of the two halves of a mosaic's brightness, which no stage reads: the others take these
@@ -102,12 +108,20 @@ Status takeFrame(KmeExpContext& c, size_t k) {
     return Status::ok;
 }
 
-Status alignTaken(KmeExpContext& c, HdrRole role, KmeProgressCallback progress, void* userData) {
+Status alignTaken(KmeExpContext& c, HdrRole role, const HostProgress& progress) {
     const auto frame = static_cast<size_t>(c.frameOf(role));
-    TOV_TRY(alignFrame(c, role, progress, userData));
+    TOV_TRY(alignFrame(c, role, progress));
     measure(c, frame);
     if (c.alignment.misaligned[frame]) c.outcome.fallbackCode = kCantMerge;
     return Status::ok;
+}
+
+/// Mosaics that can't be merged stay as they are.
+Status moveTaken(KmeExpContext& c, HdrRole role) {
+    if (!c.frames.bayerInput || c.outcome.fallbackCode) return Status::ok;
+    const auto frame = static_cast<size_t>(c.frameOf(role));
+    return moveMosaic(c.pool, c.frames.inputFrames[frame], c.alignment.motions[role],
+                      c.alignment.flowRanges[frame], c.extent.cropBox);
 }
 
 }  // namespace
@@ -126,31 +140,28 @@ Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count)
     KME_EXP_FreeBuffer(c.memory, &c);
     if (!frames) return Status::invalid;
     TOV_TRY(check(shot.data(), count));
-    c.frames.shot = shot;
-    c.frames.inputFrames = c.frames.shot.data();
-    c.frames.frameCount = count;
-    setSizes(c, shot[0]);
-    c.blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.blocks.gridCells(), c.memory);
+    keepFrames(shot, count, c.frames);
+    c.extent.validRect.width = shot[0].width;
+    c.extent.validRect.height = shot[0].height;
     for (auto& table : c.exposures.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
-    return c.blocks.blockGrids ? Status::ok : Status::noMemory;
+    return openBlocks(shot[0].width, shot[0].height, c.blocks);
 }
 
 Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                       KmeProgressCallback progress) {
     TOV_TRY(openShot(c, frames, count));
-    TOV_TRY(KME_InitFrameBuffers(c));
+    TOV_TRY(KME_InitFrameBuffers(c.frames.reducedSize(), c.work));
     for (size_t k = 0; k < static_cast<size_t>(count); ++k) TOV_TRY(takeFrame(c, k));
     KME_CalEvIndexByExposure(&c, c.exposures.frameEvs.data(), count);
     const auto reference = static_cast<size_t>(c.exposures.evMiddleIndex);
     TOV_TRY(static_cast<Status>(
         KME_CopyImage_AOD(c.work.workImages[reference].get(), c.work.reducedFrames[reference].get())));
-    if (count > 1) TOV_TRY(openReference(c, c.reduced(kReference)));
+    if (count > 1) TOV_TRY(openReference(c.reduced(kReference), c.align.coarseFlow, c.alignment.track));
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.frameOf(role) != c.exposures.evMiddleIndex) TOV_TRY(alignTaken(c, role, progress, nullptr));
-    // Frames that can't be merged stay as they are.
+        if (c.frameOf(role) != c.exposures.evMiddleIndex)
+            TOV_TRY(alignTaken(c, role, {c.outcome.progress, progress}));
     for (HdrRole role : {kDarkest, kBrightest})
-        if (c.frames.bayerInput && !c.outcome.fallbackCode && c.frameOf(role) != c.exposures.evMiddleIndex)
-            TOV_TRY(moveMosaic(c, role));
+        if (c.frameOf(role) != c.exposures.evMiddleIndex) TOV_TRY(moveTaken(c, role));
     return Status::ok;
 }
 
@@ -165,8 +176,9 @@ HdrRole roleOf(const KmeExpContext* c, int frame) {
 
 int32_t KME_InitRefFrame(PlatMemHandle, KmeExpContext* context, const KmeImageAOD* image) {
     if (!context || !image || !image->planes[0]) return TOV_INVALID;
-    return tov::code(
-        tov::openReference(*context, {image->planes[0], image->width, image->height, image->pitches[0]}));
+    const tov::WorkMemory callers(context->memory);
+    return tov::code(tov::openReference({image->planes[0], image->width, image->height, image->pitches[0]},
+                                        context->align.coarseFlow, context->alignment.track));
 }
 int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const KmeImageAOD* image) {
     return KME_InitRefFrame(memory, context, image);
@@ -175,6 +187,7 @@ int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const 
 int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                               int64_t frameCount, KmeProgressCallback progress) {
     if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
+    const tov::WorkMemory callers(context->memory);
     return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount), progress));
 }
 
@@ -182,9 +195,10 @@ int32_t KME_Align2ImagesByOpticalFlow(PlatMemHandle, KmeExpContext* context, int
                                       KmeProgressCallback progress, void* userData) {
     const tov::HdrRole role = tov::roleOf(context, frameIndex);
     if (role == tov::kReference) return TOV_INVALID;
+    const tov::WorkMemory callers(context->memory);
     tov::Status s = tov::takeFrame(*context, static_cast<size_t>(frameIndex));
-    if (s == tov::Status::ok) s = tov::alignTaken(*context, role, progress, userData);
-    if (s == tov::Status::ok && context->frames.bayerInput && !context->outcome.fallbackCode)
-        s = tov::moveMosaic(*context, role);
+    if (s == tov::Status::ok)
+        s = tov::alignTaken(*context, role, {context->outcome.progress, progress, userData});
+    if (s == tov::Status::ok) s = tov::moveTaken(*context, role);
     return tov::code(s);
 }

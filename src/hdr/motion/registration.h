@@ -2,6 +2,7 @@
 #pragma once
 
 #include "hdr/many/context.h"
+#include "hdr/motion/progress.h"
 
 namespace tov {
 

@@ -1,5 +1,5 @@
 // Working memory of the search for shifts: pieces of the caller's block, one behind the other, or blocks of
-// the memory handle where there's none.
+// their own where there's none.
 #pragma once
 
 #include "base/buf.h"
@@ -8,9 +8,8 @@ namespace tov {
 
 class Scratch {
   public:
-    explicit Scratch(PlatMemHandle memory) : memory_(memory) {}
-    Scratch(PlatMemHandle memory, uint8_t* block, int32_t* used)
-        : memory_(memory), block_(block), used_(used) {}
+    Scratch() = default;
+    Scratch(uint8_t* block, int32_t* used) : block_(block), used_(used) {}
 
     /// Bytes that aren't set. `owner` keeps them when they don't belong to the caller's block. Null without
     /// memory.
@@ -20,12 +19,11 @@ class Scratch {
             *used_ += static_cast<int32_t>(bytes);
             return piece;
         }
-        owner = Buf<uint8_t>::alloc(bytes, memory_);
+        owner = Buf<uint8_t>::alloc(bytes);
         return owner.data();
     }
 
   private:
-    PlatMemHandle memory_;
     uint8_t* block_ = nullptr;
     int32_t* used_ = nullptr;
 };

@@ -108,8 +108,7 @@ void shiftBytes(const uint8_t* from, uint8_t* to, int width, int height, int str
 
 /// Moves a map onto itself by way of a copy.
 template <class Move>
-int32_t shiftMap(PlatMemHandle memory, const uint8_t* src, uint8_t* dst, int height, int stride, HdrShift by,
-                 Move move) {
+int32_t shiftMap(const uint8_t* src, uint8_t* dst, int height, int stride, HdrShift by, Move move) {
     const int64_t size = int64_t{stride} * height;
     if (size <= 0) return TOV_OK;
     if (by.dx == 0 && by.dy == 0) {
@@ -118,7 +117,7 @@ int32_t shiftMap(PlatMemHandle memory, const uint8_t* src, uint8_t* dst, int hei
     }
     Buf<uint8_t> copy;
     if (src == dst) {
-        copy = Buf<uint8_t>::alloc(size, memory);
+        copy = Buf<uint8_t>::alloc(size);
         if (!copy) return TOV_NO_MEMORY;
         std::copy_n(src, size, copy.data());
         src = copy.data();
@@ -161,7 +160,8 @@ using namespace tov;
 
 int32_t KME_Translate(PlatMemHandle memory, const uint8_t* src, uint8_t* dst, int32_t, int32_t height,
                       int32_t stride, int32_t dx, int32_t dy) {
-    return shiftMap(memory, src, dst, height, stride, {dx, dy}, [=](const uint8_t* from) {
+    const WorkMemory callers(memory);
+    return shiftMap(src, dst, height, stride, {dx, dy}, [=](const uint8_t* from) {
         if (from == src) std::memset(dst, 0xFF, static_cast<size_t>(stride) * static_cast<size_t>(height));
         shiftBits(from, dst, height, stride, {dx, dy});
     });
@@ -169,7 +169,8 @@ int32_t KME_Translate(PlatMemHandle memory, const uint8_t* src, uint8_t* dst, in
 
 int32_t KME_Translate_Grad(PlatMemHandle memory, const uint8_t* src, uint8_t* dst, int32_t width,
                            int32_t height, int32_t stride, int32_t dx, int32_t dy) {
-    return shiftMap(memory, src, dst, height, stride, {dx, dy}, [=](const uint8_t* from) {
+    const WorkMemory callers(memory);
+    return shiftMap(src, dst, height, stride, {dx, dy}, [=](const uint8_t* from) {
         shiftBytes(from, dst, width, height, stride, {dx, dy});
     });
 }

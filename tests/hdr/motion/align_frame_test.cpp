@@ -25,24 +25,35 @@ int32_t nodeOf(const KmeExpContext& c, HdrRole role, int col, int row) {
 
 TEST(RefineOffsets, CorrectsOnlyWhereTheFeaturesMoveOn) {
     const ShiftedFrames f(1600, 1200, {16, 0, -8, 0}, {1.6, 0.5, 3});
-    const test::Context c = registered(f), night = registered(f, 1024);
-    for (KmeExpContext* each : {c.get(), night.get()}) {
-        for (int32_t& dx : each->shifts.localDxGrids[kDarkest]) dx = 14;
-        // In the upper half of the reduced frame corners are a quarter of a pixel off.
-        std::vector<MotionRest> rests;
-        for (int y = 10; y < 150; y += 10)
-            for (int x = 10; x < 200; x += 20)
-                rests.push_back({static_cast<float>(x), static_cast<float>(y), y < 75 ? 0.25F : 0, 0});
-        ASSERT_EQ(refineOffsets(*each, kDarkest, rests, nullptr, nullptr), Status::ok);
-    }
+    const test::Context c = registered(f);
+    const auto refine = [&](const std::vector<MotionRest>& rests) {
+        for (int32_t& dx : c->shifts.localDxGrids[kDarkest]) dx = 14;
+        return refineOffsets(registeredLuma(c->frames, c->exposures), kDarkest, rests, c->align, c->shifts);
+    };
+    // In the upper half of the reduced frame corners are a quarter of a pixel off.
+    std::vector<MotionRest> rests;
+    for (int y = 10; y < 150; y += 10)
+        for (int x = 10; x < 200; x += 20)
+            rests.push_back({static_cast<float>(x), static_cast<float>(y), y < 75 ? 0.25F : 0, 0});
+    ASSERT_EQ(refine(rests), Status::ok);
     EXPECT_EQ(nodeOf(*c, kDarkest, 2, 1), 16);
     EXPECT_EQ(nodeOf(*c, kDarkest, 4, 1), 16);
     EXPECT_EQ(nodeOf(*c, kDarkest, 2, 4), 14);
-    EXPECT_EQ(nodeOf(*night, kDarkest, 2, 1), 14) << "noise would mislead it";
-    const std::vector<MotionRest> few(3, {60, 20, 2, 2});
-    for (int32_t& dx : c->shifts.localDxGrids[kDarkest]) dx = 14;
-    ASSERT_EQ(refineOffsets(*c, kDarkest, few, nullptr, nullptr), Status::ok);
+    ASSERT_EQ(refine(std::vector<MotionRest>(3, {60, 20, 2, 2})), Status::ok);
     EXPECT_EQ(nodeOf(*c, kDarkest, 1, 1), 14) << "three corners prove nothing";
+}
+
+TEST(AlignFrame, FollowsWhatMovesByItselfExceptAtNight) {
+    ShiftedFrames f(1600, 1200, {16, 0, -8, 0}, {1.6, 0.5, 3});
+    const ShiftedFrames farther(1600, 1200, {22, 0, -8, 0}, {1.6, 0.5, 3});
+    // No perspective explains two opposite quarters.
+    for (int64_t y = 0; y < 1200; ++y) {
+        const int64_t from = y * 1600 + (y < 600 ? 0 : 800);
+        std::copy_n(farther.pixels[1].data() + from, 800, f.pixels[1].data() + from);
+    }
+    // Between both, the fitted motion is wrong by two pixels. Noise would mislead a closer look.
+    EXPECT_EQ(nodeOf(*registered(f), kDarkest, 3, 4), 16);
+    EXPECT_EQ(nodeOf(*registered(f, 1024), kDarkest, 3, 4), 18);
 }
 
 TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
@@ -139,7 +150,12 @@ TEST(MoveMosaic, SaysWhenMemoryRunsOut) {
     const test::Context c = test::makeContext();
     const __tag_PXFR_OFFSCREEN images[] = {frames[0].image, frames[1].image};
     ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), images, 2, nullptr), TOV_OK);
-    EXPECT_EQ(test::failEachAllocation([&] { return moveMosaic(*c, kDarkest); }), 1);
+    EXPECT_EQ(test::failEachAllocation([&] {
+                  const auto frame = static_cast<size_t>(c->frameOf(kDarkest));
+                  return moveMosaic(c->pool, c->frames.inputFrames[frame], c->alignment.motions[kDarkest],
+                                    c->alignment.flowRanges[frame], c->extent.cropBox);
+              }),
+              1);
 }
 
 TEST(FlowOffsets, FollowASmoothField) {

@@ -56,7 +56,7 @@ TEST(LevelMaps, BitmapsMarkWhatIsAboveTheThreshold) {
     for (const Case& c : kCases) {
         const MapShape map = mapOf(c, true);
         std::vector<uint8_t> bits(static_cast<size_t>(map.stride * map.height));
-        Scratch scratch(nullptr);
+        Scratch scratch;
         ASSERT_EQ(markAbove(plane.data(), c.level, 99, bits.data(), map, scratch), Status::ok);
         const int rows = c.kind && c.level.pixelBytes != 1 ? map.height / 4 * 4 : map.height;
         for (int y = 0; y < rows; ++y)
@@ -97,7 +97,7 @@ TEST(LevelMaps, GradientMapsHaveTheSignsOfBothDifferences) {
 
 TEST(LevelMaps, RefuseMapsThatDontHoldTheLevel) {
     uint8_t plane[64]{}, map[64];
-    Scratch scratch(nullptr);
+    Scratch scratch;
     EXPECT_EQ(markAbove(plane, {0, 8, 8, 8, 0, 1}, 0, map, {9, 8, 1, 0}, scratch), Status::invalid);
     EXPECT_EQ(markAbove(plane, {0, 8, 8, 8, 0, 1}, 0, map, {8, 8, 1, 4}, scratch), Status::invalid);
     EXPECT_EQ(markGradients(plane, {0, 8, 8, 8, 24, 3}, map, {8, 8, 8, 0}), Status::invalid);
@@ -112,7 +112,7 @@ TEST(LevelMaps, HostsGetTheSameMaps) {
         std::vector<uint8_t> a(static_cast<size_t>(signs.stride * signs.height)), b = a;
         std::vector<uint8_t> room(static_cast<size_t>(8 * bits.stride + 5));
         int32_t used = 5;
-        Scratch scratch(nullptr);
+        Scratch scratch;
         ASSERT_EQ(markAbove(plane.data(), l, 70, a.data(), bits, scratch), Status::ok);
         const int32_t marked =
             c.kind ? KME_CalBinaryInterleave(nullptr, plane.data(), l.shift, 0, 0, l.pitch, l.width, l.height,
