@@ -38,7 +38,7 @@ int contrast(Plane<const uint8_t> p, int x, int y) {
     return (std::abs(p.row(y - 1)[x] - p.row(y + 1)[x]) + std::abs(p.row(y)[x - 1] - p.row(y)[x + 1])) >> 1;
 }
 
-struct Premasks {
+struct PremaskRoom {
     std::array<Buf<uint8_t>, 3> weights;
     Buf<uint8_t> texture, spare, flat;
 
@@ -78,7 +78,7 @@ Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, S
     const Plane<const uint8_t> reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
                                brightest = shot.reduced(kBrightest);
     const ReducedSize size = {reference.width, reference.height};
-    Premasks m;
+    PremaskRoom m;
     TOV_TRY(m.create(size.pixels()));
     const Bytes gradient = size.plane(m.spare), flat = size.plane(m.flat);
     forInner(pool, gradient, 1, [&](int x, int y) {

@@ -6,14 +6,11 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/exposure_fusion.h"
-#include "hdr/fusion/ghost_grid.h"
-#include "hdr/many/context.h"
-#include "hdr/many/exposure.h"
-#include "hdr/many/level_curves.h"
+#include "hdr/many/bayer_fusion.h"
+#include "hdr/many/statistics.h"
 #include "hdr/many/tone_tables.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -23,16 +20,10 @@ namespace {
 
 using Bytes = Plane<uint8_t>;
 
-constexpr GuidedWindow kGuide = {16, 4.0};
-
-/// The three weights of the fusion, in the order of its exposures.
-struct Premasks {
-    Bytes bright, dark, mid;
-
-    explicit Premasks(const KmeExpContext& c)
-        : bright(c.atReducedSize(c.premasks.premaskBright)),
-          dark(c.atReducedSize(c.premasks.premaskDark)),
-          mid(c.atReducedSize(c.premasks.premaskMid)) {}
+/// What decides about the look besides the frames.
+struct Look {
+    const KmeToneParams& tone;
+    bool people, night;
 };
 
 void clear(const Buf<uint8_t>& b) { std::fill(b.begin(), b.end(), uint8_t{0}); }
@@ -41,267 +32,195 @@ void copyPlane(QcvParallelPool* pool, Plane<const uint8_t> from, Bytes to) {
     mapPixels(pool, to, from, [](uint8_t v) { return v; });
 }
 
-const uint32_t* histogramOf(const KmeExpContext& c, HdrRole role) {
-    return c.exposures.frameHistograms[0][static_cast<size_t>(c.frameOf(role))].data();
-}
-
 /// Where frames disagree, one of them dominates.
-void decideGhosts(KmeExpContext& c) {
-    if (!c.ghosts.ghostMasks[0]) return;
-    const Premasks m(c);
-    KME_GhostPreMask8(c.memory, m.bright.data, m.dark.data, m.mid.data, m.mid.width, m.mid.height,
-                      m.mid.width, c.ghosts.ghostMasks[0].data(), c.ghosts.ghostMasks[2].data(),
-                      c.ghosts.ghostMasks[1].data(), m.mid.width);
+void decideGhosts(const std::array<Buf<uint8_t>, 3>& ghosts, const Premasks& m) {
+    if (!ghosts[0]) return;
+    KME_GhostPreMask8(nullptr, m.bright.data, m.dark.data, m.mid.data, m.mid.width, m.mid.height, m.mid.width,
+                      ghosts[0].data(), ghosts[2].data(), ghosts[1].data(), m.mid.width);
 }
 
 // ---- 8-bit layouts ----
 
 /// The 12-bit result in 10 bits, brighter and with more contrast.
-void applyOutputCurve(KmeExpContext& c, const KmeToneParams& tone) {
-    const int by = tone.brightnessLevel - 3;
+std::array<uint16_t, 4096> outputCurve(const Look& look) {
+    const int by = look.tone.brightnessLevel - 3;
     const double gamma = by >= 0 ? 1 + by * 0.014 : 1 / (1 - by * 0.014);
-    const double contrast = c.people.skinMask      ? 0
-                            : tone.toneLevel >= 26 ? (2 * tone.toneLevel - 25) * 0.005
-                                                   : 0.125;
+    const double contrast = look.people                 ? 0
+                            : look.tone.toneLevel >= 26 ? (2 * look.tone.toneLevel - 25) * 0.005
+                                                        : 0.125;
     std::array<uint16_t, 4096> curve;
     for (int i = 0; i < 4096; ++i)
         curve[static_cast<size_t>(i)] =
             static_cast<uint16_t>(contrastCurve(brightnessCurve(4095 - i, 4096, gamma), contrast) >> 2);
-    const Plane<uint16_t> luma = c.work.reducedLuma16.plane<uint16_t>();
-    mapPixels(c.pool, luma, luma, [&](uint16_t v) { return curve[std::min<size_t>(v, 4095)]; });
-    c.work.reducedLumaDepth = 10;
+    return curve;
 }
 
-Status fuseLuma(KmeExpContext& c, const KmeToneParams& tone) {
-    const Premasks m(c);
-    const Exposures exposures = {
-        {{c.reduced(kDarkest), m.bright}, {c.reduced(kBrightest), m.dark}, {c.reduced(kReference), m.mid}}};
-    const int levels = levelsToPixel(std::max(m.mid.width, m.mid.height));
-    if (!c.work.reducedLuma16) return fuseExposures(c.pool, exposures, c.work.reducedFrame.plane(), levels);
-    const auto fused = Buf<int16_t>::alloc(int64_t{m.mid.width} * m.mid.height);
+Status fuseLuma(QcvParallelPool* pool, const Exposures& exposures, const Look& look, ShotWork& work) {
+    const int width = exposures[0].pixels.width, height = exposures[0].pixels.height;
+    const int levels = levelsToPixel(std::max(width, height));
+    if (!work.reducedLuma16) return fuseExposures(pool, exposures, work.reducedFrame.plane(), levels);
+    const auto fused = Buf<int16_t>::alloc(int64_t{width} * height);
     if (!fused) return Status::noMemory;
-    const Plane<int16_t> plane = fused.plane(m.mid.width, m.mid.height);
-    TOV_TRY(fuseExposures(c.pool, exposures, plane, levels));
+    const Plane<int16_t> plane = fused.plane(width, height);
+    TOV_TRY(fuseExposures(pool, exposures, plane, levels));
+    const KmeToneParams& tone = look.tone;
     const AdaptiveTone adaptive = {
         tone.shadowLevel, tone.midtoneLevel, tone.highlightLevel, tone.contrastLevel, {}, {}};
-    adaptTone(c.pool, plane, adaptive, c.work.reducedLuma16.plane<uint16_t>());
-    applyOutputCurve(c, tone);
+    const Plane<uint16_t> luma = work.reducedLuma16.plane<uint16_t>();
+    adaptTone(pool, plane, adaptive, luma);
+    const auto curve = outputCurve(look);
+    mapPixels(pool, luma, luma, [&](uint16_t v) { return curve[std::min<size_t>(v, 4095)]; });
+    work.reducedLumaDepth = 10;
     return Status::ok;
 }
 
-Status fuseWithGhosts(KmeExpContext& c, const KmeToneParams& tone) {
-    const Premasks m(c);
-    std::array<Buf<uint8_t>, 3> kept;
-    const Bytes masks[] = {m.bright, m.dark, m.mid};
-    for (size_t i = 0; i < 3; ++i) {
-        kept[i] = Buf<uint8_t>::alloc(int64_t{m.mid.width} * m.mid.height);
-        if (!kept[i]) return Status::noMemory;
-        copyPlane(c.pool, masks[i], c.atReducedSize(kept[i]));
-    }
-    decideGhosts(c);
-    TOV_TRY(fuseLuma(c, tone));
-    for (int p : {1, 2})
-        mapPixels(c.pool, c.work.reducedFrame.plane(p), c.work.reducedFrame.plane(p),
-                  [](int) { return 128; });
-    // Colours are fused later, with weights of their own.
-    for (size_t i = 0; i < 3; ++i) copyPlane(c.pool, c.atReducedSize(kept[i]), masks[i]);
-    decideGhosts(c);
-    if (!c.ghosts.deghostWeights[0]) return Status::ok;
+/// Colours are fused later. Near the ends of the levels they come from the frame that has most of the weight.
+void weighColours(const ShotGhosts& ghosts, Plane<const uint8_t> luma, const Premasks& m) {
+    if (!ghosts.deghostWeights[0]) return;
     const auto weights = [&](HdrRole role, int y) {
-        return c.atReducedSize(c.ghosts.deghostWeights[role]).row(y);
+        return m.size().plane(ghosts.deghostWeights[role]).row(y);
     };
     for (int y = 0; y < m.mid.height; ++y)
         adjustUVpreMask(m.bright.row(y), m.dark.row(y), m.mid.row(y), m.mid.width, 1, m.mid.width,
-                        weights(kDarkest, y), weights(kBrightest, y), weights(kReference, y),
-                        c.reduced(kReference).row(y));
+                        weights(kDarkest, y), weights(kBrightest, y), weights(kReference, y), luma.row(y));
+}
+
+Status fuseWithGhosts(QcvParallelPool* pool, const ShotByRole& shot, const ShotGhosts& ghosts,
+                      const Premasks& m, const Look& look, ShotWork& work) {
+    std::array<Buf<uint8_t>, 3> kept;
+    const Bytes masks[] = {m.bright, m.dark, m.mid};
+    for (size_t i = 0; i < 3; ++i) {
+        kept[i] = Buf<uint8_t>::alloc(m.size().pixels());
+        if (!kept[i]) return Status::noMemory;
+        copyPlane(pool, masks[i], m.size().plane(kept[i]));
+    }
+    decideGhosts(ghosts.ghostMasks, m);
+    TOV_TRY(fuseLuma(pool,
+                     {{{shot.reduced(kDarkest), m.bright},
+                       {shot.reduced(kBrightest), m.dark},
+                       {shot.reduced(kReference), m.mid}}},
+                     look, work));
+    for (int p : {1, 2}) {
+        const Bytes chroma = work.reducedFrame.plane(p);
+        mapPixels(pool, chroma, chroma, [](int) { return 128; });
+    }
+    for (size_t i = 0; i < 3; ++i) copyPlane(pool, m.size().plane(kept[i]), masks[i]);
+    decideGhosts(ghosts.ghostMasks, m);
+    weighColours(ghosts, shot.reduced(kReference), m);
     return Status::ok;
 }
 
 /// What each frame lacks to the fused level, 256 for nothing.
-void writeGrids(KmeExpContext& c) {
-    const Plane<const uint8_t> fused = c.work.reducedFrame.plane();
+void writeGrids(QcvParallelPool* pool, const ShotByRole& shot, Plane<const uint8_t> fused,
+                ShotFusion& fusion) {
     for (HdrRole role : {kReference, kDarkest, kBrightest})
-        mapPixels(c.pool, c.atReducedSize(c.fusion.fusionGrids[role]), fused,
-                  Plane<const uint8_t>(c.reduced(role)), [](int f, int own) { return 256 + f - own; });
+        mapPixels(pool, shot.size().plane(fusion.fusionGrids[role]), fused, shot.reduced(role),
+                  [](int f, int own) { return 256 + f - own; });
 }
 
-struct Ends {
-    int32_t highlight = 0, shadow = 0;
-};
-
-Status stretchLuma(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused, Ends reference) {
-    const int depth = c.work.reducedLuma16 ? c.work.reducedLumaDepth : 8, shift = depth - 8;
+/// `levels` are those of 8 bits.
+Status stretchLuma(QcvParallelPool* pool, CurveLevels levels, const Look& look, ShotWork& work) {
+    const int depth = work.reducedLuma16 ? work.reducedLumaDepth : 8, shift = depth - 8;
     const auto curve = Buf<uint16_t>::alloc(int64_t{1} << depth);
     if (!curve) return Status::noMemory;
-    const CurveLevels levels = {fusedHistogram,
-                                histogramOf(c, kReference),
-                                {fused.shadow << shift, fused.highlight << shift},
-                                {0, reference.highlight << shift},
-                                depth};
-    if (!c.work.reducedLuma16) {
-        CurveLevels narrow = levels;
-        narrow.fusedEnds.highlight = std::min(fused.highlight, reference.highlight);
-        stretchCurve(narrow, curve.data());
-        const Bytes luma = c.work.reducedFrame.plane();
-        mapPixels(c.pool, luma, luma, [&](uint8_t v) { return curve[v]; });
+    const LevelEnds fused = levels.fusedEnds, reference = levels.referenceEnds;
+    levels.fusedEnds = {fused.shadow << shift, fused.highlight << shift};
+    levels.referenceEnds = {0, reference.highlight << shift};
+    levels.depth = depth;
+    if (!work.reducedLuma16) {
+        levels.fusedEnds.highlight = std::min(fused.highlight, reference.highlight);
+        stretchCurve(levels, curve.data());
+        const Bytes luma = work.reducedFrame.plane();
+        mapPixels(pool, luma, luma, [&](uint8_t v) { return curve[v]; });
         return Status::ok;
     }
-    if (c.people.skinMask) {
+    if (look.people) {
         decileCurve(levels, curve.data());
     } else {
-        buildLevelCurve16(levels, c.atNight() ? 30 : 10, curve.data());
+        buildLevelCurve16(levels, look.night ? 30 : 10, curve.data());
     }
-    const Plane<uint16_t> wide = c.work.reducedLuma16.plane<uint16_t>();
-    mapPixels(c.pool, wide, wide, [&](uint16_t v) { return curve[std::min<int64_t>(v, curve.size() - 1)]; });
-    mapPixels(c.pool, c.work.reducedFrame.plane(), wide, [=](uint16_t v) { return clampU8(v >> shift); });
+    const Plane<uint16_t> wide = work.reducedLuma16.plane<uint16_t>();
+    mapPixels(pool, wide, wide, [&](uint16_t v) { return curve[std::min<int64_t>(v, curve.size() - 1)]; });
+    mapPixels(pool, work.reducedFrame.plane(), wide, [=](uint16_t v) { return clampU8(v >> shift); });
     return Status::ok;
-}
-
-// ---- Bayer: 10 bits in two planes, and no grids ----
-
-struct TenBits {
-    Bytes high, low;
-
-    int get(int x, int y) const { return high.row(y)[x] << 8 | low.row(y)[x]; }
-    void set(int x, int y, int v) const {
-        high.row(y)[x] = static_cast<uint8_t>(v >> 8);
-        low.row(y)[x] = static_cast<uint8_t>(v);
-    }
-};
-
-/// What another frame would show where the reference has a level.
-std::array<uint8_t, 256> levelsIn(const KmeExpContext& c, HdrRole role) {
-    std::array<uint8_t, 256> levels;
-    const uint8_t* const given = role == kDarkest ? c.levelTableA : c.levelTableB;
-    const double ratio = given ? 1 : lightRatio(c.byRole(), role, c.lumWeightTable);
-    for (size_t v = 0; v < levels.size(); ++v)
-        levels[v] = given ? given[v]
-                          : c.gammaTable8[truncSat<uint16_t>(std::min(c.lumWeightTable[v] / ratio, 4095.0))];
-    return levels;
-}
-
-/// Where the grid votes for it, the mixture comes from `single`, smoothed along the edges of its frame.
-Status mixSingle(KmeExpContext& c, const TenBits& fused, Bytes single, Plane<const uint8_t> guide,
-                 Plane<const uint8_t> grid) {
-    TOV_TRY(guideValues(c.pool, guide, single, kGuide, single));
-    forEachRow(c.pool, single.height, [&](int y) {
-        for (int x = 0; x < single.width; ++x) {
-            const int m = upsampleGhostGrid4x(grid, x, y);
-            if (m) fused.set(x, y, (fused.get(x, y) * (255 - m) + 4 * single.row(y)[x] * m) >> 8);
-        }
-    });
-    return Status::ok;
-}
-
-Status fuseBayer(KmeExpContext& c) {
-    const Premasks m(c);
-    const Bytes reference = c.reduced(kReference), darkest = c.reduced(kDarkest),
-                brightest = c.reduced(kBrightest);
-    const TenBits fused = {c.work.reducedFrame.plane(0), c.work.reducedFrame.plane(1)};
-    const int width = reference.width, height = reference.height;
-    forEachRow(c.pool, height, [&](int y) {
-        for (int x = 0; x < width; ++x) {
-            const int w1 = m.bright.row(y)[x], w2 = m.dark.row(y)[x], w3 = m.mid.row(y)[x];
-            const int last = reference.row(y)[x];
-            const int sum = darkest.row(y)[x] * w1 + brightest.row(y)[x] * w2 + last * w3;
-            fused.set(x, y, weightedMean(4 * sum, w1 + w2 + w3, 4 * last));
-        }
-    });
-    if (!c.cells.ghostGrids[0]) return Status::ok;
-    const int64_t pixels = int64_t{width} * height;
-    const auto a = Buf<uint8_t>::alloc(pixels), b = Buf<uint8_t>::alloc(pixels),
-               out = Buf<uint8_t>::alloc(pixels);
-    const auto grid = Buf<uint8_t>::alloc(c.blocks.gridCells());
-    if (!a || !b || !out || !grid) return Status::noMemory;
-    const Bytes asDark = a.plane(width, height), asBright = b.plane(width, height),
-                single = out.plane(width, height);
-    const Plane<uint8_t> cells = grid.plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
-
-    // The other frames show something else there, so the reference stands for all exposures, and its own
-    // edges guide the filter: the darkest frame's are those of what has moved.
-    const auto darkLevels = levelsIn(c, kDarkest), brightLevels = levelsIn(c, kBrightest);
-    mapPixels(c.pool, asDark, reference, [&](uint8_t v) { return darkLevels[v]; });
-    mapPixels(c.pool, asBright, reference, [&](uint8_t v) { return brightLevels[v]; });
-    meanOfExposures(c.pool, {{{asDark, m.bright}, {asBright, m.dark}, {reference, m.mid}}}, single);
-    TOV_TRY(mixSingle(c, fused, single, reference,
-                      c.cells.ghostGrids[0].plane(c.blocks.frameGridCols, c.blocks.frameGridRows)));
-
-    mapPixels(c.pool, asBright, brightest, [&](uint8_t v) { return c.matching.brightMatchTable[v]; });
-    mapPixels(c.pool, asDark, asBright, [&](uint8_t v) { return darkLevels[v]; });
-    meanOfExposures(c.pool, {{{asDark, m.bright}, {brightest, m.dark}, {asBright, m.mid}}}, single);
-    std::copy(c.cells.ghostGrids[3].begin(), c.cells.ghostGrids[3].end(), grid.begin());
-    TOV_TRY(KME_BoxBlur_Byte(c.pool, cells, 2));
-    return mixSingle(c, fused, single, brightest, cells);
-}
-
-void stretchBayer(KmeExpContext& c, const uint32_t* fusedHistogram, Ends fused, Ends reference) {
-    std::array<uint16_t, 1024> curve;
-    stretchCurve(
-        {fusedHistogram,
-         histogramOf(c, kReference),
-         {4 * std::max(fused.shadow, reference.shadow), 4 * std::min(fused.highlight, reference.highlight)},
-         {4 * reference.shadow, 4 * reference.highlight},
-         10},
-        curve.data());
-    const TenBits luma = {c.work.reducedFrame.plane(0), c.work.reducedFrame.plane(1)};
-    forEachRow(c.pool, luma.high.height, [&](int y) {
-        for (int x = 0; x < luma.high.width; ++x)
-            luma.set(x, y, curve[static_cast<size_t>(std::min(luma.get(x, y), 1023))]);
-    });
 }
 
 // ---- both ----
 
-void countFused(const KmeExpContext& c, uint32_t* histogram) {
-    if (c.frames.bayerInput) {
-        KME_CalHistogramBayer(c.memory, c.work.reducedFrame.get(), histogram);
-    } else if (c.work.reducedLuma16) {
-        KME_CalHistogramShort(c.memory, c.work.reducedLuma16.get(), histogram, c.work.reducedLumaDepth);
+HdrHistogram countFused(const ShotWork& work, bool mosaic) {
+    HdrHistogram levels;
+    if (mosaic) {
+        KME_CalHistogramBayer(nullptr, work.reducedFrame.get(), levels.data());
+    } else if (work.reducedLuma16) {
+        KME_CalHistogramShort(nullptr, work.reducedLuma16.get(), levels.data(), work.reducedLumaDepth);
     } else {
-        KME_CalHistogram(c.memory, c.work.reducedFrame.get(), histogram);
+        KME_CalHistogram(nullptr, work.reducedFrame.get(), levels.data());
     }
+    return levels;
 }
 
-const KmeImageAOD* reducedImage(const KmeExpContext& c, HdrRole role) {
-    return c.work.reducedFrames[static_cast<size_t>(c.frameOf(role))].get();
+LevelEnds endsOf(const HdrHistogram& levels, ReducedSize size) {
+    const int64_t few = size.pixels() / 4096;
+    return {shadowLevel(levels.data(), few), highlightLevel(levels.data(), few)};
 }
 
-Ends endsOf(const KmeExpContext& c, HdrRole role, const uint32_t* histogram) {
-    Ends e;
-    KME_CalHighlightShadow(reducedImage(c, role), histogram, &e.highlight, &e.shadow);
-    return e;
+/// By which the merge reads levels of the reference and of the darkest frame.
+void setLevelTables(const ShotByRole& shot, const HdrHistogram& fused, bool darkGhosts, ShotFusion& fusion) {
+    std::iota(fusion.refGammaTable.begin(), fusion.refGammaTable.end(), uint16_t{0});
+    fusion.darkGammaTable = fusion.refGammaTable;
+    const size_t darkest = shot.frameOf(kDarkest);
+    if (darkGhosts)
+        KME_CalGammaTable(fusion.darkGammaTable.data(), fused.data(), shot.lumas(kDarkest).data(),
+                          shot.work.reducedFrames[darkest].get(), 0,
+                          static_cast<float>(shot.exposures.frameEvs[darkest]));
 }
 
-void setLevelTables(KmeExpContext& c, const uint32_t* fusedHistogram) {
-    std::iota(c.fusion.refGammaTable.begin(), c.fusion.refGammaTable.end(), uint16_t{0});
-    c.fusion.darkGammaTable = c.fusion.refGammaTable;
-    if (c.ghosts.found.darkGhostFlag)
-        KME_CalGammaTable(c.fusion.darkGammaTable.data(), fusedHistogram, histogramOf(c, kDarkest),
-                          reducedImage(c, kDarkest), 0,
-                          static_cast<float>(c.exposures.frameEvs[static_cast<size_t>(c.frameOf(kDarkest))]));
+/// Grids for all frames, with room for a border.
+Status openGrids(const KmeImageAOD& frame, ShotFusion& fusion) {
+    fusion.gridWidth = frame.width;
+    fusion.gridHeight = frame.height;
+    fusion.gridPitch = frame.pitches[0];
+    for (Buf<int16_t>& grid : fusion.fusionGrids) {
+        grid = Buf<int16_t>::zeroed((int64_t{frame.width} + 2) * (int64_t{frame.height} + 2));
+        if (!grid) return Status::noMemory;
+    }
+    return Status::ok;
 }
 
 Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
+    const ShotByRole shot = c.byRole();
+    const ReducedSize size = shot.size();
+    const Look look = {tone, static_cast<bool>(c.people.skinMask), c.atNight()};
     if (c.ghosts.twoFrameMarker & 1) clear(c.premasks.premaskBright);
     if (c.ghosts.twoFrameMarker & 2) clear(c.premasks.premaskDark);
-    if (const int32_t status = KME_Creat_Down(c.memory, &c, nullptr)) return static_cast<Status>(status);
-    KME_GetMatchTableY(c.matching.brightMatchTable.data(), histogramOf(c, kBrightest),
-                       histogramOf(c, kReference), c.reducedWidth() * c.reducedHeight(), 0, 1);
-    c.fusion.brightShadowLevel =
-        c.frames.bayerInput ? 0 : endsOf(c, kBrightest, histogramOf(c, kBrightest)).shadow;
-    c.fusion.darkHighlightLevel = endsOf(c, kDarkest, histogramOf(c, kDarkest)).highlight;
-    TOV_TRY(c.frames.bayerInput ? fuseBayer(c) : fuseWithGhosts(c, tone));
-
-    std::array<uint32_t, 256> histogram;
-    countFused(c, histogram.data());
-    const Ends fused = endsOf(c, kReference, histogram.data()),
-               reference = endsOf(c, kReference, histogramOf(c, kReference));
-    setLevelTables(c, histogram.data());
+    TOV_TRY(openGrids(*c.work.reducedFrames[0], c.fusion));
+    KME_GetMatchTableY(c.matching.brightMatchTable.data(), shot.lumas(kBrightest).data(),
+                       shot.lumas(kReference).data(), static_cast<int32_t>(size.pixels()), 0, 1);
+    c.fusion.brightShadowLevel = c.frames.bayerInput ? 0 : endsOf(shot.lumas(kBrightest), size).shadow;
+    c.fusion.darkHighlightLevel = endsOf(shot.lumas(kDarkest), size).highlight;
+    const Premasks m(c.premasks, size);
+    const TenBits mosaic = {c.work.reducedFrame.plane(0), c.work.reducedFrame.plane(1)};
+    const auto cells = [&](const Buf<uint8_t>& grid) {
+        return grid.plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
+    };
     if (c.frames.bayerInput) {
-        stretchBayer(c, histogram.data(), fused, reference);
+        const auto& ghosts = c.cells.ghostGrids;
+        TOV_TRY(fuseBayer(c.pool, c, shot, m,
+                          {cells(ghosts[0]), cells(ghosts[3]), c.matching.brightMatchTable}, mosaic));
     } else {
-        TOV_TRY(stretchLuma(c, histogram.data(), fused, reference));
-        writeGrids(c);
+        TOV_TRY(fuseWithGhosts(c.pool, shot, c.ghosts, m, look, c.work));
+    }
+
+    const HdrHistogram fused = countFused(c.work, c.frames.bayerInput != 0);
+    const HdrHistogram& reference = shot.lumas(kReference);
+    const CurveLevels levels = {fused.data(), reference.data(), endsOf(fused, size), endsOf(reference, size),
+                                8};
+    setLevelTables(shot, fused, c.ghosts.found.darkGhostFlag, c.fusion);
+    if (c.frames.bayerInput) {
+        stretchBayer(c.pool, levels, mosaic);
+    } else {
+        TOV_TRY(stretchLuma(c.pool, levels, look, c.work));
+        writeGrids(c.pool, shot, c.work.reducedFrame.plane(), c.fusion);
     }
     c.fusion.blendMode = 1;
     return Status::ok;
@@ -314,21 +233,14 @@ using namespace tov;
 
 int32_t KME_Creat_Down(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
     if (!context || !context->work.reducedFrames[0]) return TOV_NO_MEMORY;
-    const KmeImageAOD& first = *context->work.reducedFrames[0];
-    context->fusion.gridWidth = first.width;
-    context->fusion.gridHeight = first.height;
-    context->fusion.gridPitch = first.pitches[0];
-    for (Buf<int16_t>& grid : context->fusion.fusionGrids) {
-        grid =
-            Buf<int16_t>::zeroed((int64_t{first.width} + 2) * (int64_t{first.height} + 2), context->memory);
-        if (!grid) return TOV_NO_MEMORY;
-    }
-    return TOV_OK;
+    const WorkMemory callers(context->memory);
+    return code(openGrids(*context->work.reducedFrames[0], context->fusion));
 }
 
 int32_t Cal_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*,
                      const KmeToneParams* toneParams) {
     if (!context || !context->premasks.premaskMid || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
     return code(fuseSmall(*context, toneParams ? *toneParams : context->toneParams));
 }
 
