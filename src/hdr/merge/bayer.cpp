@@ -1,6 +1,7 @@
 // Merges mosaics of 10 bits into the reference, sample by sample. The other frames have been moved onto it,
 // so that samples in one place have one colour.
 #include "hdr/merge/bands.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "platform/device.h"
 #include "tovalin/toolkit/hdr_merge.h"

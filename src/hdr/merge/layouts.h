@@ -3,7 +3,7 @@
 #pragma once
 
 #include "hdr/many/chroma_order.h"
-#include "hdr/merge/bands.h"
+#include "hdr/merge/tone_bands.h"
 
 namespace tov {
 

@@ -2,8 +2,8 @@
 // that define them for a layout.
 #pragma once
 
-#include "hdr/merge/bands.h"
 #include "hdr/merge/define.h"
+#include "hdr/merge/tone_bands.h"
 #include "tovalin/toolkit/hdr_merge.h"
 
 // A line function with a tone; TONE_LINE is how the first one's name ends.
@@ -80,7 +80,7 @@ struct LineArguments {
     }
 };
 
-inline int lastCellRow(const KmeExpContext& c) { return std::max(c.shifts.localGridRows - 1, 0); }
+inline int lastCellRow(const ShotShifts& shifts) { return std::max(shifts.localGridRows - 1, 0); }
 
 /// A row that begins at the rectangle's left edge, from column 0 on.
 template <class L>
