@@ -40,14 +40,14 @@ void BoxBlurOutputRow(const uint32_t* sums, int64_t width, const Window& w, cons
 }
 
 template <int Channels>
-int32_t blur(PlatMemHandle memory, const uint8_t* src, int64_t width, int64_t height, int64_t pitch,
-             uint8_t* dst, const Window& w) {
+int32_t blur(const uint8_t* src, int64_t width, int64_t height, int64_t pitch, uint8_t* dst,
+             const Window& w) {
     const int64_t rowBytes = width * Channels;
     // In place, rows are needed once more after they have been written over: when they leave the window.
     const int64_t kept = src == dst && w.top + 1 < height ? w.top + 1 : 0;
-    const auto sums = Buf<uint32_t>::zeroed(rowBytes, memory);
-    const auto reciprocals = Buf<uint32_t>::zeroed(width + 1, memory);
-    const auto old = Buf<uint8_t>::alloc(kept * rowBytes, memory);
+    const auto sums = Buf<uint32_t>::zeroed(rowBytes);
+    const auto reciprocals = Buf<uint32_t>::zeroed(width + 1);
+    const auto old = Buf<uint8_t>::alloc(kept * rowBytes);
     if (!sums || !reciprocals || !old) return TOV_NO_MEMORY;
 
     for (int64_t y = 0; y < std::min(w.bottom, height); ++y)
@@ -81,5 +81,6 @@ int32_t KNS_FOR_BOKEH::ImageBoxBlur(PlatMemHandle memory, const uint8_t* src, in
     const Window w = {std::min(left, width), std::min(top, height), std::min(right, width),
                       std::min(bottom, height)};
     if (w.left + w.right + w.top + w.bottom == 0) return TOV_INVALID;
-    return (format == TOV_BGR888 ? blur<3> : blur<1>)(memory, src, width, height, pitch, dst, w);
+    const tov::WorkMemory callers(memory);
+    return (format == TOV_BGR888 ? blur<3> : blur<1>)(src, width, height, pitch, dst, w);
 }

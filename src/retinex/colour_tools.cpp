@@ -70,7 +70,8 @@ int32_t ImageResize_BL(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* src, ui
     if (!src || !src->planes[0] || src->width < 1 || src->height < 1 || !dst || dstWidth < 1 || dstHeight < 1)
         return TOV_INVALID;
     if (src->format != TOV_YUYV && src->format != TOV_UYVY) return TOV_UNSUPPORTED;
-    const auto columns = tov::Buf<Tap>::alloc(dstWidth, memory);
+    const tov::WorkMemory callers(memory);
+    const auto columns = tov::Buf<Tap>::alloc(dstWidth);
     if (!columns) return TOV_NO_MEMORY;
     for (int64_t x = 0; x < dstWidth; ++x) columns[x] = tapOf(x, src->width, dstWidth);
     const int lumaAt = src->format == TOV_UYVY;

@@ -32,10 +32,9 @@ void copyPlanes(const LightImage& src, const LightImage& dst) {
     }
 }
 
-LightResult kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool,
-                                   const _tag_KDL_OFFSCREEN* source, const _tag_KDL_PARAM* param,
-                                   const _tag_KDL_OFFSCREEN* result, SceneMeasure how,
-                                   const LightProgress& progress) {
+LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
+                                   const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result,
+                                   SceneMeasure how, const LightProgress& progress) {
     if (!source) return Status::invalid;
     LightImage src, dst;
     TOV_TRY(describe(*source, src));
@@ -53,10 +52,10 @@ LightResult kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool,
         if (progress.stops(100)) return LightResult::stopped();
         return LightResult::nothingToDo();
     }
-    const LightGains gains(memory, strength);
+    const LightGains gains(strength);
     if (!gains) return Status::noMemory;
     if (progress.stops(10)) return LightResult::stopped();
-    const LightResult ending = enhance(memory, pool, dst, scene, gains, progress);
+    const LightResult ending = enhance(pool, dst, scene, gains, progress);
     return ending == Status::ok && progress.stops(100) ? LightResult::stopped() : ending;
 }
 
@@ -66,15 +65,15 @@ LightResult kdlDynamiclightProcess(PlatMemHandle memory, QcvParallelPool* pool,
 int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                               const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                               KdlProgress progress, void* user) {
-    return tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::luma,
-                                       {progress, user})
+    const tov::WorkMemory callers(memory);
+    return tov::kdlDynamiclightProcess(pool, src, param, dst, tov::SceneMeasure::luma, {progress, user})
         .number();
 }
 
 int32_t KDL_ImageDynamiclightEx(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                                 const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                                 KdlProgress progress, void* user) {
-    return tov::kdlDynamiclightProcess(memory, pool, src, param, dst, tov::SceneMeasure::colours,
-                                       {progress, user})
+    const tov::WorkMemory callers(memory);
+    return tov::kdlDynamiclightProcess(pool, src, param, dst, tov::SceneMeasure::colours, {progress, user})
         .number();
 }

@@ -176,24 +176,24 @@ std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
     return levels;
 }
 
-LightResult enhanceYuv(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                       const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
-                       LightBlocks blocks, const LightStyle& style, decltype(kdlPyramidFilter_UYVY) measure) {
+LightResult enhanceYuv(QcvParallelPool* pool, const LightImage& image, const _tag_KDLSCENEINFO& scene,
+                       const LightGains& gains, const LightProgress& progress, LightBlocks blocks,
+                       const LightStyle& style, decltype(kdlPyramidFilter_UYVY) measure) {
     const std::array<Level, 256> levels = levelsOf(scene, !style.plainLuma);
     std::array<int16_t, 256> logs;
     std::transform(levels.begin(), levels.end(), logs.begin(), [](const Level& l) { return l.log; });
     LocalLight light;
-    TOV_TRY(measure(memory, pool, image, logs, blocks, scene.pyramidPercent, light));
+    TOV_TRY(measure(pool, image, logs, blocks, scene.pyramidPercent, light));
     if (progress.stops(20)) return LightResult::stopped();
     LightFading fading{90, 80, 2};
-    TOV_TRY(kdlPyramidFilter(memory, pool, light.deviation, fading));
+    TOV_TRY(kdlPyramidFilter(pool, light.deviation, fading));
     if (progress.stops(30)) return LightResult::stopped();
     fading = {90, style.darkLeast, style.darkStep};
-    TOV_TRY(kdlPyramidFilter(memory, pool, light.dark, fading));
+    TOV_TRY(kdlPyramidFilter(pool, light.dark, fading));
 
     const BorderWeights border(image.width, image.height, static_cast<float>(scene.borderReduceRate) * 0.01f);
-    const Buf<uint8_t> columns = Buf<uint8_t>::alloc(image.width / 2, memory);
-    const LightRows rows(memory, light, kBands);
+    const Buf<uint8_t> columns = Buf<uint8_t>::alloc(image.width / 2);
+    const LightRows rows(light, kBands);
     if (!columns || !rows) return Status::noMemory;
     for (int i = 0; i < image.width / 2; ++i) columns[i] = static_cast<uint8_t>(border.column(2 * i));
 
@@ -217,11 +217,10 @@ LightResult enhanceYuv(PlatMemHandle memory, QcvParallelPool* pool, const LightI
 }
 
 template <const LightStyle& fine, const LightStyle& coarse, auto& measure>
-LightResult enhanceAs(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                      const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
-                      LightBlocks blocks) {
-    return enhanceYuv(memory, pool, image, scene, gains, progress, blocks,
-                      blocks == LightBlocks::of2 ? fine : coarse, measure);
+LightResult enhanceAs(QcvParallelPool* pool, const LightImage& image, const _tag_KDLSCENEINFO& scene,
+                      const LightGains& gains, const LightProgress& progress, LightBlocks blocks) {
+    return enhanceYuv(pool, image, scene, gains, progress, blocks, blocks == LightBlocks::of2 ? fine : coarse,
+                      measure);
 }
 constexpr auto& kdlRetinexEnhance_UYVY = enhanceAs<kPackedStyle, kCoarseUyvyStyle, kdlPyramidFilter_UYVY>;
 constexpr auto& kdlRetinexEnhance_YUY2 = enhanceAs<kPackedStyle, kCoarseYuy2Style, kdlPyramidFilter_YUY2>;
@@ -259,13 +258,12 @@ int lightBase(int logLevel, int targetLuma) {
     return logLevel + ((1024 - logLevel + kdl_log_table()[static_cast<size_t>(targetLuma)]) >> 1);
 }
 
-LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
-                    LightBlocks blocks) {
-    if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(memory, pool, image, scene.logLevel, gains);
+LightResult enhance(QcvParallelPool* pool, const LightImage& image, const _tag_KDLSCENEINFO& scene,
+                    const LightGains& gains, const LightProgress& progress, LightBlocks blocks) {
+    if (image.format == KDL_BGR24) return kdlRetinexEnhance_BGR24(pool, image, scene.logLevel, gains);
     const auto enhancer = enhancerOf(image.format);
     if (!enhancer) return Status::unsupported;
-    return enhancer(memory, pool, image, scene, gains, progress, blocks);
+    return enhancer(pool, image, scene, gains, progress, blocks);
 }
 
 }  // namespace tov

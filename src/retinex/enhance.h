@@ -39,13 +39,13 @@ struct LightProgress {
 /// and the wanted one. With larger blocks, 2 x 2 pixels share a gain, and the light between blocks is
 /// interpolated. Status::unsupported for layouts that are measured only, Status::invalid for pictures smaller
 /// than a block.
-LightResult enhance(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const _tag_KDLSCENEINFO& scene, const LightGains& gains, const LightProgress& progress,
+LightResult enhance(QcvParallelPool* pool, const LightImage& image, const _tag_KDLSCENEINFO& scene,
+                    const LightGains& gains, const LightProgress& progress,
                     LightBlocks blocks = LightBlocks::of2);
 
 /// The same for KDL_BGR24: a gain for each pixel, which multiplies its three colours.
-Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                               int logLevel, const LightGains& gains);
+Status kdlRetinexEnhance_BGR24(QcvParallelPool* pool, const LightImage& image, int logLevel,
+                               const LightGains& gains);
 
 /// The logarithm at which a gain of 1 lies, for a wanted luma.
 int lightBase(int logLevel, int targetLuma);

@@ -25,11 +25,11 @@ struct ColourPass {
 
 }  // namespace
 
-Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                               int logLevel, const LightGains& gains) {
+Status kdlRetinexEnhance_BGR24(QcvParallelPool* pool, const LightImage& image, int logLevel,
+                               const LightGains& gains) {
     const int width = image.width, height = image.height;
     const int64_t size = int64_t{width} * height;
-    const Buf<int16_t> means = Buf<int16_t>::alloc(size, memory), details = Buf<int16_t>::alloc(size, memory);
+    const Buf<int16_t> means = Buf<int16_t>::alloc(size), details = Buf<int16_t>::alloc(size);
     if (!means || !details) return Status::noMemory;
     const Plane<int16_t> mean = means.plane(width, height), detail = details.plane(width, height);
     const Plane<uint8_t> colours = image.planes[0];
@@ -45,11 +45,11 @@ Status kdlRetinexEnhance_BGR24(PlatMemHandle memory, QcvParallelPool* pool, cons
         }
     });
     LightFading fading{80, 80, 2};
-    TOV_TRY(kdlPyramidFilter(memory, pool, mean, fading));
+    TOV_TRY(kdlPyramidFilter(pool, mean, fading));
     mapPixels(pool, detail, Plane<const int16_t>(detail), Plane<const int16_t>(mean),
               [](int log, int m) { return lightDeviation(log - m); });
     fading = {80, 80, 2};
-    TOV_TRY(kdlPyramidFilter(memory, pool, detail, fading));
+    TOV_TRY(kdlPyramidFilter(pool, detail, fading));
 
     const ColourPass pass{gains, lightBase(logLevel, kTarget)};
     forBands(pool, height, bands(8), [&](int first, int end, int) {

@@ -31,9 +31,9 @@ const std::array<uint16_t, 3072>& KdlDivTable() {
     return table;
 }
 
-Buf<int16_t> kdlGetRetinexGainLUT(PlatMemHandle memory, double strength) {
+Buf<int16_t> kdlGetRetinexGainLUT(double strength) {
     constexpr int kCentre = 32768;
-    Buf<int16_t> table = Buf<int16_t>::alloc(2 * kCentre, memory);
+    Buf<int16_t> table = Buf<int16_t>::alloc(2 * kCentre);
     if (!table) return table;
     const double a = 1.33 * strength;
     const double c = 8 / (std::pow(std::fabs(a) + 0.0625, 0.25) * 1024);

@@ -18,11 +18,11 @@ const std::array<uint16_t, 3072>& KdlDivTable();
 ///     d > 0: 256 exp(a tanh(c d / 8)),    a = 1.33 strength,  c = 8 / (1024 (a + 1/16)^(1/4)),
 /// and a little less than 256 for d < 0, so that highlights keep their detail. Gains end at 32767 / 256.
 /// 65536 of them, that of 0 in the middle. Empty without memory.
-Buf<int16_t> kdlGetRetinexGainLUT(PlatMemHandle memory, double strength);
+Buf<int16_t> kdlGetRetinexGainLUT(double strength);
 
 class LightGains {
   public:
-    LightGains(PlatMemHandle memory, double strength) : table_(kdlGetRetinexGainLUT(memory, strength)) {}
+    explicit LightGains(double strength) : table_(kdlGetRetinexGainLUT(strength)) {}
     explicit operator bool() const { return static_cast<bool>(table_); }
     int operator[](int d) const {
         return table_[(d < -kCentre ? -kCentre : d >= kCentre ? kCentre - 1 : d) + kCentre];

@@ -41,17 +41,16 @@ void sampleBlocks(const LightSamples& luma, const std::array<int16_t, 256>& logs
 }  // namespace
 
 template <bool firstPixelOnly>
-Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const std::array<int16_t, 256>& logs, LightBlocks blocks, int pyramidPercent,
-                    LocalLight& out) {
+Status measureLight(QcvParallelPool* pool, const LightImage& image, const std::array<int16_t, 256>& logs,
+                    LightBlocks blocks, int pyramidPercent, LocalLight& out) {
     const int shift = static_cast<int>(blocks), side = 1 << shift;
     if (std::min(image.width, image.height) < side) return Status::invalid;
     const int width = (image.width + side - 1) >> shift, height = (image.height + side - 1) >> shift;
     out.factor = side / 2;
     out.lastRow = (image.height >> shift) - 1;
     const int64_t size = int64_t{width} * height;
-    out.pixels = Buf<int16_t>::alloc(3 * size, memory);
-    const Buf<int16_t> lights = Buf<int16_t>::alloc(size, memory);
+    out.pixels = Buf<int16_t>::alloc(3 * size);
+    const Buf<int16_t> lights = Buf<int16_t>::alloc(size);
     if (!out.pixels || !lights) return Status::noMemory;
     const auto part = [&](int i) {
         return Plane<int16_t>{out.pixels.data() + i * size, width, height, ptrdiff_t{width} * 2};
@@ -72,16 +71,16 @@ Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImag
         }
     });
     LightFading fading{pyramidPercent, pyramidPercent, 0};
-    TOV_TRY(kdlPyramidFilter(memory, pool, light, fading));
-    return kdlPyramidSmoothBlendYuvMT(memory, pool, light, out.mean, out.deviation, fading.share);
+    TOV_TRY(kdlPyramidFilter(pool, light, fading));
+    return kdlPyramidSmoothBlendYuvMT(pool, light, out.mean, out.deviation, fading.share);
 }
 
 template decltype(measureLight<false>) measureLight<false>;
 template decltype(measureLight<true>) measureLight<true>;
 
-LightRows::LightRows(PlatMemHandle memory, const LocalLight& light, int bands)
+LightRows::LightRows(const LocalLight& light, int bands)
     : light_(light), length_(light.factor * light.mean.width) {
-    if (light.factor > 1) rows_ = Buf<int16_t>::alloc(int64_t{3} * length_ * bands, memory);
+    if (light.factor > 1) rows_ = Buf<int16_t>::alloc(int64_t{3} * length_ * bands);
 }
 
 MeasuredRow LightRows::at(int pair, int band) const {

@@ -39,9 +39,8 @@ struct LocalLight {
 /// `logs` gives each luma's logarithm. The mean starts from all of 2 x 2 pixels or from the first. Invalid: a
 /// picture smaller than a block.
 template <bool firstPixelOnly>
-Status measureLight(PlatMemHandle memory, QcvParallelPool* pool, const LightImage& image,
-                    const std::array<int16_t, 256>& logs, LightBlocks blocks, int pyramidPercent,
-                    LocalLight& out);
+Status measureLight(QcvParallelPool* pool, const LightImage& image, const std::array<int16_t, 256>& logs,
+                    LightBlocks blocks, int pyramidPercent, LocalLight& out);
 inline constexpr auto& kdlPyramidFilter_UYVY = measureLight<true>;
 inline constexpr auto& kdlPyramidFilter_YUY2 = measureLight<true>;
 inline constexpr auto& kdlPyramidFilter_YUVPlanar = measureLight<false>;
@@ -54,7 +53,7 @@ struct MeasuredRow {
 /// Brings the measurements to every 2 x 2 pixels, as they are needed.
 class LightRows {
   public:
-    LightRows(PlatMemHandle memory, const LocalLight& light, int bands);
+    LightRows(const LocalLight& light, int bands);
     explicit operator bool() const { return light_.factor == 1 || rows_; }
 
     /// Good until the band's next call.

@@ -43,10 +43,8 @@ void kdlPyramidDownscaleMT(QcvParallelPool* pool, Plane<const int16_t> src, Plan
 /// Two rows for each band: the smoothed one, and what it is made of.
 class SmoothRows {
   public:
-    SmoothRows(PlatMemHandle memory, Plane<const int16_t> src)
-        : src_(src),
-          stride_(int64_t{src.width} + 2),
-          rows_(Buf<int16_t>::alloc(2 * kBands * stride_, memory)) {}
+    explicit SmoothRows(Plane<const int16_t> src)
+        : src_(src), stride_(int64_t{src.width} + 2), rows_(Buf<int16_t>::alloc(2 * kBands * stride_)) {}
     explicit operator bool() const { return static_cast<bool>(rows_); }
 
     const int16_t* kdlSmooth(int y, int band) const {
@@ -92,9 +90,9 @@ void kdlBlendYuv(const int16_t* smooth, int16_t* mean, int16_t* deviation, int w
     }
 }
 
-Status kdlPyramidSmoothBlendMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> coarse,
-                               Plane<int16_t> fine, int share) {
-    const SmoothRows rows(memory, coarse);
+Status kdlPyramidSmoothBlendMT(QcvParallelPool* pool, Plane<const int16_t> coarse, Plane<int16_t> fine,
+                               int share) {
+    const SmoothRows rows(coarse);
     if (!rows) return Status::noMemory;
     forBands(pool, fine.height, evenBands(kBands), [&](int first, int end, int band) {
         for (int y = first; y < end; y += 2) {
@@ -115,8 +113,7 @@ int lightDeviation(int difference) {
     return static_cast<int>(32 * std::sqrt(static_cast<float>(std::min(sum, 32831))));
 }
 
-Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16_t> plane,
-                        LightFading& fading) {
+Status kdlPyramidFilter(QcvParallelPool* pool, Plane<int16_t> plane, LightFading& fading) {
     if (std::min(plane.width, plane.height) < 2) return Status::ok;
     std::array<Buf<int16_t>, 32> pixels;
     std::array<Plane<int16_t>, 33> levels{plane};
@@ -124,7 +121,7 @@ Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16
     do {
         const Plane<int16_t> fine = levels[top];
         const int width = (fine.width + 1) / 2, height = (fine.height + 1) / 2;
-        pixels[top] = Buf<int16_t>::alloc(int64_t{width} * height, memory);
+        pixels[top] = Buf<int16_t>::alloc(int64_t{width} * height);
         if (!pixels[top]) return Status::noMemory;
         levels[top + 1] = pixels[top].plane(width, height);
         kdlPyramidDownscaleMT(pool, readOnly(fine), levels[top + 1]);
@@ -132,14 +129,14 @@ Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16
     } while (std::min(levels[top].width, levels[top].height) >= 2);
 
     for (; top > 0; --top, fading.next()) {
-        TOV_TRY(kdlPyramidSmoothBlendMT(memory, pool, levels[top], levels[top - 1], fading.share));
+        TOV_TRY(kdlPyramidSmoothBlendMT(pool, levels[top], levels[top - 1], fading.share));
     }
     return Status::ok;
 }
 
-Status kdlPyramidSmoothBlendYuvMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> light,
-                                  Plane<int16_t> mean, Plane<int16_t> deviation, int share) {
-    const SmoothRows rows(memory, light);
+Status kdlPyramidSmoothBlendYuvMT(QcvParallelPool* pool, Plane<const int16_t> light, Plane<int16_t> mean,
+                                  Plane<int16_t> deviation, int share) {
+    const SmoothRows rows(light);
     if (!rows) return Status::noMemory;
     forBands(pool, light.height, bands(kBands), [&](int first, int end, int band) {
         for (int y = first; y < end; ++y)

@@ -6,7 +6,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "tovalin/memory.h"
 #include "tovalin/parallel.h"
 
 namespace tov {
@@ -26,13 +25,12 @@ struct LightFading {
 /// Halves the plane until it is a pixel wide or high and mixes the levels again, from the coarsest up, each
 /// smoothed by 1 2 1 and doubled. Values are 0 to 8191. `fading` ends after the last level. A plane narrower
 /// or lower than 2 pixels stays.
-Status kdlPyramidFilter(PlatMemHandle memory, QcvParallelPool* pool, Plane<int16_t> plane,
-                        LightFading& fading);
+Status kdlPyramidFilter(QcvParallelPool* pool, Plane<int16_t> plane, LightFading& fading);
 
 /// mean = share mean + (1 - share) smoothed light, and how far it moved: deviation = lightDeviation(old -
 /// new). The three planes are distinct and equally large.
-Status kdlPyramidSmoothBlendYuvMT(PlatMemHandle memory, QcvParallelPool* pool, Plane<const int16_t> light,
-                                  Plane<int16_t> mean, Plane<int16_t> deviation, int share);
+Status kdlPyramidSmoothBlendYuvMT(QcvParallelPool* pool, Plane<const int16_t> light, Plane<int16_t> mean,
+                                  Plane<int16_t> deviation, int share);
 
 /// 32 sqrt(d^2 / 1024 + 64): 256 to 5798.
 int lightDeviation(int difference);

@@ -83,7 +83,7 @@ TEST(LightRows, AgreeWithAWalkOverThePicture) {
             light.mean = part(0), light.deviation = part(1), light.dark = part(2);
             light.factor = side / 2;
             light.lastRow = height / side - 1;
-            const LightRows found(nullptr, light, 2);
+            const LightRows found(light, 2);
             const auto expected = side == 4 ? walk<2>(light.dark, height) : walk<4>(light.dark, height);
             for (int pair = 0; pair < height / 2; ++pair) {
                 const int16_t* const row = found.at(pair, 1).dark;
@@ -98,7 +98,7 @@ LightResult light(Picture& picture, LightBlocks blocks, QcvParallelPool* pool = 
     _tag_KDLSCENEINFO scene;
     scene.borderReduceRate = borderReduce;
     EXPECT_EQ(kdlGetSceneLuminance(picture.image, SceneMeasure::luma, scene), Status::ok);
-    return enhance(nullptr, pool, picture.image, scene, LightGains(nullptr, 1), progress, blocks);
+    return enhance(pool, picture.image, scene, LightGains(1), progress, blocks);
 }
 
 /// A dim wall with a pattern, and a white window in it.
@@ -172,10 +172,10 @@ TEST(LightBlocks, WriteOnlyPixelsWhateverTheSizeAndThreads) {
         Picture picture(KDL_NV21, 64, 48);
         picture.fill(room);
         _tag_KDLSCENEINFO scene;
-        const LightGains gains(nullptr, 1);
+        const LightGains gains(1);
         EXPECT_EQ(kdlGetSceneLuminance(picture.image, SceneMeasure::luma, scene), Status::ok);
         fromHere();
-        return enhance(nullptr, nullptr, picture.image, scene, gains, {}, LightBlocks::of8).number();
+        return enhance(nullptr, picture.image, scene, gains, {}, LightBlocks::of8).number();
     });
 }
 

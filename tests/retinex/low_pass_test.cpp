@@ -63,8 +63,8 @@ TEST(LightLowPass, FollowsItsDefinitionAtAnySize) {
         std::vector<int> shares;
         plainLowPass(expected, 0, shares, 90, 80, 2);
         LightFading fading{90, 80, 2}, again = fading;
-        ASSERT_EQ(kdlPyramidFilter(nullptr, nullptr, alone.plane(), fading), Status::ok);
-        ASSERT_EQ(kdlPyramidFilter(nullptr, pool, threaded.plane(), again), Status::ok);
+        ASSERT_EQ(kdlPyramidFilter(nullptr, alone.plane(), fading), Status::ok);
+        ASSERT_EQ(kdlPyramidFilter(pool, threaded.plane(), again), Status::ok);
         EXPECT_EQ(alone.v, expected.v) << width << " x " << height;
         EXPECT_EQ(threaded.v, expected.v) << width << " x " << height;
     }

@@ -147,7 +147,7 @@ TEST(SceneLuminance, BendsASteepLineAtBothEnds) {
 
 TEST(LightGains, RiseSmoothlyToTheirLimitsAndStayWithinThem) {
     for (const double strength : {0.0, 0.3, 1.0, 2.5, 10.0}) {
-        const LightGains gains(nullptr, strength);
+        const LightGains gains(strength);
         ASSERT_TRUE(gains);
         EXPECT_EQ(gains[0], 256);
         for (int d = -32767; d < 32768; ++d) ASSERT_GE(gains[d], gains[d - 1]) << strength << " at " << d;
