@@ -100,14 +100,17 @@ struct CostVolume {
     const int32_t* rowCostOffsets = nullptr;
     const RowSpan* rowSpans = nullptr;
 
-    /// The costs of pixel (x, y), which a packed volume must contain.
+    /// A rectangle may hold a part of the image only, from this row on.
+    int firstRow = 0;
+
+    /// The costs of pixel (x, y), which the volume must contain.
     T* at(int x, int y) const {
-        if (!rowCostOffsets) return data + y * pitch + static_cast<ptrdiff_t>(x) * dispCount;
+        if (!rowCostOffsets) return data + (y - firstRow) * pitch + static_cast<ptrdiff_t>(x) * dispCount;
         return data + rowCostOffsets[y] + static_cast<ptrdiff_t>(x - rowSpans[y].x_begin) * dispCount;
     }
 
     operator CostVolume<const T>() const requires(!std::is_const_v<T>) {
-        return {data, dispCount, pitch, rowCostOffsets, rowSpans};
+        return {data, dispCount, pitch, rowCostOffsets, rowSpans, firstRow};
     }
 };
 

@@ -47,8 +47,8 @@ Status edgeAwareSgmDriver(const MatchRun& run, const ImageMat& colour, const Ima
     const Region region{guide.cols, guide.rows};
     TOV_TRY(edgeAwarePassMT(run.pool, colour.plane(), arms, region));
     TOV_TRY(crossAggregateRows(run.pool, raw, costs, arms, region));
-    const SgmPaths paths(costs, guide.plane(), region, costScale(static_cast<CostKind>(run.params.costKind)));
-    return sgmAggregateCostsVariantMT2(run.pool, paths, guide.rows, sums, [](int) {});
+    SgmPaths paths(costs, guide.plane(), region, costScale(static_cast<CostKind>(run.params.costKind)));
+    return sgmAggregateCostsVariantMT2(run.pool, paths, sums, [](int) {});
 }
 
 }  // namespace

@@ -29,21 +29,23 @@ template <class Sum>
 Status sgmAggregateCostsMT(MatchRun& run, const CostVolume<uint8_t>& costs, const CostVolume<Sum>& sums) {
     const int minD = run.params.minD;
     const auto right = run.disparityRight.plane<int16_t>();
-    TOV_TRY(sgmAggregateCostsVariantMT2(run.pool, pathsOf(run, costs), run.work.height, sums,
-                                        [&](int y) { pickRow(run, sums, y); }));
+    SgmPaths paths = pathsOf(run, costs);
+    TOV_TRY(sgmAggregateCostsVariantMT2(run.pool, paths, sums, [&](int y) { pickRow(run, sums, y); }));
     TOV_TRY(rightDisparityMT<Sum>(run.pool, sums, right, run.region, minD, run.columns()));
     invalidMarkMT(run.pool, run.disparityRaw.plane<int16_t>(), right, run.disparityChecked.plane<int16_t>(),
                   run.region, minD, run.params.numD, run.tolerance(), run.columns());
     return Status::ok;
 }
 
-/// The same for a whole frame, whose rows are finished one by one, and for a pyramid.
+/// The same for a whole frame, whose rows are finished one by one, and for a pyramid. No more sums are kept
+/// than those of `parts` equal parts of the frame, one after the other.
 template <class Sum>
 Status sgmAggregateCostsMT2(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse,
-                            const CostVolume<Sum>& sums) {
+                            int parts, const CostVolume<Sum>& rowSums) {
     const int minD = run.params.minD, numD = run.params.numD, width = run.work.width;
     const ColumnMap columns = run.columns();
-    return sgmAggregateCostsVariantMT2(run.pool, pathsOf(run, costs), run.work.height, sums, [&](int y) {
+    SgmPaths paths = pathsOf(run, costs);
+    return sgmForSummedRows(run.pool, paths, parts, rowSums, [&](int y, const CostVolume<Sum>& sums) {
         coarse.fuseRow(run, y, sums);
         pickRow(run, sums, y);
         int16_t* const right = run.disparityRight.row<int16_t>(y);
@@ -71,11 +73,17 @@ Status smoothGuidedCosts(MatchRun& run, const CrossArms& arms, const PriorGuide&
 /// Matches smoothed costs.
 template <class Sum>
 Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
-    const Buf<Sum> memory = Buf<Sum>::alloc(run.volumeSize());
+    // A part's sums are used up while a cache still has them.
+    constexpr int kRowsAtATime = 96;
+    const bool inSpans = run.region.rowSpans;
+    const int parts = inSpans ? 1 : (run.work.height + kRowsAtATime - 1) / kRowsAtATime;
+    const int64_t rows = (run.work.height + parts - 1) / parts;
+    const Buf<Sum> memory =
+        Buf<Sum>::alloc(inSpans ? run.volumeSize() : rows * run.work.width * run.params.numD);
     if (!memory) return Status::noMemory;
     const CostVolume<Sum> sums = run.volume(memory.data());
-    return run.region.rowSpans ? sgmAggregateCostsMT(run, costs, sums)
-                               : sgmAggregateCostsMT2(run, costs, coarse, sums);
+    return inSpans ? sgmAggregateCostsMT(run, costs, sums)
+                   : sgmAggregateCostsMT2(run, costs, coarse, parts, sums);
 }
 
 /// Once more without the depth camera if that turns out to mislead.

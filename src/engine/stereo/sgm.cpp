@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 #include "base/buf.h"
@@ -64,7 +65,7 @@ void SgmPaths::resetCell(uint8_t* cell) const {
 }
 
 /// One pixel of a path. Returns the smallest of its costs. `from` and `to` are different cells.
-template <bool Add, class Sum>
+template <SgmPaths::Use use, class Sum>
 [[gnu::always_inline]] inline uint8_t SgmPaths::step(const uint8_t* from, uint8_t* to, int least,
                                                      int guideStep, const uint8_t* cost, Sum* sum) const {
     const auto anywhere = static_cast<uint8_t>(std::min(sgmP2Table_[guideStep] + least, kMost));
@@ -77,53 +78,76 @@ template <bool Add, class Sum>
         const V best = vmin(vmin(load<V>(from + i), oneAway), splat<V>(anywhere));
         const V path = best - before + load<V>(cost + i);
         store(to + i, path);
-        writeSum<Add>(path, sum + i);
+        if constexpr (use != Use::nothing) writeSum<use == Use::add>(path, sum + i);
         lowest.add(path);
     });
     return lowest.get();
 }
 
-template <class Sum>
-Status SgmPaths::vertical(QcvParallelPool* pool, const CostVolume<Sum>& sums) const {
-    // Strips of columns that a path's state of fits a first-level cache.
-    constexpr int kStrip = 64;
-    const int strips = (region_.width + kStrip - 1) / kStrip;
-    const int64_t cells = kStrip + 1;  // one spare, so that a pixel can be written beside its predecessor
-    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(strips * cells * cellSize_);
-    if (!memory) return Status::noMemory;
+void SgmPaths::startFront(uint8_t* front) const {
+    Columns& columns = *reinterpret_cast<Columns*>(front);
+    columns = {};
+    std::iota(std::begin(columns.cell), std::end(columns.cell), uint8_t{0});
+    uint8_t* const cells = front + stripSize() - (kStrip + 1) * cellSize_;
+    for (int i = 0; i <= kStrip; ++i) resetCell(cell(cells, i));
+}
 
-    forBands(pool, strips, {strips}, [&](int strip, int, int) {
-        const int left = strip * kStrip, right = std::min(left + kStrip, region_.width);
-        uint8_t* const base = memory.data() + strip * cells * cellSize_;
-        uint8_t* column[kStrip];
-        uint8_t least[kStrip];
+/// Takes the vertical paths of a strip through `rows`, downward for direction 1 and upward for -1.
+template <SgmPaths::Use use, class Sum>
+void SgmPaths::walk(uint8_t* front, int strip, Range rows, int direction, const CostVolume<Sum>& sums) const {
+    const int left = strip * kStrip, right = std::min(left + kStrip, region_.width);
+    Columns& columns = *reinterpret_cast<Columns*>(front);
+    uint8_t* const cells = front + stripSize() - (kStrip + 1) * cellSize_;
+    uint8_t* column[kStrip + 1];
+    uint8_t least[kStrip];
+    for (int i = 0; i <= kStrip; ++i) column[i] = cell(cells, columns.cell[i]);
+    std::copy_n(columns.least, kStrip, least);
+    uint8_t* spare = column[kStrip];
 
-        const auto run = [&](int begin, int end, int direction, auto add) {
-            uint8_t* spare = cell(base, kStrip);
-            resetCell(spare);
-            for (int i = 0; i < kStrip; ++i) {
-                column[i] = cell(base, i);
-                resetCell(column[i]);
-                least[i] = 0;
-            }
-            for (int y = begin; y != end; y += direction) {
-                const Range span = region_.span(y);
-                const uint8_t* const here = guide_.row(y);
-                const uint8_t* const there = guide_.row(y == begin ? y : y - direction);
-                const ptrdiff_t next = y + direction == end ? 0 : direction * costs_.pitch;  // 0 if packed
-                for (int x = std::max(span.begin, left); x < std::min(span.end, right); ++x) {
-                    const int i = x - left;
-                    prefetch(costs_.at(x, y) + next);
-                    least[i] = step<add.value>(column[i], spare, least[i], std::abs(here[x] - there[x]),
-                                               costs_.at(x, y), sums.at(x, y));
-                    std::swap(column[i], spare);
-                }
-            }
-        };
-        run(0, region_.height, 1, std::false_type{});
-        run(region_.height - 1, -1, -1, std::true_type{});
+    const auto inside = [&](int y) { return 0 <= y && y < region_.height; };
+    const int begin = direction > 0 ? rows.begin : rows.end - 1;
+    for (int y = begin, n = 0; n < rows.length(); y += direction, ++n) {
+        const Range span = region_.span(y);
+        const uint8_t* const here = guide_.row(y);
+        const uint8_t* const there = guide_.row(inside(y - direction) ? y - direction : y);
+        const ptrdiff_t next = inside(y + direction) ? direction * costs_.pitch : 0;  // 0 if packed
+        for (int x = std::max(span.begin, left); x < std::min(span.end, right); ++x) {
+            const int i = x - left;
+            prefetch(costs_.at(x, y) + next);
+            Sum* const sum = use == Use::nothing ? nullptr : sums.at(x, y);
+            least[i] =
+                step<use>(column[i], spare, least[i], std::abs(here[x] - there[x]), costs_.at(x, y), sum);
+            std::swap(column[i], spare);
+        }
+    }
+
+    column[kStrip] = spare;
+    for (int i = 0; i <= kStrip; ++i)
+        columns.cell[i] = static_cast<uint8_t>((column[i] - kGuard - cells) / cellSize_);
+    std::copy_n(least, kStrip, columns.least);
+}
+
+Status SgmPaths::enterParts(QcvParallelPool* pool, int parts) {
+    parts_ = parts;
+    fronts_ = Buf<uint8_t>::alloc((parts + int64_t{1}) * strips() * stripSize());
+    if (!fronts_) return Status::noMemory;
+    forBands(pool, strips(), {strips()}, [&](int strip, int, int) {
+        startFront(front(0, strip));
+        startFront(front(parts, strip));
+        for (int i = parts - 1; i > 0; --i) {
+            std::copy_n(front(i + 1, strip), stripSize(), front(i, strip));
+            walk<Use::nothing>(front(i, strip), strip, part(i), -1, CostVolume<uint8_t>{});
+        }
     });
     return Status::ok;
+}
+
+template <class Sum>
+void SgmPaths::vertical(QcvParallelPool* pool, int i, const CostVolume<Sum>& sums) {
+    forBands(pool, strips(), {strips()}, [&](int strip, int, int) {
+        walk<Use::start>(front(0, strip), strip, part(i), 1, sums);
+        walk<Use::add>(front(1 + i, strip), strip, part(i), -1, sums);
+    });
 }
 
 template <class Sum>
@@ -146,8 +170,8 @@ void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory
         return path;
     };
     const auto advance = [&](Path & p, int i) __attribute__((always_inline)) {
-        p.least = step<true>(p.from, p.to, p.least, std::abs(guide[i] - p.lastGuide), costs + i * count,
-                             rowSums + i * count);
+        p.least = step<Use::add>(p.from, p.to, p.least, std::abs(guide[i] - p.lastGuide), costs + i * count,
+                                 rowSums + i * count);
         p.lastGuide = guide[i];
         std::swap(p.from, p.to);
     };
@@ -160,8 +184,8 @@ void SgmPaths::addHorizontal(int y, const CostVolume<Sum>& sums, uint8_t* memory
     }
 }
 
-template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<uint8_t>&) const;
-template Status SgmPaths::vertical(QcvParallelPool*, const CostVolume<int16_t>&) const;
+template void SgmPaths::vertical(QcvParallelPool*, int, const CostVolume<uint8_t>&);
+template void SgmPaths::vertical(QcvParallelPool*, int, const CostVolume<int16_t>&);
 template void SgmPaths::addHorizontal(int, const CostVolume<uint8_t>&, uint8_t*) const;
 template void SgmPaths::addHorizontal(int, const CostVolume<int16_t>&, uint8_t*) const;
 

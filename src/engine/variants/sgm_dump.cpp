@@ -32,8 +32,8 @@ Status sgmAggregateDebugDump(QcvParallelPool* pool, const PathInput& in, const C
         return Status::invalid;
     }
     if (pool) {
-        const SgmPaths paths(in.costs, in.guide, in.region, in.scale);
-        return sgmAggregateCostsVariantMT2(pool, paths, in.region.height, sums, [](int) {});
+        SgmPaths paths(in.costs, in.guide, in.region, in.scale);
+        return sgmAggregateCostsVariantMT2(pool, paths, sums, [](int) {});
     }
     TOV_TRY((sgmPath<1, 0, Sum>(pool, in, sums)));
     write(in.region, sums, folder);
