@@ -13,11 +13,11 @@ constexpr int kLevels = 3;
 constexpr int kRadius = 8;
 
 struct BlockLevels {
-    PlatMemHandle memory;
+    PlatMemHandle memory = WorkMemory::current();
     KmeImageU8 *from[kLevels]{}, *to[kLevels]{};
     KmeImageS8 *dx[kLevels]{}, *dy[kLevels]{};
 
-    explicit BlockLevels(PlatMemHandle handle) : memory(handle) {}
+    BlockLevels() = default;
     ~BlockLevels() {
         for (int l = 0; l < kLevels; ++l) {
             for (KmeImageU8* image : {from[l], to[l]}) KME__FreeImageU8(memory, image);
@@ -28,10 +28,10 @@ struct BlockLevels {
     BlockLevels& operator=(const BlockLevels&) = delete;
 
     bool make(int width, int height) {
-        return makeLevels(KME_CreateImageU8, memory, width, height, kLevels, from) &&
-               makeLevels(KME_CreateImageU8, memory, width, height, kLevels, to) &&
-               makeLevels(KME_CreateImageS8, memory, width, height, kLevels, dx) &&
-               makeLevels(KME_CreateImageS8, memory, width, height, kLevels, dy);
+        return makeLevels(KME_CreateImageU8, width, height, kLevels, from) &&
+               makeLevels(KME_CreateImageU8, width, height, kLevels, to) &&
+               makeLevels(KME_CreateImageS8, width, height, kLevels, dx) &&
+               makeLevels(KME_CreateImageS8, width, height, kLevels, dy);
     }
     static void take(Plane<const uint8_t> picture, KmeImageU8* const* levels) {
         for (int y = 0; y < picture.height; ++y)
@@ -49,7 +49,8 @@ int32_t KME_BlockMatch(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image1,
                        float* outY, int32_t* results, int32_t* dets, int32_t count) {
     const Plane<const uint8_t> from = grayPlane(image1), to = grayPlane(image2);
     if (!from || !to || from.width != to.width || from.height != to.height) return 0;
-    BlockLevels levels(memory);
+    const WorkMemory callers(memory);
+    BlockLevels levels;
     if (!levels.make(from.width, from.height)) return 0;
     levels.take(from, levels.from);
     levels.take(to, levels.to);

@@ -27,11 +27,10 @@ struct ColumnSums {
 };
 
 /// Of every pixel; edge pixels repeat outside.
-Status measureStrength(Plane<const int8_t> dx, Plane<const int8_t> dy, Plane<int32_t> strength,
-                       PlatMemHandle memory) {
+Status measureStrength(Plane<const int8_t> dx, Plane<const int8_t> dy, Plane<int32_t> strength) {
     // One more column on either side, so that edge pixels have neighbours.
     const int width = dx.width, last = width + 1;
-    const Buf<int32_t> block = Buf<int32_t>::alloc(int64_t{3} * (width + 2), memory);
+    const Buf<int32_t> block = Buf<int32_t>::alloc(int64_t{3} * (width + 2));
     if (!block) return Status::noMemory;
     int32_t* const all[] = {block.data(), block.data() + width + 2, block.data() + 2 * (width + 2)};
     const ColumnSums sums{all[0] + 1, all[1] + 1, all[2] + 1};
@@ -135,14 +134,14 @@ class Picked {
 }  // namespace
 
 Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, const CornerGrid& grid,
-                            std::span<Corner> corners, int& count, PlatMemHandle memory) {
+                            std::span<Corner> corners, int& count) {
     Picked picked(corners, count);
     const int width = grid.part.right - grid.part.left, height = grid.part.bottom - grid.part.top;
     if (width < 1 || height < 1 || grid.cols < 1 || grid.rows < 1) return Status::ok;
-    const Buf<int32_t> block = Buf<int32_t>::alloc(int64_t{dx.width} * dx.height, memory);
+    const Buf<int32_t> block = Buf<int32_t>::alloc(int64_t{dx.width} * dx.height);
     if (!block) return Status::noMemory;
     const Plane<int32_t> strength = block.plane(dx.width, dx.height);
-    TOV_TRY(measureStrength(dx, dy, strength, memory));
+    TOV_TRY(measureStrength(dx, dy, strength));
 
     const int distance = std::max(grid.distance, 1);  // no pixel is a corner twice
     // The first cells are a pixel larger where the size doesn't divide; later ones may be empty.
@@ -171,18 +170,19 @@ int32_t KME_CalcHarrisPoints(PlatMemHandle memory, KmeImageU8* const* levels, Km
                              int32_t perCell, int32_t maxPoints, int32_t* xs, int32_t* ys,
                              const __tag_rect* part) {
     if (!levels || !dxLevels || !dyLevels || !xs || !ys || maxPoints < 1) return 0;
+    const WorkMemory callers(memory);
     const int width = levels[0]->width, height = levels[0]->height;
     __tag_rect all{0, 0, width, height};
     if (part) {
         all = {std::max(part->left, 0), std::max(part->top, 0), std::min(part->right, width),
                std::min(part->bottom, height)};
     }
-    const Buf<Corner> corners = Buf<Corner>::alloc(maxPoints, memory);
+    const Buf<Corner> corners = Buf<Corner>::alloc(maxPoints);
     if (!corners) return 0;
     int count = 0;
     const Status status = tov::KME_CalcHarrisPoints(planeOf(*dxLevels[0]), planeOf(*dyLevels[0]),
                                                     {minDist, gridCols, gridRows, perCell, all},
-                                                    {corners.begin(), corners.end()}, count, memory);
+                                                    {corners.begin(), corners.end()}, count);
     if (status != Status::ok) return 0;
     for (int i = 0; i < count; ++i) {
         xs[i] = corners[i].x;

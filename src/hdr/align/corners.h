@@ -7,7 +7,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "base/work_memory.h"
 #include "tovalin/types.h"
 
 namespace tov {
@@ -37,7 +36,6 @@ struct CornerGrid {
 /// Looks at the gradients of a picture, summed up over 3 x 3 pixels. Of two corners too close to each other
 /// the stronger one stays; so it does when `corners` is full. `count` says how many there are.
 Status KME_CalcHarrisPoints(Plane<const int8_t> dx, Plane<const int8_t> dy, const CornerGrid& grid,
-                            std::span<Corner> corners, int& count,
-                            PlatMemHandle memory = WorkMemory::current());
+                            std::span<Corner> corners, int& count);
 
 }  // namespace tov

@@ -25,9 +25,9 @@ struct TrackSettings {
     int gridA, gridB, perCell, maxPoints, threads;
 };
 
-bool makePointBlock(PlatMemHandle memory, KmeFeatureTrack& t) {
+bool makePointBlock(KmeFeatureTrack& t) {
     const int64_t places = 2 * int64_t{sizeof(float)} * t.maxPoints, looks = kDescriptor * t.maxPoints;
-    uint8_t* const block = Buf<uint8_t>::alloc(places + (t.threadCount + 1) * looks, memory).release();
+    uint8_t* const block = Buf<uint8_t>::alloc(places + (t.threadCount + 1) * looks).release();
     if (!block) return false;
     t.refX = reinterpret_cast<float*>(block);
     t.refY = t.refX + t.maxPoints;
@@ -37,9 +37,9 @@ bool makePointBlock(PlatMemHandle memory, KmeFeatureTrack& t) {
     return true;
 }
 
-bool makeThreadBlock(PlatMemHandle memory, KmeFeatureTrack& t) {
+bool makeThreadBlock(KmeFeatureTrack& t) {
     const int64_t scratch = int64_t{4} * t.levels[0]->width, each = scratch + int64_t{3} * t.maxPoints;
-    uint32_t* block = Buf<uint32_t>::zeroed(t.threadCount * each, memory).release();
+    uint32_t* block = Buf<uint32_t>::zeroed(t.threadCount * each).release();
     if (!block) return false;
     for (int i = 0; i < t.threadCount; ++i, block += each) {
         t.scratch[i] = block;
@@ -66,7 +66,7 @@ void describePoint(KmeFeatureTrack& t, int i) {
                                t.refDescriptors + kDescriptor * i);
 }
 
-Status findPoints(PlatMemHandle memory, KmeFeatureTrack& t) {
+Status findPoints(KmeFeatureTrack& t) {
     const int width = t.levels[0]->width, height = t.levels[0]->height;
     const int cells = std::max({t.gridCols, t.gridRows, 1});
     const CornerGrid grid{std::max(width, height) / cells / 4,
@@ -74,10 +74,10 @@ Status findPoints(PlatMemHandle memory, KmeFeatureTrack& t) {
                           t.gridRows,
                           t.perCell,
                           {kMargin, kMargin, width - kMargin, height - kMargin}};
-    const Buf<Corner> corners = Buf<Corner>::alloc(t.maxPoints, memory);
+    const Buf<Corner> corners = Buf<Corner>::alloc(t.maxPoints);
     if (!corners) return Status::noMemory;
     TOV_TRY(KME_CalcHarrisPoints(planeOf(*t.dxLevels[0]), planeOf(*t.dyLevels[0]), grid,
-                                 {corners.begin(), corners.end()}, t.pointCount, memory));
+                                 {corners.begin(), corners.end()}, t.pointCount));
     for (int i = 0; i < t.pointCount; ++i) {
         t.refX[i] = static_cast<float>(corners[i].x);
         t.refY[i] = static_cast<float>(corners[i].y);
@@ -86,8 +86,7 @@ Status findPoints(PlatMemHandle memory, KmeFeatureTrack& t) {
     return Status::ok;
 }
 
-Status fillTrack(PlatMemHandle memory, Plane<const uint8_t> reference, const TrackSettings& s,
-                 KmeFeatureTrack& t) {
+Status fillTrack(Plane<const uint8_t> reference, const TrackSettings& s, KmeFeatureTrack& t) {
     const int width = reference.width, height = reference.height;
     t.levelCount = int64_t{width} * height > 1280 * 720 ? 4 : 3;
     t.threadCount = s.threads;
@@ -98,26 +97,25 @@ Status fillTrack(PlatMemHandle memory, Plane<const uint8_t> reference, const Tra
     t.gridRows = turned ? s.gridA : s.gridB;
     t.perCell = s.perCell;
     t.maxPoints = s.maxPoints;
-    bool made = makeLevels(KME_CreateImageU8, memory, width, height, t.levelCount, t.levels) &&
-                makeLevels(KME_CreateImageS8, memory, width, height, t.levelCount, t.dxLevels) &&
-                makeLevels(KME_CreateImageS8, memory, width, height, t.levelCount, t.dyLevels);
+    bool made = makeLevels(KME_CreateImageU8, width, height, t.levelCount, t.levels) &&
+                makeLevels(KME_CreateImageS8, width, height, t.levelCount, t.dxLevels) &&
+                makeLevels(KME_CreateImageS8, width, height, t.levelCount, t.dyLevels);
     for (int i = 0; made && i < t.threadCount; ++i)
-        made = makeLevels(KME_CreateImageU8, memory, width, height, t.levelCount, t.threadLevels[i]);
-    if (!made || !makePointBlock(memory, t) || !makeThreadBlock(memory, t)) return Status::noMemory;
+        made = makeLevels(KME_CreateImageU8, width, height, t.levelCount, t.threadLevels[i]);
+    if (!made || !makePointBlock(t) || !makeThreadBlock(t)) return Status::noMemory;
     takePicture(reference, t.levels, t.levelCount);
     findGradients(t.levels, t.dxLevels, t.dyLevels, t.levelCount);
-    return findPoints(memory, t);
+    return findPoints(t);
 }
 
-Status createTrack(PlatMemHandle memory, Plane<const uint8_t> reference, const TrackSettings& settings,
-                   KmeFeatureTrack*& track) {
+Status createTrack(Plane<const uint8_t> reference, const TrackSettings& settings, KmeFeatureTrack*& track) {
     track = nullptr;
     if (!reference || settings.threads < 1 || settings.threads > kMostThreads || settings.maxPoints < 0)
         return Status::invalid;
-    track = Buf<KmeFeatureTrack>::zeroed(1, memory).release();
+    track = Buf<KmeFeatureTrack>::zeroed(1).release();
     if (!track) return Status::noMemory;
-    const Status status = fillTrack(memory, reference, settings, *track);
-    if (status != Status::ok) KME__FreeTrack(memory, std::exchange(track, nullptr));
+    const Status status = fillTrack(reference, settings, *track);
+    if (status != Status::ok) KME__FreeTrack(WorkMemory::current(), std::exchange(track, nullptr));
     return status;
 }
 
@@ -161,11 +159,11 @@ int copyPoints(const KmeFeatureTrack& t, const float* xs, const float* ys, float
 
 }  // namespace
 
-Status FeatureTrack::create(Plane<const uint8_t> reference, PlatMemHandle memory) {
+Status FeatureTrack::create(Plane<const uint8_t> reference) {
     KME__FreeTrack(memory_, std::exchange(track_, nullptr));
-    memory_ = memory;
+    memory_ = WorkMemory::current();
     const bool wide = reference.width >= reference.height;
-    return createTrack(memory, reference, {wide ? 5 : 4, wide ? 4 : 5, 5, 128, 1}, track_);
+    return createTrack(reference, {wide ? 5 : 4, wide ? 4 : 5, 5, 128, 1}, track_);
 }
 
 Status FeatureTrack::match(QcvParallelPool* pool, Plane<const uint8_t> picture) {
@@ -181,9 +179,10 @@ using namespace tov;
 KmeFeatureTrack* KME_CreateTrackMT(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image, int32_t gridA,
                                    int32_t gridB, int32_t perCell, int32_t maxPoints, int32_t threadCount,
                                    float* outX, float* outY) {
+    const WorkMemory callers(memory);
     KmeFeatureTrack* track;
     const Status status =
-        createTrack(memory, grayPlane(image), {gridA, gridB, perCell, maxPoints, threadCount}, track);
+        createTrack(grayPlane(image), {gridA, gridB, perCell, maxPoints, threadCount}, track);
     if (status == Status::ok) copyPoints(*track, track->refX, track->refY, outX, outY);
     return track;
 }
@@ -211,13 +210,14 @@ int32_t KME_GlobalMatch(KmeFeatureTrack* track, const __tag_PXFR_OFFSCREEN* imag
 
 int32_t KME_ResetTrack(PlatMemHandle memory, KmeFeatureTrack* track, const __tag_PXFR_OFFSCREEN* image,
                        const float* xs, const float* ys, int32_t count) {
+    const WorkMemory callers(memory);
     const Plane<const uint8_t> picture = grayPlane(image);
     const bool given = xs && ys && count >= 1;
     if (!track || !fits(*track, picture) || (given && count > track->maxPoints)) return 0;
     KmeFeatureTrack& t = *track;
     takePicture(picture, t.levels, t.levelCount);
     findGradients(t.levels, t.dxLevels, t.dyLevels, t.levelCount);
-    if (!given) return findPoints(memory, t) == Status::ok ? t.pointCount : t.pointCount = 0;
+    if (!given) return findPoints(t) == Status::ok ? t.pointCount : t.pointCount = 0;
     t.pointCount = count;
     for (int32_t i = 0; i < count; ++i) {
         t.refX[i] = std::trunc(xs[i] + 0.5f);

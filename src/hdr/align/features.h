@@ -6,7 +6,6 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "base/work_memory.h"
 #include "tovalin/parallel.h"
 #include "tovalin/toolkit/hdr_alignment.h"
 
@@ -32,7 +31,7 @@ class FeatureTrack {
     }
 
     /// At most five corners in each of 5 x 4 cells, 5 along the longer side.
-    Status create(Plane<const uint8_t> reference, PlatMemHandle memory = WorkMemory::current());
+    Status create(Plane<const uint8_t> reference);
 
     /// `picture` has about the reference's brightness. Invalid: another size.
     Status match(QcvParallelPool* pool, Plane<const uint8_t> picture);

@@ -96,7 +96,8 @@ int32_t KME_RansacAffine(uint32_t* work, int32_t width, int32_t height, const fl
 int32_t KME_RansacAffineH(PlatMemHandle memory, int32_t width, int32_t height, const float* x1,
                           const float* y1, const float* x2, const float* y2, int32_t n, double linear[4],
                           double translation[2]) {
-    return withFitRoom(memory, n, [&](uint32_t* work) {
+    const WorkMemory callers(memory);
+    return withFitRoom(n, [&](uint32_t* work) {
         return KME_RansacAffine(work, width, height, x1, y1, x2, y2, n, linear, translation);
     });
 }
@@ -119,7 +120,8 @@ int32_t KME_RansacSimilarPerspective(uint32_t* work, int32_t width, int32_t heig
 int32_t KME_RansacSimilarPerspectiveH(PlatMemHandle memory, int32_t width, int32_t height, const float* x1,
                                       const float* y1, const float* x2, const float* y2, int32_t n,
                                       double model[4], double translation[2], double projective[2]) {
-    return withFitRoom(memory, n, [&](uint32_t* work) {
+    const WorkMemory callers(memory);
+    return withFitRoom(n, [&](uint32_t* work) {
         return KME_RansacSimilarPerspective(work, width, height, x1, y1, x2, y2, n, model, translation,
                                             projective);
     });

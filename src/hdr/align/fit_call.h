@@ -31,10 +31,10 @@ struct FitRoom {
     }
 };
 
-/// Runs a fit with working memory from the handle.
+/// Runs a fit with memory for its work.
 template <class Fit>
-int32_t withFitRoom(PlatMemHandle memory, int32_t count, const Fit& fit) {
-    const Buf<uint32_t> work = Buf<uint32_t>::alloc(int64_t{5} * std::max(count, 1), memory);
+int32_t withFitRoom(int32_t count, const Fit& fit) {
+    const Buf<uint32_t> work = Buf<uint32_t>::alloc(int64_t{5} * std::max(count, 1));
     return work ? fit(work.data()) : TOV_NO_MEMORY;
 }
 

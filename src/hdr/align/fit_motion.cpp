@@ -117,7 +117,8 @@ int32_t KME_RansacPerspective(uint32_t* work, int32_t width, int32_t height, con
 int32_t KME_RansacPerspectiveH(PlatMemHandle memory, int32_t width, int32_t height, const float* x1,
                                const float* y1, const float* x2, const float* y2, int32_t n, double linear[4],
                                double translation[2], double projective[2]) {
-    return withFitRoom(memory, n, [&](uint32_t* work) {
+    const WorkMemory callers(memory);
+    return withFitRoom(n, [&](uint32_t* work) {
         return KME_RansacPerspective(work, width, height, x1, y1, x2, y2, n, linear, translation, projective);
     });
 }

@@ -212,7 +212,8 @@ int32_t GuidedFilter_circle(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* gu
     }
     const Plane<uint8_t> i = planes[0][plane], p = planes[1][plane], out = planes[2][plane];
     const int64_t pixels = int64_t{i.width} * i.height;
-    const auto block = Buf<uint8_t>::alloc(3 * pixels, memory);
+    const WorkMemory callers(memory);
+    const auto block = Buf<uint8_t>::alloc(3 * pixels);
     if (!block) return TOV_NO_MEMORY;
     const auto gray = [&](uint8_t* data, ptrdiff_t pitch) {
         return __tag_PXFR_OFFSCREEN{TOV_GRAY8, i.width, i.height, {data}, {static_cast<int32_t>(pitch)}};

@@ -86,12 +86,12 @@ int32_t KME_GhostPreMask8(PlatMemHandle, uint8_t* w1, uint8_t* w2, uint8_t* w3, 
     return TOV_OK;
 }
 
-int32_t KME_GhostPreMaskFace(PlatMemHandle memory, uint8_t* w1, uint8_t* w2, uint8_t* w3, int32_t width,
+int32_t KME_GhostPreMaskFace(PlatMemHandle, uint8_t* w1, uint8_t* w2, uint8_t* w3, int32_t width,
                              int32_t height, int32_t pitch, const uint8_t* q1, const uint8_t* q3,
                              const uint8_t* q2, const __tag_PXFR_OFFSCREEN* face, int32_t gridWidth,
                              int32_t gridHeight, int32_t gridPitch) {
     if (!face || !face->planes[0]) return TOV_OK;
-    KME_GhostPreMask(memory, w1, w2, w3, width, height, pitch, q1, q3, q2, gridWidth, gridHeight, gridPitch);
+    KME_GhostPreMask(nullptr, w1, w2, w3, width, height, pitch, q1, q3, q2, gridWidth, gridHeight, gridPitch);
     preferFaces(planes(w1, w2, w3, width, height, pitch), {face->planes[0], width, height, pitch});
     return TOV_OK;
 }

@@ -11,9 +11,9 @@ namespace {
 
 /// Gives every pixel change(pixel, mean, x, y), where all means are those of the plane as it was.
 template <class T, class Change>
-int32_t sharpen(PlatMemHandle memory, T* data, int width, int height, int pitch, int radius, Change change) {
+int32_t sharpen(T* data, int width, int height, int pitch, int radius, Change change) {
     if (!data || width < 1 || height < 1) return TOV_OK;
-    const auto copy = Buf<T>::alloc(int64_t{width} * height, memory);
+    const auto copy = Buf<T>::alloc(int64_t{width} * height);
     if (!copy) return TOV_NO_MEMORY;
     const Plane<T> plane = {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}},
                    src = copy.plane(width, height);
@@ -46,19 +46,22 @@ using namespace tov;
 
 int32_t SharpnessImage8(PlatMemHandle memory, uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
                         int32_t radius, int32_t strength) {
-    return sharpen(memory, plane, width, height, pitch, radius,
+    const WorkMemory callers(memory);
+    return sharpen(plane, width, height, pitch, radius,
                    [=](int p, int mean, int, int) { return clampU8(p + detailGain(p - mean, strength)); });
 }
 
 int32_t SharpnessImage16(PlatMemHandle memory, int16_t* plane, int32_t width, int32_t height, int32_t pitch,
                          int32_t radius, int32_t strength) {
-    return sharpen(memory, plane, width, height, pitch, radius,
+    const WorkMemory callers(memory);
+    return sharpen(plane, width, height, pitch, radius,
                    [=](int64_t p, int mean, int, int) { return p + ((10 * strength * (p - mean)) >> 8); });
 }
 
 int32_t SharpnessImage8WithGuideMask(PlatMemHandle memory, uint8_t* plane, const int16_t* guide,
                                      int32_t width, int32_t height, int32_t pitch, int32_t radius) {
-    return sharpen(memory, plane, width, height, pitch, radius, [=](int p, int mean, int x, int y) {
+    const WorkMemory callers(memory);
+    return sharpen(plane, width, height, pitch, radius, [=](int p, int mean, int x, int y) {
         return clampU8(mean + (p - mean) * guide[ptrdiff_t{y} * width + x] / 512);
     });
 }

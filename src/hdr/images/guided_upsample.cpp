@@ -25,7 +25,7 @@ int guideAt(Plane<const uint8_t> guide, int64_t x, int64_t y, uint32_t shift) {
 struct Falling {
     Buf<int32_t> at;
 
-    explicit Falling(PlatMemHandle memory) : at(Buf<int32_t>::alloc(256, memory)) {
+    Falling() : at(Buf<int32_t>::alloc(256)) {
         for (int64_t i = 0; i < at.size(); ++i)
             at[i] = static_cast<int32_t>(256 * std::exp(-0.02 * static_cast<double>(i)));
     }
@@ -58,9 +58,10 @@ int32_t Guide_Upsamling(PlatMemHandle memory, const uint8_t* guide, uint16_t* ou
                         int32_t lowHeight, int32_t lowPitch, const void*, uint32_t shift) {
     if (!guide || !output || !low || std::min({width, height, lowWidth, lowHeight}) < 1 || shift > kMostShift)
         return TOV_INVALID;
+    const WorkMemory callers(memory);
     const auto frame = planeOf(guide, width, height, pitch);
-    const auto residual = Buf<int16_t>::alloc(int64_t{lowWidth} * lowHeight, memory);
-    const auto line = Buf<int16_t>::alloc(width, memory);
+    const auto residual = Buf<int16_t>::alloc(int64_t{lowWidth} * lowHeight);
+    const auto line = Buf<int16_t>::alloc(width);
     if (!residual || !line) return TOV_NO_MEMORY;
     const Plane<int16_t> differences = residual.plane(lowWidth, lowHeight);
     for (int y = 0; y < lowHeight; ++y)
@@ -80,7 +81,8 @@ int32_t Joint_Bilateral_Upsampling(PlatMemHandle memory, const uint8_t* guide, u
                                    int32_t lowMaxX, int32_t lowMaxY, int32_t lowPitch, const __tag_rect* part,
                                    uint32_t shift) {
     if (!guide || !output || !low || lowMaxX < 0 || lowMaxY < 0 || shift > kMostShift) return TOV_INVALID;
-    const Falling weight(memory);
+    const WorkMemory callers(memory);
+    const Falling weight;
     if (!weight.at) return TOV_NO_MEMORY;
     const auto frame = planeOf(guide, width, height, pitch);
     const auto map = planeOf(low, lowMaxX + 1, lowMaxY + 1, lowPitch);

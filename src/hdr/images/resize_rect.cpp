@@ -14,7 +14,7 @@ constexpr int kSmallest = 5, kThreads = 8;
 
 class OwnPool {
   public:
-    explicit OwnPool(PlatMemHandle memory) : pool_(qcvParallelInit(memory, kThreads)) {}
+    OwnPool() : pool_(qcvParallelInit(WorkMemory::current(), kThreads)) {}
     ~OwnPool() { qcvParallelUninit(pool_); }
     OwnPool(const OwnPool&) = delete;
     OwnPool& operator=(const OwnPool&) = delete;
@@ -26,29 +26,24 @@ class OwnPool {
 
 // ---- luma ----
 
-struct Resize {
-    PlatMemHandle memory;
-    QcvParallelPool* pool;
-
-    Status operator()(Plane<const uint8_t> from, const __tag_rect& part, Plane<uint8_t> to) const {
-        if (part.left == 0 && part.top == 0 && part.right == from.width && part.bottom == from.height)
-            return resizeBicubic(pool, from, to, memory);
-        return resizeBicubicPart(pool, from, part, to, memory);
-    }
-};
+Status resize(QcvParallelPool* pool, Plane<const uint8_t> from, const __tag_rect& part, Plane<uint8_t> to) {
+    if (part.left == 0 && part.top == 0 && part.right == from.width && part.bottom == from.height)
+        return resizeBicubic(pool, from, to, WorkMemory::current());
+    return resizeBicubicPart(pool, from, part, to, WorkMemory::current());
+}
 
 /// Luma between bytes of colour is taken out for it.
-Status resizeLuma(const Resize& resize, const Samples& y, Plane<uint8_t> from, const __tag_rect& part,
+Status resizeLuma(QcvParallelPool* pool, const Samples& y, Plane<uint8_t> from, const __tag_rect& part,
                   Plane<uint8_t> to) {
-    if (y.step == 1) return resize(from, part, to);
+    if (y.step == 1) return resize(pool, from, part, to);
     const int width = from.width / y.step, outWidth = to.width / y.step;
-    const auto own = Buf<uint8_t>::alloc(int64_t{width} * from.height, resize.memory),
-               result = Buf<uint8_t>::alloc(int64_t{outWidth} * to.height, resize.memory);
+    const auto own = Buf<uint8_t>::alloc(int64_t{width} * from.height),
+               result = Buf<uint8_t>::alloc(int64_t{outWidth} * to.height);
     if (!own || !result) return Status::noMemory;
     const auto luma = own.plane(width, from.height), out = result.plane(outWidth, to.height);
     for (int row = 0; row < luma.height; ++row)
         for (int x = 0; x < width; ++x) luma.at(x, row) = from.row(row)[y.column(x)];
-    TOV_TRY(resize(luma, part, out));
+    TOV_TRY(resize(pool, luma, part, out));
     for (int row = 0; row < out.height; ++row)
         for (int x = 0; x < outWidth; ++x) to.row(row)[y.column(x)] = out.at(x, row);
     return Status::ok;
@@ -60,7 +55,7 @@ Status resizeLuma(const Resize& resize, const Samples& y, Plane<uint8_t> from, c
 struct Places {
     Buf<int32_t> at;
 
-    Places(int first, int end, int count, PlatMemHandle memory) : at(Buf<int32_t>::alloc(count, memory)) {
+    Places(int first, int end, int count) : at(Buf<int32_t>::alloc(count)) {
         const int64_t last = int64_t{end} - first - 1;
         for (int64_t i = 0; i < at.size(); ++i) at[i] = static_cast<int32_t>(first + last * i / (count - 1));
     }
@@ -100,8 +95,7 @@ void trim(__tag_rect& r, const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OF
         r.right = r.left + static_cast<int32_t>(height * to.width / to.height / 8 * 8);
 }
 
-Status resizePart(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to,
-                  __tag_rect& part) {
+Status resizePart(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& to, __tag_rect& part) {
     Plane<uint8_t> in[4], out[4];
     TOV_TRY(planesOf(source, in));
     TOV_TRY(planesOf(to, out));
@@ -113,11 +107,10 @@ Status resizePart(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN& source, cons
     if (std::min({part.right - part.left, part.bottom - part.top, to.width, to.height}) < kSmallest)
         return Status::invalid;
 
-    const Places columns(part.left, part.right, to.width, memory),
-        rows(part.top, part.bottom, to.height, memory);
-    const OwnPool pool(memory);
+    const Places columns(part.left, part.right, to.width), rows(part.top, part.bottom, to.height);
+    const OwnPool pool;
     if (!columns.at || !rows.at || !pool) return Status::noMemory;
-    TOV_TRY(resizeLuma({memory, pool}, layout.y, in[0], part, out[0]));
+    TOV_TRY(resizeLuma(pool, layout.y, in[0], part, out[0]));
     const Nearby nearby = {layout, columns, rows};
     forEachRow(pool, out[layout.u.plane].height, [&](int row) {
         for (const Samples* s : {&layout.u, &layout.v}) nearby.copy(*s, in[s->plane], out[s->plane], row);
@@ -133,7 +126,8 @@ using namespace tov;
 int32_t KME_ImageResizeBasedRect(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* source,
                                  const __tag_PXFR_OFFSCREEN* destination, __tag_rect* part) {
     if (!source || !destination || !part) return TOV_INVALID;
-    return code(resizePart(memory, *source, *destination, *part));
+    const WorkMemory callers(memory);
+    return code(resizePart(*source, *destination, *part));
 }
 
 int32_t KSH_KRS_KMR_Img_Resize(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* source,
@@ -148,6 +142,7 @@ int32_t KSH_KRS_KMR_Img_Resize(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN*
     if (r.left == 0 && r.top == 0 && (r.right == 0 || r.right == source->width) &&
         (r.bottom == 0 || r.bottom == source->height))
         r = {0, 0, source->width, source->height};
-    const OwnPool pool(memory);
-    return pool ? code(Resize{memory, pool}(in[0], r, out[0])) : TOV_NO_MEMORY;
+    const WorkMemory callers(memory);
+    const OwnPool pool;
+    return pool ? code(resize(pool, in[0], r, out[0])) : TOV_NO_MEMORY;
 }

@@ -78,11 +78,11 @@ void BiCubicInter2(const Zoom& z, int first, int end) {
     }
 }
 
-Status zoom(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& out,
-            const __tag_rect& part, float scaleX, float scaleY) {
-    const auto columns = Buf<Taps>::alloc(out.width, memory);
+Status zoom(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN& out, const __tag_rect& part,
+            float scaleX, float scaleY) {
+    const auto columns = Buf<Taps>::alloc(out.width);
     if (!columns) return Status::noMemory;
-    QcvParallelPool* const pool = qcvParallelInit(memory, 8);
+    QcvParallelPool* const pool = qcvParallelInit(WorkMemory::current(), 8);
     if (!pool) return Status::noMemory;
     for (int x = 0; x < out.width; ++x) columns[x] = Taps(x, scaleX, part.left, source.width);
     const Zoom z = {source, out, columns, scaleY, part.top};
@@ -118,5 +118,6 @@ int32_t BicubicImageResizeBasedRect(PlatMemHandle memory, const __tag_PXFR_OFFSC
         __tag_PXFR_OFFSCREEN out = *destination;
         return KME_CopyImageROIOddRect_AOD(&out, nullptr, source, &r);
     }
-    return code(zoom(memory, *source, *destination, r, scaleX, scaleY));
+    const WorkMemory callers(memory);
+    return code(zoom(*source, *destination, r, scaleX, scaleY));
 }

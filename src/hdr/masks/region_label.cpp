@@ -47,14 +47,12 @@ void relabel(KME_TRegionLabel& rec, Translate translate) {
 }
 
 /// Labels are 16 bits wide.
-Buf<int32_t> linksFor(PlatMemHandle memory, int entries) {
-    return Buf<int32_t>::alloc(std::clamp(entries, 1, 32768), memory);
-}
+Buf<int32_t> linksFor(int entries) { return Buf<int32_t>::alloc(std::clamp(entries, 1, 32768)); }
 
 constexpr int32_t kNoMemoryForLinks = -2;  // instead of a count
 
-int32_t countAfter(PlatMemHandle memory, KME_TRegionLabel* rec, int32_t compact) {
-    if (compact >= 1) KME_ResetRegionLabel(memory, rec);
+int32_t countAfter(KME_TRegionLabel* rec, int32_t compact) {
+    if (compact >= 1) KME_ResetRegionLabel(nullptr, rec);
     return rec->count;
 }
 
@@ -84,7 +82,8 @@ void KME_TRegionLabel_Clear(PlatMemHandle memory, KME_TRegionLabel* rec) {
 void KME_TRegionLabel_RegionLabel(PlatMemHandle memory, KME_TRegionLabel* rec, const uint8_t* image,
                                   int32_t connectivity, uint8_t value, int32_t wantsNumbers) {
     if (!rec || !rec->labels || !rec->regions || !image) return;
-    const Buf<int32_t> links = linksFor(memory, rec->maxRegions);
+    const WorkMemory callers(memory);
+    const Buf<int32_t> links = linksFor(rec->maxRegions);
     if (!links) {
         rec->count = kNoMemoryForLinks;
         return;
@@ -104,7 +103,8 @@ void KME_TRegionLabel_RegionLabel(PlatMemHandle memory, KME_TRegionLabel* rec, c
 
 int32_t KME_TRegionLabel_RegionLabel_Self(PlatMemHandle memory, KME_TRegionLabel* rec, int32_t connectivity) {
     if (!rec || !rec->labels || !rec->regions) return 0;
-    const Buf<int32_t> links = linksFor(memory, std::min(rec->maxRegions, 32767) + 1);
+    const WorkMemory callers(memory);
+    const Buf<int32_t> links = linksFor(std::min(rec->maxRegions, 32767) + 1);
     if (!links) return rec->count = kNoMemoryForLinks;
     const Plane<int16_t> labels = labelsOf(*rec);
     const int last = labelRuns<FirstInRow::left>(labels, connectivity, labels, {links.begin(), links.end()},
@@ -129,7 +129,7 @@ void KME_ResetRegionLabel(PlatMemHandle, KME_TRegionLabel* rec) {
     rec->count = kept;
 }
 
-int32_t KME_SD_Filter_Size(PlatMemHandle memory, KME_TRegionLabel* rec, int32_t maxArea, int32_t minArea,
+int32_t KME_SD_Filter_Size(PlatMemHandle, KME_TRegionLabel* rec, int32_t maxArea, int32_t minArea,
                            int32_t minSize, int32_t maxSize, int32_t compact) {
     if (!rec || rec->count < 1) return 0;
     const auto fits = [=](int side) { return side > minSize && side <= maxSize; };
@@ -140,16 +140,16 @@ int32_t KME_SD_Filter_Size(PlatMemHandle memory, KME_TRegionLabel* rec, int32_t 
             r.index = -1;
         }
     }
-    return countAfter(memory, rec, compact);
+    return countAfter(rec, compact);
 }
 
-int32_t KME_SD_Filter_Shape(PlatMemHandle memory, KME_TRegionLabel* rec, int32_t, int32_t compact) {
+int32_t KME_SD_Filter_Shape(PlatMemHandle, KME_TRegionLabel* rec, int32_t, int32_t compact) {
     if (!rec || rec->count < 1) return 0;
     for (int i = 0; i < rec->count; ++i) {
         KmeRegionItem& r = rec->regions[i];
         if (int64_t{30} * r.area < int64_t{r.right - r.left} * (r.bottom - r.top)) r.index = -1;
     }
-    return countAfter(memory, rec, compact);
+    return countAfter(rec, compact);
 }
 
 int32_t KME_FillHoleInRegion(const KME_TRegionLabel* rec, uint8_t* data) {

@@ -120,7 +120,8 @@ int32_t lazy_snapping(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* a, const
 int32_t lazy_snapping_init(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image,
                            const __tag_PXFR_OFFSCREEN* mask, int32_t** foreground, int32_t** background) {
     if (!image || !fit({image}, 3) || !fit({image, mask})) return TOV_INVALID;
-    const auto seeds = tov::Buf<uint8_t>::alloc(int64_t{2} * mask->width * mask->height, memory);
+    const tov::WorkMemory callers(memory);
+    const auto seeds = tov::Buf<uint8_t>::alloc(int64_t{2} * mask->width * mask->height);
     if (!seeds) return TOV_NO_MEMORY;
     uint8_t *const sure = seeds.data(), *const rest = sure + seeds.size() / 2;
     int64_t i = 0;
