@@ -104,9 +104,10 @@ int64_t read(QCNNELTWISEPARAM& r, Values p, const QCNNLAYERUNIT& u) {
 int64_t read(QCNNFCPARAM& r, Values p, const QCNNLAYERUNIT& u) {
     r.iBiasTerm = p[0];
     const int64_t outputs = samples(u.pstOutTens[0]);
-    if (!size(r.stWeightMat, outputs, static_cast<double>(samples(u.pstInpTens[0])))) return kDamaged;
-    if (r.iBiasTerm == 1 && !size(r.stBias, outputs)) return kDamaged;
-    return elements(r.stWeightMat) + r.stBias.iVectLenth;
+    if (!size(r.stWeightMat, outputs, static_cast<double>(samples(u.pstInpTens[0]))) ||
+        !size(r.stBias, outputs))  // the kernel compares it even if there is none
+        return kDamaged;
+    return elements(r.stWeightMat) + (r.iBiasTerm == 1 ? r.stBias.iVectLenth : 0);
 }
 
 int64_t read(QCNNLRNPARAM& r, Values p, const QCNNLAYERUNIT&) {
