@@ -5,9 +5,12 @@
 
 #include "qcnn/kernels/kernels.h"
 #include "qcnn/kernels/log.h"
+#include "qcnn/kernels/maps.h"
 #include "tovalin/toolkit/qcnn.h"
 
 namespace {
+
+using tov::Form;
 
 enum : uint32_t { kNoData = 578, kOtherSize = 580, kNoMemory = 0x1002, kOtherShape = 868 };
 
@@ -17,10 +20,13 @@ struct FreeAligned {
 
 /// What the caller doesn't give is 0, not what the last run left there.
 template <class Sample>
-void copyPlanes(const Sample* pixels, int32_t width, int32_t height, const QCNNIMG& out) {
+void copyPlanes(const Sample* pixels, int32_t width, int32_t height, const QCNNIMG& out, Form form) {
     if (width != out.iImgWth || height != out.iImgHgt) {
-        QCNN_LOG("Not Support QCNN_PIXEL_R_G_B with resize.(InW:%d, OutW:%d, InH:%d, OutH:%d) \n", width,
-                 out.iImgWth, height, out.iImgHgt);
+        if (form == Form::vector)
+            QCNN_LOG("Not Support QCNN_PIXEL_R_G_B with resize.(InW:%d, OutW:%d, InH:%d, OutH:%d) \n", width,
+                     out.iImgWth, height, out.iImgHgt);
+        else
+            QCNN_LOG("Not Support QCNN_PIXEL_R_G_B with resize%s \n", sizeof(Sample) == 1 ? "" : ".");
         std::fill_n(out.pfImgData, int64_t{out.iImgChnl} * out.iImgPitch, 0.0f);
     }
     const int64_t rows = std::min(height, out.iImgHgt), columns = std::min(width, out.iImgWth);
@@ -48,6 +54,7 @@ Interleaved interleaved(int32_t layout) {
 
 /// The kernels that the two forms of the layer differ in.
 struct Kernels {
+    Form form;
     decltype(&qcResizeU8_c_Sgl) resize;
     decltype(&qcImgPixFmtConverse_Sgl) convert;
     decltype(&qcSubMeanAndNorm_c_Sgl) normalise;
@@ -75,9 +82,9 @@ uint32_t inputImage(int32_t channels, int32_t width, int32_t height, const void*
     if (channels < 1 || width < 1 || height < 1) return kOtherSize;
     if (layout == QCNN_PIXEL_R_G_B && channels < out->iImgChnl) return kOtherSize;
     if (layout == QCNN_PIXEL_R_G_B && sample == QCNN_SAMPLE_F32) {
-        copyPlanes(static_cast<const float*>(pixels), width, height, *out);
+        copyPlanes(static_cast<const float*>(pixels), width, height, *out, use.form);
     } else if (layout == QCNN_PIXEL_R_G_B && sample == QCNN_SAMPLE_U8) {
-        copyPlanes(static_cast<const uint8_t*>(pixels), width, height, *out);
+        copyPlanes(static_cast<const uint8_t*>(pixels), width, height, *out, use.form);
     } else {
         const auto* const bytes = static_cast<const uint8_t*>(pixels);
         if (const uint32_t word = spread(bytes, channels, width, height, layout, *out, use)) return word;
@@ -93,14 +100,15 @@ uint32_t qcInpImgInter_c_Sgl(int32_t channels, int32_t width, int32_t height, co
                              int32_t layout, int32_t sample, const QCNNMEANNORM* meanNorm,
                              const QCNNIMG* out) {
     return inputImage(channels, width, height, pixels, layout, sample, meanNorm, out,
-                      {qcResizeU8_c_Sgl, qcImgPixFmtConverse_Sgl, qcSubMeanAndNorm_c_Sgl});
+                      {Form::portable, qcResizeU8_c_Sgl, qcImgPixFmtConverse_Sgl, qcSubMeanAndNorm_c_Sgl});
 }
 
 uint32_t qcInpImgInter_neon_Sgl(int32_t channels, int32_t width, int32_t height, const void* pixels,
                                 int32_t layout, int32_t sample, const QCNNMEANNORM* meanNorm,
                                 const QCNNIMG* out) {
-    return inputImage(channels, width, height, pixels, layout, sample, meanNorm, out,
-                      {qcResizeU8_neon_Sgl, qcImgPixFmtConverse_neon, qcSubMeanAndNorm_neon_Sgl});
+    return inputImage(
+        channels, width, height, pixels, layout, sample, meanNorm, out,
+        {Form::vector, qcResizeU8_neon_Sgl, qcImgPixFmtConverse_neon, qcSubMeanAndNorm_neon_Sgl});
 }
 
 uint32_t qcSubMeanAndNorm_c_Sgl(const QCNNIMG* map, const QCNNMEANNORM* meanNorm) {

@@ -84,7 +84,10 @@ uint32_t check(const QCNNPOOLPARAM& r, const QCNNLAYERUNIT& u, int32_t framework
     constexpr uint32_t kUnknownFramework = 0x24;
     const QCNNIMG &in = u.pstInpTens[0], &out = u.pstOutTens[0];
     if (r.iGlobalPool == 1 || framework == kFrame187) return 0;
-    if (framework != kFrame17 && framework != kFrame170) return kUnknownFramework;
+    if (framework != kFrame17 && framework != kFrame170) {
+        refuse("ERROR: Training Frame Only Support (Caffe, Tensorflow, Pytorch, Maxnet) .\n");
+        return kUnknownFramework;
+    }
     const QCNNPAD& pad = r.stPoolPad;
     const auto steps = [&](int32_t size, int32_t kernel, int32_t stride) {
         const float all = static_cast<float>(size - kernel) / static_cast<float>(stride);

@@ -60,7 +60,11 @@ uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, QCNNIMGLIST&
     for (const QCNNIMG& in : inputs(layer)) {
         const auto later = laterInputs(net, layer);
         const auto same = [&](const QCNNIMG& other) { return sameMap(in, other); };
-        if (isNetOutput(in.iImgID) || std::any_of(later.begin(), later.end(), same)) continue;
+        if (std::any_of(later.begin(), later.end(), same)) continue;
+        if (isNetOutput(in.iImgID)) {
+            QCNN_LOG("This Image Is The Output Image Of Net! %x \n", in.iImgID);
+            continue;
+        }
         if (const uint32_t word = qcThrowImgToImgList_Sgl(slotOf(in.iImgID), &list)) return word;
     }
     return 0;
@@ -111,6 +115,10 @@ uint32_t plan(QCNNNET& net, QCNNIMGLIST& list) {
 }
 
 uint32_t allocate(QCNNNET& net, const QCNNIMGLIST& list) {
+    if (!list.iNodeNum) {
+        QCNN_LOG("Img Pond Is %d \n", 0);
+        return 0;
+    }
     net.pstPondImg = Buf<QCNNPONDIMG>::zeroed(list.iNodeNum);
     if (!net.pstPondImg) {
         QCNN_LOG("Img Pond %d %d \n", list.iNodeNum, 0);
@@ -177,7 +185,10 @@ uint32_t qcGetImgFromImgNodeList_Sgl(QCNNIMG* map, QCNNIMGLIST* list) {
 
 uint32_t qcThrowImgToImgList_Sgl(int32_t slot, QCNNIMGLIST* list) {
     if (slot < 1 || slot > list->iNodeNum) {
-        QCNN_LOG("Throw Img To Pond Err: %d \n", slot);
+        if (list->iNodeNum == 1)
+            QCNN_LOG("Throw Img Err: %d  %d \n", slot, list->astNode[0].iSlot);
+        else
+            QCNN_LOG("Throw Img To Pond Err: %d \n", slot);
         return QCNN_UNKNOWN_BUFFER;
     }
     list->astNode[slot - 1].iInUse = 0;
@@ -199,7 +210,11 @@ uint32_t qcPickImgFromPond(int32_t pondNum, QCNNPONDIMG* pond, QCNNIMG* map) {
             found = p;
     }
     if (!found) {
-        QCNN_LOG("Pick Img Buffer Err: %x \n", map->iImgID);
+        if (map->iImgID)
+            QCNN_LOG("Pick Img Buffer Err: %x \n", map->iImgID);
+        else
+            QCNN_LOG("Pick Img Buffer Err: %d %d  %p \n", pondNum, static_cast<int32_t>(bytes),
+                     static_cast<void*>(pond));
         return QCNN_NO_BUFFER;
     }
     found->iInUse = 1;

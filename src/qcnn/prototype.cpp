@@ -32,6 +32,13 @@ bool countLayers(const float* proto, int32_t protoLen, int32_t layers, Totals& t
     return true;
 }
 
+template <class T>
+bool reserve(Buf<T>& table, int64_t count, const char* name) {
+    table = Buf<T>::zeroed(count);
+    if (!table) QCNN_LOG("ERR: NULL == pstNet->%s!\n", name);
+    return static_cast<bool>(table);
+}
+
 /// Two characters a value, the first one in the lower byte. Blanks only fill.
 void readName(const float* values, char* name) {
     for (int i = 0; i < kNameValues; ++i) {
@@ -108,15 +115,11 @@ uint32_t qcNetPreCalc_Sgl(const float* proto, int32_t protoLen, QCNNNET* net) {
         QCNN_LOG("ERR: Lost Some Layer!\n");
         return QCNN_BAD_PROTO;
     }
-    net->pstLayerUnitHead = Buf<QCNNLAYERUNIT>::zeroed(net->iLayerNum);
-    net->pvdLayerInpTensorBuffer = Buf<QCNNIMG>::zeroed(totals.inputs);
-    net->pvdLayerOutTensorBuffer = Buf<QCNNIMG>::zeroed(totals.outputs);
-    net->pvdLayerStructBuffer = Buf<uint8_t>::zeroed(totals.records);
-    if (!net->pstLayerUnitHead || !net->pvdLayerInpTensorBuffer || !net->pvdLayerOutTensorBuffer ||
-        !net->pvdLayerStructBuffer) {
-        QCNN_LOG("ERR: NULL == pstNet->pstLayerUnitHead!\n");
+    if (!reserve(net->pstLayerUnitHead, net->iLayerNum, "pstLayerUnitHead") ||
+        !reserve(net->pvdLayerInpTensorBuffer, totals.inputs, "pvdLayerInpTensorBuffer") ||
+        !reserve(net->pvdLayerOutTensorBuffer, totals.outputs, "pvdLayerOutTensorBuffer") ||
+        !reserve(net->pvdLayerStructBuffer, totals.records, "pvdLayerStructBuffer"))
         return QCNN_NO_MEMORY;
-    }
     int32_t names = protoLen - 1;  // the last one counts
     while (names >= kFirstLayer && valueAt(proto, names) != kNames) --names;
     ++names;

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "support/qcnn_log.h"
 #include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
@@ -78,6 +79,26 @@ TEST(QcnnInputImage, BringsInterleavedPixelsToSize) {
     const Map planar(1, 2, 3);
     ASSERT_EQ(qcInpImgInter_neon_Sgl(1, 2, 1, flat.data(), QCNN_PIXEL_R_G_B, 1, &plain, &planar.map), 0u);
     EXPECT_EQ(planar.data, (std::vector<float>{90, 90, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST(QcnnInputImage, SaysThatPlanesKeepTheirSize) {
+    const float pixels[2] = {};
+    const QCNNMEANNORM plain = meanNorm(0, 0);
+    const Map to(1, 2, 3);
+    const struct {
+        decltype(&qcInpImgInter_c_Sgl) form;
+        int sample;
+        const char* message;
+    } cases[] = {
+        {qcInpImgInter_c_Sgl, QCNN_SAMPLE_F32, ". \n"},
+        {qcInpImgInter_c_Sgl, QCNN_SAMPLE_U8, " \n"},
+        {qcInpImgInter_neon_Sgl, QCNN_SAMPLE_U8, ".(InW:2, OutW:3, InH:1, OutH:2) \n"},
+    };
+    for (const auto& c : cases) {
+        QcnnLog log;
+        EXPECT_EQ(c.form(1, 2, 1, pixels, QCNN_PIXEL_R_G_B, c.sample, &plain, &to.map), 0u);
+        EXPECT_EQ(log.take(), std::string("Not Support QCNN_PIXEL_R_G_B with resize") + c.message);
+    }
 }
 
 TEST(QcnnInputImage, RefusesWhatWouldLeaveTheMap) {

@@ -7,9 +7,9 @@
 #include <functional>
 #include <string_view>
 
-#include "qcnn/kernels/log.h"
 #include "qcnn/layers.h"
 #include "support/qcnn_layers.h"
+#include "support/qcnn_log.h"
 
 namespace tov::test {
 namespace {
@@ -37,6 +37,46 @@ TEST(QcnnLayers, EachKindComputesItsOwn) {
         EXPECT_EQ(qcGetTheNetOutImgData_Sgl(1, call.request.astOutImg, nets[0]), 0u);
         for (size_t i = 0; i < call.out.size(); ++i)
             EXPECT_NEAR(call.out[i], layer.wanted[i], 1e-4) << "portable " << layer.what << ' ' << i;
+        qcSuperNetRelease_Sgl(1, nets);
+    }
+}
+
+/// Networks of the other framework may give activations a buffer of their own, and round sizes differently.
+TEST(QcnnLayers, FrameworksDiffer) {
+    const Floats plane{1, 2, 3, 4, 5, 6, 7, 8, 9};
+    const QcnnLayer layers[] = {
+        {"slopes aside", 0x5507, {1, 2}, {{{2, 1, 1}, {-2, -4}}}, {2, 1, 1}, {{0.5f, 0.25f}}, {}, {-1, -1}},
+        {"slopes in place", 0x5507, {1, 2}, {{{2, 1, 1}, {-2, -4}}}, {}, {{0.5f, 0.25f}}, {}, {-1, -1}},
+        {"sigmoid aside", 0x550E, {}, {{{1, 1, 1}, {0}}}, {1, 1, 1}, {}, {}, {0.5f}},
+        {"norm aside", 0x5500, {}, {{{2, 1, 1}, {1, 2}}}, {2, 1, 1}, {{2, 3}, {10, 20}}, {}, {12, 26}},
+        {"windows inside",
+         0x5506,
+         {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0},
+         {{{1, 3, 3}, plane}},
+         {1, 1, 1},
+         {},
+         {},
+         {5}},
+        {"windows beyond",
+         0x5506,
+         {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0},
+         {{{1, 3, 3}, plane}},
+         {1, 2, 2},
+         {},
+         {},
+         {5, 6, 8, 9}},
+    };
+    for (const QcnnLayer& layer : layers) {
+        QcnnCall call(layer);
+        call.proto[0] = 187;
+        QCNNNETCL* const nets = qcSuperNetCreateFromArray_Sgl(1, &call.record);
+        ASSERT_NE(nets, nullptr) << layer.what;
+        for (int run = 0; run < 2; ++run) {
+            std::fill(call.out.begin(), call.out.end(), -1.0f);
+            EXPECT_EQ(qcSuperNetForward_Sgl(nets, 1, &call.request), 0u) << layer.what;
+            for (size_t i = 0; i < call.out.size(); ++i)
+                EXPECT_NEAR(call.out[i], layer.wanted[i], 1e-5f) << layer.what << ' ' << i;
+        }
         qcSuperNetRelease_Sgl(1, nets);
     }
 }
@@ -156,8 +196,6 @@ TEST(QcnnLayers, WeightsAlsoComeFromAFile) {
     }
 }
 
-std::string logged;
-
 /// What the log says first when `layer` gets these weights, from memory or from a file.
 std::string complaint(const char* layer, bool fromFile,
                       const std::function<void(std::vector<uint8_t>&)>& damage) {
@@ -169,8 +207,7 @@ std::string complaint(const char* layer, bool fromFile,
     const QCNNSUPERNETINF& r = call.record;
     int64_t bytes;
     EXPECT_EQ(qcCreateModelProto_Sgl(r.pfProto, r.iProtoLen, r.iInpImgNum, r.astInpImg, &net, &bytes), 0u);
-    logged.clear();
-    readQcnnLog([](const char* message) { logged += message; });
+    QcnnLog log;
     const auto size = static_cast<int64_t>(param.size());
     if (fromFile) {
         std::FILE* const file = std::tmpfile();
@@ -181,8 +218,7 @@ std::string complaint(const char* layer, bool fromFile,
     } else {
         qcCreateModelParam_array_Sgl(param.data(), size, bytes, r.iInpImgNum, r.astInpImg, &net);
     }
-    readQcnnLog(nullptr);
-    return logged;
+    return log.take();
 }
 
 TEST(QcnnLayers, SayWhichArrayHasAnotherLength) {

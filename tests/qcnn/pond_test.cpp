@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "qcnn/net.h"
+#include "support/qcnn_log.h"
 #include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
@@ -51,6 +52,23 @@ TEST(QcnnPond, BindsBySlotOrBySize) {
     map = mapOfSize(17);
     map.iImgID = 1 << 12;
     EXPECT_EQ(qcPickImgFromPond(3, pond, &map), QCNN_NO_BUFFER);
+}
+
+TEST(QcnnPond, SaysWhatIsMissing) {
+    const auto list = std::make_unique<QCNNIMGLIST>();
+    QCNNIMG map = mapOfSize(4);
+    QcnnLog log;
+    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&map, list.get()), 0u);
+    EXPECT_EQ(qcThrowImgToImgList_Sgl(9, list.get()), QCNN_UNKNOWN_BUFFER);
+    EXPECT_EQ(log.take(), "Throw Img Err: 9  1 \n");
+    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&map, list.get()), 0u);
+    EXPECT_EQ(qcThrowImgToImgList_Sgl(9, list.get()), QCNN_UNKNOWN_BUFFER);
+    EXPECT_EQ(log.take(), "Throw Img To Pond Err: 9 \n");
+    EXPECT_EQ(qcPickImgFromPond(0, nullptr, &map), QCNN_NO_BUFFER);
+    EXPECT_EQ(log.take(), "Pick Img Buffer Err: 702007 \n");
+    map.iImgID = 0;
+    EXPECT_EQ(qcPickImgFromPond(0, nullptr, &map), QCNN_NO_BUFFER);
+    EXPECT_EQ(log.take(), "Pick Img Buffer Err: 0 16  (nil) \n");
 }
 
 }  // namespace
