@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "face/engine.h"
+#include "face/memory.h"
 
 namespace {
 
@@ -61,6 +62,15 @@ KfdFaceCandidate* partnerOf(const KfdFaceCandidate& newest, const KfdSeq& hits) 
 
 constexpr int32_t kPaired = -1;  // a label
 
+/// The square and a third more on each side: the scan needn't look there again. The mask has half the size.
+void hideSkinAround(const KfdFaceCandidate& face, const tov::Plane<uint8_t>& mask) {
+    const int reach = face.width * 307 >> 11, side = face.width / 2 + reach;
+    const int left = std::max(face.x / 2 - reach, 0), right = std::min(face.x / 2 + side, mask.width),
+              bottom = std::min(face.y / 2 + side, mask.height);
+    for (int y = std::max(face.y / 2 - reach, 0); y < bottom; ++y)
+        if (left < right) std::fill(mask.row(y) + left, mask.row(y) + right, uint8_t{0});
+}
+
 }  // namespace
 
 int32_t FDIsSimilarRect(const void* first, const void* second, void*) {
@@ -113,8 +123,7 @@ int32_t FDGroupSeqEleandDataAssociation(PlatMemHandle memory, KfdSeq* hits, KfdS
     KfdFaceCandidate pair;
     if (hits->elemCount == 0 || !FDGroupSeqElement(memory, hits, engine, &pair)) return 0;
     pair.view = tov::groupedView(pair.view, engine->direction);
-    const int reach = pair.width * 307 >> 11;
-    tov::blankSkin(*engine, pair.x - 2 * reach, pair.y - 2 * reach, pair.width + 4 * reach);
+    hideSkinAround(pair, tov::planeOf(*engine->skinMask));
     tov::push(*engine, groups, pair, memory);
     return FDTrackFaceSeq(tracks, engine, groups, scratch, memory, resultView, callback, user);
 }

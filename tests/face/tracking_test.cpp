@@ -162,6 +162,28 @@ TEST_F(Tracking, APairBecomesAFaceAtOnce) {
     EXPECT_EQ(handle->tracks->views[0], frontalView(1));
 }
 
+/// The scan doesn't look again where a face is, but it does beside it.
+TEST_F(Tracking, APairHidesItsSkin) {
+    const struct {
+        int x, from, to;  ///< in the mask, which has half the size
+    } cases[] = {{100, 46, 69}, {0, 0, 19}, {300, 146, 160}};
+    engine->skinMask->width = engine->workWidth / 2;
+    engine->skinMask->height = engine->workHeight / 2;
+    const Plane<uint8_t> skin = planeOf(*engine->skinMask);
+    for (const auto& c : cases) {
+        for (int y = 0; y < skin.height; ++y) std::fill_n(skin.row(y), skin.width, uint8_t{1});
+        fpkf_kfClearSeq(engine->candidates);
+        handle->tracks->count = 0;
+        for (int i = 0; i < 2; ++i) {
+            push(*engine, engine->candidates, {40, 16, c.x, 50, 30, 0, 1}, nullptr);
+            FDGroupSeqEleandDataAssociation(nullptr, engine->candidates, engine->groups[0], engine->scratch,
+                                            engine, handle->tracks, handle->result, nullptr, nullptr);
+        }
+        for (int x = 0; x < skin.width; ++x)
+            EXPECT_EQ(skin.row(30)[x], x < c.from || x >= c.to) << c.x << ' ' << x;
+    }
+}
+
 /// Two groups of windows, one of them on bare wall.
 TEST_F(Tracking, WhatIsNoFaceAtASecondLookIsLetGo) {
     const test::Encoded picture(test::portrait(), TOV_GRAY8);
