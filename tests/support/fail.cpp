@@ -14,6 +14,7 @@ namespace tov::test::detail {
 std::atomic<int> allocationsLeft{0};
 std::atomic<int> threadsLeft{0};
 std::atomic<bool> throwingToo{false};
+std::atomic<int> heapBlocks{0};
 
 static bool isTheOne(std::atomic<int>& left) { return left > 0 && --left == 0; }
 
@@ -27,6 +28,7 @@ using namespace tov::test::detail;
 
 void* PlatMemAlloc(PlatMemHandle handle, int64_t size) {
     static const auto real = next<decltype(&PlatMemAlloc)>("PlatMemAlloc");
+    if (!handle) ++heapBlocks;
     return isTheOne(allocationsLeft) ? nullptr : real(handle, size);
 }
 

@@ -18,7 +18,11 @@ namespace detail {
 extern std::atomic<int> allocationsLeft;
 extern std::atomic<int> threadsLeft;
 extern std::atomic<bool> throwingToo;
+extern std::atomic<int> heapBlocks;
 }  // namespace detail
+
+/// How many blocks PlatMemAlloc has taken from the heap so far, and not from a host's manager.
+inline int heapBlocks() { return detail::heapBlocks; }
 
 /// The n-th from now on fails, counted from 1, and only that one.
 template <std::atomic<int>& counter>

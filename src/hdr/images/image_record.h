@@ -22,10 +22,10 @@ class OwnedImage {
     ~OwnedImage() { reset(); }
 
     /// Replaces what it held.
-    Status create(int width, int height, uint32_t format, PlatMemHandle memory = WorkMemory::current()) {
+    Status create(int width, int height, uint32_t format) {
         reset();
-        memory_ = memory;
-        return static_cast<Status>(KME_CreateImage_AOD(&image_, width, height, format, memory));
+        memory_ = WorkMemory::current();
+        return static_cast<Status>(KME_CreateImage_AOD(&image_, width, height, format, memory_));
     }
     void reset() { KME_FreeImage_AOD(&image_, memory_); }
 

@@ -435,6 +435,20 @@ TEST(RunHdr, ForgetsEveryShot) {
     }
 }
 
+TEST(RunHdr, TakesAllItsMemoryFromItsHost) {
+    const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    std::vector<char> block(32 << 20);
+    const PlatMemHandle memory = PlatMemMgrCreate(block.data(), std::ssize(block));
+    KmeExpContext* c = nullptr;
+    ASSERT_EQ(KME_EXP_Init(memory, 0, &c), TOV_OK);
+    const int before = test::heapBlocks();
+    EXPECT_EQ(KME_PostProcessFrames(memory, c, f.frames.data(), 3, nullptr), TOV_OK);
+    EXPECT_EQ(RunHDR(memory, c, f.frames.data(), 0, 3, nullptr, 0, 0, 0, nullptr, nullptr), TOV_OK);
+    EXPECT_EQ(test::heapBlocks(), before);
+    EXPECT_EQ(KME_EXP_Uninit(memory, c), TOV_OK);
+    PlatMemMgrDestroy(memory);
+}
+
 TEST(RunHdr, TakesTwoFramesToo) {
     const ManyFrames f(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
     const ManyFrames before(640, 480, {{.light = 4}, {.light = 0.5, .dx = 3}});
