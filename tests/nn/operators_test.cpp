@@ -576,6 +576,20 @@ void together(Cases& cases) {
                           : side == 2 ? (x + w / 2) / 80
                                       : (y + h / 2) / 40;
                }()));
+    // Without a second size there is no box between the two.
+    cases.net<kPriorbox>("PriorboxOfOneSize")
+        .takes({{1, 5, 2, 4, 1}, {1, 3, 40, 80, 1}})
+        .with([](auto& op) {
+            op.min_sizes[0] = 8, op.aspect_ratios[0] = 4, op.variance[0] = 0.5f, op.offset = 0.25f;
+            op.min_size_count = op.aspect_ratio_count = op.variance_count = 1, op.num_priors = 2;
+        })
+        .gives({{1, 2, 64, 1, 1}}, GIVES([&] {
+                   const int side = p.y % 4, box = p.y / 4 % 2, cell = p.y / 8;
+                   if (p.c == 1) return 0.5;
+                   const double w = box == 0 ? 8 : 16, h = box == 0 ? 8 : 4;
+                   const double x = 20 * (cell % 4 + 0.25), y = 20 * (cell / 4 + 0.25);
+                   return side % 2 == 0 ? (x + (side - 1) * w / 2) / 80 : (y + (side - 2) * h / 2) / 40;
+               }()));
     // The first box moves right by a tenth of its width; the third covers it, and the last one is unlikely.
     cases.net<kDetectionOutput>("DetectionOutput")
         .takes({{1, 16, 1, 1, 1}, {1, 8, 1, 1, 1}, {1, 2, 16, 1, 1}},

@@ -117,23 +117,25 @@ bool takesSizesOnly(uint32_t type, uint32_t i) {
 
 ClassList opClasses() { return {kClasses.data(), static_cast<int>(kClasses.size())}; }
 
+namespace {
+
+/// By type. Later types have no name.
+constexpr auto c_opNameDQ = [] {
+    std::array<const char*, 71> names{};
+#define OP(type, id, name, ...) \
+    if constexpr (type < names.size()) names[type] = #name;
+#include "nn/graph/op_classes.def"
+#undef OP
+    names[22] = "ReshapePermute";  // known to converters only
+    return names;
+}();
+
+}  // namespace
 }  // namespace tov::nn
 
 using namespace tov::nn;
 
-const char* DQ_opType2Name(uint32_t type) {
-    switch (type) {
-#define OP(type, id, name, ...) \
-    case type:                  \
-        return type <= 70 ? #name : "unknown";
-#include "nn/graph/op_classes.def"
-#undef OP
-        case 22:  // known to converters only
-            return "ReshapePermute";
-        default:
-            return "unknown";
-    }
-}
+const char* DQ_opType2Name(uint32_t type) { return type < c_opNameDQ.size() ? c_opNameDQ[type] : "unknown"; }
 
 void mf_TovN_PoolingOp_cntor(TovN_Net_Stru* net, void* object) { kClass3.ctor(net, object); }
 NetStatus mf_TovN_PoolingOp_compute_dims(TovN_Net_Stru* net, uint32_t op) {

@@ -21,7 +21,8 @@ struct Priorbox : SingleKernel<Priorbox> {
         const auto& op = c.record<PriorboxOp>();
         const bool known = op.min_size_count <= kMost && op.aspect_ratio_count <= kMost &&
                            (op.max_size_count == 0 || op.max_size_count == op.min_size_count);
-        return known && static_cast<uint32_t>(op.num_priors) == op.min_size_count * (ratios(op) + 2);
+        const uint32_t squares = op.max_size_count == 0 ? 1 : 2;
+        return known && static_cast<uint32_t>(op.num_priors) == op.min_size_count * (squares + ratios(op));
     }
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<PriorboxOp>();

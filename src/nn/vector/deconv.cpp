@@ -189,13 +189,20 @@ NetStatus deconvolveAll(TovN_Net_Stru* net, const DeConvOp& op, const Deconvolut
                         const Tensor<T>& in, const Tensor<T>& out) {
     const int64_t weights = int64_t{in.c} * out.c * op.kernel_h * op.kernel_w;
     const bool fits = in && out && in.n == out.n && d.weights && (d.bias || !d.hasBias) &&
-                      view(constant(net, op)).count() * d.groups >= weights &&
+                      view(constant(net, op)).count() * std::max(d.groups, 1) >= weights &&
                       std::min({d.pads.top, d.pads.left, d.pads.bottom, d.pads.right}) >= 0;
     if (!fits) return out.n == 0 && in.n == 0 ? NetStatus::ok : NetStatus::invalid;
     for (int n = 0; n < out.n; ++n) {
         const Tensor<const T> from = planesAt<const T>(in.planeAt(n, 0), in.c, in.h, in.w, in.row, in.plane);
         const Tensor<T> to = planesAt(out.planeAt(n, 0), out.c, out.h, out.w, out.row, out.plane);
-        NN_TRY(deconvolveImage<T>(d, from, to, nullptr, scratch(net)));
+        const NetStatus status = deconvolveImage<T>(d, from, to, nullptr, scratch(net));
+        if constexpr (sizeof(T) == 1) {
+            NN_TRY(trace(status, {"mf_TovN_DeConv_Quant_OpEnv_KnlSlide", 1231},
+                         "[ERROR] mf_TovN_DeConv_C_Qua."));
+        } else {
+            NN_TRY(
+                trace(status, {"mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide", 619}, "Error: mf_TovN_DeConv_C_FL."));
+        }
     }
     return NetStatus::ok;
 }

@@ -79,7 +79,7 @@ uint32_t halvedTo(uint32_t size, uint32_t most) {
 
 }  // namespace
 
-TovN_Pipeline* TovN_Vk_CreateKernel(const uint32_t* constants, uint32_t constantCount,
+TovN_Pipeline* TovN_Vk_CreateKernel(const SpecConstantType* constants, uint32_t constantCount,
                                     VulkanObject* const* objects, uint32_t objectCount, uint32_t pushCount,
                                     std::string_view name, const KernelWork& work, uint32_t dataType,
                                     uint32_t net) {
@@ -105,9 +105,9 @@ void TovN_Vk_DestroyKernel(TovN_Pipeline* kernel) {
 }
 
 TovN_Pipeline* TovN_Vk_NewPipeline(VkDevice device, const VkShaderModule* modules, uint32_t moduleCount,
-                                   const char* shader, const uint32_t* constants, uint32_t constantCount,
-                                   const uint32_t* types, uint32_t typeCount, uint32_t pushCount,
-                                   const KernelWork& work, VkPipelineCache cache) {
+                                   const char* shader, const SpecConstantType* constants,
+                                   uint32_t constantCount, const uint32_t* types, uint32_t typeCount,
+                                   uint32_t pushCount, const KernelWork& work, VkPipelineCache cache) {
     const VkShaderModule module = TovN_Vk_FindShader(modules, moduleCount, shader);
     auto* const kernel = module && typeCount <= kMostObjects ? new (std::nothrow) TovN_Pipeline{} : nullptr;
     if (!kernel) return nullptr;
@@ -133,7 +133,7 @@ VkResult Create_Pipeline_Layout(VkDevice device, uint32_t pushCount, VkDescripto
 }
 
 VkResult Create_Pipeline(VkDevice device, TovN_Pipeline& kernel, VkShaderModule module, const char* entry,
-                         const uint32_t* constants, uint32_t constantCount) {
+                         const SpecConstantType* constants, uint32_t constantCount) {
     constexpr uint32_t kLocalSize = 233;  // ids of its three constants
     if (constantCount > kMostConstants) return VK_ERROR_INITIALIZATION_FAILED;
     uint32_t values[kMostConstants + 3];

@@ -24,13 +24,16 @@ struct TovN_Pipeline {
     uint32_t net;  ///< index of the network that it is recorded for
 };
 
+/// A word of a shader's constants: an integer, or the bits of a float.
+using SpecConstantType = uint32_t;
+
 struct KernelWork {
     uint32_t global[3], local[3];
 };
 
 /// Null if it can't be made. `name` is the shader's without storage and precision, which follow from the
 /// device and `dataType`. Objects are bound in their order and must outlive the kernel.
-TovN_Pipeline* TovN_Vk_CreateKernel(const uint32_t* constants, uint32_t constantCount,
+TovN_Pipeline* TovN_Vk_CreateKernel(const SpecConstantType* constants, uint32_t constantCount,
                                     VulkanObject* const* objects, uint32_t objectCount, uint32_t pushCount,
                                     std::string_view name, const KernelWork& work, uint32_t dataType,
                                     uint32_t net);
@@ -38,11 +41,11 @@ void TovN_Vk_DestroyKernel(TovN_Pipeline* kernel);
 
 /// What the first is made of. `types` are those of descriptors.
 TovN_Pipeline* TovN_Vk_NewPipeline(VkDevice device, const VkShaderModule* modules, uint32_t moduleCount,
-                                   const char* shader, const uint32_t* constants, uint32_t constantCount,
-                                   const uint32_t* types, uint32_t typeCount, uint32_t pushCount,
-                                   const KernelWork& work, VkPipelineCache cache);
+                                   const char* shader, const SpecConstantType* constants,
+                                   uint32_t constantCount, const uint32_t* types, uint32_t typeCount,
+                                   uint32_t pushCount, const KernelWork& work, VkPipelineCache cache);
 VkResult Create_Pipeline(VkDevice device, TovN_Pipeline& kernel, VkShaderModule module, const char* entry,
-                         const uint32_t* constants, uint32_t constantCount);
+                         const SpecConstantType* constants, uint32_t constantCount);
 VkResult Create_Pipeline_Layout(VkDevice device, uint32_t pushCount, VkDescriptorSetLayout setLayout,
                                 VkPipelineLayout& layout);
 void TovN_Vk_DeletePipeline(TovN_Pipeline* kernel, VkDevice device);
