@@ -64,9 +64,12 @@ TEST(ToneStage, MergesMosaicsInPlace) {
     s.prepare(false);
     s.prepareTone(false);
     KmeExpContext& c = *s.context;
-    const auto before = s.frames[0].pixels;
     uint8_t* planes[3];
-    for (size_t k = 0; k < 3; ++k) planes[k] = s.frames[k].pixels.data();
+    for (size_t k = 0; k < 3; ++k) {
+        planes[k] = s.frames[k].pixels.data();
+        for (size_t i = 1; i < s.frames[k].pixels.size(); i += 2) planes[k][i] &= 3;  // samples have 10 bits
+    }
+    const auto before = s.frames[0].pixels;
     for (const KmeBandRange& band : kBands)
         ASSERT_EQ(
             KME_CombineRAW10_BayerToneThread(nullptr, &band, &c, planes, kWidth, kHeight, 2 * kWidth,

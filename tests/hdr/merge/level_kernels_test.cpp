@@ -135,7 +135,7 @@ TEST(LevelKernels, ShowTheMeanOfCorrectedLevels) {
                                      d(0, 2), d(1, 0), d(1, 1), d(1, 2), y, c, &out, state);
                         });
     const auto one = [&](auto function, int frame) {
-        return [=, &s](int flags, auto& from, auto& out, uint32_t* state) {
+        return [=](int flags, auto& from, auto& out, uint32_t* state) {
             const auto f = static_cast<size_t>(frame);
             callWith(function, kFrom, flags, kColumns, own, from.c0.data(), g + 8 * (frame - 1), w(f), l(0),
                      l(f), d(0, 0), d(0, f), d(1, 0), d(1, f), y, c, &out, state);
@@ -153,7 +153,7 @@ TEST(LevelKernels, ShowTheMeanOfCorrectedLevels) {
                         });
 
     const auto atOnce = [&](auto toCurve) {
-        return [&](int flags, auto& from, auto& out, uint32_t*) {
+        return [&, toCurve](int flags, auto& from, auto& out, uint32_t*) {
             const LevelStretch stretch = {
                 kFrom, kColumns, flags != 0, nullptr, {}, {{l(0)}, {{{d(0, 0)}, {d(1, 0)}}}}, y, c, nullptr};
             correctLevels<NV21NV12, toCurve()>(stretch,
@@ -172,7 +172,7 @@ TEST(LevelKernels, ShowTheMeanOfCorrectedLevels) {
                                        d(1, 1), d(1, 2), y, c, &out, state);
                           });
     const auto planar = [&](auto function, int frame) {
-        return [=, &s](int flags, auto& from, auto& out, uint32_t* state) {
+        return [=](int flags, auto& from, auto& out, uint32_t* state) {
             const auto f = static_cast<size_t>(frame);
             callWith(function, kFrom, flags, kColumns, &from, g + 8 * (frame - 1), w(f), l(0), l(f), d(0, 0),
                      d(0, f), d(1, 0), d(1, f), y, c, &out, state);
