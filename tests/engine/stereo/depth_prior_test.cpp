@@ -154,6 +154,26 @@ TEST(MatcherPriorRecord, TrustsSmoothDepthOnly) {
     EXPECT_EQ(weight.row(50)[30], 0);
 }
 
+TEST(MatcherPriorRecord, DistrustsSurfacesThatDazzle) {
+    const struct {
+        int spot, confidence;
+        bool dazzles;
+    } cases[] = {{20, 32, true}, {20, 64, false}, {15, 32, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.spot << " pixels, confidence " << c.confidence);
+        ImageMat depth = plane(100, 60, 50), infrared = plane(100, 60), usable;
+        fill(depth, {0, 40, 60, 60}, 53);   // still the surface with the spot
+        fill(depth, {60, 0, 100, 60}, 54);  // behind it
+        fill(infrared, {10, 10, 10 + c.spot, 10 + c.spot}, 255);
+        ASSERT_EQ(secondMapOcclusionMask(nullptr, depth.plane(), infrared.plane(),
+                                         plane(100, 60, c.confidence).plane(), usable),
+                  Status::ok);
+        EXPECT_EQ(usable.row(20)[20], c.dazzles ? 127 : 255);
+        EXPECT_EQ(usable.row(50)[50], c.dazzles ? 127 : 255);
+        EXPECT_EQ(usable.row(50)[80], 255);
+    }
+}
+
 /// What the matcher has at hand when it asks the depth camera: a flat, bright picture at disparity 10 all
 /// over, with half the rows.
 struct Refined {
