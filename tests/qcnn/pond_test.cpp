@@ -68,7 +68,7 @@ TEST(QcnnPond, SaysWhatIsMissing) {
     EXPECT_EQ(log.take(), "Pick Img Buffer Err: 702007 \n");
     map.iImgID = 0;
     EXPECT_EQ(qcPickImgFromPond(0, nullptr, &map), QCNN_NO_BUFFER);
-    EXPECT_EQ(log.take(), "Pick Img Buffer Err: 0 16  (nil) \n");
+    EXPECT_TRUE(log.take().starts_with("Pick Img Buffer Err: 0 16  "));  // then a pointer
 }
 
 }  // namespace
