@@ -237,8 +237,9 @@ int32_t GuidedFilter_circle(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* gu
     return TOV_OK;
 }
 
-int32_t BilateralFilter1D(PlatMemHandle, const __tag_PXFR_OFFSCREEN* image, int32_t radius, int32_t range,
-                          const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+int32_t BilateralFilter1D(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* image, int32_t radius,
+                          int32_t range, const __tag_rect* rect, const __tag_PXFR_OFFSCREEN* output) {
+    const WorkMemory callers(memory);
     Plane<uint8_t> from[4], to[4];
     if (!image || !output) return TOV_INVALID;
     if (!channelOf(*image, 0)) return TOV_UNSUPPORTED;

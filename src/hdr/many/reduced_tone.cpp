@@ -173,18 +173,29 @@ constexpr int kCalmChroma = 4;  ///< the chroma mode
 
 int shrunk(int d) { return d > 4 ? d - 4 : d < -4 ? d + 4 : 0; }
 
-/// How far a frame's colours move. Where it counts little, it needn't follow.
-void chromaOffsets(QcvParallelPool* pool, Plane<const uint8_t> own, Plane<const uint8_t> fused,
-                   Plane<const int16_t> weight, Plane<int16_t> out) {
-    mapPixels(pool, out, fused, own, weight,
-              [](int f, int o, int w) { return w < 129 ? (f - o) * w >> 7 : f - o; });
-}
-
 /// Skin doesn't take small differences, also not in the fused picture.
 void calmSkin(QcvParallelPool* pool, Plane<const uint8_t> own, Plane<const uint8_t> skin, Bytes fused) {
     mapPixels(pool, fused, own, Plane<const uint8_t>(fused), skin, [](int o, int f, int m) {
         return clampU8(o + (((256 - m) * (f - o) + m * shrunk(f - o) + 128) >> 8));
     });
+}
+
+/// How far the colours of each frame move. Where it counts little, it needn't follow; with calm chroma the
+/// reference always does.
+void writeChromaGrids(QcvParallelPool* pool, const ShotByRole& shot, const ShotGhosts& ghosts, int plane,
+                      bool calm, ShotFusion& fusion) {
+    const Plane<const uint8_t> fused = shot.work.reducedFrame.plane(plane);
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        const Plane<const uint8_t> own = shot.reduced(role, plane);
+        const Plane<int16_t> out =
+            shot.size().plane(fusion.fusionGrids[static_cast<size_t>(3 * plane + role)]);
+        if (calm && role == kReference) {
+            mapPixels(pool, out, fused, own, [](int f, int o) { return f - o; });
+        } else {
+            mapPixels(pool, out, fused, own, shot.size().plane(ghosts.deghostWeights[role]),
+                      [](int f, int o, int w) { return w < 129 ? (f - o) * w >> 7 : f - o; });
+        }
+    }
 }
 
 Status fuseColours(KmeExpContext& c) {
@@ -206,15 +217,7 @@ Status fuseColours(KmeExpContext& c) {
                                       {c.reduced(kReference, p), mid}}};
         TOV_TRY(fuseExposures(c.pool, exposures, fused, std::max(levels, 1)));
         if (calm && skin) calmSkin(c.pool, c.reduced(kReference, p), skin.plane(), fused);
-        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            const Plane<int16_t> out = size.plane(c.fusion.fusionGrids[static_cast<size_t>(3 * p + role)]);
-            if (calm && role == kReference) {
-                mapPixels(c.pool, out, fused, c.reduced(role, p), [](int f, int own) { return f - own; });
-            } else {
-                chromaOffsets(c.pool, c.reduced(role, p), fused, size.plane(c.ghosts.deghostWeights[role]),
-                              out);
-            }
-        }
+        writeChromaGrids(c.pool, c.byRole(), c.ghosts, p, calm, c.fusion);
     }
     return Status::ok;
 }

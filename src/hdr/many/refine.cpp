@@ -334,33 +334,43 @@ void setAll(const Buf<T>& b, int value) {
     std::fill(b.begin(), b.end(), static_cast<T>(value));
 }
 
+/// All weight goes to it, for every step that follows.
+void weighOnly(HdrRole only, ShotBlockWeights& cells, ShotGhosts& ghosts, ShotPremasks& masks) {
+    for (size_t k = 0; k < 3; ++k) {
+        setAll(cells.deghostGrids[k], k == only ? 255 : 0);
+        setAll(ghosts.deghostWeights[k], k == only ? 255 : 0);
+    }
+    setAll(masks.premaskBright, 0);
+    setAll(masks.premaskDark, only == kBrightest ? 255 : 0);
+    setAll(masks.premaskMid, only == kReference ? 255 : 0);
+}
+
+/// Its levels and places stay as they are.
+void changeNothing(bool mosaic, ShotFusion& fusion, ShotCorrections& corrections, ShotShifts& shifts) {
+    for (size_t i = 0; i < fusion.fusionGrids.size(); ++i)
+        setAll(fusion.fusionGrids[i], i < 3 ? (mosaic ? 128 : 256) : 0);
+    std::iota(fusion.refGammaTable.begin(), fusion.refGammaTable.end(), uint16_t{0});
+    setAll(corrections.lumaDeltaGrid, 0);
+    for (size_t k = 0; k < 3; ++k) {
+        setAll(shifts.localDxGrids[k], 0);
+        setAll(shifts.localDyGrids[k], 0);
+    }
+}
+
 int32_t showOneFrame(KmeExpContext& c) {
     if (!c.cells.deghostGrids[0]) return TOV_OK;
-    for (size_t i = 0; i < c.fusion.fusionGrids.size(); ++i)
-        setAll(c.fusion.fusionGrids[i], i < 3 ? (c.frames.bayerInput ? 128 : 256) : 0);
-    setAll(c.corrections.lumaDeltaGrid, 0);
     const HdrRole only = onlyFrame(c.byRole().lumas(kBrightest), c.sceneSubMode);
+    weighOnly(only, c.cells, c.ghosts, c.premasks);
+    changeNothing(c.frames.bayerInput != 0, c.fusion, c.corrections, c.shifts);
     c.alignment.alignOffsets = {};
-    for (size_t k = 0; k < 3; ++k) {
-        setAll(c.shifts.localDxGrids[k], 0);
-        setAll(c.shifts.localDyGrids[k], 0);
-        setAll(c.cells.deghostGrids[k], k == only ? 255 : 0);
-        setAll(c.ghosts.deghostWeights[k], k == only ? 255 : 0);
-    }
-    setAll(c.premasks.premaskBright, 0);
-    setAll(c.premasks.premaskDark, only == kBrightest ? 255 : 0);
-    setAll(c.premasks.premaskMid, only == kReference ? 255 : 0);
 
-    const size_t index = static_cast<size_t>(c.frameOf(only));
+    const auto index = static_cast<size_t>(c.frameOf(only));
+    KmeImageAOD& reduced = *c.work.reducedFrames[index];
     // The alignment had moved its copy.
-    if (const Status status = reduceFrame(c.pool, c.frames.inputFrames[index], *c.work.reducedFrames[index]);
-        status != Status::ok)
-        return code(status);
-    if (const int32_t status =
-            KME_CopyImage_AOD(c.work.reducedFrame.get(), c.work.reducedFrames[index].get()))
-        return status;
+    const Status status = reduceFrame(c.pool, c.frames.inputFrames[index], reduced);
+    if (status != Status::ok) return code(status);
+    if (const int32_t copied = KME_CopyImage_AOD(c.work.reducedFrame.get(), &reduced)) return copied;
     c.toneParams.toneLevel += 20;
-    std::iota(c.fusion.refGammaTable.begin(), c.fusion.refGammaTable.end(), uint16_t{0});
     c.outcome.fallbackCode = 0;
     return TOV_OK;
 }

@@ -20,8 +20,8 @@ struct Cut {
     tov::Buf<Node> nodes;
     bool started = false;
 
-    Cut(PlatMemHandle memory, int width, int height)
-        : solver(width, height), nodes(tov::Buf<Node>::zeroed(int64_t{width} * height, memory)) {}
+    Cut(int width, int height)
+        : solver(width, height), nodes(tov::Buf<Node>::zeroed(int64_t{width} * height)) {}
 };
 
 Cut* cutOf(const GraphCutsGrid* graph) { return graph ? static_cast<Cut*>(graph->cut) : nullptr; }
@@ -68,9 +68,10 @@ int32_t CreateGraphCuts(GraphCutsGrid* graph, PlatMemHandle memory, int32_t widt
     graph->paddedWidth = (width + 1) / 8 * 8 + 8;
     graph->paddedHeight = (height + 1) / 8 * 8 + 8;
     graph->tilesPerRow = graph->paddedWidth / 8;
+    const tov::WorkMemory callers(memory);
     void* const block = PlatMemAlloc(memory, sizeof(Cut));
     if (!block) return TOV_NO_MEMORY;
-    auto* const cut = new (block) Cut(memory, graph->paddedWidth, graph->paddedHeight);
+    auto* const cut = new (block) Cut(graph->paddedWidth, graph->paddedHeight);
     graph->cut = cut;
     if (cut->solver && cut->nodes) return TOV_OK;
     FreeGraphyCuts(memory, graph);
