@@ -15,13 +15,13 @@ bool areThere(const ShotBlockWeights& weights) {
 
 /// One side of a block: where a frame that has moved covers it.
 struct Extent {
-    int first = 0, end = kBlock;
+    int first = 0, end = kHdrWarpCell;
 
     void narrow(int moved, int block, int blocks, int side) {
         if (block == 0) {
             first = std::max(first, moved);
         } else if (block == blocks - 1) {
-            end = std::min(end, side - kBlock * (blocks - 1) + moved);
+            end = std::min(end, side - kHdrWarpCell * (blocks - 1) + moved);
         }
     }
 };
@@ -43,16 +43,17 @@ void weighBlock(const BlockSources& from, const LumaFrames& f, const RoleShifts&
             x.narrow(own.dx, bx, shifts.localGridCols - 2, f.width);
             y.narrow(own.dy, by, shifts.localGridRows - 2, f.height);
         }
-        cropLuma(f.of(role), luma, kBlock * bx - own.dx, kBlock * by - own.dy, cropOf(slot, role));
+        cropLuma(f.of(role), luma, kHdrWarpCell * bx - own.dx, kHdrWarpCell * by - own.dy,
+                 cropOf(slot, role));
     }
     slot.valid = {x.first, y.first, x.end, y.end};
     weighCells(from.frameCount, from.levels, kGrid,
                {cropOf(slot, kReference).data,
                 cropOf(slot, kDarkest).data,
                 f.planes[kBrightest] ? cropOf(slot, kBrightest).data : nullptr,
-                kBlock,
-                kBlock,
-                kBlock,
+                kHdrWarpCell,
+                kHdrWarpCell,
+                kHdrWarpCell,
                 {},
                 {}},
                slot);
@@ -188,7 +189,8 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
     const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
     for (HdrRole role : {kDarkest, kBrightest})
         for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
-            extendOffsets(grid->data(), cols, rows, f.width % kBlock == 0, f.height % kBlock == 0);
+            extendOffsets(grid->data(), cols, rows, f.width % kHdrWarpCell == 0,
+                          f.height % kHdrWarpCell == 0);
 
     WeightMaps maps{{}, (cols - 2) * kCells, (rows - 2) * kCells};
     for (size_t role = 0; role < 3; ++role)

@@ -71,6 +71,7 @@ int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContex
                                               int64_t, int64_t, int64_t, KmeProgressCallback progress,
                                               void* userData) {
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
+    const WorkMemory callers(context->memory);
     if (const Status s = measureShot(*context, frames, frameCount, progress, userData); s != Status::ok)
         return code(s);
     return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),

@@ -64,7 +64,7 @@ Status offsetsFromFlow(const ShotFrames& frames, const CoarseFlow& flow, HdrRole
         if (!grids[axis] || flow[axis].size() < int64_t{cols} * rows) return Status::noMemory;
         const Plane<int32_t> grid = grids[axis].plane(gridCols, gridRows);
         const auto place = [=](int node) {
-            return scale * (std::max(node, 1) - 0.5) * kBlock / kFlowSpacing;
+            return scale * (std::max(node, 1) - 0.5) * kHdrWarpCell / kFlowSpacing;
         };
         for (int j = 0; j < gridRows; ++j)
             for (int i = 0; i < gridCols; ++i)

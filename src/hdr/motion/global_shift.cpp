@@ -11,7 +11,7 @@ namespace tov {
 namespace {
 
 constexpr int kFarthestSum = 128;
-constexpr int64_t kCropSize = int64_t{kBlock} * kBlock + kBlock * kBlock / 3;
+constexpr int64_t kCropSize = int64_t{kHdrWarpCell} * kHdrWarpCell + kHdrWarpCell * kHdrWarpCell / 3;
 
 int levelsFor(int width, int height) {
     int halvings = 0;
@@ -71,7 +71,7 @@ Status openGrids(int cells, ShotShifts& shifts, ShotBlockWeights& weights) {
 Status searchBlock(const LumaFrames& f, __tag_point corner, const RoleShifts& whole, AlignState& align,
                    RoleShifts& rest) {
     const Samples& luma = *searchedLuma(f.format);
-    Crops crops{.side = kBlock, .levels = align.tilingLevel};
+    Crops crops{.side = kHdrWarpCell, .levels = align.tilingLevel};
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         if (!f.planes[role]) continue;
         const Plane<uint8_t> crop = cropOf(align.slots[0], role);
@@ -89,7 +89,7 @@ Status searchEdges(const LumaFrames& f, const RoleShifts& whole, AlignState& ali
     for (const bool right : {false, true})
         for (int row = 0; row + 1 < rows; ++row) {
             RoleShifts rest{};
-            const __tag_point corner{right ? f.width - inX - kBlock : inX, inY + kBlock * row};
+            const __tag_point corner{right ? f.width - inX - kHdrWarpCell : inX, inY + kHdrWarpCell * row};
             TOV_TRY(searchBlock(f, corner, whole, align, rest));
             const int64_t node = int64_t{row + 1} * cols + (right ? cols - 3 : 1);
             for (HdrRole role : {kDarkest, kBrightest}) {
@@ -142,8 +142,8 @@ Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* fr
 }
 
 void setGridSize(int width, int height, ShotShifts& shifts) {
-    shifts.localGridCols = (width + kBlock - 1) / kBlock + 2;
-    shifts.localGridRows = (height + kBlock - 1) / kBlock + 2;
+    shifts.localGridCols = (width + kHdrWarpCell - 1) / kHdrWarpCell + 2;
+    shifts.localGridRows = (height + kHdrWarpCell - 1) / kHdrWarpCell + 2;
 }
 
 Status openCrops(BlockSlot& slot) {
@@ -151,7 +151,7 @@ Status openCrops(BlockSlot& slot) {
     return slot.crops ? Status::ok : Status::noMemory;
 }
 Plane<uint8_t> cropOf(const BlockSlot& slot, HdrRole role) {
-    return {slot.crops.data() + role * kCropSize, kBlock, kBlock, kBlock};
+    return {slot.crops.data() + role * kCropSize, kHdrWarpCell, kHdrWarpCell, kHdrWarpCell};
 }
 
 Status searchCrops(const Crops& crops, AlignState& align, RoleShifts& rest) {

@@ -19,7 +19,7 @@ struct LumaFrames {
 Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* frames, int count,
                   LumaFrames& out);
 
-/// Of the grids of offsets, which have a border of one block.
+/// Of the grids of offsets: a cell for each block of kHdrWarpCell pixels both ways, and a border of one.
 void setGridSize(int width, int height, ShotShifts& shifts);
 
 /// Room for the block of each frame and its smaller copies.

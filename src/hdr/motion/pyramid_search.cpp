@@ -61,9 +61,9 @@ int kindOfMaps(const ShiftPyramid& p, const PyramidLevel& l, const RoleShifts& g
         }
         case Frames::blocks:
             if (l.width != l.height) return 0;
-            return l.levels == tiling && l.width == kBlock           ? 2
-                   : l.levels == tiling - 1 && l.width == kBlock / 2 ? 1
-                                                                     : 0;
+            return l.levels == tiling && l.width == kHdrWarpCell           ? 2
+                   : l.levels == tiling - 1 && l.width == kHdrWarpCell / 2 ? 1
+                                                                           : 0;
     }
     return 0;
 }

@@ -10,9 +10,6 @@
 
 namespace tov {
 
-/// Blocks have a side of 256 pixels: the cells of the grids of offsets.
-inline constexpr int kBlock = kHdrWarpCell;
-
 /// What the scene needs besides the reference, as bits.
 enum ExposureNeed { kNeedsDark = 1, kNeedsBright = 2 };
 

@@ -49,7 +49,7 @@ Status checkMiddle(const ShotByRole& shot, HdrRole role, const __tag_rect* face,
     constexpr int kLevels = 3;     // fewer would find no such shift
     const int far = face ? 7 : 8;  // the smaller window finds none beyond
     const auto [width, height] = shot.size();
-    const int size = face ? kBlock / 2 : kBlock;
+    const int size = face ? kHdrWarpCell / 2 : kHdrWarpCell;
     const int x =
         face ? windowAt((face->left + face->right) / 2, size, 32, width) : std::max((width - size) / 2, 8);
     const int y =
@@ -86,16 +86,16 @@ Status refineOffsets(const LumaFrames& frames, HdrRole role, std::span<const Mot
     for (int j = 1; j < rows && rows >= 2; ++j)
         for (int i = 1; i < cols; ++i) {
             const auto reducedAt = [](int node) {
-                return static_cast<float>(node * kBlock - kBlock / 2) / 8;
+                return static_cast<float>(node * kHdrWarpCell - kHdrWarpCell / 2) / 8;
             };
             if (!movesOn(rests, reducedAt(i), reducedAt(j))) continue;
             int32_t &dx = shifts.localDxGrids[role][int64_t{j} * shifts.localGridCols + i],
                     &dy = shifts.localDyGrids[role][int64_t{j} * shifts.localGridCols + i];
-            const int x = (i - 1) * kBlock + std::abs(dx), y = (j - 1) * kBlock + std::abs(dy);
+            const int x = (i - 1) * kHdrWarpCell + std::abs(dx), y = (j - 1) * kHdrWarpCell + std::abs(dy);
             cropLuma(frames.of(kReference), luma, x, y, cropOf(slot, kReference));
             cropLuma(frames.of(role), luma, x - dx, y - dy, cropOf(slot, kDarkest));
             HdrShift rest;
-            TOV_TRY(searchPair(slot, kBlock, align.tilingLevel, align, rest));
+            TOV_TRY(searchPair(slot, kHdrWarpCell, align.tilingLevel, align, rest));
             dx += rest.dx;
             dy += rest.dy;
         }

@@ -135,17 +135,26 @@ std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSC
     return shot;
 }
 
-Status openShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count) {
+Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count) {
     const auto shot = pitchedFrames(frames, count);
-    KME_EXP_FreeBuffer(c.memory, &c);
+    run = {};
     if (!frames) return Status::invalid;
     TOV_TRY(check(shot.data(), count));
-    keepFrames(shot, count, c.frames);
-    c.extent.validRect.width = shot[0].width;
-    c.extent.validRect.height = shot[0].height;
-    for (auto& table : c.exposures.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
-    return openBlocks(shot[0].width, shot[0].height, c.blocks);
+    keepFrames(shot, count, run.frames);
+    run.extent.validRect.width = shot[0].width;
+    run.extent.validRect.height = shot[0].height;
+    for (auto& table : run.exposures.frameTables) std::iota(table.begin(), table.end(), uint16_t{0});
+    return openBlocks(shot[0].width, shot[0].height, run.blocks);
 }
+
+HdrRole roleOf(const KmeExpContext* c, int frame) {
+    if (!c || !c->work.reducedFrame || frame == c->exposures.evMiddleIndex) return kReference;
+    return frame == c->exposures.evLargestIndex    ? kDarkest
+           : frame == c->exposures.evSmallestIndex ? kBrightest
+                                                   : kReference;
+}
+
+namespace {
 
 Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                       KmeProgressCallback progress) {
@@ -165,13 +174,7 @@ Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int 
     return Status::ok;
 }
 
-HdrRole roleOf(const KmeExpContext* c, int frame) {
-    if (!c || !c->work.reducedFrame || frame == c->exposures.evMiddleIndex) return kReference;
-    return frame == c->exposures.evLargestIndex    ? kDarkest
-           : frame == c->exposures.evSmallestIndex ? kBrightest
-                                                   : kReference;
-}
-
+}  // namespace
 }  // namespace tov
 
 int32_t KME_InitRefFrame(PlatMemHandle, KmeExpContext* context, const KmeImageAOD* image) {

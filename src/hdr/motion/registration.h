@@ -2,7 +2,6 @@
 #pragma once
 
 #include "hdr/many/context.h"
-#include "hdr/motion/progress.h"
 
 namespace tov {
 
@@ -14,12 +13,7 @@ inline constexpr int kFlowSpacing = 128;
 std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSCREEN* frames, int count);
 
 /// Throws away what an earlier shot left, and takes the sizes of two or three frames that are alike.
-Status openShot(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count);
-
-/// Two or three frames of one size and layout. Everything that an earlier shot left is thrown away first. The
-/// callback hears of each frame that has been aligned.
-Status registerFrames(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count,
-                      KmeProgressCallback progress = nullptr);
+Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count);
 
 /// Of a frame of the registered shot; kReference for every other number.
 HdrRole roleOf(const KmeExpContext* context, int frame);
