@@ -10,8 +10,10 @@ constexpr auto lost = RegionVerdict::lostByReference, exposure = RegionVerdict::
 
 /// Just below and above every limit, on a grid of 80 x 60 cells.
 TEST(RegionVerdict, ChangesAtItsLimits) {
-    constexpr RegionScene day = {4800, 80, 60, false, false, 17}, night = {4800, 80, 60, false, true, 17},
-                          people = {4800, 80, 60, true, false, 17}, dim = {4800, 80, 60, true, false, 16};
+    static constexpr RegionScene day = {4800, 80, 60, false, false, 17},
+                                 night = {4800, 80, 60, false, true, 17},
+                                 people = {4800, 80, 60, true, false, 17},
+                                 dim = {4800, 80, 60, true, false, 16};
     const struct {
         RegionFacts region;
         RegionVerdict verdict;
