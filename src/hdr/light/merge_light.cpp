@@ -1,6 +1,7 @@
 // A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
 // worked on side by side.
 #include "hdr/light/formats.h"
+#include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
@@ -15,9 +16,8 @@ using Image = __tag_PXFR_OFFSCREEN;
 
 class LightMerge {
   public:
-    LightMerge(KmeExpContext& context, const Image* frames, int count, KmeProgressCallback progress,
-               void* userData)
-        : c_(context), frames_(frames), count_(count), progress_(progress), userData_(userData) {}
+    LightMerge(KmeExpContext& context, const Image* frames, int count, const HostProgress& progress)
+        : c_(context), frames_(frames), count_(count), progress_(progress) {}
 
     /// `rows` is null, or where the host wants the light, and `option` how.
     Status run(const Image* rows, int option) {
@@ -26,8 +26,8 @@ class LightMerge {
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
-                                                         progress_, userData_)));
-        c_.outcome.progress = count_;  // the search for shifts has steps of its own
+                                                         progress_.callback, progress_.userData)));
+        progress_.done = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
         TOV_TRY(weigh());
         TOV_TRY(report(5));
@@ -41,17 +41,17 @@ class LightMerge {
                                                               option, nullptr, nullptr)));
         TOV_TRY(report(10));
         TOV_TRY(merge());
-        c_.outcome.progress += 10;
+        progress_.done += 10;
         TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage5(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
-                                                         progress_, userData_)));
-        return report(49 - c_.outcome.progress);
+                                                         progress_.callback, progress_.userData)));
+        return report(49 - progress_.done);
     }
 
   private:
     static Status of(int32_t status) { return static_cast<Status>(status); }
     Status report(int more) {
-        c_.outcome.progress += more;
-        return progress_ && progress_(c_.outcome.progress, 0, userData_) == 6 ? Status::overTime : Status::ok;
+        progress_.done += more;
+        return progress_.report() ? Status::ok : Status::overTime;
     }
 
     /// Which frame each cell comes from.
@@ -100,8 +100,7 @@ class LightMerge {
     KmeExpContext& c_;
     const Image* frames_;
     int count_;
-    KmeProgressCallback progress_;
-    void* userData_;
+    HostProgress progress_;
 };
 
 }  // namespace
@@ -113,6 +112,7 @@ int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                        int64_t, KmeProgressCallback progressCallback, void* userData) {
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
     const tov::WorkMemory callers(context->memory);
-    return tov::code(tov::LightMerge(*context, frames, frameCount, progressCallback, userData)
-                         .run(toneFrames, toneOption));
+    return tov::code(
+        tov::LightMerge(*context, frames, frameCount, {context->outcome.progress, progressCallback, userData})
+            .run(toneFrames, toneOption));
 }

@@ -4,6 +4,7 @@
 
 #include "hdr/light/local_weights.h"
 #include "hdr/motion/frame_light.h"
+#include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -36,16 +37,16 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
 }
 
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
-                   KmeProgressCallback progress, void* userData) {
+                   const HostProgress& progress) {
     if (!c.blocks.blockGrids || !isOpen(c.frames, frames, count)) TOV_TRY(openShot(c, frames, count));
     frames = c.frames.inputFrames;
     std::array<double, 3> evs{};
     for (int k = 0; k < count; ++k) {
-        if (progress && progress(c.outcome.progress, 0, userData) == 6) return Status::overTime;
+        if (!progress.report()) return Status::overTime;
         const auto at = static_cast<size_t>(k);
         evs[at] = KME_CalEVAndYAverage(&c, frames, k, c.lumWeightTable);
         c.exposures.frameEvQ10[at] = static_cast<int32_t>(evs[at] * 1024 + 0.5);
-        ++c.outcome.progress;
+        ++progress.done;
     }
     KME_CalSelectImageByExposure(&c, evs.data(), count);
     if (count == 3) countColours(c, frames);
@@ -72,8 +73,9 @@ int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContex
                                               void* userData) {
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
     const WorkMemory callers(context->memory);
-    if (const Status s = measureShot(*context, frames, frameCount, progress, userData); s != Status::ok)
-        return code(s);
+    const Status s =
+        measureShot(*context, frames, frameCount, {context->outcome.progress, progress, userData});
+    if (s != Status::ok) return code(s);
     return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
                                      nullptr, nullptr);
 }

@@ -7,15 +7,11 @@
 #include "hdr/many/merged_rows.h"
 #include "hdr/many/tone_gain.h"
 #include "hdr/many/tone_tables.h"
+#include "hdr/motion/progress.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
-
-struct Host {
-    KmeProgressCallback callback;
-    void* userData;
-};
 
 /// How a stage reports its rows. `base` is what was reported before it.
 enum class Reports {
@@ -29,13 +25,12 @@ enum class Reports {
 
 class Progress {
   public:
-    Progress(ShotOutcome& outcome, Reports kind, int first, int height, const Host& host)
-        : outcome_(outcome),
+    Progress(const HostProgress& host, Reports kind, int first, int height)
+        : host_(host),
           kind_(host.callback ? kind : Reports::none),
-          base_(outcome.progress),
+          base_(host.done),
           first_(first),
-          height_(height),
-          host_(host) {}
+          height_(height) {}
 
     /// False when the caller wants to stop.
     bool start() { return !slow() || report(base_ + 1); }
@@ -59,7 +54,7 @@ class Progress {
         return true;
     }
     bool end() {
-        if (kind_ == Reports::whole) outcome_.progress = 100;
+        if (kind_ == Reports::whole) host_.done = 100;
         return kind_ != Reports::rest || report(100);
     }
 
@@ -67,10 +62,9 @@ class Progress {
     bool slow() const { return kind_ == Reports::tail || kind_ == Reports::halfTail; }
     bool report(int value) { return host_.callback(value, 0, host_.userData) != 6; }
 
-    ShotOutcome& outcome_;
+    HostProgress host_;
     Reports kind_;
     int base_, first_, height_;
-    Host host_;
 };
 
 /// What the tone of a merged picture is made of.
@@ -131,7 +125,8 @@ Status toneRows(const ToneSources& tone, const Image& to, int first, int end, Pr
     return progress.end() ? Status::ok : Status::overTime;
 }
 
-Status toneRows(KmeExpContext& c, const Image& out, int first, int end, Reports kind, const Host& host) {
+Status toneRows(KmeExpContext& c, const Image& out, int first, int end, const HostProgress& host,
+                Reports kind) {
     const WorkMemory callers(c.memory);
     return toneRows({c.merged,
                      c.extent.mergeRect,
@@ -139,7 +134,7 @@ Status toneRows(KmeExpContext& c, const Image& out, int first, int end, Reports 
                      c.tone,
                      c.gammaTable8,
                      c.toneParams.toneLevel},
-                    out, first, end, Progress(c.outcome, kind, first, out.height, host));
+                    out, first, end, Progress(host, kind, first, out.height));
 }
 
 /// What each layout's stages report.
@@ -159,9 +154,10 @@ Reports reportsOf(uint32_t format, ToneHalf half) {
     }
 }
 
-Status toneAll(KmeExpContext* context, const Image& out, int strength, Reports kind, const Host& host) {
+Status toneAll(KmeExpContext* context, const Image& out, int strength, const HostProgress& host,
+               Reports kind) {
     TOV_TRY(prepareTone(context, out, strength));
-    return toneRows(*context, out, 0, out.height, kind, host);
+    return toneRows(*context, out, 0, out.height, host, kind);
 }
 
 Image packed(int width, int height, int pitch, uint8_t* luma) {
@@ -192,8 +188,8 @@ Status toneHalf(KmeExpContext* context, const Image& out, ToneHalf half, KmeProg
     const bool upper = half == ToneHalf::upper;
     const int split = context->extent.toneSplitRow;
     if (upper && split < 1) return Status::ok;
-    return toneRows(*context, out, upper ? 0 : split, upper ? split : out.height, reportsOf(out.format, half),
-                    {callback, userData});
+    return toneRows(*context, out, upper ? 0 : split, upper ? split : out.height,
+                    {context->outcome.progress, callback, userData}, reportsOf(out.format, half));
 }
 
 }  // namespace tov
@@ -306,14 +302,14 @@ int32_t KME_TonemapI422H_stage2(PlatMemHandle, KmeExpContext* context, const __t
 int32_t KME_TonemapYUYV422(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
                            int32_t height, int32_t pitch, uint8_t* luma, int32_t strength,
                            KmeProgressCallback callback, void* userData) {
-    return code(
-        toneAll(context, packed(width, height, pitch, luma), strength, Reports::whole, {callback, userData}));
+    return code(toneAll(context, packed(width, height, pitch, luma), strength,
+                        {context->outcome.progress, callback, userData}, Reports::whole));
 }
 int32_t KME_TonemapNV21NV12(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
                             int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1, uint8_t* chroma,
                             int32_t strength, KmeProgressCallback callback, void* userData) {
     return code(toneAll(context, pairs(TOV_NV12, width, height, pitch, luma, pitch1, chroma), strength,
-                        Reports::half, {callback, userData}));
+                        {context->outcome.progress, callback, userData}, Reports::half));
 }
 int32_t KME_TonemapI420(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, int32_t width,
                         int32_t height, int32_t pitch, uint8_t* luma, int32_t pitch1, uint8_t* chroma1,
@@ -321,5 +317,5 @@ int32_t KME_TonemapI420(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_
                         void* userData) {
     return code(toneAll(context,
                         planar(TOV_I420, width, height, pitch, luma, pitch1, chroma1, pitch2, chroma2),
-                        strength, Reports::half, {callback, userData}));
+                        strength, {context->outcome.progress, callback, userData}, Reports::half));
 }

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "support/fail.h"
 #include "support/hdr/merge_scene.h"
+#include "tovalin/hdr_frames.h"
+#include "tovalin/memory.h"
 #include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
@@ -167,6 +171,28 @@ TEST(LightStage, LeavesOtherFormatsAlone) {
                   TOV_OK);
         EXPECT_TRUE(light.rows == std::vector<uint16_t>(light.rows.size(), 1)) << std::hex << format;
     }
+}
+
+TEST(LightRun, TakesAllItsMemoryFromItsHost) {
+    const test::ManyFrames f(640, 480, test::handHeldExposures());
+    std::vector<char> block(32 << 20);
+    const PlatMemHandle memory = PlatMemMgrCreate(block.data(), std::ssize(block));
+    KmeExpContext* c = nullptr;
+    ASSERT_EQ(KME_EXP_Init(memory, 0, &c), TOV_OK);
+    OwnedFrame picture(TOV_NV21, 640, 480);
+    int before = 0;
+    for (int i = 0; i < 2; ++i) {
+        before = test::heapBlocks();  // the first run also opens the pool's queue, which stays
+        EXPECT_EQ(KME_AlignHighDynamicRangeImage(memory, c, f.frames.data(), 0, 3, nullptr, 0, 0, 0, nullptr,
+                                                 nullptr),
+                  TOV_OK);
+        EXPECT_EQ(KME_TonemapHighDynamicRangeImage(memory, c, f.frames.data(), 0, &picture.image, 50, 0,
+                                                   nullptr, nullptr),
+                  TOV_OK);
+    }
+    EXPECT_EQ(test::heapBlocks(), before);
+    EXPECT_EQ(KME_EXP_Uninit(memory, c), TOV_OK);
+    PlatMemMgrDestroy(memory);
 }
 
 }  // namespace
