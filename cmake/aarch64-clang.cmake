@@ -6,3 +6,5 @@ set(CMAKE_C_COMPILER_TARGET aarch64-linux-gnu)
 set(CMAKE_CXX_COMPILER_TARGET aarch64-linux-gnu)
 set(CMAKE_EXE_LINKER_FLAGS_INIT -fuse-ld=lld)
 set(CMAKE_SHARED_LINKER_FLAGS_INIT -fuse-ld=lld)
+# Its std::stable_sort calls what it has deprecated itself.
+set(CMAKE_CXX_FLAGS_INIT -Wno-deprecated-declarations)

@@ -54,6 +54,7 @@ static int readMap(const char* path) {
         uint64_t address;
         int end = 0;
         if (sscanf(line, "%" SCNx64 " %*x %*x %*d %n", &address, &end) != 1 || !end) continue;
+        if (line[end] == '$') continue;  // marks of where code or data begins
         line[strcspn(line, "\n")] = 0;
         char* section = strstr(line + end, ".o:(");
         if (!section) section = strstr(line + end, ".o):(");

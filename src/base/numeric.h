@@ -16,6 +16,12 @@ constexpr T truncSat(F x) {
     // The largest T may not be exact in F; its successor, a power of two, is.
     constexpr F above = F(std::numeric_limits<T>::max() / 2 + 1) * F(2);
     constexpr F lowest = F(std::numeric_limits<T>::min());
+    if constexpr (std::numeric_limits<T>::digits <= std::numeric_limits<F>::digits) {
+        // Both limits are exact, so what is cast always fits, and loops run in vectors.
+        x = x == x ? x : F(0);
+        x = x > lowest ? x : lowest;
+        return static_cast<T>(x < above - 1 ? x : above - 1);
+    }
     if (!(x == x)) return 0;
     if (x >= above) return std::numeric_limits<T>::max();
     if (x <= lowest) return std::numeric_limits<T>::min();

@@ -28,21 +28,41 @@ struct Targets {
     int degree;
     MatSize to;  ///< turned
 
-    Place at(int column, int row) const {
-        if (valid && !valid.at(column, row)) return kNowhere;
+    /// In rows of its own kind, so that they run in vectors.
+    void findRow(int row, Place* out) const {
         const float right = static_cast<float>(to.width - 1), bottom = static_cast<float>(to.height - 1);
-        const auto point = [](float u, float v) { return Place{truncSat<int16_t>(u), truncSat<int16_t>(v)}; };
-        const float u = x.at(column, row) * scale, v = y.at(column, row) * scale;
+        const float *const u = x.row(row), *const v = y.row(row);
+        const auto same = [](float p) { return p; };
+        const auto fromRight = [right](float p) { return right - p; };
+        const auto fromBottom = [bottom](float p) { return bottom - p; };
         switch (degree) {
             case 90:
-                return point(right - v, u);
+                place(v, u, fromRight, same, out);
+                break;
             case 180:
-                return point(right - u, bottom - v);
+                place(u, v, fromRight, fromBottom, out);
+                break;
             case 270:
-                return point(v, bottom - u);
+                place(v, u, same, fromBottom, out);
+                break;
             default:
-                return point(u, v);
+                place(u, v, same, same, out);
         }
+        if (valid) keepValid(valid.row(row), x.width, out);
+    }
+
+  private:
+    static void keepValid(const uint8_t* mask, int count, Place* __restrict out) {
+        for (int i = 0; i < count; ++i) {
+            const Place p = out[i];
+            out[i] = {mask[i] ? p.x : kNowhere.x, mask[i] ? p.y : kNowhere.y};
+        }
+    }
+
+    template <class Across, class Down>
+    void place(const float* across, const float* down, Across toX, Down toY, Place* __restrict out) const {
+        for (int i = 0, count = x.width; i < count; ++i)
+            out[i] = {truncSat<int16_t>(toX(across[i] * scale)), truncSat<int16_t>(toY(down[i] * scale))};
     }
 };
 
@@ -68,14 +88,8 @@ class Blocks {
         forBands(pool, targets.x.height, bands(8), [&](int first, int end, int) {
             for (int y = first; y < end; ++y) {
                 Place* const row = places_.data() + int64_t{y} * width_;
-                int top = INT16_MAX, bottom = INT16_MIN;
-                for (int x = 0; x < width_; ++x) {
-                    row[x] = targets.at(x, y);
-                    if (row[x].x < -1) continue;
-                    top = std::min<int>(top, row[x].y);
-                    bottom = std::max<int>(bottom, row[x].y);
-                }
-                reached_[y] = {top, bottom + 2};
+                targets.findRow(y, row);
+                reached_[y] = rowsOf(row, width_);
             }
         });
         return Status::ok;
@@ -99,6 +113,18 @@ class Blocks {
     }
 
   private:
+    /// The rows that blocks lie in.
+    static Range rowsOf(const Place* places, int count) {
+        int16_t top = INT16_MAX, bottom = INT16_MIN;
+        for (int x = 0; x < count; ++x) {
+            const Place p = places[x];
+            const int16_t low = p.x < -1 ? INT16_MAX : p.y, high = p.x < -1 ? INT16_MIN : p.y;
+            top = low < top ? low : top;
+            bottom = high > bottom ? high : bottom;
+        }
+        return {top, bottom + 2};
+    }
+
     int width_ = 0;  ///< of the source
     int last_ = 0;   ///< column of the results
     Buf<Place> places_;

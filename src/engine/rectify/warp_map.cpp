@@ -1,6 +1,7 @@
 #include "engine/rectify/warp_map.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "imgproc/parallel/bands.h"
@@ -42,15 +43,24 @@ struct MapPlaces {
 
     /// A map between its entries.
     void sample(const Plane<const float>& map, int count, float* __restrict out) const {
-        const ptrdiff_t right = map.width > 1 ? 1 : 0, under = map.height > 1 ? map.pitch / 4 : 0;
-        float a[kChunk], b[kChunk], c[kChunk], d[kChunk];
+        struct Two {
+            float left, right;
+        } upper[kChunk], lower[kChunk];
+        const ptrdiff_t under = map.height > 1 ? map.pitch / 4 : 0;
         for (int i = 0; i < count; ++i) {
             const float* const p = &map.at(column[i], row[i]);
-            a[i] = p[0], b[i] = p[right], c[i] = p[under], d[i] = p[under + right];
+            if (map.width > 1) {
+                std::memcpy(&upper[i], p, sizeof(Two));
+                std::memcpy(&lower[i], p + under, sizeof(Two));
+            } else {
+                upper[i] = {p[0], p[0]}, lower[i] = {p[under], p[under]};
+            }
         }
         for (int i = 0; i < count; ++i) {
-            const float upper = a[i] + across[i] * (b[i] - a[i]), lower = c[i] + across[i] * (d[i] - c[i]);
-            out[i] = upper + down[i] * (lower - upper);
+            const auto [a, b] = upper[i];
+            const auto [c, d] = lower[i];
+            const float above = a + across[i] * (b - a), below = c + across[i] * (d - c);
+            out[i] = above + down[i] * (below - above);
         }
     }
 };

@@ -19,15 +19,29 @@ struct Nine {
     static uint32_t mean(uint32_t sum) { return sum * kNinth >> 20; }
 };
 
-/// The steps are known when this is compiled, or the sums would take four times as long.
+template <int count>
+void addRows(const uint8_t* const (&rows)[count], int first, int length, uint16_t* __restrict sums) {
+    const uint8_t *const a = rows[0] + first, *const b = rows[1] + first, *const c = rows[2] + first,
+                         *const d = rows[count - 1] + first;
+    for (int i = 0; i < length; ++i)
+        sums[i] = static_cast<uint16_t>(a[i] + b[i] + c[i] + (count == 4 ? d[i] : 0));
+}
+
+/// Adding whole rows first, though not every column counts, leaves few numbers to be picked one by one. The
+/// steps are known when this is compiled, or that would take four times as long.
 template <class Rule, int step, int shiftX>
 void reduceRow(const uint8_t* const (&rows)[Rule::count], uint8_t* out, int width) {
-    for (int x = 0; x < width; ++x) {
-        uint32_t sum = 0;
-        for (const uint8_t* row : rows)
-            for (int i = 0; i < Rule::count; ++i)
-                sum += row[((kReduction * x + Rule::gap * i) >> shiftX) * step];
-        out[x] = static_cast<uint8_t>(Rule::mean(sum));
+    constexpr int kChunk = 64, block = (kReduction >> shiftX) * step;
+    constexpr auto column = [](int i) { return (Rule::gap * i >> shiftX) * step; };
+    uint16_t sums[kChunk * block];
+    for (int first = 0; first < width; first += kChunk) {
+        const int count = std::min(width - first, kChunk);
+        addRows(rows, first * block, (count - 1) * block + column(Rule::count - 1) + 1, sums);
+        for (int x = 0; x < count; ++x) {
+            uint32_t sum = 0;
+            for (int i = 0; i < Rule::count; ++i) sum += sums[x * block + column(i)];
+            out[first + x] = static_cast<uint8_t>(Rule::mean(sum));
+        }
     }
 }
 
