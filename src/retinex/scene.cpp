@@ -183,7 +183,8 @@ Status kdlGetSceneLuminance(const LightImage& image, SceneMeasure how, _tag_KDLS
     const int spread = peakSpread(found);
 
     scene.lumaMap = scene.chromaMap = identity();
-    if (colours && !stretchRange(found, scene) && scene.contrastSlope > 128) {
+    const bool stretched = colours && stretchRange(found, scene);
+    if (!stretched && scene.contrastSlope > 128) {
         kdlSceneCurveFromHistogram(found, scene.contrastSlope, scene.lumaMap);
     }
     LightHistogram mapped{};

@@ -139,10 +139,12 @@ TEST(SceneLuminance, BendsASteepLineAtBothEnds) {
     _tag_KDLSCENEINFO scene;
     scene.contrastSlope = 192;
     // Half way along the curves, whose corners are where the line ends: (43, 0) and (213, 255).
-    const auto map = measured(picture, SceneMeasure::colours, scene).lumaMap;
-    EXPECT_EQ(map[54], 33);
-    EXPECT_EQ(map[128], 128);
-    EXPECT_EQ(map[202], 223);
+    for (const SceneMeasure how : {SceneMeasure::luma, SceneMeasure::colours}) {
+        const auto map = measured(picture, how, scene).lumaMap;
+        EXPECT_EQ(map[54], 33);
+        EXPECT_EQ(map[128], 128);
+        EXPECT_EQ(map[202], 223);
+    }
 }
 
 TEST(LightGains, RiseSmoothlyToTheirLimitsAndStayWithinThem) {
