@@ -131,8 +131,9 @@ TOV_API int32_t Joint_Bilateral_Upsampling(PlatMemHandle memory, const uint8_t* 
 /* ---- a part of a frame as a whole one ---- */
 
 /* Scales the largest piece of `part` that has the destination's shape, from its top left corner on, and
- * leaves that piece in `part`. Any format with 8-bit luma and chroma for two columns, the same for both
- * images. Luma is interpolated over 4 x 4 pixels, chroma is taken from nearby. TOV_INVALID for sides below 5.
+ * leaves that piece in `part`. TOV_GRAY8, or any format with 8-bit luma and chroma for two columns; the same
+ * for both images. Luma is interpolated over 4 x 4 pixels, chroma is taken from nearby. TOV_INVALID for sides
+ * below 5.
  */
 TOV_API int32_t KME_ImageResizeBasedRect(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* source,
                                          const __tag_PXFR_OFFSCREEN* destination, __tag_rect* part);

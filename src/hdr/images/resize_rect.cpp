@@ -101,7 +101,8 @@ Status resizePart(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN
     TOV_TRY(planesOf(to, out));
     const Layout& layout = *layoutOf(source.format);
     if (source.format != to.format) return Status::invalid;
-    if (!layout.u || layout.bytes != 1 || layout.u.shiftX != 1 || layout.u.shiftY > 1)
+    const bool grey = source.format == TOV_GRAY8;
+    if (!grey && (!layout.u || layout.bytes != 1 || layout.u.shiftX != 1 || layout.u.shiftY > 1))
         return Status::unsupported;
     trim(part, source, to);
     if (std::min({part.right - part.left, part.bottom - part.top, to.width, to.height}) < kSmallest)
@@ -111,6 +112,7 @@ Status resizePart(const __tag_PXFR_OFFSCREEN& source, const __tag_PXFR_OFFSCREEN
     const OwnPool pool;
     if (!columns.at || !rows.at || !pool) return Status::noMemory;
     TOV_TRY(resizeLuma(pool, layout.y, in[0], part, out[0]));
+    if (grey) return Status::ok;
     const Nearby nearby = {layout, columns, rows};
     forEachRow(pool, out[layout.u.plane].height, [&](int row) {
         for (const Samples* s : {&layout.u, &layout.v}) nearby.copy(*s, in[s->plane], out[s->plane], row);

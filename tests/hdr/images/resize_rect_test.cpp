@@ -47,15 +47,15 @@ class GuardedImage {
 constexpr uint32_t kFormats[] = {TOV_NV21, TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H, TOV_YUYV};
 
 TEST(ResizeRect, CutsThePartToTheFramesShape) {
-    GuardedImage from(TOV_NV21, 400, 300, 1), to(TOV_NV21, 400, 300, 5);
     const struct {
         __tag_rect part, used;
-    } cases[] = {{{10, 20, 110, 50}, {10, 20, 50, 50}},
-                 {{10, 20, 50, 120}, {10, 20, 50, 50}},
-                 {{10, 20, 110, 53}, {10, 20, 50, 53}},
-                 {{-30, -40, 100, 75}, {0, 0, 100, 74}},
-                 {{300, 200, 900, 900}, {300, 200, 400, 274}}};
-    for (auto [part, used] : cases) {
+        uint32_t format = TOV_NV21;
+    } cases[] = {
+        {{10, 20, 110, 50}, {10, 20, 50, 50}},        {{10, 20, 50, 120}, {10, 20, 50, 50}},
+        {{10, 20, 110, 53}, {10, 20, 50, 53}},        {{-30, -40, 100, 75}, {0, 0, 100, 74}},
+        {{300, 200, 900, 900}, {300, 200, 400, 274}}, {{10, 20, 110, 50}, {10, 20, 50, 50}, TOV_GRAY8}};
+    for (auto [part, used, format] : cases) {
+        GuardedImage from(format, 400, 300, 1), to(format, 400, 300, 5);
         ASSERT_EQ(KME_ImageResizeBasedRect(nullptr, &from.image, &to.image, &part), TOV_OK);
         EXPECT_EQ(part.left, used.left);
         EXPECT_EQ(part.top, used.top);
@@ -121,10 +121,10 @@ TEST(ResizeRect, StaysWithinBothImages) {
 
 TEST(ResizeRect, SaysWhyNot) {
     GuardedImage from(TOV_YUYV, 40, 30, 1), to(TOV_YUYV, 40, 30, 5), other(TOV_NV21, 40, 30, 5),
-        grey(TOV_GRAY8, 40, 30, 5);
+        full(TOV_I444, 40, 30, 5);
     __tag_rect part = {2, 2, 30, 25};
     EXPECT_EQ(KME_ImageResizeBasedRect(nullptr, &from.image, &other.image, &part), TOV_INVALID);
-    EXPECT_EQ(KME_ImageResizeBasedRect(nullptr, &grey.image, &grey.image, &part), TOV_UNSUPPORTED);
+    EXPECT_EQ(KME_ImageResizeBasedRect(nullptr, &full.image, &full.image, &part), TOV_UNSUPPORTED);
     test::failEachAllocation([&] {
         __tag_rect again = {2, 2, 30, 25};
         return KME_ImageResizeBasedRect(nullptr, &from.image, &to.image, &again);
