@@ -127,7 +127,6 @@ Status judgeBright(GhostCells& cells, GhostMaps& maps, GhostFindings& found, int
     const MaskRegions regions(cells.brightDiff, true, 8);
     if (!regions) return Status::noMemory;
     int ofGhosts = 0, size = 0;
-    bool partly = false;
     for (int q = 0; q < regions.count(); ++q) {
         const Region region = regions.pixels(q);
         const int area = static_cast<int>(region.size());
@@ -153,12 +152,11 @@ Status judgeBright(GhostCells& cells, GhostMaps& maps, GhostFindings& found, int
             set(region, maps.brightUse, 255);
             set(region, cells.brightDetail, 255);
         }
-        partly |= detail < area;
+        found.partialBrightFlag |= detail < area;
         size += area;
     }
     differ += size;
     found.brightGhostCells = ofGhosts;
-    found.partialBrightFlag = partly;
     return Status::ok;
 }
 

@@ -57,6 +57,21 @@ TEST(GhostRegions, KeepDetailBesideAFewWhiteCells) {
     }
 }
 
+/// Also when the brightest frame is of no use elsewhere.
+TEST(GhostRegions, RememberWhatTheBrightestFrameShowsInPart) {
+    for (const int bottom : {20, 31}) {  // a third and more than half of all cells
+        NoEvidence shot(1280, 960);
+        GhostCells& cells = shot.found.cells;
+        GhostMaps maps = shot.maps();
+        paint(cells.brightDiff, {4, 2, 14, 6});
+        paint(cells.brightDetail, {4, 2, 13, 6});
+        paint(cells.brightDiff, {1, 8, 41, bottom});
+        paint(cells.brightDetail, {1, 8, 41, bottom});
+        ASSERT_EQ(GetHardMask(GhostShot(*shot.c), cells, maps, shot.c->ghosts), Status::ok);
+        EXPECT_TRUE(shot.c->ghosts.found.partialBrightFlag) << bottom;
+    }
+}
+
 /// White that moved takes what is joined to it along.
 TEST(GhostPixels, FollowWhiteThatMoved) {
     for (const int shared : {10, 11}) {
