@@ -220,18 +220,22 @@ int32_t GuidedFilter_circle(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* gu
     };
     const auto self = gray(block.data(), i.width), filtered = gray(block.data() + pixels, i.width),
                result = gray(block.data() + 2 * pixels, i.width), by = gray(i.data, i.pitch);
-    int32_t status = KME_GuidedFilter1DS(memory, &by, &by, kRadius, nullptr, &self, eps);
+    // Signed bytes would end at 127 here.
+    const auto filter = [&](const __tag_PXFR_OFFSCREEN& from, const __tag_PXFR_OFFSCREEN& to) {
+        return filterInto(&to, &by, &from, 0, kRadius, nullptr, 1, eps, clampU8);
+    };
+    Status status = filter(by, self);
     for (int y = 0; y < i.height; ++y)
         std::copy_n(p.row(y), i.width, result.planes[0] + int64_t{y} * i.width);
-    for (int32_t pass = 0; pass < iterations && status == TOV_OK; ++pass) {
-        status = KME_GuidedFilter1DS(memory, &by, &result, kRadius, nullptr, &filtered, eps);
+    for (int32_t pass = 0; pass < iterations && status == Status::ok; ++pass) {
+        status = filter(result, filtered);
         for (int64_t k = 0; k < pixels; ++k) {
             const int own = i.at(static_cast<int>(k % i.width), static_cast<int>(k / i.width));
             result.planes[0][k] =
                 clampU8((10 * filtered.planes[0][k] - 8 * self.planes[0][k] + 8 * own) / 10);
         }
     }
-    if (status != TOV_OK) return status;
+    if (status != Status::ok) return code(status);
     for (int y = 0; y < i.height; ++y)
         std::copy_n(result.planes[0] + int64_t{y} * i.width, i.width, out.row(y));
     return TOV_OK;

@@ -292,12 +292,13 @@ TEST(GuidedFilters, SmoothAPictureByItself) {
 TEST(GuidedFilters, GoRoundInCircles) {
     GuardedPlane<uint8_t> guide(kWidth, kHeight, 1), mask(kWidth, kHeight, 2), out(kWidth, kHeight, 3);
     paint(guide, mask);
-    mask.fill(60);
-    for (int y = 0; y < kHeight; ++y)
-        for (int x = 0; x < kWidth; ++x) guide.plane().at(x, y) = 60;
     const auto g = gray(guide), m = gray(mask), o = gray(out);
-    ASSERT_EQ(GuidedFilter_circle(nullptr, &g, &m, &o, 3, 0, 4), 0);
-    EXPECT_EQ(out.pixels(), mask.pixels()) << "nothing to change";
+    for (const uint8_t level : {60, 200}) {
+        mask.fill(level);
+        for (int y = 0; y < kHeight; ++y) std::fill_n(guide.plane().row(y), kWidth, level);
+        ASSERT_EQ(GuidedFilter_circle(nullptr, &g, &m, &o, 3, 0, 4), 0);
+        EXPECT_EQ(out.pixels(), mask.pixels()) << "nothing to change";
+    }
     ASSERT_EQ(GuidedFilter_circle(nullptr, &g, &m, &o, 0, 0, 4), 0);
     EXPECT_EQ(GuidedFilter_circle(nullptr, &g, &m, &o, 3, 1, 4), TOV_UNSUPPORTED);
 }
