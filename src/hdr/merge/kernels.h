@@ -12,7 +12,7 @@
 
 namespace tov {
 
-/// Which of the other frames have a part.
+/// Which of the other frames have a part. The first is the darkest, the second the brightest.
 enum Takes { kNone = 0, kFirst = 1, kSecond = 2, kBoth = 3 };
 
 inline constexpr uint32_t kWholeWeight = 32768;
