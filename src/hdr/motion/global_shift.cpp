@@ -19,10 +19,12 @@ int levelsFor(int width, int height) {
     return std::max(halvings + 1, 5);
 }
 
-/// How far the frames that the scene needs have moved.
+/// How far the frames that the scene needs have moved, and the brightest one in any case: where it fits, it
+/// also counts in midtones.
 Status searchWhole(const LumaFrames& f, const FrameLumas& lumas, const HostProgress& progress,
                    AlignState& align, RoleShifts& shifts) {
-    const int need = align.exposureNeed;
+    const bool hasBrightest = f.planes[kBrightest] && f.planes[kBrightest] != f.planes[kReference];
+    const int need = align.exposureNeed | (hasBrightest ? kNeedsBright : 0);
     if (need == 0) return Status::ok;
     const Samples& luma = *searchedLuma(f.format);
     PyramidLevel top{{}, 0, f.pitch, f.width, f.height, f.pitch, levelsFor(f.width, f.height)};

@@ -272,6 +272,34 @@ TEST(MergeLight, LeavesTheToneToTheHost) {
               TOV_INVALID);
 }
 
+/// How much neighbours differ.
+double detailOf(const __tag_PXFR_OFFSCREEN& f, Part p) {
+    double sum = 0;
+    for (int y = p.top; y < p.bottom; ++y)
+        for (int x = p.left; x < p.right; ++x) sum += std::abs(lumaAt(f, x + 1, y) - lumaAt(f, x, y));
+    return sum / ((p.right - p.left) * (p.bottom - p.top));
+}
+
+TEST(MergeLight, IsAsSharpFromAHandAsFromATripod) {
+    constexpr Part shadow = {40, 400, 560, 860};
+    const Context c = test::makeContext();
+    double details[2];
+    for (const bool moves : {false, true}) {
+        auto exposures = test::handHeldExposures();
+        if (!moves)
+            for (scene::Exposure& e : exposures) e.degrees = e.dx = e.dy = 0;
+        ManyFrames f = test::sunlitRoom(1200, 900, exposures);
+        ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0,
+                                                 nullptr, nullptr),
+                  TOV_OK);
+        ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, &f.frames[0], 10, 0,
+                                                   nullptr, nullptr),
+                  TOV_OK);
+        details[moves] = detailOf(f.frames[0], shadow);
+    }
+    EXPECT_GT(details[1], 0.9 * details[0]);
+}
+
 TEST(MergeLight, CorrectsBrightColoursWhereTheyAre) {
     const ManyFrames f(1280, 960, {{.light = 0.3}, {.light = 0.15}, {.light = 0.6}});
     constexpr Part bright = {704, 320, 1024, 640};
