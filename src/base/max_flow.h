@@ -29,9 +29,9 @@ namespace tov {
 inline constexpr uint32_t kNoParent = 0xFFFFFFFF, kTerminalParent = 0xFFFFFFFE, kLostParent = 0xFFFFFFFD;
 
 template <class Graph>
-class MaxFlow {
+class FlowSolver {
   public:
-    explicit MaxFlow(Graph& graph) : g_(graph) {}
+    explicit FlowSolver(Graph& graph) : g_(graph) {}
 
     /// Once, after everything is joined. Returns the flow.
     int64_t solve() {

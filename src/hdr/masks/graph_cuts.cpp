@@ -16,7 +16,7 @@ struct Node {
 
 struct Cut {
     Solver solver;
-    tov::MaxFlow<Solver> flow{solver};
+    tov::FlowSolver<Solver> flow{solver};
     tov::Buf<Node> nodes;
     bool started = false;
 

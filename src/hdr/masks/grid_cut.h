@@ -41,14 +41,14 @@ class GridCut {
         capacity(link) = capacity(sister(link)) = strength;
     }
     /// Once, after everything is tied and joined.
-    void solve() { MaxFlow(*this).solve(); }
+    void solve() { FlowSolver(*this).solve(); }
     bool onSinkSide(int x, int y) const { return nodes_[index(x, y)].sink; }
 
     uint32_t index(int x, int y) const { return static_cast<uint32_t>((y + 1) * stride_ + x + 1); }
     int xOf(uint32_t i) const { return static_cast<int>(i) % stride_ - 1; }
     int yOf(uint32_t i) const { return static_cast<int>(i) / stride_ - 1; }
 
-    // What MaxFlow asks. Link 4 * i + d leads from node i in direction d.
+    // What FlowSolver asks. Link 4 * i + d leads from node i in direction d.
     using Capacity = Strength;
     static constexpr uint32_t kNoNode = 0;  // in the margin
     struct Node {

@@ -109,6 +109,6 @@ int32_t kfvideomskd_MaxFlow(PlatMemHandle memory, MskdGraph* graph) {
     if (!addOrphanBlock(memory, *graph)) return MSKD_NO_MEMORY;
     graph->newFirst = graph->newLast = kNone;
     Links links{*graph};
-    graph->flow += tov::MaxFlow(links).solve();
+    graph->flow += tov::FlowSolver(links).solve();
     return 0;
 }
