@@ -183,21 +183,39 @@ World livingRoom(float light) {
     return w;
 }
 
-/// What examples/refocus takes: the numbers of a stereo calibration.
-void writeCameras(const std::filesystem::path& path, const std::vector<uint8_t>& container, const Rig& rig) {
-    CalibRecord32 r;
-    check(TOV_GEOMKIT_Decode(container.data(), static_cast<int32_t>(container.size()), r.v, 32),
-          "unpack calibration");
+/// What a stereo calibration of the cameras gives, in the form that the library takes.
+std::vector<uint8_t> packCalibration(const Rig& rig) {
+    CalibRecord32 r = {};
+    const auto camera = [](double* v, const tov::scene::Camera& c) {
+        const double values[] = {c.focal,         c.focal,         c.cx, c.cy, 0, c.k1, c.k2, c.k3,
+                                 100.0 * c.width, 100.0 * c.height};
+        std::copy(std::begin(values), std::end(values), v);
+    };
+    camera(r.v, rig.main);
+    camera(r.v + 10, rig.aux);
+    std::ranges::copy(rotationVector(rig), r.v + 20);
+    std::ranges::copy(rig.translation, r.v + 26);
+    r.v[30] = 1;  // both cameras see about the same
+    std::vector<uint8_t> container(2048);
+    check(TovCalibDataCompose(0xFFB1, &r, sizeof r, container.data()), "pack calibration");
+    return container;
+}
+
+/// The same numbers as text, for examples/refocus.
+void writeCameras(const std::filesystem::path& path, const Rig& rig) {
     std::ofstream file(path);
-    const auto camera = [&](const char* name, const tov::scene::Camera& size, const double* v) {
-        file << name << ' ' << size.width << ' ' << size.height;
-        for (const int i : {0, 1, 2, 3, 5, 6, 7}) file << ' ' << v[i];
+    const auto camera = [&](const char* name, const tov::scene::Camera& c) {
+        file << name << ' ' << c.width << ' ' << c.height;
+        for (const double v : {c.focal, c.focal, c.cx, c.cy, c.k1, c.k2, c.k3}) file << ' ' << v;
         file << '\n';
     };
-    camera("main", rig.main, r.v);
-    camera("auxiliary", rig.aux, r.v + 10);
-    file << "rotation " << r.v[20] << ' ' << r.v[21] << ' ' << r.v[22] << '\n';
-    file << "translation " << r.v[26] << ' ' << r.v[27] << ' ' << r.v[28] << '\n';
+    const auto vector = [&](const char* name, const Vec3& v) {
+        file << name << ' ' << v[0] << ' ' << v[1] << ' ' << v[2] << '\n';
+    };
+    camera("main", rig.main);
+    camera("auxiliary", rig.aux);
+    vector("rotation", rotationVector(rig));
+    vector("translation", rig.translation);
 }
 
 template <class Call>
@@ -224,13 +242,8 @@ int main(int argc, char** argv) {
     album.add("picture", toRgb(shot.main.image));
     album.write("auxiliary", toRgb(shot.aux.image));
 
-    // The camera module stores its calibration in a form of its own.
-    const std::vector<uint8_t> module = moduleCalibration(rig);
-    std::vector<uint8_t> container(2048);
-    check(
-        TOV_GEOMKIT_Encode4QZ(module.data(), static_cast<int32_t>(module.size()), 1, container.data(), 2048),
-        "pack calibration");
-    writeCameras(folder / "cameras.txt", container, rig);
+    const std::vector<uint8_t> container = packCalibration(rig);
+    writeCameras(folder / "cameras.txt", rig);
 
     _tag_TOV_ZVKP_Handle* handle;
     check(TOV_ZVKP_Init(&handle, 1), "start");

@@ -398,6 +398,13 @@ Shot photograph(const World& world, const Rig& rig, uint32_t format) {
     return shot;
 }
 
+Vec3 rotationVector(const Rig& rig) {
+    const Rotation r = rotationOf(rig.angles);
+    const Vec3 axis = Vec3{r[2][1] - r[1][2], r[0][2] - r[2][0], r[1][0] - r[0][1]} * 0.5;
+    const double sine = std::sqrt(dot(axis, axis));
+    return sine > 0 ? axis * (std::asin(sine) / sine) : axis;
+}
+
 std::vector<uint8_t> moduleCalibration(const Rig& rig) {
     std::vector<uint8_t> record(512);
     const auto put = [&](size_t offset, auto value) { std::memcpy(&record[offset], &value, sizeof value); };

@@ -94,6 +94,9 @@ struct Shot {
 /// `format` is TOV_NV21 or TOV_NV12; widths and heights are even.
 Shot photograph(const World& world, const Rig& rig, uint32_t format = TOV_NV21);
 
+/// How the auxiliary camera is turned, as calibrated: the axis, as long as the angle in radians.
+Vec3 rotationVector(const Rig& rig);
+
 /// The rig as the camera module's own 512-byte calibration record, which TOV_GEOMKIT_Encode4QZ reads.
 std::vector<uint8_t> moduleCalibration(const Rig& rig);
 
