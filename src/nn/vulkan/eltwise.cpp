@@ -13,6 +13,8 @@ struct Eltwise : Operator {
         const auto& op = c.record<EltwiseOp>();
         if (op.bottoms.count > 2 || op.operation >= kEltwiseMethods || op.activation > kRelu6)
             return NetStatus::invalid;
+        // Then the constant is the second operand, and shaders don't have one.
+        if (op.bottoms.count == 1 && op.consts.count > 0) return NetStatus::invalid;
         const TovN_Blob_Stru &first = c.in(0), &second = c.in(op.bottoms.count - 1);
         const Planes a = planesOf(first), b = planesOf(second), out = planesOf(c.out());
         const bool sameSize = a.w == b.w && a.h == b.h;

@@ -69,23 +69,26 @@ TEST(VulkanNetwork, RefusesWhatItsRecordingCannotDo) {
     EXPECT_EQ(net.run({in})[0], std::vector<float>(48, 2));
 }
 
-/// Channels are joined in groups of four, and only two inputs combined; a batch has no place.
+/// Channels are joined in groups of four, and only two inputs combined; a batch has no place, nor has a
+/// constant beside one input.
 TEST(VulkanNetwork, RefusesWhatShadersCannotDo) {
     NEED_DEVICE;
     const struct {
         uint32_t type;
         std::vector<Shape> inputs;
         uint32_t created;
+        std::vector<Constant> constants = {};
     } kCases[] = {{9, {{1, 4, 2, 2, 1}, {1, 3, 2, 2, 1}}, 0},
                   {9, {{1, 3, 2, 2, 1}, {1, 4, 2, 2, 1}}, 2},
                   {kEltwise, {{1, 3, 2, 2, 1}, {1, 3, 2, 2, 1}, {1, 3, 2, 2, 1}}, 2},
                   {kEltwise, {{1, 3, 2, 2, 1}, {1, 1, 2, 2, 1}}, 4},
-                  {kEltwise, {{2, 3, 2, 2, 1}, {2, 3, 2, 2, 1}}, 2}};
+                  {kEltwise, {{2, 3, 2, 2, 1}, {2, 3, 2, 2, 1}}, 2},
+                  {kEltwise, {{1, 3, 2, 2, 1}}, 2, {Constant::floats({3, 1, 1, 1, 1}, {1, 2, 3})}}};
     for (const auto& c : kCases) {
         GraphWriter w(kVulkan, 1);
         std::vector<uint32_t> in;
         for (const Shape& s : c.inputs) in.push_back(w.input(s));
-        w.output(w.top(w.op(c.type, in)));
+        w.output(w.top(w.op(c.type, in, c.constants)));
         EXPECT_EQ(DeviceNet(w.finish()).created, c.created) << &c - kCases;
     }
 }
