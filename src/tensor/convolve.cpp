@@ -110,8 +110,8 @@ Status convolveRows(Maps<const float> in, const Window& window, const float* wei
 }
 
 template <Rounding R>
-Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
-                     Maps<float> out, MemorySource memory) {
+Status convolveRounded(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                       Maps<float> out, MemorySource memory) {
     if (window.taps() > 1 && out.width >= kLanes)
         return convolveRows<R>(in, window, weights, bias, out, memory);
     convolveJoined<R>(in, window, weights, bias, out);
@@ -120,17 +120,22 @@ Status convolveGroup(Maps<const float> in, const Window& window, const float* we
 
 }  // namespace
 
+Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                     Maps<float> out, Rounding rounding, MemorySource memory) {
+    const auto rounded =
+        rounding == Rounding::fused ? convolveRounded<Rounding::fused> : convolveRounded<Rounding::separate>;
+    return rounded(in, window, weights, bias, out, memory);
+}
+
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
                 const float* bias, Maps<float> out, Rounding rounding, MemorySource memory) {
-    const bool fused = rounding == Rounding::fused;
-    if (fused && in.count == groups && window.taps() > 1)
+    if (rounding == Rounding::fused && in.count == groups && window.taps() > 1)
         return convolveEach(in, window, weights, bias, out, memory);
     const int from = in.count / groups, to = out.count / groups;
     for (int g = 0; g < groups; ++g) {
-        const auto group = fused ? convolveGroup<Rounding::fused> : convolveGroup<Rounding::separate>;
-        TOV_TRY(group(in.part(g * from, from), window,
-                      weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(),
-                      bias ? bias + g * to : nullptr, out.part(g * to, to), memory));
+        TOV_TRY(convolveGroup(in.part(g * from, from), window,
+                              weights + static_cast<ptrdiff_t>(g) * to * from * window.taps(),
+                              bias ? bias + g * to : nullptr, out.part(g * to, to), rounding, memory));
     }
     return Status::ok;
 }

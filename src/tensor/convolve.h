@@ -18,4 +18,8 @@ Status convolve(Maps<const float> in, const Window& window, int groups, const fl
                 const float* bias, Maps<float> out, Rounding rounding = Rounding::fused,
                 MemorySource memory = nullptr);
 
+/// The same for one group, and always row by row: a single input map isn't told from any other.
+Status convolveGroup(Maps<const float> in, const Window& window, const float* weights, const float* bias,
+                     Maps<float> out, Rounding rounding = Rounding::fused, MemorySource memory = nullptr);
+
 }  // namespace tov

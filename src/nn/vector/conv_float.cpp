@@ -136,8 +136,10 @@ Status convolve(const FloatKernel& k, const FloatLayer& l) {
         if (k.sums.others) {
             TOV_TRY(k.sums.others(l, k.maps, 0, count));
         } else {
-            TOV_TRY(tov::convolve(l.in, l.window, k.maps == kEach ? l.in.count : 1, l.weights, l.bias, l.out,
-                                  k.sums.rounding, l.memory));
+            TOV_TRY(k.maps == kEach
+                        ? tov::convolve(l.in, l.window, l.in.count, l.weights, l.bias, l.out, k.sums.rounding,
+                                        l.memory)
+                        : convolveGroup(l.in, l.window, l.weights, l.bias, l.out, k.sums.rounding, l.memory));
         }
         if (k.sums.lastMap && l.out.count % 2) {
             TOV_TRY(k.sums.lastMap(lastMaps(l, 1), k.maps, 0, count));

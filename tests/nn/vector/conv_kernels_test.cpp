@@ -149,6 +149,25 @@ TEST(FloatKernels, KeepTheOrderOfTheirSums) {
     });
 }
 
+// The same for products that are added with one rounding. An only map is no group of its own.
+TEST(FloatKernels, AddFusedProductsRowByRow) {
+    const auto* const k = std::find_if(std::begin(kFloatKernels), std::end(kFloatKernels),
+                                       [](const auto& e) { return e.function == mf_TovN_Conv7x7S1_Neon_FL; });
+    for (const int maps : {1, 2}) {
+        const Size s{maps, 3, 5, 8};
+        FloatCall call(*k, s, true);
+        ASSERT_EQ(k->function(&call.conv), 0u);
+        forPixels(s, [&](const Pixel& p) {
+            float sum = call.biases[static_cast<size_t>(p.o)];
+            forWindow(*k, s.in, p, [&](int weight, int c, int y, int x) {
+                sum = std::fma(call.weights[static_cast<size_t>(weight)],
+                               call.conv.input[c * call.conv.inputPlane + y * call.conv.inputWidth + x], sum);
+            });
+            ASSERT_EQ(call.result(p), sum) << maps << ": " << p.o << ", " << p.y << ", " << p.x;
+        });
+    }
+}
+
 // In the last columns 5x5 windows are summed in four lanes, in another way for the upper of two rows that are
 // computed together.
 TEST(FloatKernels, TellTheUpperOfTwoRowsFromTheLower) {
