@@ -148,6 +148,10 @@ Status convolve(const FloatKernel& k, const FloatLayer& l) {
     return left ? k.sums.last(l, k.maps, count, left) : Status::ok;
 }
 
+Status convolveWindows(const FloatLayer& l) {
+    return convolve(FloatKernel{kMixed, l.window.height, l.window.width, l.window.strideX, 1, kFused}, l);
+}
+
 namespace {
 
 uint32_t call(const FloatKernel& k, const FloatConv& c) {

@@ -23,5 +23,7 @@ const FloatKernel* floatKernel(const ConvOp& op, Mapping maps);
 
 /// The only failure is missing memory.
 Status convolve(const FloatKernel& kernel, const FloatLayer& layer);
+/// For any window, with sums as kernels for large ones have them.
+Status convolveWindows(const FloatLayer& layer);
 
 }  // namespace tov::nn::vector

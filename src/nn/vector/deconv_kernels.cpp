@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/buf.h"
+#include "nn/vector/conv_float.h"
 #include "tensor/convolve.h"
 
 namespace tov::nn::vector {
@@ -90,8 +91,16 @@ class Products {
             p_.in + ptrdiff_t{y} * p_.inWidth, p_.inChannels, rows, p_.inWidth, p_.inPlane, p_.inWidth};
         const Maps<float> out{products_.data(), maps * taps, rows, p_.inWidth, pitch_, p_.inWidth};
         const ptrdiff_t map = ptrdiff_t{o} * taps;
-        const Status status =
-            convolve(in, Window{}, 1, weights_.data() + map * p_.inChannels, starts_.data() + map, out);
+        const float *const weights = weights_.data() + map * p_.inChannels, *const bias =
+                                                                                starts_.data() + map;
+        Status status = convolveGroup(in, Window{}, weights, bias, out);
+        // The last pixels of a row that don't make a group of four have their products rounded.
+        const int last = s_.tiles() ? p_.inWidth % 4 : 0, first = p_.inWidth - last;
+        if (last > 0 && status == Status::ok) {
+            status = convolveGroup(
+                {in.data + first, in.count, rows, last, in.planePitch, in.rowPitch}, Window{}, weights, bias,
+                {out.data + first, out.count, rows, last, out.planePitch, out.rowPitch}, Rounding::separate);
+        }
         return status == Status::ok ? NetStatus::ok : NetStatus::noMemory;
     }
 
@@ -130,6 +139,22 @@ class Products {
     Buf<float> weights_, starts_, products_;
 };
 
+/// Where strides are 1, each output sees a window of the input, and the taps from the last one on.
+NetStatus gather(const TovN_DeConvParam_Stru& p, const Spread& s, MemorySource memory) {
+    const int64_t taps = s.taps(), count = taps * p.inChannels * p.outChannels;
+    const auto turned = Buf<float>::alloc(count, memory);
+    if (!turned) return NetStatus::noMemory;
+    for (int64_t i = 0; i < count; i += taps)
+        std::reverse_copy(p.weights + i, p.weights + i + taps, turned.data() + i);
+    const FloatLayer layer{.in = {p.in, p.inChannels, p.inHeight, p.inWidth, p.inPlane, p.inWidth},
+                           .window = {s.height, s.width, 1, 1, 1, 1, s.height - 1, s.width - 1},
+                           .weights = turned.data(),
+                           .bias = p.hasBias ? p.bias : nullptr,
+                           .out = {p.out, p.outChannels, p.outHeight, p.outWidth, p.outPlane, p.outWidth},
+                           .memory = memory};
+    return convolveWindows(layer) == Status::ok ? NetStatus::ok : NetStatus::noMemory;
+}
+
 /// The levels of some planes as their distance from `zero`.
 void toFloats(const uint8_t* in, int zero, int64_t n, float* out) {
     for (int64_t i = 0; i < n; ++i) out[i] = static_cast<float>(in[i] - zero);
@@ -138,6 +163,9 @@ void toFloats(const uint8_t* in, int zero, int64_t n, float* out) {
 }  // namespace
 
 NetStatus deconvolve(const TovN_DeConvParam_Stru& p, const Spread& spread, MemorySource memory) {
+    const bool everyPixel = spread.strideY == 1 && spread.strideX == 1 && spread.dilationY == 1 &&
+                            spread.dilationX == 1 && spread.taps() > 1;
+    if (everyPixel && p.inChannels > 0) return gather(p, spread, memory);
     Products products(p, spread, memory);
     return products.ready() ? products.run() : NetStatus::noMemory;
 }

@@ -1,6 +1,7 @@
 #include "nn/vector/deconv.h"
 
 #include <array>
+#include <cmath>
 
 #include "judge.h"
 #include "support/nn/captured_log.h"
@@ -130,6 +131,64 @@ TEST(VectorDeconv, NamedKernelsHaveTheirSizes) {
                                            nullptr};
         ASSERT_EQ(k.bytes(&q), NetStatus::ok);
         EXPECT_EQ(outBytes, doubled) << k.kernel;
+    }
+}
+
+/// Products come one after the other, but in the last columns, whose windows are summed first.
+TEST(VectorDeconv, KeepsTheOrderOfItsSumsWithStride1) {
+    constexpr int kMaps = 2, kOuts = 3, kSide = 7;
+    for (const int k : {3, 4}) {
+        const int taps = k * k, full = kSide + k - 1, plane = full * full;
+        const auto in = noise<float>(kMaps * kSide * kSide, -1, 1),
+                   weights = noise<float>(kOuts * kMaps * taps, -1, 1, 7),
+                   bias = noise<float>(kOuts, -1, 1, 8);
+        std::vector<float> out(static_cast<size_t>(kOuts * plane));
+        const TovN_DeConvParam_Stru p{in.data(),      kMaps,       kSide, kSide,  kSide * kSide,
+                                      out.data(),     kOuts,       full,  full,   plane,
+                                      weights.data(), bias.data(), 1,     nullptr};
+        ASSERT_EQ((k == 3 ? mf_TovN_DeConv3x3s1_Neon_FL_64 : mf_TovN_DeConv4x4s1_Neon_FL)(&p), NetStatus::ok);
+        for (int i = 0; i < kOuts * plane; ++i) {
+            const int o = i / plane, y = i / full % full, x = i % full;
+            float sum = bias[static_cast<size_t>(o)];
+            for (int c = 0; c < kMaps; ++c) {
+                float window = 0;
+                for (int t = taps - 1; t >= 0; --t) {
+                    const int v = y - t / k, u = x - t % k;
+                    const float w = weights[static_cast<size_t>((o * kMaps + c) * taps + t)];
+                    const bool inside = v >= 0 && v < kSide && u >= 0 && u < kSide;
+                    const float pixel = inside ? in[static_cast<size_t>((c * kSide + v) * kSide + u)] : 0;
+                    if (x < full / 4 * 4) {
+                        sum = std::fma(w, pixel, sum);
+                    } else {
+                        window += w * pixel;
+                    }
+                }
+                sum += window;
+            }
+            ASSERT_EQ(out[static_cast<size_t>(i)], sum) << k << ": " << o << ", " << y << ", " << x;
+        }
+    }
+}
+
+/// Where tiles don't overlap, the last pixels of a row that make no group of four have rounded products.
+TEST(VectorDeconv, KeepsTheOrderOfItsSumsInTiles) {
+    constexpr int kMaps = 3, kWidth = 6, kHeight = 2, kPixels = kWidth * kHeight;
+    const auto in = noise<float>(kMaps * kPixels, -1, 1), weights = noise<float>(kMaps * 4, -1, 1, 7);
+    const float bias = 0.3f;
+    std::vector<float> out(4 * kPixels);
+    const TovN_DeConvParam_Stru p{in.data(),      kMaps, kHeight,     kWidth,     kPixels,
+                                  out.data(),     1,     2 * kHeight, 2 * kWidth, 4 * kPixels,
+                                  weights.data(), &bias, 1,           nullptr};
+    ASSERT_EQ(mf_TovN_DeConv2x2s2_Neon_FL(&p), NetStatus::ok);
+    for (int i = 0; i < 4 * kPixels; ++i) {
+        const int y = i / (2 * kWidth), x = i % (2 * kWidth);
+        float sum = bias;
+        for (int c = 0; c < kMaps; ++c) {
+            const float w = weights[static_cast<size_t>(4 * c + y % 2 * 2 + x % 2)];
+            const float pixel = in[static_cast<size_t>(c * kPixels + y / 2 * kWidth + x / 2)];
+            sum = x / 2 < 4 ? std::fma(w, pixel, sum) : sum + w * pixel;
+        }
+        ASSERT_EQ(out[static_cast<size_t>(i)], sum) << y << ", " << x;
     }
 }
 
