@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "hdr/light/local_weights.h"
+#include "hdr/many/statistics.h"
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
@@ -40,11 +41,14 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
                    const HostProgress& progress) {
     if (!c.blocks.blockGrids || !isOpen(c.frames, frames, count)) TOV_TRY(openShot(c, frames, count));
     frames = c.frames.inputFrames;
+    const double samples =
+        static_cast<double>(frames[0].width) * frames[0].height / (kSampleStep * kSampleStep);
     std::array<double, 3> evs{};
     for (int k = 0; k < count; ++k) {
         if (!progress.report()) return Status::overTime;
         const auto at = static_cast<size_t>(k);
-        evs[at] = KME_CalEVAndYAverage(&c, frames, k, c.lumWeightTable);
+        KME_CalEVAndYAverage(&c, frames, k, c.lumWeightTable);
+        evs[at] = comparableExposure(c.exposures.frameHistograms[0][at].data(), c.lumWeightTable, samples);
         c.exposures.frameEvQ10[at] = static_cast<int32_t>(evs[at] * 1024 + 0.5);
         ++progress.done;
     }

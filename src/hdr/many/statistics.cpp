@@ -19,6 +19,11 @@ double exposureValue(const uint32_t* histogram, const uint16_t* light, double pi
     return mean > 0 ? std::min(880.64 / mean, most) : black;
 }
 
+double comparableExposure(const uint32_t* histogram, const uint16_t* light, double pixels) {
+    constexpr double kBlack = 1e6;  // in 1/1024 it's still an int32_t
+    return exposureValue(histogram, light, pixels, kBlack, kBlack);
+}
+
 int shadowLevel(const uint32_t* histogram, int64_t few) {
     int64_t sum = 0;
     for (int level = 0; level < 256; ++level)

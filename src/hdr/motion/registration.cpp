@@ -5,6 +5,7 @@
 
 #include "hdr/images/reduce.h"
 #include "hdr/many/exposure.h"
+#include "hdr/many/statistics.h"
 #include "hdr/motion/align_frame.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
@@ -91,9 +92,10 @@ Status reduceMosaic(const __tag_PXFR_OFFSCREEN& frame, int black, const OwnedIma
 }
 
 double measure(KmeExpContext& c, size_t frame) {
-    return KME_CalEVAndYAverageSmall(&c, c.work.reducedFrames[frame].get(),
-                                     c.exposures.frameHistograms[0][frame].data(),
-                                     static_cast<int32_t>(frame), c.lumWeightTable);
+    uint32_t* const lumas = c.exposures.frameHistograms[0][frame].data();
+    KME_CalEVAndYAverageSmall(&c, c.work.reducedFrames[frame].get(), lumas, static_cast<int32_t>(frame),
+                              c.lumWeightTable);
+    return comparableExposure(lumas, c.lumWeightTable, static_cast<double>(c.frames.reducedSize().pixels()));
 }
 
 /// A frame as it is, before anything has moved it.

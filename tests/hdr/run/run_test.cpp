@@ -189,6 +189,19 @@ TEST(RunHdr, TakesRowsWithoutGaps) {
     }
 }
 
+TEST(RunHdr, TellsTheDarkFramesOfANightApart) {
+    const ManyFrames f(640, 480, {{.light = 0.04}, {.light = 0.01}, {.light = 0.16}});
+    for (const bool intoLight : {false, true}) {
+        const Context c = test::makeContext();
+        ASSERT_EQ(intoLight ? KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr,
+                                                             0, 0, 0, nullptr, nullptr)
+                            : KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr),
+                  TOV_OK);
+        EXPECT_EQ(c->exposures.evMiddleIndex, 0) << intoLight;
+        EXPECT_EQ(c->exposures.evLargestIndex, 1) << intoLight;
+    }
+}
+
 TEST(RunHdr, MergesMosaics) {
     const ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
     const std::array<Mosaic, 3> frames = {Mosaic(f.frames[0]), Mosaic(f.frames[1]), Mosaic(f.frames[2])};
