@@ -21,8 +21,9 @@
 
 namespace tov {
 
-/// Disparity indices that are summed at a time: the costs of a cache line.
-constexpr int kSumBlock = 64;
+/// Disparity indices that are summed at a time. Fewer take less memory, but costs are found for whole
+/// vectors.
+constexpr int kSumBlock = 32;
 
 /// Calls body(count), with a constant for whole blocks: the compiler then lays the loops over a pixel's
 /// indices out as straight vector code.

@@ -178,6 +178,7 @@ Status blockMatchDisparityMT(MatchRun& run) {
     const int width = run.work.width, height = run.work.height, numD = run.params.numD;
     GradientPair gradients;
     TOV_TRY(gradients.prepare(run));
+    TOV_TRY(run.makeWinners());
 
     const WorkBands cut = splitRowsByWork(run.region);
     const int64_t windowSize = Window::size(width, numD), size = windowSize + 3 * int64_t{width};

@@ -23,6 +23,7 @@ Status matchLocally(MatchRun& run) {
     else
         fourPlanePassMT(run.pool, arms, raised, 1);
 
+    TOV_TRY(run.makeWinners());
     const auto raw = run.disparityRaw.plane<int16_t>(), checked = run.disparityChecked.plane<int16_t>();
     const auto right = run.disparityRight.plane<int16_t>();
     const Winners winners{raw, checked, right, run.uniquenessQ14.plane<uint16_t>()};

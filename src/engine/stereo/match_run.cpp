@@ -72,14 +72,16 @@ Status MatchRun::prepare() {
         packVolumeRows(work.height, region.rowSpans, params.numD, rowCostOffsets.data());
     }
 
-    bool made = matTryCreate(texture, work.height, work.width, kU8) &&
-                matTryCreate(uniquenessQ14, work.height, work.width, kU16) &&
+    if (!matTryCreate(texture, work.height, work.width, kU8)) return Status::noMemory;
+    return convertInputPair(*this);
+}
+
+Status MatchRun::makeWinners() {
+    bool made = matTryCreate(uniquenessQ14, work.height, work.width, kU16) &&
                 matTryCreate(disparityChecked, work.height, work.width, kS16) &&
                 matTryCreate(disparityRaw, work.height, work.width, kS16);
     if (params.method != 1) made = made && matTryCreate(disparityRight, work.height, work.width, kS16);
-    if (!made) return Status::noMemory;
-
-    return convertInputPair(*this);
+    return made ? Status::ok : Status::noMemory;
 }
 
 Status MatchRun::costs(CostRows& rows) const {

@@ -35,6 +35,9 @@ struct MatchRun {
     ImageMat texture{};
 
     Status prepare();
+    /// Room for what the methods find, but for the texture: when they have it, as smoothing costs takes most
+    /// of a request's memory.
+    Status makeWinners();
     /// The layout of a volume for all working pixels at `data`, which has room for volumeSize() elements.
     template <class T>
     CostVolume<T> volume(T* data) const {

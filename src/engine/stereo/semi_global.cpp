@@ -73,6 +73,7 @@ Status smoothGuidedCosts(MatchRun& run, const CrossArms& arms, const PriorGuide&
 /// Matches smoothed costs.
 template <class Sum>
 Status sgmFamily2Driver(MatchRun& run, const CostVolume<uint8_t>& costs, const CoarseLevels& coarse) {
+    TOV_TRY(run.makeWinners());
     // A part's sums are used up while a cache still has them.
     constexpr int kRowsAtATime = 96;
     const bool inSpans = run.region.rowSpans;
