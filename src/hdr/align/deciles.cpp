@@ -30,6 +30,7 @@ void liftShadows(const Deciles& dark, const Deciles& bright, uint8_t* table) {
 
 void matchDeciles(const Deciles& from, const Deciles& to, uint8_t* table) {
     std::fill_n(table, 256, static_cast<uint8_t>(to[10]));
+    std::fill_n(table, from[0], static_cast<uint8_t>(to[0]));
     for (size_t k = 0; k < 10; ++k)
         for (int x = from[k]; x < from[k + 1]; ++x)
             table[x] =

@@ -107,6 +107,10 @@ TEST(HdrMatchTable, LimitsTheSlopeBetweenDeciles) {
     restore();
     KME_CorrectCurveY(src, ref, 2);
     EXPECT_EQ(ref[4], 110);
+    // That may leave the darkest levels without a decile.
+    const HdrLevelTable table = byDeciles(histogram([](double x) { return 90 + 165 * x / 255; }),
+                                          histogram([](double x) { return 40 * x / 255; }), 2);
+    EXPECT_TRUE(std::is_sorted(table.begin(), table.end())) << "black stays black";
 }
 
 }  // namespace
