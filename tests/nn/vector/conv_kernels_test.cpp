@@ -8,6 +8,7 @@
 #include <cmath>
 #include <vector>
 
+#include "fused.h"
 #include "support/fail.h"
 #include "support/nn/operator_net.h"
 
@@ -160,8 +161,9 @@ TEST(FloatKernels, AddFusedProductsRowByRow) {
         forPixels(s, [&](const Pixel& p) {
             float sum = call.biases[static_cast<size_t>(p.o)];
             forWindow(*k, s.in, p, [&](int weight, int c, int y, int x) {
-                sum = std::fma(call.weights[static_cast<size_t>(weight)],
-                               call.conv.input[c * call.conv.inputPlane + y * call.conv.inputWidth + x], sum);
+                sum = test::fused(call.weights[static_cast<size_t>(weight)],
+                                  call.conv.input[c * call.conv.inputPlane + y * call.conv.inputWidth + x],
+                                  sum);
             });
             ASSERT_EQ(call.result(p), sum) << maps << ": " << p.o << ", " << p.y << ", " << p.x;
         });

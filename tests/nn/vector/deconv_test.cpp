@@ -1,8 +1,8 @@
 #include "nn/vector/deconv.h"
 
 #include <array>
-#include <cmath>
 
+#include "fused.h"
 #include "judge.h"
 #include "support/nn/captured_log.h"
 
@@ -158,7 +158,7 @@ TEST(VectorDeconv, KeepsTheOrderOfItsSumsWithStride1) {
                     const bool inside = v >= 0 && v < kSide && u >= 0 && u < kSide;
                     const float pixel = inside ? in[static_cast<size_t>((c * kSide + v) * kSide + u)] : 0;
                     if (x < full / 4 * 4) {
-                        sum = std::fma(w, pixel, sum);
+                        sum = test::fused(w, pixel, sum);
                     } else {
                         window += w * pixel;
                     }
@@ -186,7 +186,7 @@ TEST(VectorDeconv, KeepsTheOrderOfItsSumsInTiles) {
         for (int c = 0; c < kMaps; ++c) {
             const float w = weights[static_cast<size_t>(4 * c + y % 2 * 2 + x % 2)];
             const float pixel = in[static_cast<size_t>(c * kPixels + y / 2 * kWidth + x / 2)];
-            sum = x / 2 < 4 ? std::fma(w, pixel, sum) : sum + w * pixel;
+            sum = x / 2 < 4 ? test::fused(w, pixel, sum) : sum + w * pixel;
         }
         ASSERT_EQ(out[static_cast<size_t>(i)], sum) << y << ", " << x;
     }
