@@ -1,35 +1,47 @@
 #include "platform/device.h"
 
+#include <cstdio>
+
 #ifdef __ANDROID__
 #include <android/log.h>
 #include <sys/system_properties.h>
-
-#include <cstdarg>
 #endif
 
 namespace tov {
+namespace {
 
-#ifdef __ANDROID__
+void (*logReader)(const char*) = nullptr;
+
+}  // namespace
 
 void systemLog(LogLevel level, const char* tag, const char* format, ...) {
-    va_list arguments;
+    std::va_list arguments;
     va_start(arguments, format);
-    __android_log_vprint(static_cast<int>(level), tag, format, arguments);
+    vsystemLog(level, tag, format, arguments);
     va_end(arguments);
 }
 
-std::string systemProperty(const char* name) {
-    char value[PROP_VALUE_MAX] = "";
-    const int length = __system_property_get(name, value);
-    return length > 0 ? std::string(value, static_cast<size_t>(length)) : std::string();
+void vsystemLog([[maybe_unused]] LogLevel level, [[maybe_unused]] const char* tag, const char* format,
+                std::va_list arguments) {
+    if (logReader) {
+        char message[1024];  // as long as a line of the system's log can be
+        std::vsnprintf(message, sizeof message, format, arguments);
+        return logReader(message);
+    }
+#ifdef __ANDROID__
+    __android_log_vprint(static_cast<int>(level), tag, format, arguments);
+#endif
 }
 
-#else
+void readSystemLog(void (*reader)(const char*)) { logReader = reader; }
 
-void systemLog(LogLevel, const char*, const char*, ...) {}
-
-std::string systemProperty(const char*) { return {}; }
-
+std::string systemProperty([[maybe_unused]] const char* name) {
+#ifdef __ANDROID__
+    char value[PROP_VALUE_MAX] = "";
+    const int length = __system_property_get(name, value);
+    if (length > 0) return std::string(value, static_cast<size_t>(length));
 #endif
+    return {};
+}
 
 }  // namespace tov

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "support/qcnn_log.h"
+#include "support/captured_log.h"
 #include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
@@ -95,7 +95,7 @@ TEST(QcnnInputImage, SaysThatPlanesKeepTheirSize) {
         {qcInpImgInter_neon_Sgl, QCNN_SAMPLE_U8, ".(InW:2, OutW:3, InH:1, OutH:2) \n"},
     };
     for (const auto& c : cases) {
-        QcnnLog log;
+        CapturedLog log;
         EXPECT_EQ(c.form(1, 2, 1, pixels, QCNN_PIXEL_R_G_B, c.sample, &plain, &to.map), 0u);
         EXPECT_EQ(log.take(), std::string("Not Support QCNN_PIXEL_R_G_B with resize") + c.message);
     }

@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "qcnn/layers.h"
+#include "support/captured_log.h"
 #include "support/qcnn_layers.h"
-#include "support/qcnn_log.h"
 
 namespace tov::test {
 namespace {
@@ -207,7 +207,7 @@ std::string complaint(const char* layer, bool fromFile,
     const QCNNSUPERNETINF& r = call.record;
     int64_t bytes;
     EXPECT_EQ(qcCreateModelProto_Sgl(r.pfProto, r.iProtoLen, r.iInpImgNum, r.astInpImg, &net, &bytes), 0u);
-    QcnnLog log;
+    CapturedLog log;
     const auto size = static_cast<int64_t>(param.size());
     if (fromFile) {
         std::FILE* const file = std::tmpfile();

@@ -10,8 +10,8 @@
 #include <random>
 
 #include "qcnn/net.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
-#include "support/qcnn_log.h"
 #include "support/qcnn_writer.h"
 #include "support/temp_folder.h"
 
@@ -244,7 +244,7 @@ TEST(QcnnNetwork, PoolingRoundsAsItsFrameworkDoes) {
         const QcnnMap in = w.input("data", 1, 2, 5);
         w.name(w.layer(0x5506, {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0}, {in}, {1, 1, c.columns}), "out");
         const Floats proto = w.finished();
-        QcnnLog log;
+        CapturedLog log;
         EXPECT_EQ(wordOf(proto, w.param, qcnnRecord(proto, w.param)), c.word)
             << c.framework << ' ' << c.columns;
         EXPECT_EQ(log.take().starts_with("ERROR: Training Frame Only Support"), c.word == 0x24);

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "qcnn/net.h"
-#include "support/qcnn_log.h"
+#include "support/captured_log.h"
 #include "tovalin/toolkit/qcnn.h"
 
 namespace tov::test {
@@ -57,7 +57,7 @@ TEST(QcnnPond, BindsBySlotOrBySize) {
 TEST(QcnnPond, SaysWhatIsMissing) {
     const auto list = std::make_unique<QCNNIMGLIST>();
     QCNNIMG map = mapOfSize(4);
-    QcnnLog log;
+    CapturedLog log;
     EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&map, list.get()), 0u);
     EXPECT_EQ(qcThrowImgToImgList_Sgl(9, list.get()), QCNN_UNKNOWN_BUFFER);
     EXPECT_EQ(log.take(), "Throw Img Err: 9  1 \n");

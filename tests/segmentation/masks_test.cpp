@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 #include "tovalin/toolkit/segmentation_tools.h"
 
 namespace {
@@ -193,7 +193,7 @@ TEST(Cvector, IsReadByIndexAndIterator) {
     const int32_t other = 20;
     EXPECT_EQ(cvector_val_change(v, 1, &other), 0);
     EXPECT_EQ(cvector_val_change(v, 3, &other), 1);
-    const tov::nn::test::CapturedLog captured;
+    const tov::CapturedLog captured;
     cv_print(v);
     cv_info(v);
     const std::string printed = captured.text();

@@ -9,7 +9,4 @@ namespace tov::nn {
 [[gnu::format(printf, 1, 2)]] void logMessage(const char* format, ...);
 [[gnu::format(printf, 1, 0)]] void vlogMessage(const char* format, std::va_list arguments);
 
-/// Takes messages in place of the log; for tests, and before anything runs. Null gives them back.
-void readLog(void (*reader)(const char* message));
-
 }  // namespace tov::nn

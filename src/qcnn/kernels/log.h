@@ -1,13 +1,6 @@
-// Where the second network engine says what went wrong: in the system's log. A host's output is its own.
+// Where the second network engine says what went wrong.
 #pragma once
 
-#define QCNN_LOG(...) ::tov::logQcnn(__VA_ARGS__)
+#include "platform/device.h"
 
-namespace tov {
-
-[[gnu::format(printf, 1, 2)]] void logQcnn(const char* format, ...);
-
-/// Takes messages in place of the log; for tests, and before anything runs. Null gives them back.
-void readQcnnLog(void (*reader)(const char* message));
-
-}  // namespace tov
+#define QCNN_LOG(...) ::tov::systemLog(::tov::LogLevel::info, "QCNN:", __VA_ARGS__)

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "nn/graph/lists.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -115,7 +115,7 @@ TEST_F(HeapTest, ReportsWhatIsFree) {
     const uint32_t heap = offsetof(TovN_Net_Stru, weight_heap);
     ASSERT_NE(TovN_HeapAlloc(net, sizeof(TovN_Net_Stru)), 0u);
     ASSERT_NE(TovN_ParamHeapInit(net, heap, 100, 5000), 0u);
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     TovN_ReportHeaps(net);
     const std::string report = captured.text();
     EXPECT_NE(report.find("Report Object Heap:"), std::string::npos);

@@ -1,7 +1,7 @@
 #include "nn/vector/border.h"
 
 #include "judge.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -52,7 +52,7 @@ TEST(Border, CutsItOffAgain) {
     ASSERT_EQ(mf_TovN_CutBorder3D_Neon_Quant(&q), NetStatus::ok);
     EXPECT_THAT(cut, ElementsAre(1, 2));
 
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     const TovN_CutBorderParam_Stru tall{wide, 1, 3, 3, 9, out, 1, 3, 2, 4, 1, 1, 0, 0};
     EXPECT_EQ(mf_TovN_CutBorder3D_Neon_FL(&tall), NetStatus::invalid);
     EXPECT_EQ(captured.text(), "mf_TovN_CutBorder3D_Neon_FL@165: [ERROR] Pad error 3 3 1 0, 2 3 1 0\n");

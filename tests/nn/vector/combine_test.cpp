@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "one_operator.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -18,7 +18,7 @@ constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 /// Runs it and returns what it prints.
 template <class Op>
 std::string logOf(OneOperator<Op>& net, uint32_t id, NetStatus expected) {
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(net.run(id), expected);
     return captured.text();
 }

@@ -5,8 +5,8 @@
 
 #include "nn/portable/classes.h"
 #include "one_operator.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
-#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -159,7 +159,7 @@ TEST(VectorConv, SaysWhatItRefuses) {
         net.constant(taps, noise<float>(taps.count(), 0, 1));
         net.constant({1, r.c.out}, noise<float>(r.c.out, 0, 1));
         net.output<float>(r.out);
-        const test::CapturedLog captured;
+        const CapturedLog captured;
         EXPECT_EQ(net.run(109), r.status);
         const std::string log = captured.text();
         EXPECT_NE(log.find(r.message), std::string::npos) << log;

@@ -4,7 +4,7 @@
 
 #include "fused.h"
 #include "judge.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -233,7 +233,7 @@ TEST(VectorDeconv, RefusesWhatDoesNotFit) {
         net.input<float>({1, 4, 1, 1}, {1, 1, 1, 1});
         net.constant<float>({3, 4, 2, 2}, noise<float>(48, 0, 1));
         net.output<float>({1, 3, height, 2});
-        const test::CapturedLog captured;
+        const CapturedLog captured;
         EXPECT_EQ(net.run(kId), NetStatus::invalid) << groups;
         const std::string log = captured.text();
         EXPECT_NE(log.find("mf_TovN_DeConv_FLOAT_OpEnv_KnlSlide@619: Error: mf_TovN_DeConv_C_FL.\n"),

@@ -1,7 +1,7 @@
 // Operators that only move elements: every element is its own number, so each shows where it came from.
 #include "judge.h"
 #include "nn/vector/reshape.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -100,7 +100,7 @@ TEST(Rearrange, TakesGapsOutAndPutsThemIn) {
     EXPECT_THAT(dense, ElementsAre(1, 2, 3, 4, 5, 6));
     qcEnPitch(dense, 2, 3, 4, back);
     EXPECT_THAT(back, testing::ElementsAreArray(padded));
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     qcDePitch(padded, -1, 3, 4, dense);
     EXPECT_EQ(captured.text(), "qcDePitch() parameters error!\n");
 }

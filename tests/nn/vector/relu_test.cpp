@@ -1,5 +1,5 @@
 #include "nn/vector/relu.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 #include <gtest/gtest.h>
 
@@ -44,7 +44,7 @@ TEST(Relu, KeepsWhatIsNoNumber) {
 TEST(Relu, SaysWhatItRefuses) {
     float x = -1;
     const float slopes[2] = {};
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 1, 1, 1, 1, &x, 1, 1, 1, 0, nullptr, 1), 2u);
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 3, 1, 1, 1, &x, 3, 1, 1, 2, slopes, 2), 2u);
     EXPECT_EQ(mf_TovN_Relu_Neon_FL(&x, 1, 2, 3, 1, &x, 1, 4, 5, 0, slopes, 1), 2u);

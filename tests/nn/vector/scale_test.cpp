@@ -1,7 +1,7 @@
 #include "nn/vector/scale.h"
 
 #include "judge.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -48,7 +48,7 @@ TEST(VectorScale, RefusesFactorsOfAnotherLayout) {
     net.input<float>({}, {1});
     net.constant<float>({}, {1}).layout = 1;
     net.output<float>({});
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(net.run(kId), NetStatus::invalid);
     EXPECT_EQ(captured.text(),
               "mf_TovN_Scale_Float_OpEnv_Neon_KnlSlide@483: [ERROR] The layout of parameter data (1).\n"

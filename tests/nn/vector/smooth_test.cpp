@@ -5,7 +5,7 @@
 
 #include "judge.h"
 #include "nn/vector/exponential.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -86,7 +86,7 @@ TEST(Smooth, SaysWhatItRefuses) {
     OneOperator<HardSwishOp> sizes;
     sizes.input<float>({1, 1, 1, 2}, {1, 2});
     sizes.output<float>({1, 1, 1, 3});
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(bytes.run(616), NetStatus::invalid);
     EXPECT_EQ(sizes.run(621), NetStatus::invalid);
     EXPECT_EQ(captured.text(),

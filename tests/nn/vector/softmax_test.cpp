@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "judge.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -75,7 +75,7 @@ TEST(Softmax, KnowsThreeAxes) {
     net.op.axis = 4;
     net.input<float>({}, {1});
     net.output<float>({});
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(net.run(134), NetStatus::unsupported);
     EXPECT_EQ(captured.text(),
               "mf_TovN_Softmax_Neon_Outplace_Img_FL@1167: Error: Unsupported Softmax Type.\n"

@@ -10,8 +10,8 @@
 #include "nn/vector/conv_reference.h"
 #include "nn/vector/inner_product.h"
 #include "nn/vector/pack.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
-#include "support/nn/captured_log.h"
 
 namespace tov::nn {
 namespace {
@@ -129,7 +129,7 @@ TEST(PlainConv, KnowsBothBorders) {
 }
 
 TEST(PlainConv, SaysWhatItRefuses) {
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     for (PlainConv c : {PlainConv{.outSide = 5}, PlainConv{.top = -1}, PlainConv{.borderType = 2},
                         PlainConv{.dilation = 3}}) {
         EXPECT_EQ(c.run(), 2u);
@@ -150,7 +150,7 @@ TEST(PlainConv, OfAWholePlaneIsOneSum) {
         mf_TovN_FullConv_C_FL(in.data(), 2, 2, 2, 0, out, 0, 0, 0, 0, 2, 2, weights.data(), bias.data()), 0u);
     EXPECT_EQ(out[0], 6);
     EXPECT_EQ(out[1], 28);
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(
         mf_TovN_FullConv_C_FL(in.data(), 2, 2, 2, 0, out, 0, 0, 0, 0, 1, 2, weights.data(), bias.data()), 2u);
     EXPECT_NE(captured.text().find("iKnlSize_h: 1,  iInpImgHgt: 2, iKnlSize_w: 2, iInpImgWth: 2 \n"),

@@ -12,7 +12,7 @@
 #include "device.h"
 #include "nn/vulkan/tuning.h"
 #include "nn/vulkan/uploads.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 #include "support/temp_folder.h"
 
 namespace tov::nn::vulkan {
@@ -210,7 +210,7 @@ TEST_F(VulkanKernel, IsTunedProfiledAndDumped) {
     const uint32_t sum[] = {1, 0, 5}, push[] = {3, 2, 1, 2, 2, 2, 1, 2, 2, 0, 0};
     const char* const candidates[] = {"nothing", "eltwise"};
     TunedKernel best{{}, {2, 1, 2}, 7};
-    test::CapturedLog captured;
+    CapturedLog captured;
     const double time = TovN_Vk_TuneKernel(sum, 3, objects, 3, push, 11, candidates, 2, best, kFloat32);
     EXPECT_THAT(
         captured.take(),

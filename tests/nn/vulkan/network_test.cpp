@@ -7,7 +7,7 @@
 #include "device.h"
 #include "nn/env.h"
 #include "nn/vulkan/conv.h"
-#include "support/nn/captured_log.h"
+#include "support/captured_log.h"
 #include "support/nn/operator_net.h"
 
 namespace tov::nn::test {
@@ -54,7 +54,7 @@ TEST(VulkanNetwork, RefusesWhatItsRecordingCannotDo) {
     const auto forward = [&] { return TovN_Forward(net.handle, nullptr); };
 
     TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NDHWC);
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     EXPECT_EQ(forward(), 3u);
     EXPECT_EQ(captured.text(), "Unsupported data layout in Input OpEnv!\n");
     TovN_SetInputLayout(net.handle, 0, TOVN_LAYOUT_NCHW);
@@ -246,7 +246,7 @@ TEST(VulkanNetwork, SurvivesDamagedGraphs) {
     const int count = wanted ? std::atoi(wanted) : 40;
     const Model sound = mixed();
     const std::vector<float> in(144, 1);
-    const test::CapturedLog captured;
+    const CapturedLog captured;
     int made = 0;
     uint32_t seed = 1;
     const auto random = [&](size_t below) {

@@ -1,4 +1,4 @@
-// What the network engine logs while one of these exists.
+// What the library tells the system's log while one of these exists.
 //
 //     CapturedLog log;
 //     EXPECT_EQ(net.run(18), NetStatus::invalid);
@@ -8,17 +8,17 @@
 #include <string>
 #include <utility>
 
-#include "nn/graph/log.h"
+#include "platform/device.h"
 
-namespace tov::nn::test {
+namespace tov {
 
 class CapturedLog {
   public:
     CapturedLog() {
         text_.clear();
-        readLog([](const char* message) { text_ += message; });
+        readSystemLog([](const char* message) { text_ += message; });
     }
-    ~CapturedLog() { readLog(nullptr); }
+    ~CapturedLog() { readSystemLog(nullptr); }
     CapturedLog(const CapturedLog&) = delete;
     CapturedLog& operator=(const CapturedLog&) = delete;
 
@@ -30,4 +30,4 @@ class CapturedLog {
     static inline std::string text_;
 };
 
-}  // namespace tov::nn::test
+}  // namespace tov
