@@ -60,7 +60,9 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
                 const Zorvane_Param_Image& params, _tag_TOV_ZVK_METADATA_INTER& metadata,
                 const char* folder) {
     h.dumpTimestamp = tov::millisecondsNow();
-    if (tov::describeCameras(h, main, aux) != Status::ok) return refuse(*h.engine, &main, Status::failed);
+    const Status described = tov::describeCameras(h, main, aux);
+    if (described != Status::ok)
+        return refuse(*h.engine, &main, described == Status::noMemory ? described : Status::failed);
     dropStrayFaces(metadata.faces, main);
     DisparityInputInfo info;
     TOVZVK_GetDefaultParam(&info);

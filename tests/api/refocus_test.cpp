@@ -7,6 +7,7 @@
 #include <cmath>
 #include <thread>
 
+#include "api/handle.h"
 #include "api/session.h"
 #include "support/fail.h"
 
@@ -337,41 +338,64 @@ TEST(RefocusApi, FramesMayChangeTheirSize) {
     EXPECT_TRUE(depth == expected);
 }
 
-class FailedAllocations : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(RefocusApi, FailedAllocations, testing::Values(0, 330));
+struct Scene {
+    const char* name;
+    int32_t degree;
+    bool person;
+};
+class FailedAllocations : public testing::TestWithParam<Scene> {};
+INSTANTIATE_TEST_SUITE_P(RefocusApi, FailedAllocations,
+                         testing::Values(Scene{"Person", 0, true}, Scene{"AtAnyAngle", 330, false}),
+                         [](const auto& scene) { return scene.param.name; });
 
 TEST_P(FailedAllocations, EveryOneIsSurvived) {
-    scene::Rig small = test::rigOf(320, 240);
-    if (GetParam() == 330) small.translation = {-17.3, -10, 0};
-    const scene::Shot tiny = test::photographOf(small);
-    const Session handle(small);
-    std::vector<uint8_t> depth;
-    ASSERT_EQ(handle.measure(tiny, depth, GetParam()), 0);
-    ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle, 3), 0);
+    const auto [name, degree, person] = GetParam();
+    scene::Rig small = person ? test::rigOf(400, 300) : test::rigOf(320, 240);
+    if (degree == 330) small.translation = {-17.3, -10, 0};
+    const scene::Shot tiny = photograph(person ? scene::portraitRoom() : scene::livingRoom(), small);
     test::Picture out(tiny.main);
-    const auto measure = [&] {
-        const _tag_TOV_ZVKP_METADATA metadata = {GetParam(), nullptr, nullptr, 0};
+    const auto measure = [&](_tag_TOV_ZVKP_Handle* handle) {
+        const _tag_TOV_ZVKP_METADATA metadata = {degree, nullptr, nullptr, 0};
         return TOV_ZVKP_CalcDisparityData(handle, &tiny.main.image, &tiny.aux.image, &metadata);
     };
-    const auto render = [&] {
+    const auto render = [&](_tag_TOV_ZVKP_Handle* handle, std::vector<uint8_t>& depth) {
         const _tag_TOV_ZVKP_REFOCUS_PARAM request = {100, 100, 80};
         return TOV_ZVKP_Process(handle, depth.data(), static_cast<int32_t>(depth.size()), &tiny.main.image,
                                 &request, &out.image);
     };
-    const auto failAll = [](auto request) {
+    std::vector<uint8_t> wanted, depth;
+    std::vector<uint8_t> picture;
+    {
+        const Session fresh(small);
+        ASSERT_EQ(measure(fresh), 0);
+        ASSERT_EQ(fresh.fetch(wanted), 0);
+        ASSERT_EQ(static_cast<_tag_TOV_ZVKP_Handle*>(fresh)->faceRects[0].right > 0, person);
+        ASSERT_EQ(TOV_ZVKP_SetFilterMode(fresh, 3), 0);
+        ASSERT_EQ(render(fresh, wanted), 0);
+        picture = out.pixels;
+    }
+    const Session handle(small);
+    ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle, 3), 0);
+    const auto failAll = [&](auto request, auto isRightAgain) {
         int failures = 0;
-        for (int n = 1;; n += 1 + n / 16) {  // a request makes hundreds
-            test::FailAnyAllocation fail(n);
-            const int32_t status = request();
-            if (!fail.happened()) return failures;
+        for (int n = 1;; n += 1 + n / 8) {  // a request makes hundreds
+            int32_t status;
+            {
+                const test::FailAnyAllocation fail(n);
+                status = request();
+                if (!fail.happened()) return failures;
+            }
             failures += status != 0;
             EXPECT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
+            EXPECT_TRUE(isRightAgain()) << "after allocation " << n;
         }
     };
-    EXPECT_GT(failAll(render), 0);
-    EXPECT_GT(failAll(measure), 10);
-    EXPECT_EQ(measure(), 0);
-    EXPECT_EQ(render(), 0);
+    EXPECT_GT(failAll([&] { return measure(handle); },
+                      [&] { return measure(handle) == 0 && handle.fetch(depth) == 0 && depth == wanted; }),
+              10);
+    EXPECT_GT(failAll([&] { return render(handle, wanted); },
+                      [&] { return render(handle, wanted) == 0 && out.pixels == picture; }),
+              0);
 }
 
 }  // namespace

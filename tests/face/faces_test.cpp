@@ -269,7 +269,7 @@ TEST(Faces, SaysWhenMemoryIsShort) {
     room.paste(portrait(), 180, 80);
     const Encoded image(room, TOV_NV21);
     for (int n = 1;; ++n) {
-        const test::FailAllocation fail(n);
+        const test::FailAnyAllocation fail(n);
         KfdFaceHandle* handle = nullptr;
         const int32_t made = KFD_InitialFaceEngine(nullptr, &handle, KFD_ALL_DIRECTIONS, 16, kMost);
         if (made != TOV_OK) {
@@ -277,14 +277,19 @@ TEST(Faces, SaysWhenMemoryIsShort) {
             EXPECT_EQ(handle, nullptr);
             continue;
         }
-        Found found;
-        found.status =
-            KFD_StillImageFaceDetection(nullptr, handle, &image.image, &found.list, nullptr, nullptr);
+        const auto find = [&](Found& f) {
+            f.status = KFD_StillImageFaceDetection(nullptr, handle, &image.image, &f.list, nullptr, nullptr);
+        };
+        Found found, next;
+        find(found);
+        const bool happened = fail.happened();
+        if (happened) find(next);
         KFD_UninitialFaceEngine(nullptr, handle);
-        if (!fail.happened()) {
+        if (!happened) {
             EXPECT_EQ(found.list.count, 1);
             break;
         }
+        EXPECT_EQ(next.list.count, 1) << n;
         EXPECT_EQ(found.status, TOV_NO_MEMORY) << n;
     }
 }

@@ -194,16 +194,29 @@ TEST(Network, RefusesBuffersThatDoNotFitTogether) {
 }
 
 TEST(Network, SurvivesMissingMemory) {
-    const Model model = reluPlus();
+    Network net(reluPlus(), [](Network& m) { m.ownWorkspace = true; });
+    const std::vector<float> wanted = net.run({-1, 2, -3, 4, -5, 6});
+    int refused = 0;
     for (int n = 1;; ++n) {
-        tov::test::FailAllocation fail(n);
-        Network net(model, [](Network& m) { m.ownWorkspace = true; });
-        if (!fail.happened()) {
-            EXPECT_EQ(net.created, 0u);
-            break;
+        TovN_ReleaseNet(net.handle);
+        std::fill(net.output.begin(), net.output.end(), 0.0f);
+        const tov::test::FailAnyAllocation fail(n);
+        net.create();
+        if (net.created != 0) {
+            EXPECT_EQ(net.created, 1u) << n;
+            ++refused;
+            continue;
         }
-        EXPECT_EQ(net.created, 1u);
+        TovN_SetInputData(net.handle, 0, net.input.data());
+        TovN_SetOutputData(net.handle, 0, net.output.data());
+        const uint32_t status = TovN_Forward(net.handle, nullptr);
+        if (!fail.happened()) break;
+        EXPECT_NE(status, 0u) << n;
+        EXPECT_EQ(TovN_Forward(net.handle, nullptr), 0u) << n;
+        EXPECT_EQ(net.output, wanted);
     }
+    EXPECT_GT(refused, 0);
+    EXPECT_EQ(net.output, wanted);
 }
 
 TEST(Network, RefusesOptionsThatItCannotHonour) {

@@ -57,10 +57,12 @@ using FailThread = FailNth<detail::threadsLeft>;
 ///         fromHere();
 ///         return room.heat();
 ///     });
-template <class Operation>
+///
+/// For an exported function, with FailAnyAllocation as the first argument of the template.
+template <class Fail = FailAllocation, class Operation>
 int failEachAllocation(Operation&& operation, int noMemory = TOV_NO_MEMORY) {
     for (int n = 1;; ++n) {
-        std::optional<FailAllocation> fail;
+        std::optional<Fail> fail;
         const auto fromHere = [&] { fail.emplace(n); };
         int status;
         if constexpr (std::is_invocable_v<Operation&, decltype(fromHere)>) {

@@ -423,14 +423,16 @@ TEST(MergeLight, TakesTwoFramesToo) {
 }
 
 TEST(MergeLight, SaysWhenMemoryRunsOut) {
-    const ManyFrames f(320, 256, test::handHeldExposures());
+    ManyFrames f(320, 256, test::handHeldExposures());
     const Context c = test::makeContext();
     const auto merge = [&] {
         return KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0,
                                               nullptr, nullptr);
     };
     ASSERT_EQ(merge(), TOV_OK);  // the pool has its queue; without one it would do without
-    EXPECT_GT(test::failEachAllocation(merge), 30);
+    const auto wanted = toned(c.get(), f, false);
+    EXPECT_GT(test::failEachAllocation<test::FailAnyAllocation>(merge), 30);
+    EXPECT_EQ(toned(c.get(), f, false), wanted);
 }
 
 /// Shots of other sizes, layouts and lights, one after the other: nothing of one may show in the next.
@@ -550,7 +552,7 @@ TEST(RunHdr, SaysWhyThereIsNoPicture) {
 TEST(RunHdr, SaysWhenMemoryRunsOut) {
     const ManyFrames f(128, 96, {{}, {.light = 0.5}});
     const Context c = test::makeContext();
-    const int allocations = test::failEachAllocation([&](auto fromHere) {
+    const int allocations = test::failEachAllocation<test::FailAnyAllocation>([&](auto fromHere) {
         EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 2, nullptr), TOV_OK);
         c->outcome.fallbackCode = 0;
         fromHere();
