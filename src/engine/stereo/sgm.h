@@ -98,7 +98,10 @@ Status sgmForSummedRows(QcvParallelPool* pool, SgmPaths& paths, int parts, CostV
         const Range rows = paths.part(i);
         sums.firstRow = rows.begin;
         paths.vertical(pool, i, sums);
-        forBands(pool, rows.length(), {kBands}, [&](int first, int end, int band) {
+        // A part has few rows: the last band mustn't take all that are left over.
+        int cuts[kBands + 1];
+        for (int band = 0; band <= kBands; ++band) cuts[band] = rows.length() * band / kBands;
+        forBands(pool, rows.length(), bandsAt(cuts, kBands), [&](int first, int end, int band) {
             for (int y = rows.begin + first; y < rows.begin + end; ++y) {
                 paths.addHorizontal(y, sums, memory.data() + band * paths.horizontalScratch());
                 row(y, sums);
