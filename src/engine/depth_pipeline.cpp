@@ -52,7 +52,7 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
 Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degree, const FindPeople& find,
                     Depth& depth) {
-    // Finding people takes about as long as everything before matching, and needs none of it.
+    // Finding people takes longer than everything before matching, and needs none of it.
     DisparityInputInfo info = given;
     const auto findThem = [&] {
         find(info);
@@ -66,19 +66,23 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
 
     PersonStages person(c);
     SubjectLists people;
+    TimeBudget budget = c.timeBudget;  // a background task's own
     const auto meetPeople = [&] {
-        finding.reset();
+        finding.reset();  // has ended: the pool's one worker takes tasks in turn
         const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
         TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
         TOV_TRY(person.zvkPortraitSegPrepare());
-        TOV_TRY(zvkTimerCheck(c.timeBudget));
+        TOV_TRY(zvkTimerCheck(budget));
         people = rotateFaceList(c, degree);
         TOV_TRY(person.imagesAreReady(people.faces, people.extras, degree));
-        return zvkTimerCheck(c.timeBudget);
+        return zvkTimerCheck(budget);
     };
+    StageTask meeting(c.stagePool, std::ref(meetPeople));
+    const auto wait = [&] { return meeting.join(); };
     MatchingStageOutput matched;
-    TOV_TRY(zvkCorrectAndMatch(c, given, degree, std::ref(meetPeople), matched));
+    TOV_TRY(zvkCorrectAndMatch(c, given, degree, std::ref(wait), matched));
     logStage(c, "CSD end \n");
+    TOV_TRY(meeting.join());
     TOV_TRY(zvkTimerCheck(c.timeBudget));
 
     MatchCorrections corrections;

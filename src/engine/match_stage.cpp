@@ -41,9 +41,10 @@ __tag_rect placementOf(const ImageMat& main, const ImageMat& aux) {
 }
 
 Status runMatchingStage(TovZvkContext& c, int imageDegree, const SelfCalibration& calibration,
-                        MatchingStageOutput& result) {
+                        const std::function<Status()>& waitForPeople, MatchingStageOutput& result) {
     DepthCameraView depth;
     depthCamValidRatio(c);
+    if (c.depthCam.depthPriorUsable) TOV_TRY(waitForPeople());
     TOV_TRY(prepareDepthPrior(c, imageDegree, matchingDegree(c), calibration, depth));
 
     MatcherParams params;
@@ -131,15 +132,14 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
 }  // namespace
 
 Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int imageDegree,
-                          const std::function<Status()>& beforeMatching, MatchingStageOutput& result) {
+                          const std::function<Status()>& waitForPeople, MatchingStageOutput& result) {
     const int degree = matchingDegree(c);
     SelfCalibration calibration;
     TOV_TRY(correctPair(c, focalLength(c, info.fieldOfView), degree, calibration));
     logStage(c, "EPRT end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
-    TOV_TRY(beforeMatching());
 
-    TOV_TRY(runMatchingStage(c, imageDegree, calibration, result));
+    TOV_TRY(runMatchingStage(c, imageDegree, calibration, waitForPeople, result));
     logStage(c, "CDM end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
 

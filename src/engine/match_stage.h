@@ -10,9 +10,9 @@
 namespace tov {
 
 /// The result's maps have the geometry and the orientation of the context's main image. overTime when the
-/// request's time has run out. `beforeMatching` runs once the pair stands on equal rows; like FindPeople, it
-/// comes from std::ref.
+/// request's time has run out. `waitForPeople` returns when the context's faces are known, which only
+/// matching with a depth camera needs; like FindPeople, it comes from std::ref.
 Status zvkCorrectAndMatch(TovZvkContext& context, const DisparityInputInfo& info, int imageDegree,
-                          const std::function<Status()>& beforeMatching, MatchingStageOutput& result);
+                          const std::function<Status()>& waitForPeople, MatchingStageOutput& result);
 
 }  // namespace tov

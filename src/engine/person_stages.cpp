@@ -1,6 +1,5 @@
 #include "engine/person_stages.h"
 
-#include <thread>
 #include <utility>
 
 #include "engine/context/log.h"
@@ -15,11 +14,6 @@ constexpr int32_t kForever = -1;
 
 }  // namespace
 
-PersonStages::~PersonStages() {
-    // A task in the background may still wait for images that will never come.
-    if (imagesReady_ && !imagesAnnounced_) qcvEventSignal(imagesReady_.get());
-}
-
 Status PersonStages::join(std::optional<Task>& task) {
     const Status status = task ? task->join() : Status::ok;
     task.reset();
@@ -32,10 +26,9 @@ Status PersonStages::zvkPortraitSegPrepare() {
         logStage(c_, "SRE left out, no person mask: no face, or switched off \n");
         return Status::ok;
     }
-    TOV_TRY(preparePortraitSegInput(c_, c_.bandPool, run_));
+    TOV_TRY(preparePortraitSegInput(c_, c_.auxPoolA, run_));
     masks_.networkRect = run_.rect;
     mode_ = kModes[c_.segParallelMode];
-    budget_ = c_.timeBudget;
     switch (mode_) {
         case Mode::atOnce:
             return runSegmentationTask(run_);
@@ -45,15 +38,8 @@ Status PersonStages::zvkPortraitSegPrepare() {
             return Status::ok;
         default:
             logStage(c_, "PSP end \n");
-            imagesReady_.reset(qcvEventCreate());
             masksReady_.reset(qcvEventCreate());
-            if (!imagesReady_ || !masksReady_) return Status::noMemory;
-            segmenting_.emplace(c_.stagePool, [this, caller = std::this_thread::get_id()] {
-                if (std::this_thread::get_id() != caller) return segmentAndRefineTask();
-                mode_ = Mode::atOnce;  // no worker is free, and this thread can't wait for itself
-                return runSegmentationTask(run_);
-            });
-            return mode_ == Mode::atOnce ? join(segmenting_) : Status::ok;
+            return masksReady_ ? Status::ok : Status::noMemory;
     }
 }
 
@@ -69,9 +55,6 @@ Status PersonStages::segmentAndRefineTask() {
         TOV_TRY(runSegmentationTask(run_));
         TOV_TRY(zvkTimerCheck(budget_));
         logStage(c_, "ADS end \n");
-        qcvEventWait(imagesReady_.get(), kForever);
-        if (c_.mainLumaPlane.empty() || faces_.empty()) return Status::invalid;  // the request has failed
-        TOV_TRY(zvkTimerCheck(budget_));
         TOV_TRY(zvkDisparityStageStep(c_.auxPoolA));
         logStage(c_, "SRE end \n");
         return Status::ok;
@@ -89,10 +72,10 @@ Status PersonStages::imagesAreReady(Faces faces, const RectListView& extras, int
     if (mode_ != Mode::none)
         masks_.networkRect = turnedRect(masks_.networkRect, {c_.workWidth, c_.workHeight}, degree);
     if (mode_ == Mode::inBackground) {
-        imagesAnnounced_ = true;
-        return qcvEventSignal(imagesReady_.get()) == 0 ? Status::ok : Status::failed;
+        segmenting_.emplace(c_.stagePool, [this] { return segmentAndRefineTask(); });
+        return Status::ok;
     }
-    if (mode_ == Mode::atOnce) TOV_TRY(zvkDisparityStageStep(c_.bandPool));
+    if (mode_ == Mode::atOnce) TOV_TRY(zvkDisparityStageStep(c_.auxPoolA));
     if (mode_ != Mode::asTask)
         solving_.emplace(c_.stagePool, [this] { return runGuideToneAndSolverStage(c_.auxPoolA); });
     return Status::ok;

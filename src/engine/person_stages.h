@@ -1,9 +1,9 @@
 // What a depth request finds out about people while the pair is matched: their mask, and a solver for the
-// picture that knows it.
+// picture that knows it. The first two steps may run on any one thread.
 //
 //     PersonStages person(context);
 //     TOV_TRY(person.zvkPortraitSegPrepare());  // frame and faces are known
-//     TOV_TRY(person.imagesAreReady(...));      // the working images stand as they are matched
+//     TOV_TRY(person.imagesAreReady(...));      // the faces are turned like the working images
 //     ... match ...
 //     TOV_TRY(person.finishMasks());            // masks() may be read from now on
 //     ... correct the depth ...
@@ -35,7 +35,6 @@ struct PersonMasks {
 class PersonStages {
   public:
     explicit PersonStages(TovZvkContext& context) : c_(context), budget_(context.timeBudget) {}
-    ~PersonStages();
     PersonStages(const PersonStages&) = delete;
     PersonStages& operator=(const PersonStages&) = delete;
 
@@ -74,8 +73,7 @@ class PersonStages {
     RectListView extras_;
     PersonMasks masks_;
     std::unique_ptr<BilateralSolver, DestroySolver> solver_;
-    Event imagesReady_, masksReady_;
-    bool imagesAnnounced_ = false;
+    Event masksReady_;
     std::optional<Task> segmenting_, solving_;
 };
 
