@@ -147,9 +147,11 @@ Status zvkCorrectAndMatch(TovZvkContext& c, const DisparityInputInfo& info, int 
     if (c.calibration)
         TOV_TRY(derectifyResult(c.bandPool, c.maps, result.disparity, result.confidence, result.second,
                                 result.texture, degree));
+    const int turn = (imageDegree - degree + 360) % 360;
+    if (turn == 0) return Status::ok;
     for (ImageMat* m : {&result.disparity, &result.confidence, &result.second, &result.texture}) {
         ImageMat turned;
-        TOV_TRY(rotateMat(c.bandPool, (imageDegree - degree + 360) % 360, *m, turned));
+        TOV_TRY(rotateMat(c.bandPool, turn, *m, turned));
         *m = turned;
     }
     return Status::ok;

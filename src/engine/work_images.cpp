@@ -43,17 +43,24 @@ Status scaleChroma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, Mat
     return Status::ok;
 }
 
+/// Gives `to` the turned image; one that isn't turned is shared.
+Status turn(QcvParallelPool* pool, int degree, const ImageMat& image, ImageMat& to) {
+    if (degree != 0) return rotateMat(pool, degree, image, to);
+    to = image;
+    return Status::ok;
+}
+
 Status zvkRotateMainTriple(TovZvkContext& c, int degree, const ImageMat& luma, const ImageMat& chroma,
                            const ImageMat& colour) {
-    TOV_TRY(rotateMat(c.bandPool, degree, luma, c.mainLumaPlane));
-    TOV_TRY(rotateMat(c.bandPool, degree, chroma, c.mainChromaPlane));
-    return rotateMat(c.bandPool, degree, colour, c.mainColorImage);
+    TOV_TRY(turn(c.bandPool, degree, luma, c.mainLumaPlane));
+    TOV_TRY(turn(c.bandPool, degree, chroma, c.mainChromaPlane));
+    return turn(c.bandPool, degree, colour, c.mainColorImage);
 }
 
 Status zvkRotateAuxTriple(TovZvkContext& c, int degree, const RectifiedPair& pair) {
-    TOV_TRY(rotateMat(c.bandPool, degree, pair.mainLuma, c.rectifiedMainLuma));
-    TOV_TRY(rotateMat(c.bandPool, degree, pair.mainChroma, c.rectifiedMainChroma));
-    return rotateMat(c.bandPool, degree, pair.auxLuma, c.rectifiedAuxLuma);
+    TOV_TRY(turn(c.bandPool, degree, pair.mainLuma, c.rectifiedMainLuma));
+    TOV_TRY(turn(c.bandPool, degree, pair.mainChroma, c.rectifiedMainChroma));
+    return turn(c.bandPool, degree, pair.auxLuma, c.rectifiedAuxLuma);
 }
 
 }  // namespace
@@ -84,17 +91,18 @@ Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
         TOV_TRY((c.maps.anyAngle() ? rectifyImagePairDiagonal : rectifyImagePair)(c, pair, true));
     } else {
         TOV_TRY(scaleLuma(pool, *c.requestAuxImage, work, pair.auxLuma));
-        toneMatchLut(luma, pair.auxLuma);
-        pair.mainLuma = luma;
-        pair.mainChroma = chroma;
+        toneMatchLut(pool, luma, pair.auxLuma);
+        // Copies: the pair is going to be corrected.
+        TOV_TRY(matCopyTo(luma, pair.mainLuma));
+        TOV_TRY(matCopyTo(chroma, pair.mainChroma));
     }
     const int degree = matchingDegree(c);
     TOV_TRY(zvkRotateAuxTriple(c, degree, pair));
     matRelease(c.rectifiedMainMask);
     matRelease(c.rectifiedAuxMask);
     if (pair.mainMask.empty()) return Status::ok;
-    TOV_TRY(rotateMat(pool, degree, pair.mainMask, c.rectifiedMainMask));
-    return rotateMat(pool, degree, pair.auxMask, c.rectifiedAuxMask);
+    TOV_TRY(turn(pool, degree, pair.mainMask, c.rectifiedMainMask));
+    return turn(pool, degree, pair.auxMask, c.rectifiedAuxMask);
 }
 
 }  // namespace tov

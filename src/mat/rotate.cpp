@@ -56,6 +56,7 @@ Status rotateMat(QcvParallelPool* pool, int angle, const ImageMat& src, ImageMat
 }
 
 Status zvkRotateMatBack(QcvParallelPool* pool, int angle, ImageMat& map) {
+    if (angle == 0) return Status::ok;
     ImageMat back;
     TOV_TRY(rotateMat(pool, (360 - angle) % 360, map, back));
     map = std::move(back);

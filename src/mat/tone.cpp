@@ -28,6 +28,11 @@ struct Sample {
             ++count;
         }
     }
+    void add(const Sample& other) {
+        for (size_t i = 0; i < 256; ++i) histogram[i] += other.histogram[i];
+        sum += other.sum;
+        count += other.count;
+    }
     int mean() const { return static_cast<int>(sum / (count + 1)); }
 
     /// The mean after every value has gone through the table.
@@ -38,11 +43,15 @@ struct Sample {
     }
 };
 
-Sample measure(const ImageMat& m) {
-    Sample s;
+Sample measure(QcvParallelPool* pool, const ImageMat& m) {
+    constexpr BandRule kBands = bands(8);
+    Sample parts[kBands.count], all;
     const int step = Sample::stepOf(m);
-    for (int y = 0; y < m.rows; y += step) s.addRow(m.row(y), 0, m.cols, step);
-    return s;
+    forBands(pool, (m.rows + step - 1) / step, kBands, [&](int first, int end, int band) {
+        for (int i = first; i < end; ++i) parts[band].addRow(m.row(i * step), 0, m.cols, step);
+    });
+    for (const Sample& part : parts) all.add(part);
+    return all;
 }
 
 uint8_t level(double x) { return truncSat<uint8_t>(x + 0.5); }
@@ -113,16 +122,16 @@ bool usable(RowSpan s) { return s.x_begin >= 0 && s.x_begin < s.x_end; }
 
 }  // namespace
 
-void toneMatchLut(const ImageMat& reference, ImageMat& target) {
-    toneMatchMatrices(reference, target, {0, 0, target.cols, target.rows});
+void toneMatchLut(QcvParallelPool* pool, const ImageMat& reference, ImageMat& target) {
+    toneMatchMatrices(pool, reference, target, {0, 0, target.cols, target.rows});
 }
 
-void toneMatchMatrices(const ImageMat& reference, ImageMat& target, MatRect window) {
+void toneMatchMatrices(QcvParallelPool* pool, const ImageMat& reference, ImageMat& target, MatRect window) {
     ImageMat part;
     matWrapRoi(part, target, window);
     if (part.empty() || reference.empty()) return;
-    const Sample from = measure(reference), to = measure(part);
-    if (!alike(from, to)) applyTone(nullptr, toneCurveSearch(from, to), target.plane());
+    const Sample from = measure(pool, reference), to = measure(pool, part);
+    if (!alike(from, to)) applyTone(pool, toneCurveSearch(from, to), target.plane());
 }
 
 void toneMatchApply(const ImageMat& reference, ImageMat& target, const RowSpan* referenceSpans,

@@ -11,9 +11,9 @@ namespace tov {
 using ToneTable = std::array<uint8_t, 256>;
 
 /// Changes `target` so that its mean comes near the reference's. Means that differ by less than 5 % stay.
-void toneMatchLut(const ImageMat& reference, ImageMat& target);
+void toneMatchLut(QcvParallelPool* pool, const ImageMat& reference, ImageMat& target);
 /// The same, with the target measured in `window` only. A window that isn't wholly inside changes nothing.
-void toneMatchMatrices(const ImageMat& reference, ImageMat& target, MatRect window);
+void toneMatchMatrices(QcvParallelPool* pool, const ImageMat& reference, ImageMat& target, MatRect window);
 /// The same for images that are valid only in parts of their rows; one span for each row.
 void toneMatchApply(const ImageMat& reference, ImageMat& target, const RowSpan* referenceSpans,
                     const RowSpan* targetSpans);

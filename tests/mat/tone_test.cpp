@@ -35,7 +35,7 @@ TEST(Tone, BringsTheMeansTogether) {
     const ImageMat reference = picture(1);
     for (const double gain : {0.5, 0.8, 1.15}) {
         ImageMat target = picture(gain);
-        toneMatchLut(reference, target);
+        toneMatchLut(nullptr, reference, target);
         EXPECT_NEAR(mean(target), mean(reference), 6) << gain;
         target = picture(gain);
         histogramMatch(reference, target);
@@ -59,9 +59,9 @@ void expectTable(const ImageMat& toned, std::array<int, 8> expected) {
 /// The curves, how finely they are searched, and how they are smoothed, all count.
 TEST(Tone, GivesEachValueItsPlaceOnTheCurve) {
     ImageMat dark = ramp(256), bright = ramp(256);
-    toneMatchLut(flat(164), dark);
+    toneMatchLut(nullptr, flat(164), dark);
     expectTable(dark, {3, 10, 58, 74, 161, 229, 254, 255});
-    toneMatchLut(flat(95), bright);
+    toneMatchLut(nullptr, flat(95), bright);
     expectTable(bright, {0, 0, 6, 10, 61, 172, 246, 253});
 
     // A target that begins with its row is measured as far as the reference goes.
@@ -83,7 +83,7 @@ TEST(Tone, LeavesNearMeansAlone) {
     } cases[] = {{97, false}, {96, true}, {105, false}, {106, true}};
     for (const auto& c : cases) {
         ImageMat target = flat(c.target);
-        toneMatchLut(flat(101), target);
+        toneMatchLut(nullptr, flat(101), target);
         EXPECT_EQ(mean(target) != c.target, c.changes) << c.target;
     }
 }
@@ -92,13 +92,13 @@ TEST(Tone, MeasuresTheWindowAndChangesTheWhole) {
     ImageMat target = flat(50);
     for (int y = 0; y < 20; ++y) std::fill_n(target.row(y), 80, uint8_t{120});
     const auto before = pixels(target);
-    toneMatchMatrices(flat(120), target, {0, 0, 80, 20});  // alike
+    toneMatchMatrices(nullptr, flat(120), target, {0, 0, 80, 20});  // alike
     EXPECT_EQ(pixels(target), before);
     for (const MatRect outside : {MatRect{70, 0, 20, 20}, {-1, 0, 5, 5}, {0, 0, 0, 5}, {0, 50, 80, 11}}) {
-        toneMatchMatrices(flat(120), target, outside);
+        toneMatchMatrices(nullptr, flat(120), target, outside);
         EXPECT_EQ(pixels(target), before);
     }
-    toneMatchMatrices(flat(120), target, {0, 20, 80, 40});
+    toneMatchMatrices(nullptr, flat(120), target, {0, 20, 80, 40});
     EXPECT_GT(target.row(0)[0], 120);
     EXPECT_NEAR(target.row(59)[79], 120, 8);
 }

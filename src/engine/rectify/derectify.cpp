@@ -95,9 +95,10 @@ class Blocks {
         return Status::ok;
     }
 
-    /// Fills rows [first, end) of the results.
+    /// Fills rows [first, end) of the results, with 0 where no block lies.
     template <class... T>
     void scatter(int first, int end, const Carried<T>... maps) const {
+        for (int y = first; y < end; ++y) (std::fill_n(maps.to.row(y), maps.to.width, T{0}), ...);
         const int width = width_, last = last_;  // as far as the compiler knows, the writes change members
         for (int y = 0; y < reached_.size(); ++y) {
             if (reached_[y].end <= first || reached_[y].begin >= end) continue;
@@ -159,16 +160,14 @@ Status findBlocks(QcvParallelPool* pool, const RectifyMaps& stored, int degree, 
     return blocks.find(pool, targets);
 }
 
-/// An empty map for what `from` becomes. Invalid when that isn't as the maps expect it.
+/// A map for what `from` becomes. Invalid when that isn't as the maps expect it.
 Status makeResult(const RectifyMaps& stored, int degree, const ImageMat& from, int elementSize,
                   ImageMat& to) {
     const MatSize size = turned(stored.mainMapSize, degree), result = turned(stored.resultSize, degree);
     if (from.rows != size.height || from.cols != size.width || matElementSize(from.type) != elementSize ||
         !stored.mainMapX || !stored.mainMapY)
         return Status::invalid;
-    if (!matTryCreate(to, result.height, result.width, from.type)) return Status::noMemory;
-    matSetTo(to, {});
-    return Status::ok;
+    return matTryCreate(to, result.height, result.width, from.type) ? Status::ok : Status::noMemory;
 }
 
 }  // namespace

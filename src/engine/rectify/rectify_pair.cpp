@@ -178,7 +178,7 @@ Status rectifyImagePair(const TovZvkContext& c, RectifiedPair& out, bool fullChr
     matRelease(out.auxMask);
     TOV_TRY(remapFrames(c, frameMap(m.mainMapX, m.mainMapY, m.mainMapSize),
                         frameMap(m.auxMapX, m.auxMapY, m.auxCanvasSize), fullChroma, out));
-    toneMatchMatrices(out.mainLuma, out.auxLuma,
+    toneMatchMatrices(c.bandPool, out.mainLuma, out.auxLuma,
                       {m.auxCanvasOffset.x, m.auxCanvasOffset.y, m.mainMapSize.width, m.mainMapSize.height});
     return Status::ok;
 }
@@ -216,7 +216,7 @@ Status applyEpipolarCorrection(const TovZvkContext& c, QcvParallelPool* pool, co
     }
     CorrectedMap corrected[2];
     TOV_TRY(remapCorrected(c, pool, m, {main, aux}, degree, corrected, out));
-    toneMatchLut(out.mainLuma, out.auxLuma);
+    toneMatchLut(pool, out.mainLuma, out.auxLuma);
     return Status::ok;
 }
 
