@@ -107,6 +107,7 @@ void Pictures::drawChanges(const fs::path& kept, const fs::path& sheet) const {
         changed.emplace_back(&d, std::move(before));
         tile = std::max(tile, (d.width + 3) & ~size_t{3});  // as rows of a bitmap must be
     }
+    if (changed.empty()) return;  // only what isn't drawn has changed
     std::string all;
     for (const auto& [now, before] : changed) {
         std::string difference(before.size(), '\0');

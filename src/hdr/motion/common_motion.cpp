@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "tovalin/toolkit/hdr_alignment.h"
 
@@ -44,18 +45,43 @@ Perspective commonShift(Matches matches) {
     return shift;
 }
 
-/// Whether the model explains little more than its eight numbers make of the matches' errors. These aren't
-/// all by chance: edges of what is burnt out lie elsewhere in each exposure.
-bool isStill(Matches matches, const Perspective& model) {
-    constexpr double kParameters = 8, kErrors = 20;
-    double asFound = 0, asModelled = 0, spare = -kParameters;
+/// The turn and shift that fit the matches which `model` explains.
+Perspective commonTurn(Matches matches, const Perspective& model) {
+    double count = 0, x = 0, y = 0, toX = 0, toY = 0, along = 0, across = 0;
     for (const FrameMatch& m : matches) {
         if (!explains(model, m)) continue;
-        asFound += distance2({}, m);
-        asModelled += distance2(model, m);
+        ++count, x += m.x, y += m.y, toX += m.toX, toY += m.toY;
+    }
+    if (count < 1) return {};
+    x /= count, y /= count, toX /= count, toY /= count;
+    for (const FrameMatch& m : matches) {
+        if (!explains(model, m)) continue;
+        along += (m.x - x) * (m.toX - toX) + (m.y - y) * (m.toY - toY);
+        across += (m.x - x) * (m.toY - toY) - (m.y - y) * (m.toX - toX);
+    }
+    const double length = std::max(std::hypot(along, across), 1e-9), c = along / length, s = across / length;
+    return {.a = c, .b = -s, .c = s, .d = c, .tx = toX - c * x + s * y, .ty = toY - s * x - c * y};
+}
+
+/// A motion, and how many numbers of it were fitted to the matches.
+struct Fit {
+    Perspective motion;
+    int numbers = 0;
+};
+
+/// Whether `fit` explains little more of the matches than `simpler` does: no more than its further numbers
+/// make of their errors. These aren't all by chance: edges of what is burnt out lie elsewhere in each
+/// exposure.
+bool isNoBetter(Matches matches, const Fit& fit, const Fit& simpler) {
+    constexpr double kErrors = 20;
+    double before = 0, after = 0, spare = -fit.numbers;
+    for (const FrameMatch& m : matches) {
+        if (!explains(fit.motion, m)) continue;
+        before += distance2(simpler.motion, m);
+        after += distance2(fit.motion, m);
         spare += 2;
     }
-    return (asFound - asModelled) * std::max(spare, 1.0) <= kErrors * kParameters * asModelled;
+    return (before - after) * std::max(spare, 1.0) <= kErrors * (fit.numbers - simpler.numbers) * after;
 }
 
 }  // namespace
@@ -75,9 +101,17 @@ std::optional<Perspective> commonMotion(Matches matches, int width, int height) 
         work.data(), width, height, at[0].data(), at[1].data(), at[2].data(), at[3].data(),
         static_cast<int32_t>(matches.size()), linear, translation, projective);
     if (result != kFound && result != kTooFew) return {};
-    const Perspective model =
-        result == kFound ? Perspective::from(linear, translation, projective) : commonShift(matches);
-    return isStill(matches, model) ? Perspective() : model;
+    // A few corners fit a perspective that is far off where there are none: the simplest motion that will do
+    // is best.
+    std::array<Fit, 4> fits = {{{}, {}, {commonShift(matches), 2}, {}}};
+    if (result == kFound) {
+        fits[0] = {Perspective::from(linear, translation, projective), 8};
+        fits[1] = {commonTurn(matches, fits[0].motion), 3};
+    }
+    for (size_t i = result == kFound ? 0 : 2; i < 3; ++i)
+        if (!isNoBetter(matches, fits[i], fits[i + 1]))
+            return isNoBetter(matches, fits[i], {}) ? Perspective() : fits[i].motion;
+    return Perspective();
 }
 
 }  // namespace tov

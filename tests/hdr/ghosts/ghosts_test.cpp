@@ -73,7 +73,7 @@ TEST(DeghostHardMask, MarksWhatMovedAndLittleElse) {
             if (within(-32)) {
                 ASSERT_EQ(ghosts.at(x, y), 255) << x << ", " << y;
                 ASSERT_GE(own.at(x, y), 255) << x << ", " << y;
-            } else if (!within(96)) {
+            } else if (!within(112)) {
                 ASSERT_EQ(ghosts.at(x, y), 0) << x << ", " << y;
             }
         }

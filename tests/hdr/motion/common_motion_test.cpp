@@ -59,6 +59,32 @@ TEST(CommonMotion, IsAShiftWhereAPlainSceneAllowsNoMore) {
     EXPECT_EQ(shiftOf({}), std::pair(0.0, 0.0));
 }
 
+TEST(CommonMotion, OfFewCornersHoldsWhereThereAreNone) {
+    // A hand's shift and turn, seen by twenty corners in one part of the frame, each a few tenths of a pixel
+    // off.
+    for (const Perspective& moved :
+         {Perspective{.tx = -0.625, .ty = 0.75}, {.b = 0.008, .c = -0.008, .tx = 1}}) {
+        double squares = 0;
+        for (uint32_t seed = 0; seed < 20; ++seed) {
+            std::mt19937 random(seed);
+            std::normal_distribution<double> error(0, 0.2);
+            std::vector<FrameMatch> matches;
+            for (int i = 0; i < 20; ++i) {
+                const int x = 20 + static_cast<int>(random() % 110), y = 20 + static_cast<int>(random() % 80);
+                const Perspective::Place at = moved(x, y);
+                matches.push_back({static_cast<float>(x), static_cast<float>(y),
+                                   static_cast<float>(at.x + error(random)),
+                                   static_cast<float>(at.y + error(random))});
+            }
+            const auto motion = commonMotion(matches, kWidth, kHeight);
+            ASSERT_TRUE(motion);
+            const Perspective::Place is = (*motion)(kWidth, kHeight), was = moved(kWidth, kHeight);
+            squares += (is.x - was.x) * (is.x - was.x) + (is.y - was.y) * (is.y - was.y);
+        }
+        EXPECT_LT(std::sqrt(squares / 20), 0.3) << "at the far corner";
+    }
+}
+
 TEST(CommonMotion, IsUnknownWhenNoHandMovesLikeThat) {
     EXPECT_FALSE(commonMotion(everywhere({.a = 1.1, .d = 1.1}), kWidth, kHeight));
 }

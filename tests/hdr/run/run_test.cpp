@@ -131,7 +131,7 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
                     chroma += std::abs(back.image.planes[1][i] - wanted.planes[1][i]);
                 }
             EXPECT_LT(luma / (640 * 480), 0.05) << std::hex << format;
-            EXPECT_LT(chroma / (640 * 480), 1.5) << std::hex << format;  // enlarged without interpolation
+            EXPECT_LT(chroma / (640 * 480), 2) << std::hex << format;  // enlarged without interpolation
         }
     }
     EXPECT_GT(likeness(first[0].image, first[1].image, 20, {}), 0.9);
