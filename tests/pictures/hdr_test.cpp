@@ -48,14 +48,31 @@ ManyFrames busyRoom(const std::vector<scene::Exposure>& exposures, unsigned seed
     return frames;
 }
 
+/// Somebody who stands still, with the face in the middle.
+ManyFrames portrait(const std::vector<scene::Exposure>& exposures) {
+    const scene::Frame room =
+        photograph(scene::portraitRoom(), scene::phoneRig(kWidth + 80, kHeight + 80)).main;
+    ManyFrames frames(64, 64, {});
+    for (const scene::Exposure& e : exposures) {
+        frames.owners.push_back(scene::expose(room, kWidth, kHeight, e));
+        frames.frames.push_back(frames.owners.back().image);
+    }
+    return frames;
+}
+constexpr __tag_rect kFace = {350, 240, 440, 330};
+
 struct Shot {
     const char* name;
     std::vector<scene::Exposure> exposures;
     unsigned seed;
-    int things, largest;
+    int things, largest;  ///< without things it is a portrait
     int64_t mode = 0;
+    uint16_t scene = 0;  ///< 4 leaves pale colours as they are
+    int tone = 40;
 };
-ManyFrames take(const Shot& s) { return busyRoom(s.exposures, s.seed, s.things, s.largest); }
+ManyFrames take(const Shot& s) {
+    return s.things > 0 ? busyRoom(s.exposures, s.seed, s.things, s.largest) : portrait(s.exposures);
+}
 
 const std::vector<scene::Exposure> kThree = {
     {.light = 1}, {.light = 0.25, .dx = 3, .dy = -2}, {.light = 4, .dx = -2, .dy = 3}};
@@ -80,19 +97,12 @@ TEST(HdrPictures, TwoFrames) {
     Pictures made("hdr-two-frames");
     for (const Shot& s : {Shot{"bright-first", {{.light = 4}, {.light = 0.5, .dx = 3}}, 14, 11, 200},
                           Shot{"far-apart", {{.light = 3}, {.light = 0.3, .dx = 3}}, 21, 14, 80},
-                          Shot{"dark-first", {{.light = 0.4}, {.light = 2, .dx = 3}}, 16, 12, 200}})
+                          Shot{"dark-first", {{.light = 0.4}, {.light = 2, .dx = 3}}, 16, 12, 200},
+                          Shot{"moving-lights", {{.light = 3.5}, {.light = 0.7, .dx = 3}}, 44, 20, 200}})
         fuse(s.name, take(s), {}, made);
 
-    const scene::Frame room =
-        photograph(scene::portraitRoom(), scene::phoneRig(kWidth + 80, kHeight + 80)).main;
-    ManyFrames portrait(64, 64, {});
-    for (const double light : {1.6, 0.3}) {
-        portrait.owners.push_back(scene::expose(room, kWidth, kHeight, {.light = light}));
-        portrait.frames.push_back(portrait.owners.back().image);
-    }
-    __tag_rect face{350, 240, 440, 330};
-    int32_t up = 1;
-    fuse("portrait", portrait, {1, &face, &up}, made);
+    const int32_t up = 1;
+    fuse("portrait", portrait({{.light = 1.6}, {.light = 0.3}}), {1, &kFace, &up}, made);
     made.compare();
 }
 
@@ -108,13 +118,20 @@ int32_t noteGhosts(int32_t progress, int32_t, void* user) {
 }
 
 TEST(HdrPictures, WholeShots) {
+    const __tag_rect face = {kFace.left / 8, kFace.top / 8, kFace.right / 8, kFace.bottom / 8};
+    const int32_t up = 1;
+    const _tag_TOV_HDR_FACEINFO faces = {1, &face, &up};
     Pictures made("hdr-shots");
-    for (const Shot& s : {Shot{"few-things", kThree, 1, 4, 200}, Shot{"some-things", kThree, 35, 21, 200},
-                          Shot{"many-things", kThree, 53, 30, 200}, Shot{"night", kThree, 15, 11, 80, 1024},
-                          Shot{"busy-night", kThree, 21, 14, 80, 1024}, Shot{"pair", kPair, 29, 18, 200}}) {
+    for (const Shot& s :
+         {Shot{"few-things", kThree, 1, 4, 200, 256, 4}, Shot{"some-things", kThree, 35, 21, 200},
+          Shot{"many-things", kThree, 134, 27, 450}, Shot{"night", kThree, 15, 11, 80, 1024},
+          Shot{"busy-night", kThree, 21, 14, 80, 1024}, Shot{"pair", kPair, 29, 18, 200},
+          Shot{"large-things", kThree, 117, 16, 450}, Shot{"portrait", kThree, 0, 0, 0, 0, 4}}) {
         const ManyFrames f = take(s);
         const test::Context context = test::makeContext(s.mode);
-        context->toneParams.toneLevel = 40;
+        context->toneParams.toneLevel = s.tone;
+        if (s.things == 0) context->faceList = &faces;
+        ASSERT_EQ(KME_SetSceneMode(nullptr, context.get(), s.scene), TOV_OK);
         const auto count = static_cast<int32_t>(f.count());
         ASSERT_EQ(KME_PostProcessFrames(nullptr, context.get(), f.frames.data(), count, nullptr), TOV_OK);
         std::tuple<KmeExpContext&, Pictures&, std::string> note(*context, made, s.name);
@@ -128,7 +145,7 @@ TEST(HdrPictures, WholeShots) {
 
 TEST(HdrPictures, Mosaics) {
     Pictures made("hdr-mosaics");
-    for (const Shot& s : {Shot{"few-things", kThree, 10, 5, 200}, Shot{"some-things", kThree, 28, 11, 200},
+    for (const Shot& s : {Shot{"few-things", kThree, 10, 14, 200}, Shot{"some-things", kThree, 28, 11, 200},
                           Shot{"many-things", kThree, 38, 14, 200}}) {
         const ManyFrames f = take(s);
         const test::Mosaic mosaics[] = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
@@ -148,8 +165,8 @@ TEST(HdrPictures, MergedLight) {
     Pictures made("hdr-merged-light");
     const std::vector<scene::Exposure> dark = {
         {.light = 0.3}, {.light = 0.1, .dx = 15, .dy = -8}, {.light = 1.2, .dx = -8, .dy = 15}};
-    for (const Shot& s : {Shot{"day", kThree, 1, 4, 200}, Shot{"dim", dark, 25, 14, 100},
-                          Shot{"night", kThree, 21, 14, 80, 1024}}) {
+    for (const Shot& s : {Shot{"day", kThree, 1, 4, 200}, Shot{"dim", dark, 25, 14, 100, 0, 0, 60},
+                          Shot{"night", kThree, 313, 19, 200, 1024}}) {
         const ManyFrames f = take(s);
         const test::Context context = test::makeContext(s.mode);
         ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, context.get(), f.frames.data(), 0, 3, nullptr, 0, 0,
@@ -163,8 +180,8 @@ TEST(HdrPictures, MergedLight) {
                  context->corrections.brightUGrid.plane(context->blocks.frameGridCols,
                                                         context->blocks.frameGridRows));
         __tag_PXFR_OFFSCREEN toned = f.frames[0];
-        ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, context.get(), f.frames.data(), 0, &toned, 40, 0,
-                                                   nullptr, nullptr),
+        ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, context.get(), f.frames.data(), 0, &toned, s.tone,
+                                                   0, nullptr, nullptr),
                   TOV_OK);
         made.add(s.name, toned);
     }
