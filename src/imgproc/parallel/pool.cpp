@@ -88,15 +88,16 @@ struct QcvParallelPool {
 
     PlatMemHandle memory;
 
+    std::atomic<int> launches{0};  // idle workers sleep until it changes
+
     std::mutex taskMutex;  // guards everything up to `stopping`
-    std::condition_variable workAvailable;
     std::array<tov::QcvTaskRecord, tov::kQueueSlots> queue;
     int head = 0;
-    int sleeping = 0;
     int32_t nextId = 0;
     std::atomic<int> queued{0};  // written under the mutex, read by spinning workers
     std::atomic<bool> stopping{false};
 
+    std::atomic<int> launchersAsleep{0};
     std::mutex finishedMutex;  // guards the two members below
     std::condition_variable taskFinished;
     tov::FinishedIds finished;
@@ -134,14 +135,17 @@ struct QcvParallelPool {
     }
 
     void work() {
-        for (;;) {
+        while (!stopping) {
+            const int seen = launches;
             for (int i = 0; i < tov::kSpins && queued.load(std::memory_order_relaxed) == 0; ++i) {
                 tov::pauseSpin();
             }
-            std::unique_lock lock(taskMutex);
-            ++sleeping;
-            workAvailable.wait(lock, [this] { return queued > 0 || stopping; });
-            --sleeping;
+            std::unique_lock lock = lockQueue();
+            if (queued == 0) {
+                lock.unlock();
+                launches.wait(seen);
+                continue;
+            }
             if (stopping) return;
             const tov::QcvTaskRecord task = pop();
             lock.unlock();
@@ -149,13 +153,26 @@ struct QcvParallelPool {
         }
     }
 
+    /// All workers see a launch at once, and each needs the queue for a few steps only: who waited for the
+    /// mutex in the usual way would be put to sleep.
+    std::unique_lock<std::mutex> lockQueue() {
+        std::unique_lock lock(taskMutex, std::try_to_lock);
+        for (int i = 0; i < tov::kSpins && !lock; ++i) {
+            tov::pauseSpin();
+            (void)lock.try_lock();
+        }
+        if (!lock) lock.lock();
+        return lock;
+    }
+
     void run(const tov::QcvTaskRecord& task) {
         const tov::WorkMemory launchers(task.memory);
         if (task.id == -1) {
             auto* jobs = static_cast<tov::Jobs*>(task.argument);
             jobs->help();
-            const std::lock_guard lock(finishedMutex);
             ++jobs->helpersDone;  // the launcher may return now, and `jobs` is gone
+            if (launchersAsleep == 0) return;
+            const std::lock_guard lock(finishedMutex);  // it sleeps by now, or looks once more
         } else {
             task.run(task.argument);
             const std::lock_guard lock(finishedMutex);
@@ -174,23 +191,24 @@ void runJobs(QcvParallelPool* pool, int count, void (*job)(void*, int), void* co
         return;
     }
     int invited = 0;
-    bool wakeAll = false;
     {
-        const std::lock_guard lock(pool->taskMutex);
+        const std::unique_lock lock = pool->lockQueue();
         const int wanted = std::min<int>(count - 1, static_cast<int>(pool->workers));
         for (; invited < wanted && pool->queued < kQueueSlots; ++invited) pool->push({nullptr, &jobs, -1});
-        wakeAll = pool->sleeping > 0;
     }
-    if (wakeAll) pool->workAvailable.notify_all();
+    ++pool->launches;
+    pool->launches.notify_all();
     jobs.help();
-    {
-        const std::lock_guard lock(pool->taskMutex);
+    if (pool->queued > 0) {
+        const std::unique_lock lock = pool->lockQueue();
         invited -= pool->withdraw(&jobs);
     }
     for (int i = 0; i < kSpins && jobs.helpersDone < invited; ++i) pauseSpin();
     if (jobs.helpersDone < invited) {
+        ++pool->launchersAsleep;
         std::unique_lock lock(pool->finishedMutex);
         pool->taskFinished.wait(lock, [&] { return jobs.helpersDone >= invited; });
+        --pool->launchersAsleep;
     }
 }
 
@@ -215,7 +233,8 @@ void joinWorkers(QcvParallelPool* pool) {
         const std::lock_guard lock(pool->taskMutex);
         pool->stopping = true;
     }
-    pool->workAvailable.notify_all();
+    ++pool->launches;
+    pool->launches.notify_all();
     for (uint32_t i = 0; i < pool->workers; ++i) qcvThreadExit(pool->threads[i]);
 }
 
@@ -284,7 +303,8 @@ int32_t qcvAddTask(QcvParallelPool* pool, QcvTaskFunc run, void* argument) {
         --pool->uncollected;
         return id;
     }
-    pool->workAvailable.notify_one();
+    ++pool->launches;
+    pool->launches.notify_one();
     return id;
 }
 

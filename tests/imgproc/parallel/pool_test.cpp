@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -46,6 +47,25 @@ TEST(Pool, EveryWaitingThreadWakes) {
         }
         for (std::thread& t : waiters) t.join();
         ASSERT_EQ(done, 4);
+    }
+}
+
+TEST(Pool, LaunchersSleepUntilASlowHelperIsDone) {
+    test::Pool pool(1);
+    const auto launcher = std::this_thread::get_id();
+    for (int round = 0; round < 10; ++round) {
+        std::atomic<bool> helped{false};
+        std::atomic<int> done{0};
+        forBands(pool, 2, bands(2), [&](int, int, int) {
+            if (std::this_thread::get_id() == launcher) {
+                while (!helped) std::this_thread::yield();
+            } else {
+                helped = true;
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            }
+            ++done;
+        });
+        ASSERT_EQ(done, 2);
     }
 }
 
