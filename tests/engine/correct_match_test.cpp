@@ -5,43 +5,75 @@
 namespace tov {
 namespace {
 
+constexpr int kWall = 200, kNear = 40;
+
 void paint(ImageMat& m, MatRect r, int level) {
     ImageMat part;
     matWrapRoi(part, m, r);
     matSetTo(part, {{static_cast<double>(level)}});
 }
 
+/// A request that has been matched: a gray picture of a wall, with structure everywhere.
+struct Request {
+    Request(int width, int height) {
+        matched.nextNumD = 64;
+        for (ImageMat* const m : {&c.mainLumaPlane, &matched.disparity, &matched.texture})
+            matCreate(*m, height, width, kU8);
+        matCreate(c.mainChromaPlane, height, width, kU8C2);
+        matCreate(c.mainColorImage, height, width, kU8C3);
+        matCreate(matched.confidence, height, width, kS32);
+        matSetTo(c.mainLumaPlane, {{100}});
+        matSetTo(c.mainChromaPlane, {{128, 128}});
+        matSetTo(c.mainColorImage, {{100, 100, 100}});
+        matSetTo(matched.texture, {{30}});
+        matSetTo(matched.confidence, {{4096}});
+        matSetTo(matched.disparity, {{kWall}});
+    }
+    void correct() {
+        PersonStages person(c);
+        MatchCorrections corrections;
+        ASSERT_EQ(correctMatch(c, {}, person, 0, matched, corrections), Status::ok);
+    }
+
+    TovZvkContext c;
+    MatchingStageOutput matched;
+};
+
 // Exposures merged into one frame leave lamps without structure, and matching errs there.
 TEST(CorrectMatch, PutsLampsOfMergedFramesBackOntoTheirWall) {
-    constexpr int kWall = 200, kNear = 40, kGuessed = 45;
+    constexpr int kGuessed = 45;
     for (const bool anyAngle : {false, true})
         for (const bool merged : {false, true}) {
-            TovZvkContext c;
-            c.requestAtAnyAngle = anyAngle;
-            c.hdrInputFlag = merged;
-            MatchingStageOutput matched;
-            matched.nextNumD = 64;
-            for (ImageMat* const m : {&c.mainLumaPlane, &matched.disparity, &matched.texture})
-                matCreate(*m, 300, 400, kU8);
-            matCreate(c.mainChromaPlane, 300, 400, kU8C2);
-            matCreate(c.mainColorImage, 300, 400, kU8C3);
-            matCreate(matched.confidence, 300, 400, kS32);
-            matSetTo(c.mainLumaPlane, {{100}});
-            matSetTo(c.mainChromaPlane, {{128, 128}});
-            matSetTo(c.mainColorImage, {{100, 100, 100}});
-            matSetTo(matched.texture, {{30}});
-            matSetTo(matched.confidence, {{4096}});
-            matSetTo(matched.disparity, {{kWall}});
-            paint(matched.disparity, {0, 150, 200, 150}, kNear);
-            ASSERT_EQ(matCopyTo(matched.disparity, matched.second), Status::ok);
-            paint(c.mainLumaPlane, {300, 200, 20, 20}, 255);
-            paint(matched.disparity, {302, 200, 9, 20}, kGuessed);
-
-            PersonStages person(c);
-            MatchCorrections corrections;
-            ASSERT_EQ(correctMatch(c, {}, person, 0, matched, corrections), Status::ok);
-            EXPECT_EQ(matched.disparity.row(210)[305], merged ? kWall : kGuessed) << anyAngle;
+            Request r(400, 300);
+            r.c.requestAtAnyAngle = anyAngle;
+            r.c.hdrInputFlag = merged;
+            paint(r.matched.disparity, {0, 150, 200, 150}, kNear);
+            ASSERT_EQ(matCopyTo(r.matched.disparity, r.matched.second), Status::ok);
+            paint(r.c.mainLumaPlane, {300, 200, 20, 20}, 255);
+            paint(r.matched.disparity, {302, 200, 9, 20}, kGuessed);
+            r.correct();
+            EXPECT_EQ(r.matched.disparity.row(210)[305], merged ? kWall : kGuessed) << anyAngle;
         }
+}
+
+// Bars hang from the top, and beside them stands something near with a gap, which matching has closed.
+TEST(CorrectMatch, OpensGapsThatTheDepthCameraSees) {
+    for (const bool measured : {false, true}) {
+        Request r(1008, 756);
+        for (int i = 0; i < 5; ++i) paint(r.matched.disparity, {280 + 40 * i, 0, 10, 110}, kNear);
+        paint(r.matched.disparity, {20, 300, 200, 300}, kNear);
+        ASSERT_EQ(matCopyTo(r.matched.disparity, r.matched.second), Status::ok);
+        DepthCamera& camera = r.c.depthCam;
+        camera.depthPriorUsable = measured;
+        camera.depthDisparityScale = 1000;
+        matCreate(camera.depth, 756, 1008, kU16);
+        matSetTo(camera.depth, {{2300}});
+        paint(camera.depth, {20, 300, 200, 300}, 600);
+        paint(camera.depth, {80, 400, 60, 50}, 0);
+        r.correct();
+        EXPECT_EQ(r.matched.disparity.row(425)[110], measured ? kWall : kNear);
+        EXPECT_EQ(r.matched.disparity.row(500)[110], kNear);
+    }
 }
 
 }  // namespace

@@ -80,6 +80,22 @@ TEST(CheckMiddle, MarksAFrameThatIsStillFarOff) {
         << "the reference";
 }
 
+// A gate without corners, which moves before a wall that doesn't.
+TEST(AlignFrame, GivesUpWhenMostOfThePictureMovesAnotherWay) {
+    for (const int moved : {0, 100}) {
+        const std::array<double, 3> light = {1.6, 0.5, 3};
+        ShiftedFrames f(2400, 2400, {0, 0, 0, 0}, light);
+        for (size_t k = 0; k < 3; ++k)
+            for (int y = 200; y < 2200; ++y)
+                for (int x = 200; x < 2200; ++x) {
+                    const double at = x + (k == 1 ? moved : 0), level = 70 + 50 * std::sin(at * at / 200000);
+                    f.pixels[k][static_cast<size_t>(y * 2400 + x)] =
+                        static_cast<uint8_t>(std::min(std::pow(light[k], 0.45) * level, 255.0));
+                }
+        EXPECT_EQ(registered(f)->outcome.fallbackCode, moved ? kCantMerge : 0);
+    }
+}
+
 TEST(AlignFrame, SaysWhenTheReferenceHasNoCorners) {
     ShiftedFrames f(640, 480, {0, 0, 0, 0});
     for (auto& pixels : f.pixels) std::fill_n(pixels.begin(), 640 * 480, pixels[0]);

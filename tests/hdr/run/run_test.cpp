@@ -564,9 +564,10 @@ TEST(RunHdr, SaysWhenMemoryRunsOut) {
 /// A face before a white window, of which the darkest frame has nothing: the reference stays, and the picture
 /// goes into the brightest frame alone.
 TEST(RunHdr, ReturnsTheReferenceForADarkFaceInWhite) {
-    const __tag_rect face = {34, 24, 46, 36};  // at an eighth of the size
-    const int32_t upright = 1;
-    const _tag_TOV_HDR_FACEINFO faces = {1, &face, &upright};
+    // At an eighth of the size. The second one is light enough; the darkest decides.
+    const __tag_rect rects[] = {{34, 24, 46, 36}, {18, 8, 26, 16}};
+    const int32_t upright[] = {1, 1};
+    const _tag_TOV_HDR_FACEINFO faces = {2, rects, upright};
     for (const int light : {8, 30}) {
         const ManyFrames f(640, 480, {{}, {.light = 0.25}, {.light = 4}});
         const auto paint = [&](size_t frame, const Part& p, int level) {
