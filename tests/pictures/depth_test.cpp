@@ -67,7 +67,8 @@ void DepthPictures::setLensTables() {
     ASSERT_EQ(TOVZVK_SetDistortionCoef(c_, main, aux), 0);
 }
 
-/// What a depth camera 60 mm beside the main one measures: nothing in its shadows and far away.
+/// What a depth camera 60 mm beside the main one measures: nothing in its shadows and far away, and little
+/// for sure where light dazzles it.
 void DepthPictures::sendDepth() {
     constexpr int kStep = 4, kCols = kWidth / kStep, kRows = kHeight / kStep;
     constexpr float kFar = 6000;
@@ -80,10 +81,11 @@ void DepthPictures::sendDepth() {
         std::vector<float> nearest(2 * kCols, kFar);
         for (int x = 0; x < kCols; ++x) nearest[seenAt(x)] = std::min(nearest[seenAt(x)], at(x));
         for (int x = 0; x < kCols; ++x) {
-            const bool seen = at(x) < std::min(1.03f * nearest[seenAt(x)], kFar);
+            const bool seen = at(x) < std::min(1.03f * nearest[seenAt(x)], kFar),
+                       dazzled = x / 20 % 6 == 3 && y < kRows / 3;
             depth[size_t(y * kCols + x)] =
-                static_cast<uint16_t>(seen ? 7 << 13 | static_cast<int>(at(x)) : 0);
-            if (x / 20 % 6 == 3 && y < kRows / 3) infrared[size_t(y * kCols + x)] = 255;
+                static_cast<uint16_t>(seen ? (dazzled ? 1 : 7) << 13 | static_cast<int>(at(x)) : 0);
+            if (dazzled) infrared[size_t(y * kCols + x)] = 255;
         }
     }
     const auto image = [](std::vector<uint16_t>& words) {

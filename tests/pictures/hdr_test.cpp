@@ -69,6 +69,7 @@ struct Shot {
     int64_t mode = 0;
     uint16_t scene = 0;  ///< 4 leaves pale colours as they are
     int tone = 40;
+    bool face = false;  ///< the host tells where one is
 };
 ManyFrames take(const Shot& s) {
     return s.things > 0 ? busyRoom(s.exposures, s.seed, s.things, s.largest) : portrait(s.exposures);
@@ -98,7 +99,8 @@ TEST(HdrPictures, TwoFrames) {
     for (const Shot& s : {Shot{"bright-first", {{.light = 4}, {.light = 0.5, .dx = 3}}, 14, 11, 200},
                           Shot{"far-apart", {{.light = 3}, {.light = 0.3, .dx = 3}}, 21, 14, 80},
                           Shot{"dark-first", {{.light = 0.4}, {.light = 2, .dx = 3}}, 16, 12, 200},
-                          Shot{"moving-lights", {{.light = 3.5}, {.light = 0.7, .dx = 3}}, 44, 20, 200}})
+                          Shot{"moving-lights", {{.light = 3.5}, {.light = 0.7, .dx = 3}}, 44, 20, 200},
+                          Shot{"large-things", {{.light = 3}, {.light = 0.8, .dx = 3}}, 718, 30, 350}})
         fuse(s.name, take(s), {}, made);
 
     const int32_t up = 1;
@@ -123,14 +125,15 @@ TEST(HdrPictures, WholeShots) {
     const _tag_TOV_HDR_FACEINFO faces = {1, &face, &up};
     Pictures made("hdr-shots");
     for (const Shot& s :
-         {Shot{"few-things", kThree, 1, 4, 200, 256, 4}, Shot{"some-things", kThree, 35, 21, 200},
-          Shot{"many-things", kThree, 134, 27, 450}, Shot{"night", kThree, 15, 11, 80, 1024},
-          Shot{"busy-night", kThree, 21, 14, 80, 1024}, Shot{"pair", kPair, 29, 18, 200},
-          Shot{"large-things", kThree, 117, 16, 450}, Shot{"portrait", kThree, 0, 0, 0, 0, 4}}) {
+         {Shot{"few-things", kThree, 1, 4, 200, 256, 4},
+          Shot{"some-things", kThree, 35, 21, 200, 0, 0, 40, true}, Shot{"many-things", kThree, 134, 27, 450},
+          Shot{"night", kThree, 15, 11, 80, 1024}, Shot{"busy-night", kThree, 21, 14, 80, 1024},
+          Shot{"pair", kPair, 29, 18, 200}, Shot{"large-things", kThree, 117, 16, 450},
+          Shot{"portrait", kThree, 0, 0, 0, 0, 4, 40, true}}) {
         const ManyFrames f = take(s);
         const test::Context context = test::makeContext(s.mode);
         context->toneParams.toneLevel = s.tone;
-        if (s.things == 0) context->faceList = &faces;
+        if (s.face) context->faceList = &faces;
         ASSERT_EQ(KME_SetSceneMode(nullptr, context.get(), s.scene), TOV_OK);
         const auto count = static_cast<int32_t>(f.count());
         ASSERT_EQ(KME_PostProcessFrames(nullptr, context.get(), f.frames.data(), count, nullptr), TOV_OK);
