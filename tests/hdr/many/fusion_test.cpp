@@ -83,6 +83,19 @@ TEST(ReducedFusion, BringsBackWhatTheReferenceHasLost) {
     EXPECT_GT(correlation(c->work.reducedFrame.plane(), reference, clear), 0.8);
 }
 
+TEST(ReducedFusion, LiftsTheDarkestFrameWhenMuchOfWhatItGivesIsBlack) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    for (const bool black : {false, true}) {
+        const Context c = test::makeContext();
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        ASSERT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_OK);
+        weighByLight(*c);
+        c->ghosts.found.darkGhostFlag = black;
+        ASSERT_EQ(Cal_SmallImg(nullptr, c.get(), nullptr, nullptr), TOV_OK);
+        EXPECT_EQ(c->fusion.darkGammaTable[60] > 70, black) << c->fusion.darkGammaTable[60];
+    }
+}
+
 TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
     const ManyFrames three(640, 480, test::handHeldExposures()), two(640, 480, {{}, {.light = 0.25}});
     const Context c = test::makeContext();
