@@ -88,6 +88,14 @@ TEST_F(GhostCells, TheReferenceTakesWhereTheDarkFrameIsMarked) {
     EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
 
+TEST_F(GhostCells, BetweenTheLegsOfWhoMovesThereIsAGhostToo) {
+    for (const int x : {10, 28}) mark(dark_, x, 10, 11, kGhost);
+    for (const int x : {20, 25}) mark(dark_, x, 10, 5, kGhost);
+    ASSERT_EQ(settle(), TOV_OK);
+    EXPECT_EQ(dark_[at(24, 18)], kMismatch);
+    EXPECT_EQ(dark_[at(24, 24)], 50) << "below them";
+}
+
 TEST_F(GhostCells, ABrightFrameThatShowsAThingBestTakesIt) {
     mark(bright_, 20, 15, 9, kGhost);
     ASSERT_EQ(settle(), TOV_OK);
