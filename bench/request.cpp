@@ -3,6 +3,7 @@
 //
 //     bench_request [width] [rounds]
 #include <malloc.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -37,14 +38,14 @@ using Image = __tag_PXFR_OFFSCREEN;
 struct Stage {
     const char* mark;  ///< what the engine logs at its end
     const char* name;
-    std::vector<double> times{};
+    std::vector<double> times{}, processor{};
 };
 Stage depthStages[] = {{"CCD end", "rectification maps"},
                        {"RSR end", "working images, rectified"},
                        {"EPRT end", "self-calibration"},
                        {"CDM end", "stereo matching"},
                        {"CSD end", "back into the main picture's view"},
-                       {"SDRF end", "wait for the solver of the refinement"},
+                       {"SDRF end", "corrections around people and thin things"},
                        {"DBF end", "refinement along the picture's edges"},
                        {"DDRF end", "range"},
                        {"CD all end", "turning back"}};
@@ -54,12 +55,25 @@ Stage refocusStages[] = {{"RFIN end", "depth levels of the picture"},
                          {"DFDS end", "blur, lights, grain"},
                          {"DF all end", "output"}};
 
-std::thread::id caller;
-Clock::time_point lastMark;
-
-double millisecondsSince(Clock::time_point start) {
-    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+/// How much time has gone by, and how much of it all threads together have worked or looked for work.
+struct Mark {
+    Clock::time_point time = Clock::now();
+    timespec processor = [] {
+        timespec t;
+        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
+        return t;
+    }();
+};
+double milliseconds(const Mark& from, const Mark& to) {
+    return std::chrono::duration<double, std::milli>(to.time - from.time).count();
 }
+double processorMilliseconds(const Mark& from, const Mark& to) {
+    return static_cast<double>(to.processor.tv_sec - from.processor.tv_sec) * 1e3 +
+           static_cast<double>(to.processor.tv_nsec - from.processor.tv_nsec) * 1e-6;
+}
+
+std::thread::id caller;
+Mark lastMark;
 
 int onLog(const char*, const char* format, va_list arguments) {
     if (std::this_thread::get_id() != caller) return 0;
@@ -70,8 +84,10 @@ int onLog(const char*, const char* format, va_list arguments) {
                                {std::begin(refocusStages), std::end(refocusStages)}})
         for (Stage* s = stages.first; s != stages.second; ++s)
             if (text.rfind(s->mark, 0) == 0) {
-                s->times.push_back(millisecondsSince(lastMark));
-                lastMark = Clock::now();
+                const Mark now;
+                s->times.push_back(milliseconds(lastMark, now));
+                s->processor.push_back(processorMilliseconds(lastMark, now));
+                lastMark = now;
             }
     return 0;
 }
@@ -99,20 +115,24 @@ void check(int32_t status, const char* what) {
 /// Runs a request several times and prints the median of its times; returns it. `prepare` isn't counted.
 template <class Prepare, class Call>
 double row(const char* title, int rounds, Prepare prepare, Call call) {
-    std::vector<double> times;
+    std::vector<double> times, processor;
     prepare();
     malloc_trim(0);                               // what earlier rows freed
     std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
     const double before = memory("VmRSS");
     for (int i = 0; i < rounds; ++i) {
         if (i > 0) prepare();
-        const Clock::time_point start = lastMark = Clock::now();
+        const Mark start;
+        lastMark = start;
         check(call(), title);
         requestDone();
-        times.push_back(millisecondsSince(start));
+        const Mark end;
+        times.push_back(milliseconds(start, end));
+        processor.push_back(processorMilliseconds(start, end));
     }
     const double peak = std::max(memory("VmHWM") - before, 0.0);
-    std::printf("| **%s** | **%.0f** | | **%.0f MB** |\n", title, median(times), peak);
+    std::printf("| **%s** | **%.0f** | %.0f | | **%.0f MB** |\n", title, median(times), median(processor),
+                peak);
     return median(times);
 }
 
@@ -127,7 +147,7 @@ template <size_t N, class Call>
 void report(const char* title, Stage (&stages)[N], int rounds, Call call) {
     const double total = row(title, rounds, call);
     for (const Stage& s : stages) {
-        std::printf("| %s | %.1f |", s.name, median(s.times));
+        std::printf("| %s | %.1f | %.0f |", s.name, median(s.times), median(s.processor));
         if (static_cast<int>(s.times.size()) == rounds)
             std::printf(" %.0f %% | |\n", 100 * median(s.times) / total);
         else
@@ -233,7 +253,7 @@ int main(int argc, char** argv) {
 
     std::printf("%d x %d, %u processors, medians of %d\n\n", width, height,
                 std::thread::hardware_concurrency(), rounds);
-    std::printf("| stage | ms | share | memory on top, at most |\n|---|---:|---:|---:|\n");
+    std::printf("| stage | ms | processor | share | memory on top, at most |\n|---|---:|---:|---:|---:|\n");
     const _tag_TOV_ZVKP_METADATA metadata = {};
     report("Depth of a pair", depthStages, rounds,
            [&] { return TOV_ZVKP_CalcDisparityData(handle, &shot.main.image, &shot.aux.image, &metadata); });
