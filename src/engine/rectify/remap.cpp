@@ -116,7 +116,7 @@ void writePairMeans(const Chunk<uint32_t>& c, ChromaPair* __restrict out) {
 template <class Two, class T, class Write>
 void forChunks(QcvParallelPool* pool, Plane<const T> src, int shift, Plane<T> dst, const FrameMap& map,
                Write write) {
-    forBands(pool, dst.height, bands(8), [&](int first, int end, int) {
+    forBands(pool, dst.height, fineBands(dst.height), [&](int first, int end, int) {
         Chunk<Two> chunk;
         for (int y = first; y < end; ++y) {
             const Range columns = map.columns(y);

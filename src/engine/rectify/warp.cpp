@@ -66,7 +66,7 @@ template <class... T>
 void warpNearest(QcvParallelPool* pool, const Mat3& m, int width, int height, const Warped<T>&... planes) {
     if (const auto shift = wholeShift(m, width, height))
         return (copyShifted(planes.src, planes.dst, *shift), ...);
-    forBands(pool, height, bands(8), [&](int first, int end, int) {
+    forBands(pool, height, fineBands(height), [&](int first, int end, int) {
         SourcePixels source;
         for (int y = first; y < end; ++y) {
             const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};

@@ -76,7 +76,7 @@ void warpMap(QcvParallelPool* pool, const Mat3& back, const FrameMap& map, const
                : degree == 270 ? std::pair{bottom - v, u}
                                : std::pair{u, v};
     };
-    forBands(pool, region.height, bands(8), [&](int first, int end, int) {
+    forBands(pool, region.height, fineBands(region.height), [&](int first, int end, int) {
         MapPlaces places;
         for (int row = first; row < end; ++row) {
             const Vec3 start = back * Vec3{0, static_cast<double>(row), 1};

@@ -37,7 +37,7 @@ inline uint8_t blend(int a, int b, int c, int d, int fx, int fy) {
 /// Calls put(x, y, position in 1/16 of a source pixel) for every pixel that has one.
 template <class Put>
 void forSources(QcvParallelPool* pool, int width, int height, const Mat3& m, Put put) {
-    forBands(pool, height, bands(8), [&](int first, int end, int) {
+    forBands(pool, height, fineBands(height), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};
             for (int x = 0; x < width; ++x) {

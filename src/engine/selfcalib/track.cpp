@@ -200,7 +200,7 @@ Status TrackingPyramid::buildPaddedPyramid(QcvParallelPool* pool, Plane<const ui
 void pyrLKTrack(QcvParallelPool* pool, const TrackingPyramid& from, const TrackingPyramid& to,
                 const TrackRule& rule, const Point* start, int count, Point* end, uint8_t* found,
                 float* structure) {
-    forBands(pool, count, bands(8), [&](int first, int behind, int) {
+    forBands(pool, count, fineBands(count), [&](int first, int behind, int) {
         Patch patch(rule);
         for (int i = first; i < behind; ++i) {
             const int top = std::min(from.levels(), rule.mostLevels) - 1;

@@ -32,6 +32,10 @@ struct BandRule {
 /// The usual rule: as many bands as asked for, at most `cap`.
 constexpr BandRule bands(int count, int cap = 8) { return {std::min(count, cap)}; }
 
+/// Of about 24 rows, for costly rows that have nothing in common. When something else takes one of the cores,
+/// the others do its share.
+constexpr BandRule fineBands(int rows) { return {std::max(rows / 24, 1)}; }
+
 /// For images with half-height chroma and for operations on row pairs.
 constexpr BandRule evenBands(int count, int cap = 8) { return {std::min(count, cap), 2}; }
 
