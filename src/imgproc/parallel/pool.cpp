@@ -141,12 +141,12 @@ struct QcvParallelPool {
                 tov::pauseSpin();
             }
             std::unique_lock lock = lockQueue();
+            if (stopping) return;  // its launch may have come before `seen`, and no other one follows
             if (queued == 0) {
                 lock.unlock();
                 launches.wait(seen);
                 continue;
             }
-            if (stopping) return;
             const tov::QcvTaskRecord task = pop();
             lock.unlock();
             run(task);
