@@ -38,10 +38,11 @@ int32_t TOVZVK_Init(TovZvkContext** out, int32_t mode) {
     auto* context = new (std::nothrow) TovZvkContext;
     if (!context) return TOV_NO_MEMORY;
     context->mode = mode;
-    context->bandPool = qcvParallelInit(nullptr, 7);
+    context->bandPool = qcvParallelInit(nullptr, 4);
     context->auxPoolA = qcvParallelInit(nullptr, 2);
+    context->auxPoolB = qcvParallelInit(nullptr, 2);
     context->stagePool = qcvParallelInit(nullptr, 1);
-    if (!context->bandPool || !context->auxPoolA || !context->stagePool) {
+    if (!context->bandPool || !context->auxPoolA || !context->auxPoolB || !context->stagePool) {
         TOVZVK_Uninit(&context);
         return TOV_NO_MEMORY;
     }
@@ -52,7 +53,7 @@ int32_t TOVZVK_Init(TovZvkContext** out, int32_t mode) {
 int32_t TOVZVK_Uninit(TovZvkContext** context) {
     if (!context || !*context) return TOV_INVALID;
     TovZvkContext& c = **context;
-    for (QcvParallelPool* pool : {c.bandPool, c.auxPoolA, c.stagePool}) qcvParallelUninit(pool);
+    for (QcvParallelPool* pool : {c.bandPool, c.auxPoolA, c.auxPoolB, c.stagePool}) qcvParallelUninit(pool);
     KSEG_Uninit(&c.segEngine);
     releasePicture(c);
     delete *context;

@@ -104,7 +104,7 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (view.empty()) return Status::invalid;
     const SelfCalibrationRule rule{focal, c.calibration.has_value()};
     const Status measured =
-        runSelfCalibration(c.bandPool, c.rectifiedMainLuma.plane(), view.plane(), rule, calibration);
+        runSelfCalibration(c.auxPoolB, c.rectifiedMainLuma.plane(), view.plane(), rule, calibration);
     const SelfCalibration::Evidence& found = calibration.evidence;
     if (!c.requestAtAnyAngle)
         zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,

@@ -34,9 +34,9 @@ TEST(Lifecycle, GivesEverythingBackWhenItCannotStart) {
         EXPECT_EQ(c == nullptr, status != 0);
         return status;
     });
-    EXPECT_GE(allocations, 4);
+    EXPECT_GE(allocations, 5);
     TOVZVK_Uninit(&c);
-    for (int n = 1; n <= 7; ++n) {
+    for (int n = 1; n <= 9; ++n) {
         const tov::test::FailThread fail(n);
         EXPECT_EQ(TOVZVK_Init(&c, 1), 4);
     }

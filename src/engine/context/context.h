@@ -192,8 +192,9 @@ struct TovZvkContext {
 
     // Workers. The calling thread uses bandPool; whole stages run in the background on stagePool and put
     // their own bands on auxPoolA.
-    QcvParallelPool* bandPool = nullptr;   ///< 7 workers: with the caller, one for each of the usual bands
+    QcvParallelPool* bandPool = nullptr;   ///< 4 workers
     QcvParallelPool* auxPoolA = nullptr;   ///< 2
+    QcvParallelPool* auxPoolB = nullptr;   ///< 2, self-calibration
     QcvParallelPool* stagePool = nullptr;  ///< 1
 
     // The running call.
