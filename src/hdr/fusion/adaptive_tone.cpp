@@ -101,7 +101,7 @@ MaskMeans meansUnderMask(Plane<const int16_t> fused, const AdaptiveTone& tone) {
 
 float findGamma(const MaskMeans& under, int midtone, Points& p) {
     if (p.white <= p.black) return 1;
-    p.black = std::min(p.black, 16);
+    p.black = std::min(p.black, kMostBlack);
     p.white = std::max(p.white, 256);
     const auto place = [&](int64_t level) {
         return std::log(static_cast<float>(level - p.black) / static_cast<float>(p.white - p.black));
@@ -137,7 +137,7 @@ void adaptTone(QcvParallelPool* pool, Plane<const int16_t> fused, const Adaptive
     fillGammaTable(table.data(), 4096, gamma);
     const double contrast = (tone.contrast * 0.005 + 1) - 1;
     for (uint16_t& v : table) v = static_cast<uint16_t>(addContrast(v, contrast));
-    const int black = std::min(16 * p.black, 256), span = std::max(16 * p.white, 4095) - black;
+    const int black = 16 * std::min(p.black, kMostBlack), span = std::max(16 * p.white, 4095) - black;
     mapPixels(pool, out, fused, [&](int16_t v) {
         const int64_t level = int64_t{v - black} * 4095 / span;
         return table[static_cast<size_t>(clampTo<int64_t>(level, 0, 4095))];

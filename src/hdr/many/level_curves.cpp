@@ -46,7 +46,7 @@ void stretchCurve(const CurveLevels& l, uint16_t* curve) {
 }
 
 void buildLevelCurve16(const CurveLevels& l, int percent, uint16_t* curve) {
-    const int shift = l.depth - 8, top = (1 << l.depth) - 1;
+    const int shift = l.depth - 8;
     const int64_t pixels = std::max<int64_t>(total(l.fused), 1), many = pixels * percent / 100;
     const Knot knot = {binAbove(l.fused, std::clamp(l.fusedEnds.shadow >> shift, 0, 255), many) << shift,
                        binAbove(l.reference, 0, many) << shift};
@@ -54,7 +54,6 @@ void buildLevelCurve16(const CurveLevels& l, int percent, uint16_t* curve) {
     const Knot low = {l.fusedEnds.shadow, l.referenceEnds.shadow},
                high = {l.fusedEnds.highlight, l.referenceEnds.highlight};
     stretchCurve(l, curve);
-    std::fill_n(curve, std::clamp(low.from, 0, top), uint16_t{0});
     // On an end it still turns the curve: much of the picture may have the darkest level.
     if (knot.from < knot.to || 100 * blacks / pixels >= 11 || knot.from < low.from || knot.from > high.from)
         return;
@@ -68,13 +67,14 @@ void decileCurve(const CurveLevels& l, uint16_t* curve) {
               high = std::min(l.fusedEnds.highlight, l.referenceEnds.highlight);
     std::iota(curve, curve + top + 1, uint16_t{0});
     if (high <= low) return;
-    std::fill_n(curve, low, uint16_t{0});
-    line(curve, {low, 0}, {high, l.referenceEnds.highlight});
+    const Knot dark = {low, l.referenceEnds.shadow};
+    line(curve, {0, 0}, dark);
+    line(curve, dark, {high, l.referenceEnds.highlight});
     line(curve, {high, l.referenceEnds.highlight}, {top, top});
     const int first = low >> shift;
     const Deciles fused = quantiles<10>(l.fused, total(l.fused, first), first),
                   reference = quantiles<10>(l.reference, total(l.reference));
-    Knot last = {low, 0};
+    Knot last = dark;
     for (size_t k = 1; k <= 10; ++k) {
         const Knot next = {fused[k] << shift, k == 10 ? top : reference[k] << shift};
         line(curve, last, next);

@@ -83,6 +83,30 @@ TEST(ReducedFusion, BringsBackWhatTheReferenceHasLost) {
     EXPECT_GT(correlation(c->work.reducedFrame.plane(), reference, clear), 0.8);
 }
 
+/// A scene without blacks doesn't get any.
+TEST(ReducedFusion, LeavesTheDarkestPlacesAsLightAsInTheReference) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    const auto shadow = [](Plane<const uint8_t> luma) {
+        std::vector<uint8_t> levels;
+        for (int y = 0; y < luma.height; ++y)
+            levels.insert(levels.end(), luma.row(y), luma.row(y) + luma.width);
+        std::sort(levels.begin(), levels.end());
+        return int{levels[levels.size() / 1000]};
+    };
+    for (const bool people : {false, true}) {
+        const Context c = test::makeContext();
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        ASSERT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_OK);
+        const Plane<const uint8_t> reference = c->reduced(kReference);
+        if (people) {
+            ASSERT_EQ(c->people.skinMask.create(reference.width, reference.height, TOV_GRAY8), Status::ok);
+        }
+        ASSERT_EQ(Cal_SmallImg(nullptr, c.get(), nullptr, nullptr), TOV_OK);
+        EXPECT_GT(shadow(reference), 30);
+        EXPECT_NEAR(shadow(c->work.reducedFrame.plane()), shadow(reference), 10) << people;
+    }
+}
+
 TEST(ReducedFusion, LiftsTheDarkestFrameWhenMuchOfWhatItGivesIsBlack) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     for (const bool black : {false, true}) {
@@ -160,21 +184,23 @@ TEST(LevelCurves, LeadFromTheFusedEndsToTheReferences) {
     std::array<uint32_t, 256> fused{}, reference{};
     for (size_t i = 20; i < 200; ++i) fused[i] = 100;
     for (size_t i = 5; i < 240; ++i) reference[i] = 77;
-    const CurveLevels levels = {fused.data(), reference.data(), {80, 800}, {0, 960}, 10};
+    const CurveLevels levels = {fused.data(), reference.data(), {80, 800}, {20, 960}, 10};
     std::vector<uint16_t> curve(1024);
     for (int kind = 0; kind < 3; ++kind) {
         if (kind == 0) stretchCurve(levels, curve.data());
         if (kind == 1) buildLevelCurve16(levels, 10, curve.data());
         if (kind == 2) decileCurve(levels, curve.data());
         EXPECT_TRUE(std::is_sorted(curve.begin(), curve.end())) << kind;
-        EXPECT_EQ(curve[79], 0) << kind;
+        EXPECT_EQ(curve[0], 0) << kind;
+        EXPECT_EQ(curve[40], 10) << kind;
+        EXPECT_EQ(curve[80], 20) << kind;
         EXPECT_NEAR(curve[800], 960, 70) << kind;
         EXPECT_EQ(curve[1023], 1023) << kind;
     }
     // Much of a scene in one shade, which is also the darkest one, stays as light as in the reference.
     fused[20] = reference[18] = 5000;
     buildLevelCurve16(levels, 10, curve.data());
-    EXPECT_EQ(curve[79], 0);
+    EXPECT_EQ(curve[79], 19);
     EXPECT_EQ(curve[80], 72);
 }
 
