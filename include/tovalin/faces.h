@@ -33,7 +33,7 @@ typedef struct KfdFaceEngine KfdFaceEngine;
 
 /* The arrays belong to the caller and have room for the detector's `maxFaceNum` faces. */
 typedef struct KfdFaceResult {
-    __tag_rect* rects; /* with the column `right` and the row `bottom`, in pixels of the image */
+    __tag_rect* rects; /* from ear to ear, `right` and `bottom` included, in pixels of the image */
     int32_t count;
     int32_t* codes; /* 1 to 4: the head points up, left, right, down; 5 to 12: tilted from these, 5 and 12
                        from up, 6 and 7 from left, 10 and 11 from right, 8 and 9 from down; 0: not known */
@@ -42,7 +42,7 @@ typedef struct KfdFaceResult {
 /* The faces that a detection holds while it runs. */
 typedef struct KfdTrackList {
     int32_t count;
-    __tag_rect* rects; /* in pixels of the reduced image, both ends included */
+    __tag_rect* rects; /* faces with their surroundings, in pixels of the reduced image, both ends included */
     int32_t* present;  /* 0 free, 1 found in this call, 2 reported */
     int32_t* verified; /* 1: no further look is needed */
     int32_t* views;    /* 16 * direction + model; 16 * direction - 1 for upright faces */

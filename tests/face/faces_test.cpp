@@ -13,6 +13,7 @@ namespace {
 using test::ColorPicture;
 using test::Encoded;
 using test::kFaceCentre;
+using test::kFaceWidth;
 using test::portrait;
 
 constexpr int kMost = 5;
@@ -26,14 +27,14 @@ struct Found {
     Found() = default;
     Found(const Found&) = delete;
 
-    /// The only face, at a place and with about a width.
+    /// The only face, at a place and with about its width from ear to ear.
     ::testing::AssertionResult isOneAt(double x, double y, double width) const {
         if (status != 0 || list.count != 1)
             return ::testing::AssertionFailure() << list.count << " faces, status " << status;
         const __tag_rect& r = rects[0];
         const double dx = (r.left + r.right) / 2.0 - x, dy = (r.top + r.bottom) / 2.0 - y;
         const double ratio = (r.right - r.left + 1) / width;
-        if (std::hypot(dx, dy) < width / 4 && ratio > 0.7 && ratio < 1.6)
+        if (std::hypot(dx, dy) < width / 4 && ratio > 0.75 && ratio < 1.25)
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure()
                << r.left << ", " << r.top << " to " << r.right << ", " << r.bottom;
@@ -70,7 +71,7 @@ TEST(Faces, AreFoundInEveryFormatAndDirection) {
             room.paste(portrait().turned(quarters), kLeft, kTop);
             Found found;
             detector.find(Encoded(room, format).image, found);
-            EXPECT_TRUE(found.isOneAt(kLeft + kFaceCentre, kTop + kFaceCentre, 50))
+            EXPECT_TRUE(found.isOneAt(kLeft + kFaceCentre, kTop + kFaceCentre, kFaceWidth))
                 << std::hex << format << ", " << quarters;
             EXPECT_EQ(found.codes[0], kTurns[quarters]) << std::hex << format;
         }
@@ -108,7 +109,7 @@ TEST(Faces, AreFoundInLargeFrames) {
     room.paste(ColorPicture(portrait()).enlarged(5), 900, 500);
     Found found;
     Detector().find(Encoded(room, TOV_NV21).image, found);
-    EXPECT_TRUE(found.isOneAt(900 + 5 * kFaceCentre, 500 + 5 * kFaceCentre, 250));
+    EXPECT_TRUE(found.isOneAt(900 + 5 * kFaceCentre, 500 + 5 * kFaceCentre, 5 * kFaceWidth));
 }
 
 /// Somebody stands further away.
@@ -138,7 +139,7 @@ TEST(Faces, TheOneInTheMiddleCanComeFirst) {
         both.find(image.image, two);
         EXPECT_EQ(two.list.count, 2);
         one.find(image.image, middle);
-        EXPECT_TRUE(middle.isOneAt(place(kMiddle) + 2 * kFaceCentre, kTop + 2 * kFaceCentre, 100));
+        EXPECT_TRUE(middle.isOneAt(place(kMiddle) + 2 * kFaceCentre, kTop + 2 * kFaceCentre, 2 * kFaceWidth));
     }
     EXPECT_EQ(KFD_SetFaceOutPriority(one, 7), TOV_OK);
     EXPECT_EQ(KFD_SetFaceOutPriority(nullptr, 0), TOV_INVALID);
@@ -190,6 +191,9 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
                                                  c.refWidth, c.refHeight),
                   TOV_OK);
         EXPECT_EQ(found.list.count, c.faces) << &c - cases;
+        if (c.faces > 0 && c.quarters == 0) {
+            EXPECT_TRUE(found.isOneAt(kLeft + kFaceCentre, kTop + kFaceCentre, kFaceWidth));
+        }
     }
     const Encoded image(room, TOV_NV21);
     Found found;

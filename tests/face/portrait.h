@@ -48,7 +48,7 @@ struct ColorPicture {
     }
 };
 
-/// 100 x 100 pixels; the face lies around (51, 51) and is some 45 pixels wide.
+/// 100 x 100 pixels with one face.
 inline const ColorPicture& portrait() {
     static const ColorPicture picture = [] {
         ColorPicture p(100, 100);
@@ -60,7 +60,8 @@ inline const ColorPicture& portrait() {
     }();
     return picture;
 }
-constexpr int kFaceCentre = 51;
+constexpr int kFaceCentre = 51;  ///< of either side
+constexpr int kFaceWidth = 45;   ///< from ear to ear
 
 /// The picture in one of the detector's formats, without gaps between rows.
 class Encoded {
