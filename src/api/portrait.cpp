@@ -44,9 +44,6 @@ Status applyLook(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
     const int32_t look = request.params.filterMode;
     TOV_TRY(useFilter(h, look));
     if (look < 1) return Status::ok;
-    if (picture.format != TOV_NV12 && picture.format != TOV_NV21)
-        return because(*h.engine, Status::unsupported,
-                       "a look for format %#x, where it takes TOV_NV12 or TOV_NV21", picture.format);
     Buf<uint8_t> pixels;
     Plane<uint8_t> people;
     if (request.metadata.faces.count > 0) TOV_TRY(outlinePeople(request.depth, pixels, people));

@@ -7,6 +7,7 @@
 #include "engine/refocus.h"
 #include "imgproc/image/image.h"
 #include "imgproc/image/layout.h"
+#include "imgproc/resize/bicubic_2x.h"
 
 namespace {
 
@@ -59,6 +60,9 @@ __tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
 /// Renders at the source's size. Without a depth to go by, or memory for the blur, the source comes
 /// unblurred.
 Status render(Handle& h, const Request& request, const Image& destination) {
+    if (request.params.filterMode >= 1 && !tov::isNv12OrNv21(destination))
+        return because(*h.engine, Status::unsupported,
+                       "a look for format %#x, where it takes TOV_NV12 or TOV_NV21", destination.format);
     const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.i32BlurIntensity};
     const auto [status, written] = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
                                                        request.source, param, destination);
@@ -68,10 +72,11 @@ Status render(Handle& h, const Request& request, const Image& destination) {
     return applyLook(h, request, destination);
 }
 
-Status renderScaled(Handle& h, const Request& request, const Image& destination) {
-    const Image& source = request.source;
+/// The part of the source that the host wants. All that can be refused is refused here, before the picture is
+/// rendered.
+Status choosePart(Handle& h, const Image& source, const Image& destination, __tag_rect& part) {
     TovZvkContext& engine = *h.engine;
-    if ((source.format != TOV_NV12 && source.format != TOV_NV21) || destination.format != source.format)
+    if (!tov::isNv12OrNv21(source) || destination.format != source.format)
         return because(engine, Status::unsupported,
                        "formats %#x and %#x, where cropping and scaling need TOV_NV12 or TOV_NV21 for both",
                        source.format, destination.format);
@@ -79,11 +84,25 @@ Status renderScaled(Handle& h, const Request& request, const Image& destination)
     if (tov::planesOf(destination, planes) != Status::ok)
         return because(engine, Status::invalid, "a destination of %d x %d without room for them",
                        destination.width, destination.height);
-    const bool cropped = !isEmpty(h.crop);
-    if (cropped &&
-        (h.crop.left < 0 || h.crop.top < 0 || h.crop.right >= source.width || h.crop.bottom >= source.height))
-        return because(engine, Status::invalid, "the crop rectangle reaches out of the picture");
+    part = {0, 0, source.width, source.height};
+    if (!isEmpty(h.crop)) {
+        if (h.crop.left < 0 || h.crop.top < 0 || h.crop.right >= source.width ||
+            h.crop.bottom >= source.height)
+            return because(engine, Status::invalid, "the crop rectangle reaches out of the picture");
+        part = fitCrop(h.crop, source);
+    }
+    const int width = part.right - part.left, height = part.bottom - part.top;
+    const bool sameSize = width == destination.width && height == destination.height;
+    if (!sameSize && std::min({width, height, destination.width, destination.height}) < tov::kLeastCubicSide)
+        return because(engine, Status::invalid, "%d x %d pixels can't be scaled to %d x %d", width, height,
+                       destination.width, destination.height);
+    return Status::ok;
+}
 
+Status renderScaled(Handle& h, const Request& request, const Image& destination) {
+    const Image& source = request.source;
+    __tag_rect part{};
+    TOV_TRY(choosePart(h, source, destination, part));
     Image picture{};
     picture.format = source.format;
     picture.width = source.width;
@@ -92,14 +111,11 @@ Status renderScaled(Handle& h, const Request& request, const Image& destination)
     Status status = render(h, request, picture);
     if (status == Status::ok) {
         Image view = picture;
-        if (cropped) {
-            const __tag_rect part = fitCrop(h.crop, picture);
-            view.width = part.right - part.left;
-            view.height = part.bottom - part.top;
-            view.planes[0] += static_cast<ptrdiff_t>(part.top) * view.pitches[0] + part.left;
-            view.planes[1] += static_cast<ptrdiff_t>(part.top / 2) * view.pitches[1] + part.left;
-        }
-        status = tov::resizePicture(engine.bandPool, view, destination);
+        view.width = part.right - part.left;
+        view.height = part.bottom - part.top;
+        view.planes[0] += static_cast<ptrdiff_t>(part.top) * view.pitches[0] + part.left;
+        view.planes[1] += static_cast<ptrdiff_t>(part.top / 2) * view.pitches[1] + part.left;
+        status = tov::resizePicture(h.engine->bandPool, view, destination);
     }
     PlatMemFree(nullptr, picture.planes[0]);
     return status;

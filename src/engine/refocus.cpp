@@ -225,8 +225,7 @@ Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
 
     // The stages write the destination while they still read the source, but for packed colours.
     ConvertedImage copy;
-    const bool inPlace =
-        (given.format == TOV_NV12 || given.format == TOV_NV21) && overlap(given, destination);
+    const bool inPlace = isNv12OrNv21(given) && overlap(given, destination);
     const Status ready = inPlace ? copyOf(given, copy) : Status::ok;
     if (ready != Status::ok) return {ready, false};
     const __tag_PXFR_OFFSCREEN& source = inPlace ? copy.image : given;

@@ -10,8 +10,7 @@ namespace tov {
 
 Status resizePicture(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& from,
                      const __tag_PXFR_OFFSCREEN& to) {
-    const bool semiPlanar = from.format == TOV_NV12 || from.format == TOV_NV21;
-    if (!semiPlanar || to.format != from.format) return Status::unsupported;
+    if (!isNv12OrNv21(from) || to.format != from.format) return Status::unsupported;
     Plane<uint8_t> source[4], result[4];
     TOV_TRY(planesOf(from, source));
     TOV_TRY(planesOf(to, result));

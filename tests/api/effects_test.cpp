@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 
 #include "api/handle.h"
@@ -176,6 +178,46 @@ TEST_F(Effects, HighlightsTakeAShape) {
     EXPECT_EQ(picture(), bars);
     EXPECT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), 142 * 142 + 1), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(handle(), hidden.data(), 0), -1);
+}
+
+/// Rendering takes most of a second on a phone, and the destination may still hold what the host needs.
+TEST_F(Effects, WhatCannotSucceedIsNotRendered) {
+    static int rendered;
+    rendered = 0;
+    const auto count = [](const char*, const char* format, va_list arguments) {
+        char line[256];
+        std::vsnprintf(line, sizeof line, format, arguments);
+        return rendered += std::strstr(line, "DF all end") != nullptr;
+    };
+    ASSERT_EQ(TOVZVK_SetPrintf(handle()->engine, count), 0);
+    const __tag_rect none{}, tiny = {10, 10, 12, 12};
+    const struct {
+        const char* name;
+        uint32_t format, look;
+        int32_t width, height;
+        __tag_rect crop;
+        int32_t expected;
+    } cases[] = {{"a look on packed colours", TOV_BGR888, 3, kWidth, kHeight, none, TOV_UNSUPPORTED},
+                 {"a size that can't be scaled to", TOV_NV21, 0, 4, 4, none, TOV_INVALID},
+                 {"a part that can't be scaled", TOV_NV21, 0, kWidth, kHeight, tiny, TOV_INVALID},
+                 {"a picture", TOV_BGR888, 0, kWidth, kHeight, none, TOV_OK}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Bytes pixels(3 * kWidth * kHeight, 99);
+        const Image out = {
+            c.format, c.width, c.height, {pixels.data(), pixels.data() + kWidth * kHeight}, {}};
+        const _tag_TOV_ZVKP_REFOCUS_PARAM request = {280, 360, 80};
+        ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle(), c.look), 0);
+        ASSERT_EQ(TOV_ZVKP_SetCropRect(handle(), &c.crop), 0);
+        EXPECT_EQ(TOV_ZVKP_Process(handle(), depth_->data(), static_cast<int32_t>(depth_->size()),
+                                   &shot_->main.image, &request, &out),
+                  c.expected);
+        const bool written = pixels != Bytes(pixels.size(), 99);
+        EXPECT_EQ(written, c.expected == TOV_OK);
+        EXPECT_EQ(rendered, c.expected == TOV_OK);
+    }
+    ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle(), 0), 0);
+    TOVZVK_SetPrintf(handle()->engine, nullptr);
 }
 
 TEST_F(Effects, HighModesRefusePictures) {

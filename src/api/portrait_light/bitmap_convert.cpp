@@ -13,9 +13,8 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 using tov::ChromaPair;
+using tov::isNv12OrNv21;
 using tov::Plane;
-
-bool isYuv(const Image& i) { return i.format == TOV_NV12 || i.format == TOV_NV21; }
 
 void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
@@ -53,10 +52,10 @@ int32_t bitmapColorConvert_MT(PlatMemHandle, QcvParallelPool* pool, const Image*
     const Image &src = *source, &dst = *destination;
     if (src.format == dst.format) return TOV_OK;
     for (const Image* const i : {source, destination})
-        if (!isYuv(*i) && i->format != TOV_BGR888) return TOV_UNSUPPORTED;
+        if (!isNv12OrNv21(*i) && i->format != TOV_BGR888) return TOV_UNSUPPORTED;
     Plane<uint8_t> in[4], out[4];
     if (planesOf(src, in) != tov::Status::ok || planesOf(dst, out) != tov::Status::ok) return TOV_INVALID;
-    if (isYuv(src) && isYuv(dst)) {
+    if (isNv12OrNv21(src) && isNv12OrNv21(dst)) {
         for (int y = 0; y < src.height; ++y) std::copy_n(in[0].row(y), src.width, out[0].row(y));
         copyPairsSwapped(pool, in[1].as<ChromaPair>(), out[1].as<ChromaPair>());
         return TOV_OK;
@@ -75,7 +74,7 @@ int32_t bitmapResize_MT(PlatMemHandle memory, QcvParallelPool* pool, const Image
                         const Image* destination) {
     if (!source || !destination || destination->width < 1) return TOV_INVALID;
     if (source->format != destination->format) return TOV_UNSUPPORTED;
-    if (isYuv(*source)) return resizeYuv(pool, *source, *destination);
+    if (isNv12OrNv21(*source)) return resizeYuv(pool, *source, *destination);
     const bool gray = source->format == TOV_GRAY8;
     if (!gray && source->format != TOV_BGR888) return TOV_UNSUPPORTED;
     const tov::Layout& layout = *tov::layoutOf(source->format);

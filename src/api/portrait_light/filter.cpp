@@ -115,7 +115,7 @@ void PortraitFilter_SetFaceFocus(PortraitFilter* filter, int64_t hasFaces, __tag
 }
 
 Status tov::gradePortrait(const PortraitFilter& filter, const Image& image) {
-    if (image.format != TOV_NV21 && image.format != TOV_NV12) return Status::unsupported;
+    if (!isNv12OrNv21(image)) return Status::unsupported;
     Plane<uint8_t> planes[4];
     TOV_TRY(planesOf(image, planes));
     const YuvImage yuv{planes[0], planes[1].as<ChromaPair>(), image.format == TOV_NV12};

@@ -116,7 +116,7 @@ template <class Blocks>
 Status gradeForHost(int firstRow, int endRow, float intensity, const __tag_PXFR_OFFSCREEN* mask,
                     const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
     if (!mask || !image || !look || firstRow < 0 || mask->format != TOV_GRAY8) return Status::invalid;
-    if (image->format != TOV_NV21 && image->format != TOV_NV12) return Status::unsupported;
+    if (!isNv12OrNv21(*image)) return Status::unsupported;
     Plane<uint8_t> planes[4], weights[4];
     TOV_TRY(planesOf(*image, planes));
     TOV_TRY(planesOf(*mask, weights));

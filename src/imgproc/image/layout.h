@@ -133,6 +133,11 @@ constexpr const Layout* layoutOf(uint32_t format) {
     return nullptr;
 }
 
+/// Whether an image has luma in one plane and a pair of chroma for each 2 x 2 pixels in the other.
+constexpr bool isNv12OrNv21(const Image& image) {
+    return image.format == TOV_NV12 || image.format == TOV_NV21;
+}
+
 /// Where red stands in each 2 x 2 block of a Bayer mosaic; blue stands across from it.
 struct BayerRed {
     int x, y;

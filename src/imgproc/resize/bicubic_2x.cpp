@@ -46,7 +46,7 @@ void resizeBicubic2xBand(Plane<const uint8_t> src, Plane<uint8_t> dst, uint8_t* 
 }
 
 bool tooSmall(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    return std::min({src.width, src.height, dst.width, dst.height}) < 5;
+    return std::min({src.width, src.height, dst.width, dst.height}) < kLeastCubicSide;
 }
 
 bool copiedWhenEqual(Plane<const uint8_t> src, Plane<uint8_t> dst) {

@@ -9,10 +9,13 @@
 
 namespace tov {
 
+/// Of the images on both sides, unless they are equally large.
+inline constexpr int kLeastCubicSide = 5;
+
 /// Resizes `src` into `dst`. Equal sizes are copied. Exact doubling keeps every source sample at the even
 /// places and puts (9 (b + c) - a - d + 8) >> 4, clamped, between the middle two of four neighbours; other
 /// sizes go through resizeBicubicGeneric. Working memory comes from `memory`, null for the heap. Invalid for
-/// sides below 5.
+/// sides below kLeastCubicSide.
 Status resizeBicubic(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                      PlatMemHandle memory = nullptr);
 
