@@ -143,8 +143,9 @@ typedef struct _tag_TOV_ZVKP_REFOCUS_PARAM {
  * one of mode 2; it keeps the first block until TOV_ZVKP_Reset.
  *
  * A destination of another size gets the picture, or the crop rectangle, scaled; both images are then
- * TOV_NV12 or TOV_NV21. With a flat depth, or too little memory for the blur, the source comes back as it is,
- * with TOV_OK.
+ * TOV_NV12 or both TOV_NV21, with sides from 5. With a flat depth the source comes back as it is, with
+ * TOV_OK. TOV_UNSUPPORTED for other formats, TOV_BAD_DISPARITY without a depth or for a damaged block. A
+ * request that fails for lack of memory may have changed the destination.
  */
 TOV_API int32_t TOV_ZVKP_Process(_tag_TOV_ZVKP_Handle* handle, const uint8_t* depth, int32_t depthSize,
                                  const __tag_PXFR_OFFSCREEN* source,

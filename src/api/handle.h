@@ -4,6 +4,7 @@
 #include <array>
 
 #include "api/iq_files.h"
+#include "base/status.h"
 #include "tovalin/bodies.h"
 #include "tovalin/calibration.h"
 #include "tovalin/faces.h"
@@ -31,7 +32,7 @@ class Bodydetection_Imp {
     int32_t Init() { return Tovalin_HBD_InitEngine(nullptr, &engine_); }
     void Uninit();
     /// `roll`: how far the camera was turned, in degrees. Without success the result is empty.
-    int32_t detect(const __tag_PXFR_OFFSCREEN& image, int32_t roll);
+    Status detect(const __tag_PXFR_OFFSCREEN& image, int32_t roll);
 
   private:
     TovBodyDetector* engine_ = nullptr;

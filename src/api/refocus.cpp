@@ -57,18 +57,15 @@ __tag_rect fitCrop(const __tag_rect& crop, const Image& image) {
     return {left, top, left + static_cast<int>(width & ~7), top + static_cast<int>(height & ~1)};
 }
 
-/// Renders at the source's size. Without a depth to go by, or memory for the blur, the source comes
-/// unblurred.
+/// Renders at the source's size. With a flat depth the source comes unblurred.
 Status render(Handle& h, const Request& request, const Image& destination) {
     if (request.params.filterMode >= 1 && !tov::isNv12OrNv21(destination))
         return because(*h.engine, Status::unsupported,
                        "a look for format %#x, where it takes TOV_NV12 or TOV_NV21", destination.format);
     const _tag_REFOCUS_PARAM param = {request.focus.x, request.focus.y, request.params.i32BlurIntensity};
-    const auto [status, written] = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
-                                                       request.source, param, destination);
-    if (!written || status == Status::invalid || status == Status::badDisparity ||
-        status == Status::unsupported)
-        return status;
+    const Status status = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
+                                              request.source, param, destination);
+    if (status != Status::ok && status != Status::flatDepth) return status;
     return applyLook(h, request, destination);
 }
 

@@ -54,10 +54,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
                     Depth& depth) {
     // Finding people takes longer than everything before matching, and needs none of it.
     DisparityInputInfo info = given;
-    const auto findThem = [&] {
-        find(info);
-        return Status::ok;
-    };
+    const auto findThem = [&] { return find(info); };
     std::optional<StageTask<decltype(std::ref(findThem))>> finding;
     if (find) finding.emplace(c.stagePool, std::ref(findThem));
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
@@ -68,7 +65,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     SubjectLists people;
     TimeBudget budget = c.timeBudget;  // a background task's own
     const auto meetPeople = [&] {
-        finding.reset();  // has ended: the pool's one worker takes tasks in turn
+        if (finding) TOV_TRY(finding->join());  // has ended: the pool's one worker takes tasks in turn
         const float scale = static_cast<float>(c.workHeight) / static_cast<float>(c.requestMainImage->height);
         TOV_TRY(prepareFaceList(c, c.requestMainImage, info, scale));
         TOV_TRY(person.zvkPortraitSegPrepare());

@@ -60,8 +60,8 @@ void restoreLevels(Plane<const uint8_t> label, Plane<const uint8_t> subject, int
 
 }  // namespace
 
-void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
-    if (in.faces.size() != 1 || in.rawSegMask.empty() || in.segMask.empty()) return;
+Status singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
+    if (in.faces.size() != 1 || in.rawSegMask.empty() || in.segMask.empty()) return Status::ok;
     const Plane<uint8_t> map = maps.now;
     const auto subject = in.segMask.plane<const uint8_t>();
     const auto rawSubject = in.rawSegMask.plane<const uint8_t>();
@@ -74,10 +74,10 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
     const int middle = near + (far - near) / 2;
 
     const Buf<uint8_t> memory = Buf<uint8_t>::zeroed(int64_t{map.width} * map.height);
-    if (!memory) return;
+    if (!memory) return Status::noMemory;
     const Plane<uint8_t> label = memory.plane(map.width, map.height);
     FloodFill fill(label);
-    if (!fill) return;
+    if (!fill) return Status::noMemory;
 
     __tag_rect inner, around;
     expandFaceRect(in.faces[0], {0.65f, 0.65f, 0.8f, 0.4f}, 4, {map.width, map.height}, inner, around);
@@ -98,6 +98,7 @@ void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps) {
         if (subject.at(x, y) >= 193 && std::abs(now - near) < step) label.at(x, y) = kOther;
     });
     restoreLevels(label, subject, near, maps);
+    return Status::ok;
 }
 
 Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map, bool wide) {
@@ -127,8 +128,7 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map, bool wide) {
 Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map) {
     ImageMat before, solved, smooth;
     TOV_TRY(matCopyTo(map, before));
-    // A map whose edges couldn't be refined is still a good map.
-    if (in.solver) (void)bilateralRefineImage(pool, in.solver, in.weights, map.plane());
+    if (in.solver) TOV_TRY(bilateralRefineImage(pool, in.solver, in.weights, map.plane()));
     TOV_TRY(matCopyTo(map, solved));
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
@@ -139,13 +139,13 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineI
                                  .degree = in.degree};
         TOV_TRY(subjectMaskDbf(pool, scene, {in.largeRegionFlag, in.faceRegionFlag}, in.subjectLabels.plane(),
                                map.plane()));
-        (void)removeFarSpeckles(pool, map);
+        TOV_TRY(removeFarSpeckles(pool, map));
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
     TOV_TRY(regionThinDetailRestore(pool, in.extras, std::as_const(map).plane(), smooth.plane()));
     TOV_TRY(matCopyTo(smooth, map));
-    if (!in.largeRegionFlag) singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
+    if (!in.largeRegionFlag) TOV_TRY(singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()}));
     return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 

@@ -38,7 +38,7 @@ struct FaceMaps {
 };
 /// Keeps what belongs to the only face in the picture on its level: the near region that is connected to the
 /// face takes the solver's values, and parts of the subject that the stage has pushed back return to where
-/// they came from. Does nothing without memory.
-void singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps);
+/// they came from.
+Status singleFacePassDbf(const DisparityRefineInput& in, const FaceMaps& maps);
 
 }  // namespace tov

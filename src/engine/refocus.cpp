@@ -212,22 +212,19 @@ void keepDepth(TovZvkContext& c, Depth&& depth) {
     c.depth = std::move(depth);
 }
 
-Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
-                         const __tag_PXFR_OFFSCREEN& given, const _tag_REFOCUS_PARAM& param,
-                         const __tag_PXFR_OFFSCREEN& destination) {
+Status refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize, const __tag_PXFR_OFFSCREEN& given,
+                      const _tag_REFOCUS_PARAM& param, const __tag_PXFR_OFFSCREEN& destination) {
     if (given.width < 1 || given.height < 1)
-        return {because(c, Status::invalid, "a picture of %d x %d", given.width, given.height), false};
+        return because(c, Status::invalid, "a picture of %d x %d", given.width, given.height);
     const bool needsDepth = c.depth.disparityMap8.empty();
-    if (needsDepth && c.mode == 2 && !blob) return {because(c, Status::invalid, "no stored depth"), false};
+    if (needsDepth && c.mode == 2 && !blob) return because(c, Status::invalid, "no stored depth");
     if (needsDepth && c.mode == 1)
-        return {because(c, Status::badDisparity, "no depth has been measured; stored depth needs mode 2"),
-                false};
+        return because(c, Status::badDisparity, "no depth has been measured; stored depth needs mode 2");
 
     // The stages write the destination while they still read the source, but for packed colours.
     ConvertedImage copy;
     const bool inPlace = isNv12OrNv21(given) && overlap(given, destination);
-    const Status ready = inPlace ? copyOf(given, copy) : Status::ok;
-    if (ready != Status::ok) return {ready, false};
+    if (inPlace) TOV_TRY(copyOf(given, copy));
     const __tag_PXFR_OFFSCREEN& source = inPlace ? copy.image : given;
 
     Status status = needsDepth ? loadDepth(c, blob, blobSize) : Status::ok;
@@ -240,11 +237,12 @@ Refocused refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize,
     }
     const Status copied = status == Status::ok ? status : copyUnblurred(c.bandPool, source, destination);
     zvkLogPrintf("DF all end \n");
-    if (copied != Status::ok) return {doNotFit(c, copied, source, destination), false};
+    if (copied == Status::noMemory) return copied;
+    if (copied != Status::ok) return doNotFit(c, copied, source, destination);
     if (status == Status::flatDepth || status == Status::noMemory)
         (void)because(c, status, "%s, and the picture stays as it is",
                       status == Status::flatDepth ? "the depth is flat" : "out of memory");
-    return {status, true};
+    return status;
 }
 
 }  // namespace tov
@@ -253,8 +251,7 @@ int32_t TOVZVK_DoRefocus(TovZvkContext* context, const void* blob, int32_t blobS
                          const __tag_PXFR_OFFSCREEN* source, const _tag_REFOCUS_PARAM* param,
                          const __tag_PXFR_OFFSCREEN* destination) {
     if (!context || !param || !source || !destination) return TOV_INVALID;
-    const tov::Status status =
-        tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination).status;
+    const tov::Status status = tov::refocusPicture(*context, blob, blobSize, *source, *param, *destination);
     tov::logOutcome(*context, "Picture", status);
     return code(status);
 }

@@ -11,15 +11,10 @@ void releaseRefocusObject(TovZvkContext& context);
 /// Replaces the depth result, and with it what was rendered from the last one.
 void keepDepth(TovZvkContext& context, Depth&& depth);
 
-struct Refocused {
-    Status status;
-    bool written;  ///< the destination holds a picture: without success, the unblurred source
-};
-
 /// What stands behind TOVZVK_DoRefocus and TOVZVK_ImageResizeCubic2X.
-Refocused refocusPicture(TovZvkContext& context, const void* blob, int32_t blobSize,
-                         const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& param,
-                         const __tag_PXFR_OFFSCREEN& destination);
+Status refocusPicture(TovZvkContext& context, const void* blob, int32_t blobSize,
+                      const __tag_PXFR_OFFSCREEN& source, const _tag_REFOCUS_PARAM& param,
+                      const __tag_PXFR_OFFSCREEN& destination);
 Status resizePicture(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& source,
                      const __tag_PXFR_OFFSCREEN& destination);
 

@@ -376,9 +376,11 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
     }
     const Session handle(small);
     ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle, 3), 0);
-    const auto failAll = [&](auto request, auto isRightAgain) {
+    // A request that can do without some memory is as good as with it.
+    const auto failAll = [&](auto request, auto isRight) {
         int failures = 0;
         for (int n = 1;; n += 1 + n / 8) {  // a request makes hundreds
+            SCOPED_TRACE(n);
             int32_t status;
             {
                 const test::FailAnyAllocation fail(n);
@@ -386,16 +388,14 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
                 if (!fail.happened()) return failures;
             }
             failures += status != 0;
-            EXPECT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
-            EXPECT_TRUE(isRightAgain()) << "after allocation " << n;
+            EXPECT_TRUE(status == TOV_NO_MEMORY || (status == 0 && isRight())) << status;
+            EXPECT_TRUE(request() == 0 && isRight());
         }
     };
-    EXPECT_GT(failAll([&] { return measure(handle); },
-                      [&] { return measure(handle) == 0 && handle.fetch(depth) == 0 && depth == wanted; }),
-              10);
-    EXPECT_GT(failAll([&] { return render(handle, wanted); },
-                      [&] { return render(handle, wanted) == 0 && out.pixels == picture; }),
-              0);
+    EXPECT_GT(
+        failAll([&] { return measure(handle); }, [&] { return handle.fetch(depth) == 0 && depth == wanted; }),
+        10);
+    EXPECT_GT(failAll([&] { return render(handle, wanted); }, [&] { return out.pixels == picture; }), 0);
 }
 
 }  // namespace

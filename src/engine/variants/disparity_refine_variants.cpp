@@ -135,13 +135,12 @@ Status runDisparityBilateralRefineInline(QcvParallelPool* pool, const DisparityR
                                          ImageMat& map) {
     ImageMat before, solved;
     TOV_TRY(matCopyTo(map, before));
-    // A map whose edges couldn't be refined is still a good map.
-    if (in.solver) (void)bilateralRefineImage(pool, in.solver, in.weights, map.plane());
+    if (in.solver) TOV_TRY(bilateralRefineImage(pool, in.solver, in.weights, map.plane()));
     TOV_TRY(matCopyTo(map, solved));
     if (in.largeRegionFlag || in.faceRegionFlag) TOV_TRY(refineSubject(pool, in.faces, map));
     TOV_TRY(removeFarSpeckles(pool, map));
     TOV_TRY(medianAndSmooth(pool, map));
-    singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
+    TOV_TRY(singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()}));
     return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 
