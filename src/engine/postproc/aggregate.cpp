@@ -1,5 +1,6 @@
 #include "engine/postproc/aggregate.h"
 
+#include "base/buf.h"
 #include "engine/postproc/arms.h"
 #include "engine/postproc/region_sums.h"
 
@@ -9,10 +10,10 @@ namespace {
 template <class Sums>
 Status aggregate(QcvParallelPool* pool, CostSource& in, const CostVolume<uint8_t>& out, const CrossArms& arms,
                  const Region& region) {
-    SumPass<Sums> pass(pool, in, out.dispCount, arms, region, kSumBlock);
+    SumPass<Sums> pass(pool, in, out.dispCount, arms, region);
     const Buf<uint8_t> memory = Buf<uint8_t>::alloc(pass.memorySize());
     if (!memory) return Status::noMemory;
-    pass.run(memory.data(), meansInto(out, region));
+    pass.run(memory.data(), meansInto(out));
     return Status::ok;
 }
 

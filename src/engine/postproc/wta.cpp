@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/buf.h"
 #include "engine/postproc/left_right.h"
 #include "engine/postproc/region_sums.h"
 #include "engine/postproc/winner.h"
@@ -39,19 +40,25 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
     const int dispCount = in.dispCount;
     if (dispCount > kMostDisparities) return Status::invalid;
     VolumeCosts raw(in, region, in.data == out.data), smoothed(out, region, true);
-    SumPass<HorizontalFirst> smooth(pool, raw, dispCount, arms, region, kSumBlock);
-    SumPass<VerticalFirst> choose(pool, smoothed, dispCount, arms, region, dispCount);
+    SumPass<HorizontalFirst> smooth(pool, raw, dispCount, arms, region);
+    SumPass<VerticalFirst> choose(pool, smoothed, dispCount, arms, region);
     const RightView<uint8_t> rightView{out, region};
     const Buf<uint8_t> memory =
         Buf<uint8_t>::alloc(std::max({smooth.memorySize(), choose.memorySize(), rightView.memorySize()}));
     if (!memory) return Status::noMemory;
 
-    const int outside = invalidCode(minDisp, Invalid::outsideRegion);
-    const auto decide = [&](const VerticalFirst& regions, int y, int, int) {
+    if (region.rowSpans) {
+        const int outside = invalidCode(minDisp, Invalid::outsideRegion);
+        for (int y = 0; y < region.height; ++y) {
+            const WinnerRow row(winners, y);
+            const Range span = region.span(y);
+            for (int x = 0; x < span.begin; ++x) row.set(x, outside, 0);
+            for (int x = span.end; x < region.width; ++x) row.set(x, outside, 0);
+        }
+    }
+    const auto decide = [&](const VerticalFirst& regions, int y, Range span) {
         uint32_t costs[kMostDisparities];
         const WinnerRow row(winners, y);
-        const Range span = region.span(y);
-        for (int x = 0; x < span.begin; ++x) row.set(x, outside, 0);
         for (int x = span.begin; x < span.end; ++x) {
             const RegionSum sum = regions.at(x, y);
             writeMeans(sum, dispCount, out.at(x, y));
@@ -61,16 +68,10 @@ Status wtaSubpixelMT(QcvParallelPool* pool, const CostVolume<const uint8_t>& in,
             row.set(x, addSubpixel(whole, winnerOffset(costs, dispCount, winner.index)),
                     isUnique(winner) ? kUnique : uint16_t{0});
         }
-        for (int x = span.end; x < region.width; ++x) row.set(x, outside, 0);
-        // While the row's costs are still in the cache.
-        if (winners.rightDisparity && !region.rowSpans) {
-            rightDisparityWta<uint8_t>(out.at(0, y), winners.rightDisparity.row(y), region.width, minDisp,
-                                       dispCount, columns);
-        }
     };
-    smooth.run(memory.data(), meansInto(out, region));
+    smooth.run(memory.data(), meansInto(out));
     choose.run(memory.data(), decide);
-    if (winners.rightDisparity && region.rowSpans)
+    if (winners.rightDisparity)
         rightView.search(pool, winners.rightDisparity, minDisp, columns, memory.data());
     return Status::ok;
 }

@@ -207,12 +207,11 @@ void Candidates::continueRow(uint8_t* row, bool mirrored) const {
 }
 
 template <int bytes, bool intensity>
-void CostRows::findRow(const CostRows& rows, int y, int index, int count, uint8_t* scratch, uint8_t* costs) {
+void CostRows::findRow(const CostRows& rows, int y, Range columns, uint8_t* scratch, uint8_t* costs) {
     CandidateRow<bytes, intensity> row(scratch, rows.candidates_.rowSize());
     row.fill(rows.views_[1], y, rows.candidates_, rows.mirrored_);
-    const int first = rows.candidates_.left - rows.minDisp_ - (rows.dispCount_ - 1) + index;
-    const Range span = rows.work_->span(y);
-    for (int x = span.begin; x < span.end; ++x, costs += count) {
+    const int count = rows.dispCount_, first = rows.candidates_.left - rows.minDisp_ - (count - 1);
+    for (int x = columns.begin; x < columns.end; ++x, costs += count) {
         const int column = rows.columns_[x];
         row.compare(rows.views_[0], column, y, first + column, costs, count);
     }
@@ -223,7 +222,6 @@ Status CostRows::describe(QcvParallelPool* pool, const CostInput& in, CostKind k
     if (!isCostKind(static_cast<int>(kind))) return Status::invalid;
     candidates_ = {in.aux, in.placement, minDisp, dispCount};
     columns_ = in.columns;
-    work_ = &work;
     minDisp_ = minDisp;
     dispCount_ = dispCount;
     mirrored_ = in.mirrored;
@@ -248,14 +246,13 @@ Status costVolume(QcvParallelPool* pool, const CostInput& in, int minDisp, const
     CostRows rows;
     TOV_TRY(rows.describe(pool, in, kind, minDisp, costs.dispCount, work));
     constexpr int kBands = 8;
-    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(kBands * rows.rowSize());
+    const Buf<uint8_t> memory = Buf<uint8_t>::alloc(kBands * rows.scratchSize());
     if (!memory) return Status::noMemory;
     forBands(pool, work.height, bands(kBands), [&](int first, int end, int band) {
         for (int y = first; y < end; ++y) {
             const Range span = work.span(y);
             if (!span.empty())
-                rows.find(y, 0, costs.dispCount, memory.data() + band * rows.rowSize(),
-                          costs.at(span.begin, y));
+                rows.find(y, span, memory.data() + band * rows.scratchSize(), costs.at(span.begin, y));
         }
     });
     return Status::ok;

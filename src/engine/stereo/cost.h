@@ -87,23 +87,24 @@ class CostRows final : public CostSource {
     Status describe(QcvParallelPool* pool, const CostInput& in, CostKind kind, int minDisp, int dispCount,
                     const Region& work);
 
-    /// The costs of all pixels in the span of row y, `count` for each, from index `index` on. `scratch` has
-    /// rowSize() bytes.
-    void find(int y, int index, int count, uint8_t* scratch, uint8_t* costs) const {
-        find_(*this, y, index, count, scratch, costs);
+    /// The costs of the pixels of row y in `columns`. `scratch` has scratchSize() bytes.
+    void find(int y, Range columns, uint8_t* scratch, uint8_t* costs) const {
+        find_(*this, y, columns, scratch, costs);
     }
-    int64_t rowSize() const { return int64_t{planes_} * candidates_.rowSize(); }
+    int64_t scratchSize() const { return int64_t{planes_} * candidates_.rowSize(); }
 
-    int64_t rowScratch(int count) const override { return rowSize() + int64_t{work_->width} * count; }
-    CostRow row(int y, int, int index, int count, uint8_t* scratch) const override {
-        uint8_t* const costs = scratch + rowSize();
-        find(y, index, count, scratch, costs);
-        return {costs, count};
+    int64_t roomSize(const Strips& strips) const override {
+        return scratchSize() + int64_t{strips.widest()} * dispCount_;
+    }
+    const uint8_t* row(int y, int, Range columns, uint8_t* room) const override {
+        uint8_t* const costs = room + scratchSize();
+        find(y, columns, room, costs);
+        return costs;
     }
 
   private:
     template <int bytes, bool intensity>
-    static void findRow(const CostRows& rows, int y, int index, int count, uint8_t* scratch, uint8_t* costs);
+    static void findRow(const CostRows& rows, int y, Range columns, uint8_t* scratch, uint8_t* costs);
     template <int bytes, bool intensity>
     void use() {
         planes_ = bytes + intensity;
@@ -113,7 +114,6 @@ class CostRows final : public CostSource {
     Features views_[2];  ///< main, auxiliary
     Candidates candidates_;
     const int16_t* columns_ = nullptr;
-    const Region* work_ = nullptr;
     int minDisp_ = 0, dispCount_ = 0, planes_ = 0;
     bool mirrored_ = true;
     decltype(&findRow<0, true>) find_ = nullptr;

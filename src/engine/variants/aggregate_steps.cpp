@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/buf.h"
 #include "engine/postproc/region_sums.h"
+#include "engine/postproc/spans.h"
 
 namespace tov {
 namespace {

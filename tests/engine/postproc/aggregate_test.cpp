@@ -62,8 +62,8 @@ TEST(CrossAggregate, IsTheRoundedMeanOverTheRegion) {
     expectPlainMeans({1, 1}, 1, 33);
     expectPlainMeans({40, 70}, 5, 12);
     expectPlainMeans({37, 90}, 16, 33);
-    expectPlainMeans({23, 31}, 130, 6);  // two whole blocks of indices and a rest
-    expectPlainMeans({90, 95}, 2, 60);   // regions beyond the reach of the reciprocal
+    expectPlainMeans({101, 31}, 6, 9);  // several threads, each in its own columns
+    expectPlainMeans({90, 95}, 2, 60);  // regions beyond the reach of the reciprocal
 }
 
 TEST(CrossAggregate, WorksOnPackedVolumes) {
@@ -102,9 +102,9 @@ TEST(CrossAggregate, ChangesNothingWithoutMemory) {
 }
 
 TEST(CrossAggregate, FinishesOnABusyPool) {
-    const Region region{30, 40};
+    const Region region{90, 40};
     ArmPlanes arms(region, 9);
-    Volume volume(region, 130, 1), alone(region, 130, 1);
+    Volume volume(region, 13, 1), alone(region, 13, 1);
     test::BusyPool busy;
     ASSERT_EQ(crossAggregateVH(busy, volume.view, volume.view, arms, region), Status::ok);
     ASSERT_EQ(crossAggregateVH(nullptr, alone.view, alone.view, arms, region), Status::ok);
