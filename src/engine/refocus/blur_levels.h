@@ -78,7 +78,8 @@ Status refineLevelMapOutputSize(QcvParallelPool* pool, const LevelRefineInput& i
 
 /// What a pixel's weight in the blur comes from. Blurred pixels weigh more, so that sharp ones don't bleed
 /// into their surroundings: w = 127 - sharpness. Shine spots well behind the focus gain up to 90 times that,
-/// the more the brighter and the farther they are.
+/// the more the brighter and the farther they are. What comes out of the functions below may take the place
+/// of any of these.
 struct GatherInput {
     Plane<const uint8_t> focusWeights;
     Plane<const uint8_t> brightness;

@@ -24,21 +24,11 @@ float stepFor(const RefocusObject& r, int kernels) {
 
 LevelRange levelRange(const RefocusObject& r) { return {r.blurLevelMin, r.blurLevelMax, lumaShapeCount(r)}; }
 
-/// What a rendering derives from the blur levels before anything is blurred.
-struct LevelMaps {
-    explicit LevelMaps(const RefocusObject& r) : scratch(r.blurLevelMap.cols, r.blurLevelMap.rows) {}
-    Status prepare(const RefocusObject& r);
-
-    ScratchMaps<2> scratch;
-    Plane<uint8_t> jumpMask = scratch.planes[0];  ///< diffThresholdMaskMT
-    Plane<uint8_t> smoothed = scratch.planes[1];  ///< the levels by which kernels are chosen
-};
-
-Status LevelMaps::prepare(const RefocusObject& r) {
-    if (!r.srcImage.planes[0] || !r.dstImage.planes[0]) return Status::invalid;
+/// Marks where strongly blurred pixels meet sharp ones.
+Status markJumps(const RefocusObject& r, Plane<uint8_t> jumpMask) {
     const auto levels = r.blurLevelMap.plane<const uint8_t>();
     const ScratchMaps<2> extremes(levels.width, levels.height);
-    if (!scratch || !extremes) return Status::noMemory;
+    if (!extremes) return Status::noMemory;
     const auto [lowest, highest] = extremes.planes;
     const LevelRange range = levelRange(r);
     const bool ds = r.settings.refocusMethod == 1, big = r.settings.bigBokeh;
@@ -46,10 +36,18 @@ Status LevelMaps::prepare(const RefocusObject& r) {
         erode5x5(r.pool, levels, lowest);
     else
         erode3x3(r.pool, levels, lowest);
-    dilate3x3(r.pool, levels, highest);
+    if (ds && big) dilate3x3(r.pool, levels, highest);
     diffThresholdMaskMT(r.pool, lowest, ds && big ? Plane<const uint8_t>(highest) : levels, range,
                         r.maxBlurLevelByte, stepFor(r, range.count), jumpMask);
-    return boxFilter(r.pool, highest, smoothed, 1);
+    return Status::ok;
+}
+
+/// The levels by which kernels are chosen.
+Status smoothLevels(const RefocusObject& r, Plane<uint8_t> smoothed) {
+    const ScratchMaps<1> scratch(smoothed.width, smoothed.height);
+    if (!scratch) return Status::noMemory;
+    dilate3x3(r.pool, r.blurLevelMap.plane(), scratch.planes[0]);
+    return boxFilter(r.pool, scratch.planes[0], smoothed, 1);
 }
 
 /// One blur with the full kernels.
@@ -70,15 +68,20 @@ Status blurOnce(RefocusObject& r, Plane<const uint8_t> levels) {
     return Status::ok;
 }
 
+TwoPassTables twoPassTables(const RefocusObject& r, int kernels, int firstSize, int secondSize) {
+    return resampleTableQ14c(r.blurLevelMin, kernels, stepFor(r, firstSize / 2), stepFor(r, secondSize / 2));
+}
+TwoPassTables lumaTables(const RefocusObject& r) {
+    return twoPassTables(r, lumaShapeCount(r), r.tpLumaKernelSizeA, r.tpLumaKernelSizeB);
+}
+
 /// Two blurs with smaller kernels, which add up.
-Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTables& tables) {
+Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels) {
     const auto luma = r.workLuma.plane<const uint8_t>();
     const auto chroma = r.workChroma.plane<const ChromaPair>();
-    const auto outLuma = r.blurLuma.plane();
-    const auto outChroma = r.blurChroma.plane<ChromaPair>();
-    const TwoPassTables chromaTables =
-        resampleTableQ14c(r.blurLevelMin, r.chromaShapes.count(), stepFor(r, r.tpChromaKernelSizeA / 2),
-                          stepFor(r, r.tpChromaKernelSizeB / 2));
+    const TwoPassTables tables = lumaTables(r),
+                        chromaTables = twoPassTables(r, r.chromaShapes.count(), r.tpChromaKernelSizeA,
+                                                     r.tpChromaKernelSizeB);
     const ScratchMaps<1> firstLuma(luma.width, luma.height), firstChroma(2 * chroma.width, chroma.height);
     if (!firstLuma || !firstChroma) return Status::noMemory;
     const Plane<uint8_t> blurredLuma = firstLuma.planes[0];
@@ -88,9 +91,18 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels, const TwoPassTab
     blur.integralKernelBlurMT3(levels, tables.first, luma, blurredLuma);
     blur.integralKernelBlurMT4(levels, chromaTables.first, chroma, blurredChroma);
     TOV_TRY(blur.setPicture(blurredLuma, blurredChroma));
-    blur.integralKernelBlurMT2(levels, tables.second, luma, outLuma);
-    blur.integralKernelBlurMT4(levels, chromaTables.second, chroma, outChroma);
+    blur.integralKernelBlurMT2(levels, tables.second, luma, r.blurLuma.plane());
+    blur.integralKernelBlurMT4(levels, chromaTables.second, chroma, r.blurChroma.plane<ChromaPair>());
     return Status::ok;
+}
+
+/// The whole picture at working size, as blurred as its levels say.
+Status blurPicture(RefocusObject& r) {
+    if (!r.srcImage.planes[0] || !r.dstImage.planes[0]) return Status::invalid;
+    const ScratchMaps<1> smoothed(r.workLuma.cols, r.workLuma.rows);
+    if (!smoothed) return Status::noMemory;
+    TOV_TRY(smoothLevels(r, smoothed.planes[0]));
+    return (r.settings.refocusMethod == 2 ? blurTwice : blurOnce)(r, smoothed.planes[0]);
 }
 
 /// Keeps the source's colours on the subject.
@@ -145,53 +157,50 @@ Status smoothBlur(RefocusObject& r) {
                                      : blur5Tap(r.pool, copy.planes[0], luma);
 }
 
+/// Enlarges the blurred picture and lays the sharp one over it.
+Status finishPicture(RefocusObject& r) {
+    const LayerImages images = layerImages(r);
+    TOV_TRY(enlarge(r, images));
+    const ScratchMaps<1> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
+    if (!scratch) return Status::noMemory;
+    const Plane<uint8_t> jumpMask = scratch.planes[0];
+    TOV_TRY(markJumps(r, jumpMask));
+
+    const int method = r.settings.refocusMethod;
+    const LevelRange range = levelRange(r);
+    if (method == 2) {
+        const TwoPassTables tables = lumaTables(r);
+        TOV_TRY(renderBlurLayer3(r, range, &tables, jumpMask, images));
+    } else if (method == 1 && r.settings.bigBokeh) {
+        TOV_TRY(renderBlurLayer2(r, range, jumpMask, images));
+    } else {
+        TOV_TRY(renderBlurLayer(r, range, nullptr, jumpMask, images));
+    }
+    if (method == 1 || isEnlarged(r, images))
+        TOV_TRY(cleanJumps(r, jumpMask, images.luma, method == 1 || method == 2 ? 3 : 2));
+    addNoiseMT(r, images.sharpLuma, images.luma);
+    return Status::ok;
+}
+
 }  // namespace
 
 Status renderDefocusDefault(RefocusObject& r) {
-    LevelMaps maps(r);
-    TOV_TRY(maps.prepare(r));
-    TOV_TRY(blurOnce(r, maps.smoothed));
+    TOV_TRY(blurPicture(r));
     if (r.subjectRefined) TOV_TRY(restoreSubjectChroma(r));
-
-    const LayerImages images = layerImages(r);
-    TOV_TRY(enlarge(r, images));
-    TOV_TRY(renderBlurLayer(r, levelRange(r), nullptr, maps.jumpMask, images));
-    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 2));
-    addNoiseMT(r, images.sharpLuma, images.luma);
-    return Status::ok;
+    return finishPicture(r);
 }
 
 Status renderDefocusDS(RefocusObject& r) {
-    LevelMaps maps(r);
-    TOV_TRY(maps.prepare(r));
-    TOV_TRY(blurOnce(r, maps.smoothed));
+    TOV_TRY(blurPicture(r));
     if (r.settings.bigBokeh) TOV_TRY(smoothBlur(r));
     TOV_TRY(renderHighlights(r));
-
-    const LayerImages images = layerImages(r);
-    TOV_TRY(enlarge(r, images));
-    TOV_TRY(r.settings.bigBokeh ? renderBlurLayer2(r, levelRange(r), maps.jumpMask, images)
-                                : renderBlurLayer(r, levelRange(r), nullptr, maps.jumpMask, images));
-    TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 3));
-    addNoiseMT(r, images.sharpLuma, images.luma);
-    return Status::ok;
+    return finishPicture(r);
 }
 
 Status renderDefocusTP(RefocusObject& r) {
-    LevelMaps maps(r);
-    TOV_TRY(maps.prepare(r));
-    const TwoPassTables tables =
-        resampleTableQ14c(r.blurLevelMin, lumaShapeCount(r), stepFor(r, r.tpLumaKernelSizeA / 2),
-                          stepFor(r, r.tpLumaKernelSizeB / 2));
-    TOV_TRY(blurTwice(r, maps.smoothed, tables));
+    TOV_TRY(blurPicture(r));
     TOV_TRY(renderHighlights(r));
-
-    const LayerImages images = layerImages(r);
-    TOV_TRY(enlarge(r, images));
-    TOV_TRY(renderBlurLayer3(r, levelRange(r), &tables, maps.jumpMask, images));
-    if (isEnlarged(r, images)) TOV_TRY(cleanJumps(r, maps.jumpMask, images.luma, 3));
-    addNoiseMT(r, images.sharpLuma, images.luma);
-    return Status::ok;
+    return finishPicture(r);
 }
 
 }  // namespace tov

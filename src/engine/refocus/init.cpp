@@ -21,30 +21,19 @@ MatSize workingSize(const RefocusObject& r, const ImageMat& depth) {
 
 Status createMaps(RefocusObject& r, MatSize work, MatSize depth) {
     const MatSize chroma{work.width / 2, work.height / 2};
-    const bool paintsHighlights = r.settings.refocusMethod == 1 || r.settings.refocusMethod == 2;
     const struct {
         ImageMat& map;
         MatSize size;
         MatType type;
-        bool wanted = true;
     } maps[] = {
-        {r.workLuma, work, kU8},
-        {r.workChroma, chroma, kU8C2},
-        {r.blurLuma, work, kU8},
-        {r.blurChroma, chroma, kU8C2},
-        {r.blurLevelMap, work, kU8},
-        {r.shineMap, work, kU8},
-        {r.kernelMixMap, work, kU8},
-        {r.depthEdgeMap, work, kU8},
-        {r.refinedArea, work, kU8},
-        {r.lightGains, work, kU8, paintsHighlights},
-        {r.largeShineMap, work, kU8, paintsHighlights},
-        {r.guideBgr, depth, kU8C3},
-        {r.guideLuma, depth, kU8},
-        {r.subjectWeight, depth, kU8},
+        {r.workLuma, work, kU8},       {r.workChroma, chroma, kU8C2}, {r.blurLuma, work, kU8},
+        {r.blurChroma, chroma, kU8C2}, {r.blurLevelMap, work, kU8},   {r.shineMap, work, kU8},
+        {r.kernelMixMap, work, kU8},   {r.depthEdgeMap, work, kU8},   {r.refinedArea, work, kU8},
+        {r.lightGains, work, kU8},     {r.largeShineMap, work, kU8},  {r.guideBgr, depth, kU8C3},
+        {r.guideLuma, depth, kU8},     {r.subjectWeight, depth, kU8},
     };
     for (const auto& m : maps) {
-        if (m.wanted && !matTryCreate(m.map, m.size.height, m.size.width, m.type)) return Status::noMemory;
+        if (!matTryCreate(m.map, m.size.height, m.size.width, m.type)) return Status::noMemory;
     }
     return Status::ok;
 }

@@ -84,22 +84,48 @@ Status finishLevels(RefocusObject& r, Plane<const uint8_t> levels, LevelRange ra
     return Status::ok;
 }
 
-/// What the gather weights of a rendering come from, and where they go.
+/// The gather weights of a rendering, with the maps that they come from. These are as large as the picture,
+/// and short-lived: they lie where later stages put the gains and the blurred picture.
 struct GatherMaps {
-    explicit GatherMaps(const RefocusObject& r) : scratch(r.blurLevelMap.cols, r.blurLevelMap.rows) {}
+    explicit GatherMaps(RefocusObject& r)
+        : input{r.blurLuma.plane(), r.shineMap.plane(), r.lightGains.plane()},
+          gains(r.lightGains.plane()),
+          highlights(r.blurLuma.plane()) {}
 
     Status build(RefocusObject& r, uint8_t focus) {
-        if (!scratch || !matTryCreate(r.gatherWeights, r.blurLevelMap.rows, r.blurLevelMap.cols, kS16))
+        if (!matTryCreate(r.gatherWeights, r.blurLevelMap.rows, r.blurLevelMap.cols, kS16))
             return Status::noMemory;
         weights = r.gatherWeights.plane<int16_t>();
-        input = {scratch.planes[0], r.shineMap.plane(), scratch.planes[1]};
-        return buildBlurLevelMap(r, focus, scratch.planes[0], scratch.planes[1]);
+        return buildBlurLevelMap(r, focus, highlights, gains);
     }
 
-    ScratchMaps<2> scratch;
     GatherInput input;
+    Plane<uint8_t> gains, highlights;  ///< take the place of the sharpness and of the focus weights
     Plane<int16_t> weights;
 };
+
+int largestKernelArea(const RefocusObject& r) {
+    return r.lumaShapes.count() ? r.lumaShapes.shapes[r.lumaShapes.count() - 1].area : 0;
+}
+
+/// For the methods that paint lights: gives these their gains, and marks the other highlights.
+Status weighLights(RefocusObject& r, uint8_t focus, GatherMaps& maps) {
+    TOV_TRY(maps.build(r, focus));
+    if (r.settings.removeLargeShineArea) {
+        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, maps.gains, largestKernelArea(r));
+        mapPixels(r.pool, maps.highlights, maps.highlights, [](uint8_t) { return 0; });
+    } else {
+        gatherWeightCappedMapMT(r.pool, maps.input, r.largeShineMap.plane(), maps.weights, maps.gains,
+                                maps.highlights, largestKernelArea(r));
+    }
+    return Status::ok;
+}
+
+/// Lets the blur mix kernels around highlights. Usually it mixes them everywhere and needs no map for that.
+Status mixAround(RefocusObject& r, Plane<const uint8_t> highlights) {
+    if (r.settings.removeBokehStairArtifact && r.settings.shineMode != 1) return Status::ok;
+    return boxFilter(r.pool, highlights, r.kernelMixMap.plane(), r.lumaKernelSize / 2);
+}
 
 /// Whether the picture has enough bright spots for them to take a shape of their own.
 Status judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
@@ -111,18 +137,8 @@ Status judgeHighlights(RefocusObject& r, Plane<uint8_t> mask) {
 }
 
 Status judgeGains(RefocusObject& r, const GatherMaps& maps) {
-    const Plane<uint8_t> mask = maps.scratch.planes[0];
-    maskAboveThreshold(r.pool, r.lightGains.plane(), mask, 1);
-    return judgeHighlights(r, mask);
-}
-
-int largestKernelArea(const RefocusObject& r) {
-    return r.lumaShapes.count() ? r.lumaShapes.shapes[r.lumaShapes.count() - 1].area : 0;
-}
-
-/// Otherwise the blur blends two kernels everywhere and doesn't look at kernelMixMap.
-bool blendsOnlyHighlights(const RefocusObject& r) {
-    return r.settings.shineMode == 1 || !r.settings.removeBokehStairArtifact;
+    maskAboveThreshold(r.pool, maps.gains, maps.highlights, 1);
+    return judgeHighlights(r, maps.highlights);
 }
 
 }  // namespace
@@ -163,45 +179,22 @@ Status buildBlurLevelMap(RefocusObject& r, uint8_t focus, Plane<uint8_t> focusWe
 
 Status buildBlurMapDefault(RefocusObject& r, uint8_t focus) {
     GatherMaps maps(r);
-    const ScratchMaps<1> scratch(r.blurLevelMap.cols, r.blurLevelMap.rows);
-    if (!scratch) return Status::noMemory;
-    const Plane<uint8_t> highlights = scratch.planes[0];
     TOV_TRY(maps.build(r, focus));
-    gatherWeightMapMT(r.pool, maps.input, maps.weights, highlights, largestKernelArea(r));
-    TOV_TRY(judgeHighlights(r, highlights));
-    return blendsOnlyHighlights(r)
-               ? boxFilter(r.pool, highlights, r.kernelMixMap.plane(), r.lumaKernelSize / 2)
-               : Status::ok;
+    gatherWeightMapMT(r.pool, maps.input, maps.weights, maps.highlights, largestKernelArea(r));
+    TOV_TRY(judgeHighlights(r, maps.highlights));
+    return mixAround(r, maps.highlights);
 }
 
 Status buildBlurMapDS(RefocusObject& r, uint8_t focus) {
     GatherMaps maps(r);
-    TOV_TRY(maps.build(r, focus));
-    const Plane<uint8_t> blend = r.kernelMixMap.plane(), gains = r.lightGains.plane();
-    if (r.settings.removeLargeShineArea) {
-        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
-        if (blendsOnlyHighlights(r)) mapPixels(r.pool, blend, blend, [](uint8_t) { return 0; });
-    } else {
-        const ScratchMaps<1> scratch(blend.width, blend.height);
-        if (!scratch) return Status::noMemory;
-        const Plane<uint8_t> highlights = scratch.planes[0];
-        gatherWeightCappedMapMT(r.pool, maps.input, r.largeShineMap.plane(), maps.weights, gains, highlights,
-                                largestKernelArea(r));
-        if (blendsOnlyHighlights(r)) TOV_TRY(boxFilter(r.pool, highlights, blend, r.lumaKernelSize / 2));
-    }
+    TOV_TRY(weighLights(r, focus, maps));
+    TOV_TRY(mixAround(r, maps.highlights));
     return judgeGains(r, maps);
 }
 
 Status buildBlurMapTP(RefocusObject& r, uint8_t focus) {
     GatherMaps maps(r);
-    TOV_TRY(maps.build(r, focus));
-    const Plane<uint8_t> gains = r.lightGains.plane();
-    if (r.settings.removeLargeShineArea) {
-        gatherWeightGainMapMT(r.pool, maps.input, maps.weights, gains, largestKernelArea(r));
-    } else {
-        gatherWeightCappedMapMT(r.pool, maps.input, r.largeShineMap.plane(), maps.weights, gains,
-                                r.kernelMixMap.plane(), largestKernelArea(r));
-    }
+    TOV_TRY(weighLights(r, focus, maps));
     return judgeGains(r, maps);
 }
 
