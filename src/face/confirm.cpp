@@ -84,6 +84,9 @@ int32_t FDRunLUTCascadeInRect(PlatMemHandle memory, KfdHaarCascade* cascade, Kfd
                               float faceScale) {
     KfdFaceEngine& e = *engine;
     const int direction = e.direction;
+    // Not before it is needed: many pictures show no face, and most others upright ones. Only 32-bit sums are
+    // read, so the third image doesn't matter.
+    if (!cascade->sumMat.data) fpkf_kfInitialCascade(cascade, e.canvasSums, e.canvasSquares, e.scanSums);
     const CanvasView view{cx, cy, tov::truncSat<int>(faceScale * 1024), e.bounds()};
     KfdSeq* const hits = e.groups[direction - 1];
     KfdFaceCandidate face{};

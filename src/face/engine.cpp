@@ -81,8 +81,6 @@ bool loadCascades(KfdFaceEngine& e, PlatMemHandle memory) {
         e.lutCascades[i] = lut;
         e.sparseCascades[i] = sparse;
         if (!lut || !sparse) return false;
-        // Confirmation reads 32-bit sums only, so its third image doesn't matter.
-        fpkf_kfInitialCascade(lut, e.canvasSums, e.canvasSquares, e.scanSums);
         kfInitialSparseCascade_32shift(sparse, e.scanSums, e.scanSquares, e.scanSums, e.scanLevels);
         kfSetImagesForSparseClassifierCascade(sparse, 1);
     }

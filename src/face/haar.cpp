@@ -173,20 +173,24 @@ void fpkf_kfInitialCascade(KfdHaarCascade* cascade, const KfdImage* sum, const K
                            const KfdImage* sum16) {
     if (!cascade || !cascade->attach(sum, sqSum, sum16)) return;
     KfdHaarCascade& c = *cascade;
+    const int64_t features = c.packedCodes.size() / tov::kDirections;
     double scale = 1;
     for (int i = c.scaleCount - 1; i >= 0; --i, scale *= 1.2) {
         const int scale10 = tov::truncSat<int32_t>(1024 * scale);
         const int side = tov::truncSat<int32_t>(c.windowWidth * scale + 0.5);
-        for (int d = 1; d <= tov::kDirections; ++d) {
-            int32_t* out = c.offsets.data() + ((d - 1) * c.scaleCount + i) * c.offsetCount;
-            uint32_t* codes = c.packedCodes.data() + (d - 1) * (c.packedCodes.size() / tov::kDirections);
-            for (const KfdHaarStage& s : c.stages) {
-                tov::forFeatures(s, [&](int type, int f) {
-                    const tov::PlacedFeature placed = tov::placeFeature(type, s.rectWords + 3 * f, scale10);
-                    out = tov::writeOffsets(out, type, placed, d, side, sum->width);
-                    if (i == c.scaleCount - 1) *codes++ = tov::packed(type, placed, d, side);
-                });
-            }
+        int32_t* out[tov::kDirections];
+        for (int d = 0; d < tov::kDirections; ++d)
+            out[d] = c.offsets.data() + (d * c.scaleCount + i) * c.offsetCount;
+        uint32_t* code = c.packedCodes.data();
+        for (const KfdHaarStage& s : c.stages) {
+            tov::forFeatures(s, [&](int type, int f) {
+                const tov::PlacedFeature placed = tov::placeFeature(type, s.rectWords + 3 * f, scale10);
+                for (int d = 0; d < tov::kDirections; ++d) {
+                    out[d] = tov::writeOffsets(out[d], type, placed, d + 1, side, sum->width);
+                    if (i == c.scaleCount - 1) code[d * features] = tov::packed(type, placed, d + 1, side);
+                }
+                ++code;
+            });
         }
     }
 }

@@ -56,10 +56,15 @@ template <int stride>
 void resample(const uint8_t* plane, ptrdiff_t pitch, int width, int height, int64_t step,
               Plane<uint8_t> dst) {
     const Axis rows(height, step), columns(width, step);
-    for (int y = 0; y < dst.height; ++y) {
-        const RowPair pair(plane, pitch, rows.at(y));
-        uint8_t* const out = dst.row(y);
-        for (int x = 0; x < dst.width; ++x) out[x] = static_cast<uint8_t>(pair.at(columns.at(x), stride));
+    Sample places[256];  // along the rows, worked out once for all of them
+    for (int left = 0; left < dst.width; left += std::ssize(places)) {
+        const int count = std::min(dst.width - left, static_cast<int>(std::size(places)));
+        for (int i = 0; i < count; ++i) places[i] = columns.at(left + i);
+        for (int y = 0; y < dst.height; ++y) {
+            const RowPair pair(plane, pitch, rows.at(y));
+            uint8_t* const out = dst.row(y) + left;
+            for (int i = 0; i < count; ++i) out[i] = static_cast<uint8_t>(pair.at(places[i], stride));
+        }
     }
 }
 
