@@ -1,5 +1,6 @@
 // The last stages of KME_AlignHighDynamicRangeImage for hosts that take them one by one: from measured shifts
 // to merged rows.
+#include "hdr/light/common_light.h"
 #include "hdr/light/formats.h"
 #include "hdr/merge/layouts.h"
 #include "tovalin/toolkit/hdr_merge.h"
@@ -52,6 +53,7 @@ int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpC
     const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
     context->merged.mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
     context->merged.mergedChromaPitch2 = frames[0].width / 2;
+    if (shareLight(*context, context->exposures, context->matching) != Status::ok) return TOV_NO_MEMORY;
     return KME_BlendingImageYUYV422Interleave_dual_Stage1(memory, context, nullptr, frameCount, toneFrames,
                                                           toneOption, frames[0].width, 0, nullptr, 0, nullptr,
                                                           progress, userData);

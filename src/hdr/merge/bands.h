@@ -144,6 +144,21 @@ void refreshCorrections(const LightSources& light, RowLines& lines, const MergeI
                         lines.brightChroma());
 }
 
+/// The other frames' colours fade or grow with their light.
+inline void scaleColours(const Buf<uint16_t>& gains, int takes, int x, int end, uint16_t* groups) {
+    constexpr int kGrey = 128;
+    for (int f = 0; f < 2 && gains; ++f) {
+        if (!(takes >> f & 1)) continue;
+        const uint16_t* const gain = gains.data() + 256 * f;
+        uint16_t* pair = groups + int64_t{x} * (kGroupSize / kMergeGroup) + f * kFrameInGroup;
+        for (int column = x; column < end; column += kMergeGroup, pair += kGroupSize)
+            for (int i : {1, 3, 5, 7}) {
+                const int c = pair[i] - kGrey;
+                pair[i] = clampU8(kGrey + ((c * gain[pair[i & 4]] + 128) >> 8));
+            }
+    }
+}
+
 /// Into the run's merged rows.
 template <class L>
 Status mergeStage(const KmeBandRange& band, const LightSources& light, const MergeInput<L>& in,
@@ -163,7 +178,10 @@ Status mergeStage(const KmeBandRange& band, const LightSources& light, const Mer
                                            store.open(y - in.rect.top), buffers.group.data()},
                                           light.stretch(lines.lines()),
                                           {}};
-        mergeRow(source.row(y), lines.runs(), row);
+        mergeRow(source.row(y), lines.runs(), [&](int takes, int x, int end, uint32_t* state) {
+            scaleColours(light.matching.colourGains, takes, x, end, buffers.group.data());
+            row(takes, x, end, state);
+        });
     }
     return Status::ok;
 }
