@@ -52,9 +52,14 @@ NetStatus resizeNearestShape(TovN_Net_Stru* net, ResizeNearestOp& op) {
     const auto inH = static_cast<float>(in[2]), inW = static_cast<float>(in[3]);
     int64_t h = number(op.out_h), w = number(op.out_w);
     if (!op.out_h && !op.out_w) {
-        const bool scales = op.ratio_h == 0 && op.ratio_w == 0;
-        h = truncated(inH / (scales ? op.scale_h : op.ratio_h));
-        w = truncated(inW / (scales ? op.scale_w : op.ratio_w));
+        if (op.ratio_h == 0 && op.ratio_w == 0) {
+            // The scales become those that the operator samples with. Worked out from these, the size would
+            // change with every run.
+            op.ratio_h = op.scale_h;
+            op.ratio_w = op.scale_w;
+        }
+        h = truncated(inH / op.ratio_h);
+        w = truncated(inW / op.ratio_w);
     }
     set(top(net, op), in[0], in[1], h, w);
     if (op.align_corners <= 1) {

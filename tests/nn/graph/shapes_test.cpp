@@ -181,13 +181,23 @@ TEST(Shapes, FollowFromInputsAndRecords) {
                 ElementsAre(1, 1, 4, 6, 1));
 }
 
-TEST(Shapes, NearestResizeStoresTheScaleThatItUsed) {
-    Sized<ResizeNearestOp> resize(33, {{1, 1, 10, 10, 1}}, [](ResizeNearestOp& op) {
-        op.align_corners = 1, op.scale_h = op.scale_w = 0.5f;
-    });
-    EXPECT_EQ(resize.inferred()[2], 20);
-    EXPECT_EQ(resize.op().scale_h, 9.0f / 19);
-    EXPECT_EQ(resize.inferred()[2], 21);
+TEST(Shapes, NearestResizeStoresItsScaleAndKeepsItsSize) {
+    const struct {
+        uint32_t corners;
+        int32_t in;
+        float scale;
+        int32_t out;
+        float sampling;
+    } cases[] = {{1, 10, 0.5f, 20, 9.0f / 19}, {0, 10, 0.5f, 20, 0.5f}, {0, 4, 0.3f, 13, 4.0f / 13}};
+    for (const auto& c : cases) {
+        Sized<ResizeNearestOp> resize(33, {{1, 1, c.in, c.in, 1}}, [&](ResizeNearestOp& op) {
+            op.align_corners = c.corners, op.scale_h = op.scale_w = c.scale;
+        });
+        for (int run = 0; run < 3; ++run) {
+            EXPECT_EQ(resize.inferred()[2], c.out);
+            EXPECT_EQ(resize.op().scale_h, c.sampling);
+        }
+    }
 }
 
 TEST(Shapes, RefuseWhatCannotBe) {
