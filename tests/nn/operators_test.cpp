@@ -351,6 +351,14 @@ void windows(Cases& cases) {
             op.stride_h = op.stride_w = 2;
         })
         .gives({{1, 3, 4, 5, 1}}, GIVES(mean(t, p.c, 2 * p.y, 2 * p.x, 3, 3, true)));
+    // The last windows lie in a pad that doesn't count.
+    cases.net<kPooling>("AveragePoolingOfNothing")
+        .takes({{1, 3, 4, 4, 1}})
+        .with([](auto& op) {
+            op.size_rule = 2, op.ceil_mode = op.exact_pads = op.pool_method = op.pad_right = 1;
+            op.kernel_h = op.kernel_w = op.stride_h = op.stride_w = 2;
+        })
+        .gives({{1, 3, 2, 3, 1}}, GIVES(p.x == 2 ? 0 : mean(t, p.c, 2 * p.y, 2 * p.x, 2, 2, false)));
     // One window that leaves the end of its plane out.
     cases.net<kPooling>("AveragePoolingOnce")
         .takes({{1, 3, 4, 4, 1}})

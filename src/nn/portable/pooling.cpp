@@ -24,7 +24,7 @@ struct AxisWindows {
     Window at(int i) const {
         const int first = i * stride - pad;
         const int begin = std::max(first, -countedBegin), end = std::min(first + kernel, size + countedEnd);
-        return {std::max(begin, 0), std::min(end, size), end - begin};
+        return {std::max(begin, 0), std::min(end, size), std::max(end - begin, 0)};
     }
 };
 
@@ -92,8 +92,10 @@ NetStatus poolFloats(TovN_Net_Stru* net, const Op& op, const Windows& windows) {
     const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
     if (in.n != out.n || in.c != out.c) return NetStatus::badShape;
     if (op.pool_method == kAverage) {
-        averagePool<float>(in, windows, out,
-                           [](float sum, int, int counted) { return sum / static_cast<float>(counted); });
+        averagePool<float>(
+            in, windows, out,
+            // A window that sees nothing gives 0.
+            [](float sum, int, int counted) { return sum / static_cast<float>(std::max(counted, 1)); });
         return NetStatus::ok;
     }
     const auto places = tensor<float>(top(net, op, 1));

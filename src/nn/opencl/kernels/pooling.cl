@@ -24,8 +24,8 @@ __kernel void KERNEL(POOLING, WORK) {
                  for (int fromY = max(windowY, 0); fromY < min(windowY + KERNEL_H, inH); ++fromY) {
                      for (int fromX = max(windowX, 0); fromX < min(windowX + KERNEL_W, inW); ++fromX)
                          value += GET(in, fromX, fromY, z);
-                 } value /= COUNTED(windowX, KERNEL_W, countedLeft, inW, countedRight) *
-                            COUNTED(windowY, KERNEL_H, countedTop, inH, countedBottom);)
+                 } value /= max(1, COUNTED(windowX, KERNEL_W, countedLeft, inW, countedRight) *
+                                       COUNTED(windowY, KERNEL_H, countedTop, inH, countedBottom));)
 }
 #undef COUNTED
 
