@@ -134,8 +134,9 @@ void decode(HbdNet& net) {
 }
 
 void suppressWeaker(std::span<HbdRecord> records, float overlap) {
-    std::sort(records.begin(), records.end(),
-              [](const HbdRecord& a, const HbdRecord& b) { return HBD_CompareScore(&a, &b) < 0; });
+    // Of equally sure boxes the first one found stays, with every standard library.
+    std::stable_sort(records.begin(), records.end(),
+                     [](const HbdRecord& a, const HbdRecord& b) { return HBD_CompareScore(&a, &b) < 0; });
     for (size_t i = 0; i < records.size(); ++i) {
         if (records[i].confidence == 0) continue;
         for (HbdRecord& weaker : records.subspan(i + 1))
