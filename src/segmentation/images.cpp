@@ -29,7 +29,7 @@ int32_t pitchOf(const Image& image, int plane, int32_t rowBytes) {
 /// rectangle lies beside the image.
 Window windowOf(const Image& image, const __tag_rect* crop) {
     if (!crop) return {0, 0, image.width, image.height};
-    if (crop->right < crop->left || crop->bottom < crop->top) return {};
+    if (crop->right < std::max(crop->left, 0) || crop->bottom < std::max(crop->top, 0)) return {};
     const auto last = [](int32_t end, int32_t size) { return end < size ? end / 2 * 2 : size - 1; };
     const int32_t left = std::max(crop->left, 0) & ~1, top = std::max(crop->top, 0) & ~1;
     return {left, top, last(crop->right, image.width) - left + 1, last(crop->bottom, image.height) - top + 1};

@@ -67,13 +67,13 @@ TEST(SegmentationImages, CutsTheRectangleThatIsAskedFor) {
     const SegEngine engine = engineWithoutNetwork(16);
     for (const uint32_t format : {TOV_NV21, TOV_NV12, TOV_BGR888}) {
         Frame frame(format);
-        const __tag_rect block{60, 8, 82, 22}, beside{200, 0, 300, 20},
+        const __tag_rect block{60, 8, 82, 22}, right{200, 0, 300, 20}, left{-30, 0, -1, 20},
             empty{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
         std::vector<uint8_t> input(3 * 16 * 16);
         for (const int interpolation : {0, 1}) {
             ASSERT_EQ(engine.preprocess(&frame.image, &block, 0, input.data(), interpolation), SegStatus::ok);
             EXPECT_GT(*std::min_element(input.begin(), input.end()), 200) << std::hex << format;
-            for (const __tag_rect& nothing : {beside, empty})
+            for (const __tag_rect& nothing : {right, left, empty})
                 EXPECT_EQ(engine.preprocess(&frame.image, &nothing, 0, input.data(), interpolation),
                           SegStatus::invalid);
         }
