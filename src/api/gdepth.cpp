@@ -75,7 +75,7 @@ void dump(const Handle& h, const Record& record, const char* folder) {
     const tov::File file = tov::openFile(name, "wb");
     if (!file) return;
     std::fwrite(record.header, 1, static_cast<size_t>(record.headerSize), file.get());
-    std::fwrite(image.data, static_cast<size_t>(image.pitch), static_cast<size_t>(image.height), file.get());
+    tov::writeRows(file.get(), image);
 }
 
 }  // namespace

@@ -245,12 +245,14 @@ Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, 
     if (!file) return Status::failed;
     const Format* const f = formatOf(*image);
     if (!f) return Status::failed;
-    const tov::Image withGaps = withPitches(*image, *rowsOf(*f));
-    for (int p = 0; p < planeCount(*f); ++p) {
-        const int64_t bytes = planeRows(*f, p, image->height) * withGaps.pitches[p];
-        if (!image->planes[p] || bytes < 0) return Status::failed;
-        const size_t count = static_cast<size_t>(bytes);
-        if (std::fwrite(image->planes[p], 1, count, file.get()) != count) return Status::failed;
+    const tov::Layout& rows = *rowsOf(*f);
+    const tov::Image withGaps = withPitches(*image, rows);
+    if (image->width < 1 || image->height < 1) return Status::failed;
+    for (int p = 0; p < rows.planes; ++p) {
+        const tov::Plane<const uint8_t> plane{image->planes[p],
+                                              static_cast<int>(rows.in(p).rowBytes(image->width)),
+                                              rows.in(p).row(image->height), withGaps.pitches[p]};
+        if (!plane || plane.pitch < 0 || !tov::writeRows(file.get(), plane)) return Status::failed;
     }
     return std::fflush(file.get()) == 0 ? Status::ok : Status::failed;
 }

@@ -105,6 +105,19 @@ TEST(Image, TakesPitchZeroForRowsWithoutGaps) {
     std::remove(path.c_str());
 }
 
+/// Cameras hand out planes that end with their last pixel.
+TEST(Image, IsSavedWithoutReadingBehindItsLastRow) {
+    constexpr size_t kPixels = 3 * 16 + 10;
+    std::vector<uint8_t> plane(kPixels, 7), saved(4 * 16);
+    const __tag_PXFR_OFFSCREEN image = {TOV_GRAY8, 10, 4, {plane.data()}, {16}};
+    const std::string path = testing::TempDir() + "last_row.GRAY";
+    ASSERT_EQ(Utils::SavePxfrOffScreen(&image, path.c_str()), tov::Status::ok);
+    ASSERT_EQ(Utils::ReadDataFromFile(path.c_str(), 64, saved.data()), 64);
+    std::remove(path.c_str());
+    plane.resize(saved.size());  // with zeros
+    EXPECT_EQ(saved, plane);
+}
+
 TEST(Image, FileRoundTrip) {
     const Image a(TOV_NV12, 10, 6);
     std::memset(a.i.planes[0], 77, static_cast<size_t>(a.size));
