@@ -48,10 +48,11 @@ typedef struct _tag_TOV_HDR_FACEINFO {
 } _tag_TOV_HDR_FACEINFO;
 
 /*
- * Exactly two frames of one size, both TOV_NV21 or both TOV_NV12. The brighter one, whichever that is, gives
- * the output its geometry; the other one may have been taken by a hand that moved. Frames that can't be
- * aligned leave the brighter one in the output. `output` has the frames' format; a size other than theirs
- * gets the fused picture's middle. `faces` may be null.
+ * Exactly two frames of one size, from 16 x 16, both TOV_NV21 or both TOV_NV12. The brighter one, whichever
+ * that is, gives the output its geometry; the other one may have been taken by a hand that moved. Frames that
+ * can't be aligned leave the brighter one in the output. `output` has the frames' format, and may be one of
+ * them. A smaller one gets the picture's middle; one that is wider or higher gets as much of the middle as
+ * has its proportions, scaled up. `faces` may be null.
  */
 TOV_API int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param,
                                 const _tag_TOV_HDR_FACEINFO* faces, const __tag_PXFR_OFFSCREEN* frames,

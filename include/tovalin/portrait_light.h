@@ -3,6 +3,7 @@
  * are faces, as strongly as a mask says.
  *
  *     PortraitFilter_Init(0, look, 0, 0, 0, 0, 0, &filter);
+ *     PortraitFilter_SetIntensity(filter, 1);
  *     PortraitFilter_SetMask(filter, &mask);
  *     PortraitFilter_SetFaceFocus(filter, 1, focus);
  *     PortraitFilter_Process(filter, &picture);

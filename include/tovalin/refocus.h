@@ -75,8 +75,9 @@ typedef struct _tagTOV_ZV_CALDATA {
 /* The module's calibration as TOV_GEOMKIT_Encode4... packs it. What can't be decoded changes nothing, with
  * TOV_OK; TOV_GEOMKIT_Decode of calibration.h tells whether it can. */
 TOV_API int32_t TOV_ZVKP_SetCaliData(_tag_TOV_ZVKP_Handle* handle, const _tagTOV_ZV_CALDATA* calibration);
-/* The same in other layouts: 0 as above, 1 and 4 makers' records, 2 the 512-byte module record, 3 and 5 a
- * container with one pair. Other types change nothing. */
+/* The same in other layouts: 0 as above, 1 and 4 what TOV_GEOMKIT_Encode4OEM of calibration.h packs as its
+ * layouts 4 and 3, 2 the 512-byte module record, 3 a record of 4112 bytes, and 5 all that TOV_GEOMKIT_DecodeF
+ * takes. Other types change nothing. */
 TOV_API int32_t TOV_ZVKP_SetCaliData_Inter(_tag_TOV_ZVKP_Handle* handle,
                                            const _tagTOV_ZV_CALDATA* calibration, int32_t type);
 /* 11 values for each camera: percent of distortion from the centre to the corner. */
@@ -208,8 +209,8 @@ typedef struct _tagTOV_ZVK_GDepthData {
  * the image stays as it was. */
 TOV_API int32_t TOV_ZVKP_GetGDepthData(_tag_TOV_ZVKP_Handle* handle, _tagTOV_ZVK_GDepthData* depth);
 /* TOV_ZVKP_Process with such a record. A handle of mode 2 uses its pixels, also changed ones; a handle of
- * mode 1 uses the depth that it has computed. TOV_FAILED for an empty image, TOV_BAD_DISPARITY for a damaged
- * header. `metadata` isn't read. */
+ * mode 1 uses the depth that it has computed. TOV_FAILED for an empty image, TOV_BAD_DISPARITY for one of
+ * another size than it had and for a damaged header. `metadata` isn't read. */
 TOV_API int32_t TOV_ZVKP_ProcessWithGDepth(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* source,
                                            const _tagTOV_ZVK_GDepthData* depth,
                                            const _tag_TOV_ZVKP_REFOCUS_PARAM* request,
