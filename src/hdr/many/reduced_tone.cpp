@@ -204,8 +204,9 @@ Status fuseColours(KmeExpContext& c) {
     const bool calm = c.chromaMode == kCalmChroma;
     for (int p : {1, 2})
         mapPixels(c.pool, c.matched(kBrightest, p), c.reduced(kBrightest, p), [](uint8_t v) { return v; });
-    adjustChroma(c.pool, c.matched(kDarkest, 1), c.matched(kDarkest, 2), c.reduced(kDarkest),
-                 c.work.reducedFrame.plane());
+    for (HdrRole role : {kDarkest, kBrightest})  // both have another luma than the picture
+        adjustChroma(c.pool, c.matched(role, 1), c.matched(role, 2), c.reduced(role),
+                     c.work.reducedFrame.plane());
     const int levels = levelsToPixel(std::max(size.width, size.height)) - (!calm ? 0 : skin ? 2 : 10);
     const Plane<const uint8_t> bright = size.plane(c.premasks.premaskBright),
                                dark = size.plane(c.premasks.premaskDark),
@@ -213,7 +214,7 @@ Status fuseColours(KmeExpContext& c) {
     for (int p : {1, 2}) {
         const Bytes fused = c.work.reducedFrame.plane(p);
         const Exposures exposures = {{{c.matched(kDarkest, p), bright},
-                                      {c.reduced(kBrightest, p), dark},
+                                      {c.matched(kBrightest, p), dark},
                                       {c.reduced(kReference, p), mid}}};
         TOV_TRY(fuseExposures(c.pool, exposures, fused, std::max(levels, 1)));
         if (calm && skin) calmSkin(c.pool, c.reduced(kReference, p), skin.plane(), fused);

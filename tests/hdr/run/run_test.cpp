@@ -52,6 +52,27 @@ TEST(RunHdr, ShowsShadowAndSunInOnePicture) {
     EXPECT_EQ(f.owners[2].pixels, f.owners[0].pixels);
 }
 
+/// How strong colours are for their light.
+double colourOf(const __tag_PXFR_OFFSCREEN& f, Part p) {
+    double colour = 0, luma = 0;
+    for (int y = p.top; y < p.bottom; ++y)
+        for (int x = p.left; x < p.right; ++x) {
+            colour += std::abs(f.planes[1][y / 2 * f.pitches[1] + x] - 128);
+            luma += lumaAt(f, x, y);
+        }
+    return colour / luma;
+}
+
+TEST(RunHdr, KeepsTheColoursOfShadows) {
+    const std::vector<scene::Exposure> dim = {
+        {.light = 0.4}, {.light = 0.1, .dx = 6}, {.light = 1.6, .dx = -4}};
+    const ManyFrames f = test::sunlitRoom(1200, 900, dim), before = test::sunlitRoom(1200, 900, dim);
+    const Context c = test::makeContext();
+    ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    constexpr Part shadow = {100, 500, 500, 800};
+    EXPECT_NEAR(colourOf(f.frames[0], shadow) / colourOf(before.frames[0], shadow), 1, 0.2);
+}
+
 TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
     const test::Walker walker = {400, 300, 90, 450, 70};
     const ManyFrames with = test::sunlitRoom(1200, 900, test::handHeldExposures(), walker),
