@@ -10,9 +10,7 @@
 namespace tov {
 namespace {
 
-constexpr int kLanes = 8;  // numbers of windows are rounded up to them
-
-/// The windows that no stage has rejected yet. The arrays are longer than `count`, up to whole lanes.
+/// The windows that no stage has rejected yet.
 struct Batch {
     int count = 0;
     int32_t number[kBatch];  ///< of the window among those given
@@ -20,17 +18,10 @@ struct Batch {
     int32_t invNorm[kBatch];
     int32_t margins[kBatch];
     int32_t total[kBatch];
+    int32_t value[3][kBatch];  ///< of features that are looked at together; then their bins
 
-    int lanes() const { return (count + kLanes - 1) / kLanes * kLanes; }
-
-    /// Lanes behind the last window repeat it.
-    void fillUp() {
-        if (count == 0) return;
-        for (int i = count; i < lanes(); ++i) {
-            at[i] = at[count - 1];
-            invNorm[i] = invNorm[count - 1];
-        }
-    }
+    /// What vectors cover; behind the last window is nothing that matters.
+    int covered() const { return (count + 7) & ~7; }
 };
 
 /// Weak classifiers with the same number of points, `half` on either side.
@@ -42,38 +33,38 @@ struct Features {
 };
 
 template <class Body>
-[[gnu::always_inline]] inline void forLanes(int lanes, Body body) {
-    for (int first = 0; first < lanes; first += kLanes) {
-        KFD_UNROLL for (int i = 0; i < kLanes; ++i) body(first + i);
+[[gnu::always_inline]] inline void forWindows(int count, Body body) {
+    int first = 0;
+    for (; first + 8 <= count; first += 8) {
+        KFD_UNROLL for (int i = 0; i < 8; ++i) body(first + i);
     }
+    for (; first < count; ++first) body(first);
 }
 
 /// One loop for each kind of work: that in the middle is all arithmetic and becomes vectors.
 template <int half, int kCount>
 void addVotes(const Features<half, kCount> f, Batch& b) {
-    const int lanes = b.lanes();
-    alignas(32) int32_t value[kCount][kBatch];
-    forLanes(lanes, [&](int i) {
+    forWindows(b.count, [&](int i) {
         const int32_t at = b.at[i];
         KFD_UNROLL for (int k = 0; k < kCount; ++k) {
             int32_t v = 0;
             KFD_UNROLL for (int p = 0; p < half; ++p) v += f.points[k][p][at] - f.points[k][half + p][at];
-            value[k][i] = v;
+            b.value[k][i] = v;
         }
     });
-    for (int k = 0; k < kCount; ++k) {
-        for (int i = 0; i < lanes; ++i)
-            value[k][i] = lutBin(value[k][i], b.invNorm[i], f.offset[k], f.scale[k]);
+    for (int k = 0, covered = b.covered(); k < kCount; ++k) {
+        for (int i = 0; i < covered; ++i)
+            b.value[k][i] = lutBin(b.value[k][i], b.invNorm[i], f.offset[k], f.scale[k]);
     }
-    forLanes(lanes, [&](int i) {
+    forWindows(b.count, [&](int i) {
         int32_t sum = 0;
-        KFD_UNROLL for (int k = 0; k < kCount; ++k) sum += readTable<int16_t>(f.lut[k], value[k][i]);
+        KFD_UNROLL for (int k = 0; k < kCount; ++k) sum += readTable<int16_t>(f.lut[k], b.value[k][i]);
         b.total[i] += sum;
     });
 }
 
 void addStage(const KfdSparseStage& s, const uint32_t* offsets, const uint8_t* pixels, Batch& b) {
-    std::fill_n(b.total, b.lanes(), 0);
+    std::fill_n(b.total, b.count, 0);
     const uint8_t *terms = s.terms, *lut = s.luts;
     const auto add = [&]<int half, int kCount>() {
         Features<half, kCount> f;
@@ -110,7 +101,6 @@ void reject(Batch& b, int stage, int32_t threshold, Judgement* out) {
         kept += margin >= 1;
     }
     b.count = kept;
-    b.fillUp();
 }
 
 }  // namespace
@@ -129,7 +119,8 @@ void judgeTogether(const KfdSparseCascade& c, const KfdWindow* windows, int coun
         b.margins[i] = 0;
         out[i] = {};
     }
-    b.fillUp();
+    std::fill(b.invNorm + count, b.invNorm + b.covered(), 0);
+    for (int32_t* const value : b.value) std::fill_n(value, b.covered(), 0);
     for (int k = start; k < end && b.count > 0; ++k) {
         const KfdSparseStage& s = c.stages[k];
         addStage(s, s.pointOffsetsA[direction - 1], level.pixels, b);
