@@ -20,13 +20,15 @@ __tag_rect placed(const __tag_rect& r, int width, int height, float scale, int x
     return out;
 }
 
-/// The mask of the image before where the face has gone since then, as far as it lies in the part.
+/// The mask of the image before where the face has gone since then, as far as it lies in the part. Both
+/// rectangles are in pixels of that mask.
 void warpPrevious(const FaceHistory& history, Plane<const uint8_t> before, const __tag_rect& faceNow,
                   const __tag_rect& part, Plane<uint8_t> prior) {
     const float step = ratioOf(part.right - part.left, prior.width);
     const int most = truncSat<int>(10 * step);
     const auto shift = [=](int a, int b, int oldA, int oldB) {
-        return std::min(2 * ((a + b) / 2 - (oldA + oldB) / 2) / 3, most);
+        const float moved = static_cast<float>(a + b) / 2 - static_cast<float>((oldA + oldB) / 2);
+        return std::min(2 * truncSat<int>(moved) / 3, most);
     };
     const int dx = shift(faceNow.left, faceNow.right, history.rect.left, history.rect.right),
               dy = shift(faceNow.top, faceNow.bottom, history.rect.top, history.rect.bottom);
@@ -129,8 +131,10 @@ int32_t KSE_ExtractFaceSkinStill(KseEngine& engine, const MskdFaceFeat& face, Fa
         const OwnImage prior(memory, zoomed.width, zoomed.height);
         if (!prior) return MSKD_NO_MEMORY;
         const auto old = before.plane();
-        warpPrevious(history, old, placed(face.rect, mask.width, mask.height, ratio),
-                     placed(region, old.width, old.height, ratioOf(image.width, old.width)), bytesOf(*prior));
+        const auto inOld = [&](const __tag_rect& r) {
+            return placed(r, old.width, old.height, ratioOf(image.width, old.width));
+        };
+        warpPrevious(history, old, inOld(face.rect), inOld(region), bytesOf(*prior));
         MSKD_TRY(track(memory, zoomed, inside, history, prior, found));
     } else {
         MSKD_TRY(kfvideomskd_Facematting_Img(memory, &zoomed, &inside, found.get(), 1));

@@ -249,6 +249,19 @@ TEST(Film, HostsMayDealWithFacesThemselves) {
     EXPECT_EQ(_DealFace_Thread(&p), 0);
     EXPECT_EQ(p.status, 0);
     EXPECT_GT(kfvideomskd_GetMskArear(pixels.get(), 255), 100);
+
+    // After an image of the film, and with masks as large as the images.
+    ASSERT_EQ(film.show(crowd), 0);
+    const OwnImage large(nullptr, kWidth, kHeight);
+    const MskdMask whole = kfvideomskd_MyImgToMask(large.get());
+    const MskdMask* const larger[] = {&whole};
+    p.masks = larger;
+    EXPECT_EQ(_DealFace_Thread(&p), 0);
+    const double share = overlap(
+        kWidth, kHeight, [&](int x, int y) { return whole.data[y * whole.pitch + x] > 128; },
+        [&](int x, int y) { return crowd.isSkin(x, y); });
+    EXPECT_GT(share, 0.95);
+
     p.last = 20;
     EXPECT_EQ(_DealFace_Thread(&p), MSKD_INVALID);
     EXPECT_EQ(p.status, MSKD_INVALID);
