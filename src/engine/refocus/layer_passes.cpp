@@ -24,10 +24,11 @@ void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t>
 }
 
 void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weights) {
-    const int perLevel = (1 << 14) / (ramp.high - ramp.low) * 255;
+    const int perLevel = (1 << ramp.places) / (ramp.high - ramp.low) * 255;
+    const int half = 1 << (ramp.places - 1);
     mapPixels(pool, weights, levels, [=](int level) {
         const int above = std::clamp(level, ramp.low, ramp.high) - ramp.low;
-        return 255 - ((above * perLevel + (1 << 13)) >> 14);
+        return 255 - ((above * perLevel + half) >> ramp.places);
     });
 }
 
@@ -35,7 +36,7 @@ LevelRamp sharpRamp(const LevelRange& range) {
     const int low = range.min < 4 ? 2 : range.min / 2;
     const float kernels =
         static_cast<float>(range.max - range.min) / static_cast<float>(std::max(range.count, 7));
-    return {low, low + std::max(static_cast<int>(kernels + static_cast<float>(range.min - low)), 1)};
+    return {low, low + std::max(static_cast<int>(kernels + static_cast<float>(range.min - low)), 1), 15};
 }
 
 LevelRamp sharpRamp(const TwoPassTables& tables, int count) {

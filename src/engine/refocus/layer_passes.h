@@ -26,6 +26,7 @@ void maskZeroMT(QcvParallelPool* pool, Plane<const uint8_t> mask, Plane<uint8_t>
 /// How sharp a level still is: 255 up to `low`, falling evenly to 0 at `high`, which is above it.
 struct LevelRamp {
     int low, high;
+    int places = 14;  ///< binary ones, by which the fall of each level is rounded down
 };
 void levelRampMT(QcvParallelPool* pool, Plane<const uint8_t> levels, LevelRamp ramp, Plane<uint8_t> weights);
 

@@ -49,6 +49,8 @@ TEST(LevelRamp, CoversTheFirstKernels) {
         EXPECT_LT(weights.plane().at(ramp.low + 1, 0), 255);
         EXPECT_LT(weights.plane().at(ramp.high, 0), 3);
     }
+    levelWeightRampMT(nullptr, levels, {18, 128, 7}, weights);
+    EXPECT_EQ(weights.plane().at(26, 0), 74);  // 75 with the ramps of two blurs, which have a place less
 }
 
 TEST(LayerPasses, MarkBlurredPixelsBesideSharpOnes) {
