@@ -28,6 +28,17 @@ int subjectLevel(Plane<const uint8_t> map, Plane<const uint8_t> person, Percenti
     return std::max(own, static_cast<int>(margin) + reference);
 }
 
+Status solidParts(QcvParallelPool* pool, Plane<const uint8_t> mask, Layer& solid) {
+    TOV_TRY(solid.makeFrom(mask));
+    solid.apply(pool, dilate3x3);
+    solid.apply(pool, erode3x3);
+    solid.apply(pool, erode5x5);
+    solid.apply(pool, erode3x3);
+    solid.apply(pool, dilate5x5);
+    solid.apply(pool, dilate3x3);
+    return Status::ok;
+}
+
 Status labelCandidates(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<const uint8_t> person,
                        int subjectLevel, const Face& face, Plane<uint8_t> labels, const CandidateRule& rule) {
     constexpr uint8_t kCandidate = 255, kOwn = 254, kReached = 128;
@@ -40,14 +51,7 @@ Status labelCandidates(QcvParallelPool* pool, Plane<const uint8_t> map, Plane<co
         return !isNear(x, y) ? 0 : person.at(x, y) < rule.outside ? kCandidate : own;
     });
     reach.each([&](int x, int y) { return isNear(x, y) || person.at(x, y) >= rule.connects ? 255 : 0; });
-
-    TOV_TRY(solid.makeFrom(near.plane()));
-    solid.apply(pool, dilate3x3);
-    solid.apply(pool, erode3x3);
-    solid.apply(pool, erode5x5);
-    solid.apply(pool, erode3x3);
-    solid.apply(pool, dilate5x5);
-    solid.apply(pool, dilate3x3);
+    TOV_TRY(solidParts(pool, near.plane(), solid));
 
     FloodFill fill(reach.plane());
     const __tag_rect& r = face.rect;

@@ -11,6 +11,9 @@ namespace tov {
 int subjectLevel(Plane<const uint8_t> map, Plane<const uint8_t> person, Percentiles range, int disparityRange,
                  int reference);
 
+/// What of a mask isn't thin: 7 pixels wide and high, once gaps of up to 2 pixels are closed.
+Status solidParts(QcvParallelPool* pool, Plane<const uint8_t> mask, Layer& solid);
+
 /// Which pixels of the person's mask make candidates.
 struct CandidateRule {
     int outside = 128;          ///< below, a pixel lies outside the person

@@ -29,13 +29,7 @@ Status label(QcvParallelPool* pool, const PeopleEvidence& e, Plane<const uint8_t
     const auto maybe = [&](int x, int y) { return person.at(x, y) >= 32 ? 255 : 0; };
     near.each([&](int x, int y) { return !isNear(x, y) ? 0 : person.at(x, y) < 128 ? kCandidate : kOwn; });
     reach.each([&](int x, int y) { return isNear(x, y) ? 255 : maybe(x, y); });
-    TOV_TRY(solid.makeFrom(near.plane()));
-    solid.apply(pool, dilate3x3);
-    solid.apply(pool, erode3x3);
-    solid.apply(pool, erode5x5);
-    solid.apply(pool, erode3x3);
-    solid.apply(pool, dilate3x3);
-    solid.apply(pool, dilate5x5);
+    TOV_TRY(solidParts(pool, near.plane(), solid));
     throughThin.each(
         [&](int x, int y) { return near.at(x, y) == kCandidate && solid.at(x, y) == 0 ? 255 : maybe(x, y); });
     TOV_TRY(reachFromPortraits(e.portraits, throughThin.plane()));
