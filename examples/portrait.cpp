@@ -176,7 +176,7 @@ World livingRoom(float light) {
         }
     }
     for (int i = 0; i < 9; ++i)
-        w.lights.push_back({{-700 + 130.0 * i, -1400 + 60.0 * (i % 2), 4300}, 18, {1.0f, 0.93f, 0.75f}});
+        w.lights.push_back({{-700 + 130.0 * i, -1400 + 60.0 * (i % 2), 4300}, 18, {1.0f, 1.0f, 0.94f}});
 
     w.addPhoto(tov::scene::astronaut(), {-90, 112, 1100}, 900);
     w.panels.back().colour = {light, light, light};
@@ -251,6 +251,9 @@ int main(int argc, char** argv) {
     const _tagTOV_ZV_CALDATA calibration = {container.data(), 2048};
     check(TOV_ZVKP_SetCameraImageInfo(handle, &sizes), "camera sizes");
     check(TOV_ZVKP_SetCaliData(handle, &calibration), "calibration");
+    // From the photo's metadata. Indoors it is hardly ever at its lowest, for which the blur is made
+    // otherwise.
+    check(TOV_ZVKP_SetCurrentISO(handle, 100), "sensitivity");
 
     const _tag_TOV_ZVKP_METADATA metadata = {};
     timed("depth",
