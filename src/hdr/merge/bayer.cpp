@@ -64,14 +64,23 @@ struct MosaicLines {
     }
 };
 
-/// The mean of the frames' light, each times its gain. `reciprocals` are 32768 / n.
+/// A frame's light with its gain. Where a sample is burnt out the next darker frame may know of more: colours
+/// would turn grey if one of the three were cut off.
+int lightOf(int sample, int gain, int darker) {
+    constexpr int kClear = 1000;
+    const int own = ((sample - kBlack) * gain) >> 7;
+    return sample <= kClear ? own : std::max(own, darker);
+}
+
+/// The mean of the frames' light. `reciprocals` are 32768 / n.
 void mergeRow(const int32_t* reciprocals, const MosaicLines& lines,
               const std::array<const uint16_t*, 3>& rows, int x0, int x1, uint16_t* out) {
     for (int x = x0; x < x1; ++x) {
-        int sum = 0, weights = 0;
-        for (size_t role = 0; role < 3; ++role) {
+        int sum = 0, weights = 0, light = 0;
+        for (HdrRole role : {kDarkest, kReference, kBrightest}) {
             const int w = lines.weights[role][x];
-            sum += (((rows[role][x] - kBlack) * lines.gains[role][x]) >> 7) * w;
+            light = lightOf(rows[role][x], lines.gains[role][x], light);
+            sum += light * w;
             weights += w;
         }
         const int64_t share = reciprocals[clampTo(weights, 0, 1023)];

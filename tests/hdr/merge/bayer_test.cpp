@@ -61,6 +61,23 @@ TEST(Mosaic, TakesTheMeanOfTheFrames) {
     EXPECT_EQ(m.at(40, 20), 64 + (600 + 3 * 800) / 4);
 }
 
+TEST(Mosaic, KeepsColoursWhereOneOfThemIsBurntOut) {
+    Mosaics m;
+    KmeExpContext& c = *m.scene.context;
+    std::fill(c.fusion.fusionGrids[kReference].begin(), c.fusion.fusionGrids[kReference].end(), int16_t{64});
+    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), int16_t{256});
+    const struct {
+        int dark, red;                                       ///< of the darkest frame; the picture's
+    } cases[] = {{279, 64 + 2 * 315}, {100, 64 + 959 / 2}};  // the second has something else there
+    for (const auto& e : cases) {
+        m.fill(0, 923);
+        m.fill(2, e.dark);
+        ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
+        EXPECT_EQ(m.at(41, 21), 64 + 859 / 2);
+        EXPECT_EQ(m.at(40, 20), e.red);
+    }
+}
+
 TEST(Mosaic, SetsTheToneByBands) {
     Mosaics m;
     KmeExpContext& c = *m.scene.context;
