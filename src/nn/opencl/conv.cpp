@@ -10,17 +10,10 @@ namespace tov::nn::opencl {
 namespace {
 
 #pragma pack(push, 1)
-struct ConvState : TovN_OpEnv_Stru {
-    Stage stage;
-    BorderState border;
-    Fused fused;
+struct ConvState : BorderedState {
     uint32_t ownPads;    ///< the kernel knows the border
     uint32_t coversAll;  ///< run time: the window is as large as the plane
     uint8_t unused[120];
-    void forget() {
-        stage.kernel = nullptr;
-        border.forget();
-    }
 };
 static_assert(sizeof(ConvState) == 404);
 
@@ -121,14 +114,7 @@ NetStatus finish(const Call& c, Arguments& a, uint32_t bias, const Fused& fused)
     return a.work(c.out());
 }
 
-struct Conv : Operator {
-    using State = ConvState;
-
-    static void construct(void* state) {
-        auto& s = *static_cast<State*>(state);
-        s.border.node = -1;
-        s.fused.most = FLT_MAX;
-    }
+struct Conv : BorderedKernel<ConvState> {
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<ConvOp>();
         if (!fits(c)) return NetStatus::invalid;
@@ -150,12 +136,6 @@ struct Conv : Operator {
         return createKernel(s.stage, s.coversAll ? "depthwise_full_conv" : kernelName(op, s.ownPads).text,
                             c.type());
     }
-    static NetStatus unbind(const Call& c) {
-        State& s = c.state<State>();
-        TovN_Ocl_ReleaseKernel(&s.stage);
-        s.border.border().unbind();
-        return NetStatus::ok;
-    }
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const auto& op = c.record<ConvOp>();
@@ -173,12 +153,6 @@ struct Conv : Operator {
             a.constant(c.constant(), out, in, int64_t{op.kernel_h} * op.kernel_w);
         }
         return finish(c, a, 1, s.fused);
-    }
-    static NetStatus run(const Call& c) {
-        State& s = c.state<State>();
-        if (s.border.on) s.border.border().run();
-        TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
     }
 };
 

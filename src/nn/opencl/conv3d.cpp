@@ -8,30 +8,16 @@ namespace tov::nn::opencl {
 namespace {
 
 #pragma pack(push, 1)
-struct Conv3dState : TovN_OpEnv_Stru {
-    Stage stage;
-    BorderState border;
-    Fused fused;
+struct Conv3dState : BorderedState {
     uint8_t unused[128];
-    void forget() {
-        stage.kernel = nullptr;
-        border.forget();
-    }
 };
 static_assert(sizeof(Conv3dState) == 404);
 #pragma pack(pop)
 
-struct Conv3d : Operator {
-    using State = Conv3dState;
-
+struct Conv3d : BorderedKernel<Conv3dState> {
     static Pads padsOf(const Call& c) {
         const auto& op = c.record<Conv3dOp>();
         return {op.pad_left, op.pad_right, op.pad_top, op.pad_bottom, op.pad_front, op.pad_back};
-    }
-    static void construct(void* state) {
-        auto& s = *static_cast<State*>(state);
-        s.border.node = -1;
-        s.fused.most = FLT_MAX;
     }
     static NetStatus prepare(const Call& c) {
         const auto& op = c.record<Conv3dOp>();
@@ -56,12 +42,6 @@ struct Conv3d : Operator {
                       op.dilation_w);
         return createKernel(s.stage, name, c.type());
     }
-    static NetStatus unbind(const Call& c) {
-        State& s = c.state<State>();
-        TovN_Ocl_ReleaseKernel(&s.stage);
-        s.border.border().unbind();
-        return NetStatus::ok;
-    }
     static NetStatus reshape(const Call& c) {
         State& s = c.state<State>();
         const Border border = s.border.border();
@@ -73,12 +53,6 @@ struct Conv3d : Operator {
         a.constant(c.constant(), out, c.in().dims[1], int64_t{op.kernel_d} * op.kernel_h * op.kernel_w);
         a.constant(c.constant(1), out).numbers(op.group).activation(s.fused, c.constant(2), out);
         return a.work(c.out());
-    }
-    static NetStatus run(const Call& c) {
-        State& s = c.state<State>();
-        s.border.border().run();
-        TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
     }
 };
 

@@ -46,7 +46,40 @@ struct BorderState {
         blob.data = 0;
     }
 };
+/// What the state of an operator with one kernel begins with, if that reads its input with a border.
+struct BorderedState : TovN_OpEnv_Stru {
+    Stage stage;
+    BorderState border;
+    Fused fused;
+    void forget() {
+        stage.kernel = nullptr;
+        border.forget();
+    }
+};
 #pragma pack(pop)
+
+template <class StateOfOperator>
+struct BorderedKernel : Operator {
+    using State = StateOfOperator;
+
+    static void construct(void* state) {
+        auto& s = *static_cast<State*>(state);
+        s.border.node = -1;
+        s.fused.most = FLT_MAX;
+    }
+    static NetStatus unbind(const Call& c) {
+        State& s = c.state<State>();
+        TovN_Ocl_ReleaseKernel(&s.stage);
+        s.border.border().unbind();
+        return NetStatus::ok;
+    }
+    static NetStatus run(const Call& c) {
+        State& s = c.state<State>();
+        s.border.border().run();
+        TovN_Ocl_RunKernel(&s.stage);
+        return NetStatus::ok;
+    }
+};
 
 /// Gives a tensor that only lives inside an operator a node for as long.
 NetStatus planBetween(const Call& c, TovN_Blob_Stru& blob, int32_t* node);
