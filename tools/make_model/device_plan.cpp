@@ -18,7 +18,7 @@ constexpr uint32_t kBias = 8;  ///< places count from there before the weights
 constexpr size_t kHeader = 128, kUnit = 128;
 constexpr uint32_t kHeap = offsetof(TovN_Net_Stru, weight_heap);
 
-const opencl::Conversion& conversionOf(TovN_Net_Stru* net, uint32_t openv) {
+const Conversion& conversionOf(TovN_Net_Stru* net, uint32_t openv) {
     return *opencl::conversionOf(idOf(*at<uint32_t>(net, openv)));
 }
 

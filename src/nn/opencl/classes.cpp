@@ -1,8 +1,5 @@
 #include "nn/opencl/classes.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "nn/opencl/op.h"
 
 using namespace tov::nn;
@@ -23,11 +20,6 @@ extern const Conversion conversionOfInput, conversionOfOutput;
 
 namespace {
 
-struct Service {
-    uint32_t id, type;
-    const Conversion* conversion;
-};
-
 #define OPENV(id, type, name, record) {id, type, &conversionOf##name},
 constexpr Service kServices[] = {
 #include "nn/opencl/classes.def"
@@ -40,21 +32,14 @@ constexpr ListedClass kClasses[] = {
     {0x7c, &g_TovN_Input_OpEnv_Ocl_Stru_VTable}, {0x7d, &g_TovN_Output_OpEnv_Ocl_Stru_VTable}};
 #undef OPENV
 
-const Service* serviceOf(uint32_t id) {
-    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices),
-                                       [&](const Service& e) { return e.id == id; });
-    return s == std::end(kServices) ? nullptr : s;
-}
-
 }  // namespace
 
 ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; }
 
 NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru& op, uint32_t type, uint32_t* id) {
     constexpr uint32_t kConv = 2, kConvWeightInput = 0x280;
-    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices),
-                                       [&](const Service& e) { return e.type == type; });
-    if (s == std::end(kServices)) return kNoClass;
+    const Service* const s = find(kServices, &Service::type, type);
+    if (!s) return kNoClass;
     *id = type == kConv && op.bottoms.count == 2 ? kConvWeightInput : s->id;
     return NetStatus::ok;
 }
@@ -65,7 +50,7 @@ bool replaces(uint32_t id, uint32_t usual) {
 }
 
 const Conversion* conversionOf(uint32_t id) {
-    const Service* const s = serviceOf(id);
+    const Service* const s = find(kServices, &Service::id, id);
     return s ? s->conversion : nullptr;
 }
 

@@ -1,7 +1,7 @@
 // The OpenCL back end as the rest of the engine sees it: its classes, and which of them runs an operator.
 #pragma once
 
-#include "nn/graph/classes.h"
+#include "nn/graph/services.h"
 
 namespace tov::nn::opencl {
 
@@ -13,16 +13,7 @@ NetStatus classFor(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, ui
 /// Whether a converter may have chosen `id` where that gives `usual`.
 bool replaces(uint32_t id, uint32_t usual);
 
-/// The steps of a class that its record doesn't have.
-struct Conversion {
-    /// For the converter, before a graph is stored: constants become what kernels read, and what lies between
-    /// an operator's kernels gets its place in the pool.
-    Run prepare, plan;
-    /// Clears what only a running net has, and files mustn't bring.
-    void (*forget)(void* state);
-};
-
-/// Null for other classes.
+/// The steps of a class that its record doesn't have. Null for other classes.
 const Conversion* conversionOf(uint32_t id);
 
 }  // namespace tov::nn::opencl

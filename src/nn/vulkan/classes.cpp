@@ -1,8 +1,5 @@
 #include "nn/vulkan/classes.h"
 
-#include <algorithm>
-#include <iterator>
-
 namespace tov::nn::vulkan {
 
 #define OPENV(id, type, name, record) extern const Conversion conversionOf##name;
@@ -11,11 +8,6 @@ namespace tov::nn::vulkan {
 extern const Conversion conversionOfInput, conversionOfOutput;
 
 namespace {
-
-struct Service {
-    uint32_t id, type;
-    const Conversion* conversion;
-};
 
 #define OPENV(id, type, name, record) {id, type, &conversionOf##name},
 constexpr Service kServices[] = {
@@ -29,25 +21,19 @@ constexpr ListedClass kClasses[] = {
     {0x25c, &g_TovN_Input_OpEnv_Vulkan_Stru_VTable}, {0x260, &g_TovN_Output_OpEnv_Vulkan_Stru_VTable}};
 #undef OPENV
 
-template <class F>
-const Service* find(F fits) {
-    const auto* const s = std::find_if(std::begin(kServices), std::end(kServices), fits);
-    return s == std::end(kServices) ? nullptr : s;
-}
-
 }  // namespace
 
 ClassList classes() { return {kClasses, static_cast<int>(std::size(kClasses))}; }
 
 NetStatus classFor(TovN_Net_Stru*, const TovN_Op_Stru&, uint32_t type, uint32_t* id) {
-    const Service* const s = find([&](const Service& e) { return e.type == type; });
+    const Service* const s = find(kServices, &Service::type, type);
     if (!s) return kNoClass;
     *id = s->id;
     return NetStatus::ok;
 }
 
 const Conversion* conversionOf(uint32_t id) {
-    const Service* const s = find([&](const Service& e) { return e.id == id; });
+    const Service* const s = find(kServices, &Service::id, id);
     return s ? s->conversion : nullptr;
 }
 

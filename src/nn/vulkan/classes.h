@@ -1,7 +1,7 @@
 // The Vulkan back end as the rest of the engine sees it: its classes, and which of them runs an operator.
 #pragma once
 
-#include "nn/graph/classes.h"
+#include "nn/graph/services.h"
 #include "tovalin/export.h"
 
 namespace tov::nn::vulkan {
@@ -11,16 +11,7 @@ ClassList classes();
 /// The class for an operator of a type. noMemory (1) if the device doesn't have it.
 NetStatus classFor(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint32_t type, uint32_t* id);
 
-/// The steps of a class that its record doesn't have.
-struct Conversion {
-    /// For the converter, in this order, before a graph is stored: constants become what shaders read, and
-    /// what lies between an operator's passes gets its place in the pool.
-    Run prepare, plan;
-    /// Clears handles that files may bring.
-    void (*forget)(void* state);
-};
-
-/// Null for other classes.
+/// The steps of a class that its record doesn't have. Null for other classes.
 const Conversion* conversionOf(uint32_t id);
 
 }  // namespace tov::nn::vulkan
