@@ -17,9 +17,15 @@ SegStatus fromNetwork(uint32_t status) { return static_cast<SegStatus>(status); 
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::init() {
+    onSpare_ = !this->entry_.spare.graph;
     const SegStatus status = make(this->entry_);
-    if (status == SegStatus::ok || !this->entry_.spare.graph) return status;
+    return status == SegStatus::ok || onSpare_ ? status : makeSpare();
+}
+
+template <class Pixel>
+SegStatus BrioModel<Pixel>::makeSpare() {
     static_cast<void>(uninit());
+    onSpare_ = true;
     return make(this->entry_.spare);
 }
 
@@ -64,6 +70,15 @@ SegStatus BrioModel<Pixel>::forward(const Pixel* const* inputs, float* const* ou
     if (!inputs || !outputs || !ready_ ||
         (layout != data_format::interleaved && layout != data_format::planar))
         return SegStatus::invalid;
+    const SegStatus status = run(inputs, outputs, layout);
+    if (status == SegStatus::ok || onSpare_) return status;
+    // Some drivers take a network, and refuse to run it.
+    SEG_TRY(makeSpare());
+    return run(inputs, outputs, layout);
+}
+
+template <class Pixel>
+SegStatus BrioModel<Pixel>::run(const Pixel* const* inputs, float* const* outputs, data_format layout) {
     const int32_t noPadding[] = {1, 1, 1, 1};
     for (int i = 0; i < this->entry_.inputCount; ++i) {
         SEG_TRY(makeInput(i, inputs[i], layout));

@@ -27,7 +27,7 @@ struct NetworkData {
 };
 
 struct ModelEntry : NetworkData {
-    NetworkData spare;  ///< the same for another device, where that of the first has no driver
+    NetworkData spare;  ///< the same for another device, where that of the first can't run it
     int32_t inputCount = 0, outputCount = 0;
     std::array<InoutBlobSpec, 3> inputs, outputs;
 };
@@ -70,11 +70,14 @@ class BrioModel final : public Model<Pixel> {
 
   private:
     SegStatus make(const NetworkData& data);
+    SegStatus makeSpare();
+    SegStatus run(const Pixel* const* inputs, float* const* outputs, data_format layout);
     SegStatus makeInput(int index, const Pixel* image, data_format layout);
 
     PlatMemHandle memory_;
     TovN_NetHandle* net_ = nullptr;
-    bool ready_ = false;  ///< a network whose making failed can be released, but not run
+    bool ready_ = false;    ///< a network whose making failed can be released, but not run
+    bool onSpare_ = false;  ///< or there is none
     tov::Buf<uint8_t> graph_, workspace_;
     /// Kept from call to call: a new address would make the engine prepare the network again.
     std::array<tov::Buf<float>, 3> tensors_;

@@ -111,10 +111,9 @@ struct Boundary : Operator {
         if (kIn) {
             NN_TRY(turn(s, op, blob));
             NN_TRY(transferPlanes(s, op, blob));
-            if (s.converts) TovN_Ocl_RunKernel(&s.stage);
-            return NetStatus::ok;
+            return s.converts ? runKernels({&s.stage}) : NetStatus::ok;
         }
-        if (s.converts) TovN_Ocl_RunKernel(&s.stage);
+        if (s.converts) NN_TRY(runKernels({&s.stage}));
         NN_TRY(transferPlanes(s, op, blob));
         return turn(s, op, blob);
     }

@@ -63,7 +63,7 @@ struct Chain : Operator {
         return NetStatus::ok;
     }
     static NetStatus run(const Call& c) {
-        for (uint32_t i = 0; i < kernels(c); ++i) TovN_Ocl_RunKernel(&c.state<ChainState>().stages[i]);
+        for (uint32_t i = 0; i < kernels(c); ++i) NN_TRY(runKernels({&c.state<ChainState>().stages[i]}));
         return NetStatus::ok;
     }
 

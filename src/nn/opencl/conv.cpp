@@ -230,10 +230,7 @@ struct ConvWeightInput : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        if (s.bordered) s.border().run();
-        TovN_Ocl_RunKernel(&s.weightStage);
-        TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
+        return runKernels({&s.borderStage, &s.weightStage, &s.stage});
     }
 
   private:

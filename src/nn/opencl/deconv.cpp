@@ -127,8 +127,7 @@ struct DeConv : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        for (Stage* const stage : {&s.border.stage, &s.stage, &s.crop.stage}) TovN_Ocl_RunKernel(stage);
-        return NetStatus::ok;
+        return runKernels({&s.border.stage, &s.stage, &s.crop.stage});
     }
 
   private:

@@ -250,12 +250,12 @@ struct LSTM : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        TovN_Ocl_RunKernel(&s.stages[0]);
+        NN_TRY(runKernels({&s.stages[0]}));
         for (int32_t t = 0; t < c.in().dims[2]; ++t) {
             for (Stage* const stage : {&s.stages[1], &s.stages[2]}) {
                 TovN_Ocl_SetArg(stage, sizeof t, &t);
                 stage->next = 0;
-                TovN_Ocl_RunKernel(stage);
+                NN_TRY(runKernels({stage}));
             }
         }
         return NetStatus::ok;

@@ -64,8 +64,11 @@ bool OclKernel::SetLocalSize(const int32_t local[3]) {
     constexpr size_t kQualcomm = 4;
     const bool given = std::all_of(local, local + 3, [](int32_t l) { return l > 0; });
     ownLocal_ = given || context_.vendor == Vendor::qualcomm;
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3; ++i) {
         local_[i] = given ? std::min(static_cast<size_t>(local[i]), global_[i]) : kQualcomm;
+        // Drivers refuse groups that don't divide the work evenly.
+        ownLocal_ = ownLocal_ && global_[i] % local_[i] == 0;
+    }
     return true;
 }
 
@@ -192,8 +195,8 @@ int32_t TovN_Ocl_SetWorkSize(KernelSlot* slot, uint32_t x, uint32_t y, uint32_t 
     return slot->kernel->SetGlobalSize(work) && slot->kernel->SetLocalSize(local) ? 0 : -1;
 }
 
-void TovN_Ocl_RunKernel(KernelSlot* slot) {
-    if (slot && slot->kernel) (void)slot->kernel->Enqueue();
+int32_t TovN_Ocl_RunKernel(KernelSlot* slot) {
+    return !slot || !slot->kernel || slot->kernel->Enqueue() ? 0 : -1;
 }
 
 void TovN_Ocl_ReleaseKernel(KernelSlot* slot) {

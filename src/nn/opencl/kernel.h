@@ -3,7 +3,7 @@
 //     TovN_Ocl_CreateKernel(&slot, "relu", kFloat32);
 //     TovN_Ocl_SetArg(&slot, sizeof memory, &memory);   // argument 0, then 1, ...
 //     if (TovN_Ocl_SetWorkSize(&slot, w, h, d, c, n) != 0) ...
-//     TovN_Ocl_RunKernel(&slot);
+//     if (TovN_Ocl_RunKernel(&slot) != 0) ...
 #pragma once
 
 #include <string>
@@ -26,7 +26,7 @@ class OclKernel {
     bool SetArg(uint32_t index, size_t size, const void* value);
     /// Sizes along width, height, depth, channels, images.
     bool SetGlobalSize(const int32_t work[5]);
-    /// With a 0 the driver chooses.
+    /// With a 0 the driver chooses, and where the size doesn't divide the global one.
     bool SetLocalSize(const int32_t local[3]);
     /// Behind everything in the queue. Does nothing before there is a size.
     bool Enqueue();
@@ -85,7 +85,8 @@ TOV_API void TovN_Ocl_SetArg(tov::nn::opencl::KernelSlot* slot, uint32_t size, c
 /// work.
 TOV_API int32_t TovN_Ocl_SetWorkSize(tov::nn::opencl::KernelSlot* slot, uint32_t x, uint32_t y, uint32_t z0,
                                      uint32_t z1, uint32_t z2);
-TOV_API void TovN_Ocl_RunKernel(tov::nn::opencl::KernelSlot* slot);
+/// -1 if the device refuses it. Without a kernel there is nothing to do.
+TOV_API int32_t TovN_Ocl_RunKernel(tov::nn::opencl::KernelSlot* slot);
 TOV_API void TovN_Ocl_ReleaseKernel(tov::nn::opencl::KernelSlot* slot);
 /// Chooses the fastest variant and local size for the first work that the slot had.
 TOV_API void TovN_Ocl_TuneKernel(tov::nn::opencl::KernelSlot* slot);

@@ -111,9 +111,7 @@ struct Norm : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        TovN_Ocl_RunKernel(&s.statistics);
-        TovN_Ocl_RunKernel(&s.normal);
-        return NetStatus::ok;
+        return runKernels({&s.statistics, &s.normal});
     }
 };
 
@@ -176,7 +174,7 @@ struct MaxSelectNorm : Operator {
         return b.work(c.out());
     }
     static NetStatus run(const Call& c) {
-        for (Stage& stage : c.state<State>().stages) TovN_Ocl_RunKernel(&stage);
+        for (Stage& stage : c.state<State>().stages) NN_TRY(runKernels({&stage}));
         return NetStatus::ok;
     }
 };

@@ -165,6 +165,13 @@ inline NetStatus createKernel(KernelSlot& slot, const char* name, uint32_t type)
     return slot.kernel ? NetStatus::ok : kNoKernel;
 }
 
+/// One after another. noMemory if the device refuses one: what it would have written isn't there.
+inline NetStatus runKernels(std::initializer_list<KernelSlot*> slots) {
+    for (KernelSlot* const slot : slots)
+        if (TovN_Ocl_RunKernel(slot) != 0) return NetStatus::noMemory;
+    return NetStatus::ok;
+}
+
 /// The defaults of all operators.
 struct Operator {
     static void construct(void*) {}
@@ -193,10 +200,7 @@ struct SingleKernel : Operator {
         return Self::work(c, a);
     }
     static NetStatus work(const Call& c, Arguments& a) { return a.work(c.out()); }
-    static NetStatus run(const Call& c) {
-        TovN_Ocl_RunKernel(&c.state<SingleState>().stage);
-        return NetStatus::ok;
-    }
+    static NetStatus run(const Call& c) { return runKernels({&c.state<SingleState>().stage}); }
 };
 
 template <NetStatus (*kStep)(const Call&)>

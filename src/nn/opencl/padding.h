@@ -24,7 +24,6 @@ struct Border {
     NetStatus reshape(const Call& c, const Pads& pads) const;
     /// The same for the kernels of volumes.
     NetStatus reshape3d(const Call& c, const Pads& pads) const;
-    void run() const { TovN_Ocl_RunKernel(stage); }
     void unbind() const;
 
     /// What the next kernel reads.
@@ -75,9 +74,7 @@ struct BorderedKernel : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        s.border.border().run();
-        TovN_Ocl_RunKernel(&s.stage);
-        return NetStatus::ok;
+        return runKernels({&s.border.stage, &s.stage});
     }
 };
 

@@ -144,8 +144,7 @@ struct Winograd : Operator {
         const int32_t kernels = Space::kDepth > 1 ? columns : in;
         a.constant(c.constant(), out, kernels, kWindow * kWindow).numbers(kernels).tensor(s.weights);
         NN_TRY(a.work(columns, out, 1, 1, 1));
-        TovN_Ocl_RunKernel(&s.weightStage);
-        const bool done = TovN_Ocl_Finish() == CL_SUCCESS;
+        const bool done = TovN_Ocl_RunKernel(&s.weightStage) == 0 && TovN_Ocl_Finish() == CL_SUCCESS;
         TovN_Ocl_ReleaseKernel(&s.weightStage);
         return done ? NetStatus::ok : kNoObject;
     }
@@ -187,9 +186,7 @@ struct Winograd : Operator {
     }
     static NetStatus run(const Call& c) {
         State& s = c.state<State>();
-        s.border.border().run();
-        for (Stage* const stage : {&s.inputStage, &s.productStage, &s.outputStage}) TovN_Ocl_RunKernel(stage);
-        return NetStatus::ok;
+        return runKernels({&s.border.stage, &s.inputStage, &s.productStage, &s.outputStage});
     }
 
   private:

@@ -5,6 +5,7 @@
 #include "device.h"
 #include "nn/models/models.h"
 #include "nn/opencl/classes.h"
+#include "nn/opencl/kernel.h"
 #include "support/temp_folder.h"
 
 namespace tov::nn::opencl {
@@ -82,6 +83,16 @@ TEST(OclContext, SaysWhyAProgramIsRefused) {
     EXPECT_EQ(OclContext::Global().GetProgram("broken_buffer"), nullptr);
     std::filesystem::current_path(before);
     EXPECT_NE(folder.read("build_error.log").find("not today"), std::string::npos);
+}
+
+TEST(OclKernels, SayThatTheDeviceRefusesThem) {
+    NEED_DEVICE;
+    KernelSlot slot{};
+    TovN_Ocl_CreateKernel(&slot, "relu", kFloat32);
+    ASSERT_EQ(TovN_Ocl_SetWorkSize(&slot, 4, 4, 1, 1, 1), 0);
+    EXPECT_EQ(TovN_Ocl_RunKernel(&slot), -1);  // without arguments
+    TovN_Ocl_ReleaseKernel(&slot);
+    EXPECT_EQ(TovN_Ocl_RunKernel(&slot), 0);
 }
 
 TEST(OclClasses, RunTheOperators) {

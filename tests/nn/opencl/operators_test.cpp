@@ -1,6 +1,7 @@
 // Every operator on the device against the portable one.
 #include <functional>
 #include <random>
+#include <utility>
 
 #include "device.h"
 #include "nn/graph/activation.h"
@@ -423,6 +424,15 @@ TEST(OclForms, EqualThePortableOnes) {
     for (const Case* const c : cases) compare(*c, kFloat16);
     const Images images;
     for (const Case* const c : cases) compare(*c, kFloat32);
+}
+
+/// There groups have a size of ours, which odd sizes can't be divided by.
+TEST(OclForms, RunOnQualcommDevices) {
+    NEED_DEVICE;
+    opencl::Vendor& vendor = opencl::OclContext::Global().vendor;
+    const opencl::Vendor own = std::exchange(vendor, opencl::Vendor::qualcomm);
+    compare(kElementwise[0], kFloat32);
+    vendor = own;
 }
 
 }  // namespace

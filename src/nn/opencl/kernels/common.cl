@@ -20,6 +20,7 @@
 #define VOLUME_SIZES(t) int t##W, int t##H, int t##D, int t##C
 
 #ifdef IMAGE
+#pragma OPENCL EXTENSION cl_khr_3d_image_writes : enable
 // Four neighbours along a row are a pixel, which is written at once.
 #define LANES 4
 #define INPUT(t) __read_only image3d_t t
