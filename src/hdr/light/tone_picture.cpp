@@ -78,6 +78,8 @@ int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* co
                                          const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
                                          __tag_PXFR_OFFSCREEN* out, int32_t toneLevel, int32_t brightness,
                                          KmeProgressCallback callback, void* userData) {
+    if (!context) return TOV_INVALID;
+    const HostTone tone(context->toneParams);  // which whole runs go by
     const int32_t status = KME_TonemapHighDynamicRangeImage_stage1(memory, context, frames, toneOption, out,
                                                                    toneLevel, brightness, callback, userData);
     if (status != TOV_OK) return status;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "hdr/many/tone_tables.h"
 #include "hdr/merge/picture.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
@@ -136,6 +137,7 @@ int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OF
     const WorkMemory callers(context->memory);
     int32_t& done = context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);
+    const HostTone tone(context->toneParams);  // a shot that shows one frame alone changes it
     const int32_t status = run(*context, shot.data(), {done, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);
     return status;

@@ -431,6 +431,27 @@ TEST(MergeLight, TakesRowsWithoutGaps) {
     for (size_t p = 0; p < 3; ++p) EXPECT_EQ(tight[0].planes[p], wanted.planes[p]) << p;
 }
 
+TEST(MergeLight, LeavesTheToneOfWholeRunsAlone) {
+    const std::vector<scene::Exposure> shot = test::handHeldExposures();
+    const Context c = test::makeContext();
+    c->toneParams.toneLevel = 30;
+    const ManyFrames first = test::sunlitRoom(640, 480, shot);
+    ASSERT_EQ(shoot(c.get(), first.frames), TOV_OK);
+
+    ManyFrames f = test::sunlitRoom(640, 480, shot);
+    toned(c.get(), f, false);
+    // Frames that turn out not to go together are answered with one of them, in a brighter tone.
+    const auto dontGoTogether = [](int32_t, int32_t, void* context) {
+        static_cast<KmeExpContext*>(context)->outcome.fallbackCode = 5;
+        return 0;
+    };
+    shoot(c.get(), f.frames, dontGoTogether, c.get());
+
+    const ManyFrames again = test::sunlitRoom(640, 480, shot);
+    ASSERT_EQ(shoot(c.get(), again.frames), TOV_OK);
+    EXPECT_TRUE(again.owners[0].pixels == first.owners[0].pixels);
+}
+
 TEST(MergeLight, TakesTwoFramesToo) {
     const Context c = test::makeContext();
     constexpr Part sun = {480, 10, 600, 160};
