@@ -11,28 +11,49 @@ namespace {
 
 constexpr float kSelf = 10;  // a vertex weighs as much as ten neighbours
 
+/// Sums of the pixels' values for each vertex.
+template <class Sum, class T>
+void gridSplat(const BilateralGrid& grid, Plane<const T> pixels, Sum* sums) {
+    for (int v = 0; v < grid.vertexCount; ++v) sums[v] = 0;
+    for (int y = 0; y < grid.height; ++y) {
+        const int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
+        const T* const from = pixels.row(y);
+        for (int x = 0; x < grid.width; ++x) sums[vertex[x]] += static_cast<Sum>(from[x]);
+    }
+}
+
+/// Gives each pixel convert(its vertex's value).
+template <class T, class Value, class Convert>
+void gridSlice(const BilateralGrid& grid, const Value* values, Plane<T> pixels, Convert convert) {
+    for (int y = 0; y < grid.height; ++y) {
+        const int32_t* const vertex = grid.vertexOfPixel.data() + int64_t{y} * grid.width;
+        T* const to = pixels.row(y);
+        for (int x = 0; x < grid.width; ++x) to[x] = convert(values[vertex[x]]);
+    }
+}
+
 }  // namespace
 
-void gridSplatF32(const BilateralGrid& grid, Plane<const float> pixels, float* sums) {
+void hashedGridSplatF32(const BilateralGrid& grid, Plane<const float> pixels, float* sums) {
     gridSplat(grid, pixels, sums);
 }
-void gridSplatU32(const BilateralGrid& grid, Plane<const uint32_t> pixels, uint32_t* sums) {
+void hashedGridSplatU32(const BilateralGrid& grid, Plane<const uint32_t> pixels, uint32_t* sums) {
     gridSplat(grid, pixels, sums);
 }
-void gridSplatIntToF32(const BilateralGrid& grid, Plane<const int32_t> pixels, float* sums) {
+void hashedGridSplatIntToF32(const BilateralGrid& grid, Plane<const int32_t> pixels, float* sums) {
     gridSplat(grid, pixels, sums);
 }
-void gridSliceU32(const BilateralGrid& grid, const uint32_t* values, Plane<uint32_t> pixels) {
+void hashedGridSliceU32(const BilateralGrid& grid, const uint32_t* values, Plane<uint32_t> pixels) {
     gridSlice(grid, values, pixels, [](uint32_t v) { return v; });
 }
-void gridSliceF32ToInt(const BilateralGrid& grid, const float* values, Plane<int32_t> pixels) {
+void hashedGridSliceF32ToInt(const BilateralGrid& grid, const float* values, Plane<int32_t> pixels) {
     gridSlice(grid, values, pixels, [](float v) { return truncSat<int32_t>(v); });
 }
-void gridSliceU8(const BilateralGrid& grid, const uint8_t* values, Plane<uint8_t> pixels) {
+void hashedGridSliceU8(const BilateralGrid& grid, const uint8_t* values, Plane<uint8_t> pixels) {
     gridSlice(grid, values, pixels, [](uint8_t v) { return v; });
 }
 
-void gridBlur(const BilateralGrid& grid, const float* in, float* out) {
+void hashedGridBlur(const BilateralGrid& grid, const float* in, float* out) {
     for (int v = 0; v < grid.vertexCount; ++v) {
         float sum = kSelf * in[v];
         for (const int32_t to : grid.links[v].to)
@@ -41,7 +62,7 @@ void gridBlur(const BilateralGrid& grid, const float* in, float* out) {
     }
 }
 
-Status gridBlurSparse(const BilateralGrid& grid, const SparseMatrixF& in, SparseMatrixF& out) {
+Status hashedGridBlurSparse(const BilateralGrid& grid, const SparseMatrixF& in, SparseMatrixF& out) {
     if (in.rows != grid.vertexCount) return Status::invalid;
     constexpr int64_t kMostPerEntry = 1 + std::size(BilateralGrid::Links{}.to);
     const int64_t most = in.starts[in.columns] * kMostPerEntry;

@@ -55,8 +55,8 @@ Buf<uint8_t> meansOnGrid(const BilateralGrid& grid, Plane<const uint32_t> weight
             sum[vertex[x]] += w * map.at(x, y);
         }
     }
-    gridBlur(grid, weight, blurredWeight);
-    gridBlur(grid, sum, blurredSum);
+    hashedGridBlur(grid, weight, blurredWeight);
+    hashedGridBlur(grid, sum, blurredSum);
     for (int v = 0; v < n; ++v)
         means[v] = clampU8(blurredWeight[v] > 0 ? truncSat<int>(blurredSum[v] / blurredWeight[v]) : lonely);
     return means;

@@ -28,10 +28,10 @@ TEST(GridValues, MoveBetweenPixelsAndVertices) {
     std::vector<double> expected(n);
     for (int i = 0; i < 600; ++i) expected[grid.vertexOfPixel[i]] += pixels[i];
     std::vector<float> sums(n, -1), blurred(n);
-    gridSplatIntToF32(grid, {pixels.data(), 30, 20, 120}, sums.data());
+    hashedGridSplatIntToF32(grid, {pixels.data(), 30, 20, 120}, sums.data());
     for (int v = 0; v < n; ++v) ASSERT_FLOAT_EQ(sums[v], static_cast<float>(expected[v]));
     for (float& s : sums) s += 0.75f;
-    gridSliceF32ToInt(grid, sums.data(), {out.data(), 30, 20, 120});
+    hashedGridSliceF32ToInt(grid, sums.data(), {out.data(), 30, 20, 120});
     for (int i = 0; i < 600; ++i)
         ASSERT_EQ(out[i], static_cast<int>(expected[grid.vertexOfPixel[i]] + 0.75)) << i;
 
@@ -42,22 +42,22 @@ TEST(GridValues, MoveBetweenPixelsAndVertices) {
         halves[i] = static_cast<float>(pixels[i]) / 2;
         counts[i] = static_cast<uint32_t>(i);
     }
-    gridSplatF32(grid, {halves.data(), 30, 20, 120}, halfSums.data());
-    gridSplatU32(grid, {counts.data(), 30, 20, 120}, countSums.data());
+    hashedGridSplatF32(grid, {halves.data(), 30, 20, 120}, halfSums.data());
+    hashedGridSplatU32(grid, {counts.data(), 30, 20, 120}, countSums.data());
     for (int v = 0; v < n; ++v) {
         ASSERT_FLOAT_EQ(halfSums[v], static_cast<float>(expected[v] / 2));
         marks[v] = static_cast<uint8_t>(countSums[v]);
     }
     EXPECT_EQ(std::accumulate(countSums.begin(), countSums.end(), 0u), 599u * 300);
-    gridSliceU32(grid, countSums.data(), {countOut.data(), 30, 20, 120});
-    gridSliceU8(grid, marks.data(), {markOut.data(), 30, 20, 30});
+    hashedGridSliceU32(grid, countSums.data(), {countOut.data(), 30, 20, 120});
+    hashedGridSliceU8(grid, marks.data(), {markOut.data(), 30, 20, 30});
     for (int i = 0; i < 600; ++i) {
         ASSERT_EQ(countOut[i], countSums[grid.vertexOfPixel[i]]);
         ASSERT_EQ(markOut[i], marks[grid.vertexOfPixel[i]]);
     }
 
     // Both products with the blur matrix agree, whose rows are the links.
-    gridBlur(grid, sums.data(), blurred.data());
+    hashedGridBlur(grid, sums.data(), blurred.data());
     SparseMatrixF column{n, 2, Buf<int64_t>::zeroed(3), Buf<int32_t>::alloc(n), Buf<float>::alloc(n)};
     column.starts[2] = n;  // the first column is empty
     for (int v = 0; v < n; ++v) {
@@ -65,7 +65,7 @@ TEST(GridValues, MoveBetweenPixelsAndVertices) {
         column.values[v] = sums[v];
     }
     SparseMatrixF product;
-    ASSERT_EQ(gridBlurSparse(grid, column, product), Status::ok);
+    ASSERT_EQ(hashedGridBlurSparse(grid, column, product), Status::ok);
     ASSERT_EQ(product.starts[1], 0);
     ASSERT_EQ(product.starts[2], n);
     for (int v = 0; v < n; ++v) {
@@ -77,7 +77,7 @@ TEST(GridValues, MoveBetweenPixelsAndVertices) {
         ASSERT_NEAR(product.values[v], sum, 0.01 + std::abs(sum) * 1e-5);
     }
     product.rows = n + 1;
-    EXPECT_EQ(gridBlurSparse(grid, product, column), Status::invalid);
+    EXPECT_EQ(hashedGridBlurSparse(grid, product, column), Status::invalid);
 }
 
 }  // namespace
