@@ -30,7 +30,7 @@ void yuvToRgb(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const Chro
 
 inline constexpr auto& yuvToRgbMT = yuvToRgb<1>;
 inline constexpr auto& yuv899ToRgbMT = yuvToRgb<0>;
-/// Of frames with spans, whose other pixels nobody reads.
+/// Of frames with spans: outside of them, pixels are as black as in the frame.
 inline constexpr auto& yuvToRgbSpansMT = yuvToRgb<1>;
 inline constexpr auto& yuv899ToRgbSpansMT = yuvToRgb<0>;
 
