@@ -105,7 +105,7 @@ int64_t facesLuma(const LightImage& image, const _tag_KDLSCENEINFO& scene) {
 
 struct Statistics {
     int64_t total, mean;
-    int low, high;  ///< without half a thousandth of the pixels at either end
+    int low, high;  ///< without half a per cent of the pixels at either end
 };
 
 Statistics statisticsOf(const LightHistogram& h) {
