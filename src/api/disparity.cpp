@@ -78,7 +78,7 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     const auto findPeople = [&](DisparityInputInfo& found) {
         // The detector's faces only: a host's may come from a preview with another crop.
         TOV_TRY(findFaces(h, main, found.faces));
-        TOV_TRY(h.bodyDetector.detect(main, params.cameraRoll));
+        TOV_TRY(h.bodyDetector.DoDetectio(main, params.cameraRoll));
         HbdResult& bodies = h.bodyDetector.result;
         std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
                        [](float confidence) { return static_cast<int32_t>(100 * confidence); });
@@ -95,7 +95,7 @@ void tov::Bodydetection_Imp::Uninit() {
     if (engine_) Tovalin_HBD_UinitEngine(nullptr, &engine_);
 }
 
-Status tov::Bodydetection_Imp::detect(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
+Status tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
     const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
     Tovalin_HBD_SetOrt(engine_, orientation);
     if (Tovalin_HBD_Detection(nullptr, engine_, &image, HBD_FIND, &result) == TOV_OK) return Status::ok;

@@ -39,8 +39,8 @@ Status useFilter(_tag_TOV_ZVKP_Handle& h, int32_t look) {
 
 }  // namespace
 
-Status applyLook(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
-                 const __tag_PXFR_OFFSCREEN& picture) {
+Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& h, const PictureRequest& request,
+                                   const __tag_PXFR_OFFSCREEN& picture) {
     const int32_t look = request.params.filterMode;
     TOV_TRY(useFilter(h, look));
     if (look < 1) return Status::ok;

@@ -66,7 +66,7 @@ Status render(Handle& h, const Request& request, const Image& destination) {
     const Status status = tov::refocusPicture(*h.engine, request.depth.data(), request.depth.size(),
                                               request.source, param, destination);
     if (status != Status::ok && status != Status::flatDepth) return status;
-    return applyLook(h, request, destination);
+    return PortraitLight_FilterProcess(h, request, destination);
 }
 
 /// The part of the source that the host wants. All that can be refused is refused here, before the picture is

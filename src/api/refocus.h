@@ -32,7 +32,7 @@ void SetRefocusParams(TovZvkContext* engine, const Zorvane_Param_Image& params);
 
 /// Grades the finished picture in the look that is asked for; with faces in the metadata, only the people
 /// that the depth data outlines. Nothing without a look.
-Status applyLook(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
-                 const __tag_PXFR_OFFSCREEN& picture);
+Status PortraitLight_FilterProcess(_tag_TOV_ZVKP_Handle& handle, const PictureRequest& request,
+                                   const __tag_PXFR_OFFSCREEN& picture);
 
 }  // namespace tov
