@@ -60,14 +60,15 @@ const Scene& sceneOf(int i) {
     return *std::array{&room, &odd, &person}[static_cast<size_t>(i)];
 }
 
-/// An NV21 image whose bytes are the call's result.
+/// An image whose bytes are the call's result.
 struct Output {
     Result result;
     Image image;
 
-    Output(int width, int height) : result{0, Bytes(static_cast<size_t>(2 * width * height), 0x55)} {
+    Output(int width, int height, uint32_t format = TOV_NV21)
+        : result{0, Bytes(static_cast<size_t>(3 * width * height), 0x55)} {
         uint8_t* const bytes = result.bytes.data();
-        image = {TOV_NV21, width, height, {bytes, bytes + width * height}, {width, width}};
+        image = {format, width, height, {bytes, bytes + width * height}, {}};
     }
 };
 
@@ -144,6 +145,7 @@ class HandleInAnyOrder : public testing::TestWithParam<int> {
         const Scene &s = sceneOf(upTo(2)), &stored = sceneOf(upTo(2));
         const _tag_TOV_ZVKP_REFOCUS_PARAM request{upTo(319), upTo(239), 100 - upTo(3) * 30};
         const int scale = upTo(2), way = upTo(5);
+        const uint32_t format = std::array{TOV_NV21, TOV_NV21, TOV_NV12, TOV_BGR888}[upTo(3)];
         const __tag_rect crop{20 + upTo(9), 30, 220, 160};
         const Kind kind = mode() == 2 ? Kind::loader : Kind::picture;
         if (way == 0)
@@ -167,7 +169,7 @@ class HandleInAnyOrder : public testing::TestWithParam<int> {
                         return out.result;
                     }};
         return {kind, "render", [=, &s, &stored](Handle* h) {
-                    Output out(s.main.width * (2 + scale) / 2, s.main.height * (2 + scale) / 2);
+                    Output out(s.main.width * (2 + scale) / 2, s.main.height * (2 + scale) / 2, format);
                     if (way == 2) TOV_ZVKP_SetCropRect(h, &crop);
                     out.result.status =
                         TOV_ZVKP_Process(h, stored.depth.data(), static_cast<int32_t>(stored.depth.size()),

@@ -26,7 +26,7 @@ enum class Kind {
     reset,    ///< forgets the depth
     depth,    ///< replaces the depth
     map,      ///< only its map
-    loader,   ///< reads, and brings a depth with it if there is none
+    loader,   ///< reads, and brings a depth with it if there is none; not when it fails
     picture,  ///< only reads
     nothing,  ///< changes no result
 };
@@ -51,9 +51,9 @@ class AnyOrder {
         if (call.kind != Kind::setting && !isWhatANewOneGives(call, result)) return false;
         std::erase_if(past_, [&](const Call& c) { return replaces(call.kind, c.kind); });
         const auto isLoader = [](const Call& c) { return c.kind == Kind::loader; };
-        if (call.kind != Kind::picture &&
-            !(isLoader(call) && std::any_of(past_.begin(), past_.end(), isLoader)))
-            past_.push_back(call);
+        const bool loadsNothing =
+            isLoader(call) && (result.status != 0 || std::any_of(past_.begin(), past_.end(), isLoader));
+        if (call.kind != Kind::picture && !loadsNothing) past_.push_back(call);
         return true;
     }
 
