@@ -104,19 +104,20 @@ void run(TovN_NetHandle* net, uint32_t inputs) {
         TovN_SetInputShape(net, i, kSide.data());
         TovN_SetInputData(net, i, from.data());
     }
-    // Some operators work out another size each time they are asked, so the buffer comes first.
-    static std::vector<float> to(1 << 18);
     TovN_SetOutputDataType(net, 0, kFloat32);
     TovN_SetOutputLayout(net, 0, TOVN_LAYOUT_NCHW);
     TovN_SetOutputParam4(net, 0, align);
-    TovN_SetOutputData(net, 0, to.data());
     int32_t dims[5] = {1, 1, 1, 1, 1};
     const int32_t rank = TovN_GetOutputShape(net, 0, dims, 5);
+    constexpr size_t kMost = 1 << 18;
     size_t count = 1;
-    for (int32_t i = 0; i < rank && count <= to.size(); ++i) {
+    for (int32_t i = 0; i < rank && count <= kMost; ++i) {
         count *= static_cast<size_t>(std::max(dims[i], 1));
     }
-    if (count > to.size()) return;
+    if (count > kMost) return;
+    // As much as a caller would provide.
+    std::vector<float> to(count);
+    TovN_SetOutputData(net, 0, to.data());
     for (int i = 0; i < 2; ++i) TovN_Forward(net, nullptr);
 }
 
