@@ -8,9 +8,9 @@
  *     KME_EXP_Uninit(memory, hdr);
  *
  * The frame with the middle exposure is the reference: it gives the picture its geometry and receives it.
- * All frames have one size and one of the formats TOV_NV21, TOV_NV12, TOV_I420, TOV_YV12, TOV_LPI422H,
- * TOV_I422H or TOV_YUYV, or TOV_BAYER_RGGB to TOV_BAYER_BGGR with 10 bits of light. They stay valid until the
- * run has ended, and the host leaves them as they are.
+ * All frames have the same pitches, one size from 64 x 64 pixels, and one of the formats TOV_NV21, TOV_NV12,
+ * TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H or TOV_YUYV, or TOV_BAYER_RGGB to TOV_BAYER_BGGR with 10 bits of
+ * light. They stay valid until the run has ended, and the host leaves them as they are.
  *
  * `memory` is the same in every call. A context belongs to one calling thread at a time; it works on threads
  * of its own, which may call the progress callback.
