@@ -193,6 +193,7 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
         EXPECT_EQ(found.list.count, c.faces) << &c - cases;
         if (c.faces > 0 && c.quarters == 0) {
             EXPECT_TRUE(found.isOneAt(kLeft + kFaceCentre, kTop + kFaceCentre, kFaceWidth));
+            EXPECT_NEAR(found.rects[0].right - found.rects[0].left, kFaceWidth, 7);
         }
     }
     const Encoded image(room, TOV_NV21);

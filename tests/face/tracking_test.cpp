@@ -110,6 +110,29 @@ TEST_F(Tracking, GroupsBecomeFacesOnceAndInOrder) {
     EXPECT_EQ(groups->elemCount, 2);  // no room
 }
 
+/// Behind the chin of a face that has just been seen again lies its neck; beyond its hair, somebody else may
+/// be.
+TEST_F(Tracking, ANeckIsNoFace) {
+    const struct {
+        int direction;
+        KfdPoint neck, other;
+    } cases[] = {{1, {160, 160}, {160, 80}}, {2, {200, 120}, {120, 120}}};
+    KfdTrackList& t = *handle->tracks;
+    for (const auto& c : cases) {
+        engine->direction = c.direction;
+        for (const bool neck : {true, false}) {
+            t.count = t.present[0] = 1;
+            t.verified[0] = 0;
+            t.rects[0] = {130, 90, 189, 149};
+            const KfdPoint at = neck ? c.neck : c.other;
+            add(engine->groups[0], {50, frontalView(c.direction), 130, 90, 60, 0, 2});
+            add(engine->groups[0], {50, frontalView(c.direction), at.x - 10, at.y - 10, 20, 0, 2});
+            track();
+            EXPECT_EQ(t.count, neck ? 1 : 2) << c.direction;
+        }
+    }
+}
+
 TEST_F(Tracking, GapsAreClosed) {
     KfdTrackList& t = *handle->tracks;
     t.count = 6;
