@@ -22,7 +22,8 @@ typedef struct TovZvkContext TovZvkContext;
 /* Receives a tag, a printf format and its arguments, from any thread of the engine. */
 typedef int (*TovZvkLogHook)(const char* tag, const char* format, va_list arguments);
 
-/* Installs the log hook of the whole process; null silences the engine. Set it before any work starts. */
+/* Installs the log hook of the whole process; null silences the engine. Set it before any work starts. Hosts
+ * of refocus.h, which have no context, make one for this call alone. */
 TOV_API int32_t TOVZVK_SetPrintf(TovZvkContext* context, TovZvkLogHook hook);
 
 typedef struct TovZvkVersion {
