@@ -49,6 +49,25 @@ Status chooseWorkingSize(TovZvkContext& c, int imageDegree) {
     return c.workWidth > 0 && c.workHeight > 0 ? Status::ok : Status::invalid;
 }
 
+DisparityRefineInput refineInput(const MatchingStageOutput& matched, const MatchCorrections& corrections,
+                                 const SubjectLists& people, const PersonStages& person, int degree) {
+    DisparityRefineInput in;
+    in.solver = person.solver();
+    in.weights = matched.confidence.plane<uint32_t>();
+    in.texture = matched.texture.plane();
+    in.numDisparities = matched.nextNumD;
+    in.faces = people.faces;
+    in.bodies = people.bodies;
+    in.extras = people.extras;
+    in.degree = degree;
+    in.rawSegMask = person.masks().plain;
+    in.segMask = person.masks().refined;
+    in.subjectLabels = corrections.subjectLabels;
+    in.largeRegionFlag = corrections.found.largeRegionFlag;
+    in.faceRegionFlag = corrections.found.faceRegionFlag;
+    return in;
+}
+
 /// All stages up to the finished map, which is turned by `degree` as the picture is.
 Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degree, const FindPeople& find,
                     Depth& depth) {
@@ -88,20 +107,7 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     TOV_TRY(zvkTimerCheck(c.timeBudget));
     TOV_TRY(person.finishSolver());
 
-    DisparityRefineInput in;
-    in.solver = person.solver();
-    in.weights = matched.confidence.plane<uint32_t>();
-    in.texture = matched.texture.plane();
-    in.numDisparities = matched.nextNumD;
-    in.faces = people.faces;
-    in.bodies = people.bodies;
-    in.extras = people.extras;
-    in.degree = degree;
-    in.rawSegMask = person.masks().plain;
-    in.segMask = person.masks().refined;
-    in.subjectLabels = corrections.subjectLabels;
-    in.largeRegionFlag = depth.largeRegionFlag = corrections.found.largeRegionFlag;
-    in.faceRegionFlag = depth.faceRegionFlag = corrections.found.faceRegionFlag;
+    const DisparityRefineInput in = refineInput(matched, corrections, people, person, degree);
     TOV_TRY(runDisparityBilateralRefine(c.bandPool, in, matched.disparity));
     logStage(c, "DBF end \n");
     TOV_TRY(zvkTimerCheck(c.timeBudget));
@@ -112,6 +118,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     depth.segMaskRect = person.masks().networkRect;
     depth.disparityOffset = -matched.nextMinD;
     depth.disparityRange = matched.nextNumD;
+    depth.largeRegionFlag = corrections.found.largeRegionFlag;
+    depth.faceRegionFlag = corrections.found.faceRegionFlag;
     logStage(c, "DDRF end \n");
     return Status::ok;
 }
