@@ -180,6 +180,22 @@ void calmSkin(QcvParallelPool* pool, Plane<const uint8_t> own, Plane<const uint8
     });
 }
 
+/// A frame knows no colours where it's burnt out. The pyramid would carry that grey far into dark things
+/// beside it, as the opposite colour: those of a darker frame stand in, as far as `seen`, if given, trusts
+/// it.
+void fillBurntOut(QcvParallelPool* pool, Plane<const uint8_t> luma, Plane<const uint8_t> darker,
+                  Plane<const int16_t> seen, Bytes colour) {
+    constexpr int kFrom = 224, kRange = 24, kFull = 256;
+    forEachRow(pool, colour.height, [&](int y) {
+        for (int x = 0; x < colour.width; ++x) {
+            const int trust = seen ? clampTo<int>(seen.row(y)[x], 0, kFull) : kFull;
+            const int k = clampTo(luma.row(y)[x] - kFrom, 0, kRange) * trust;
+            uint8_t& c = colour.row(y)[x];
+            c = static_cast<uint8_t>(c + (darker.row(y)[x] - c) * k / (kRange * kFull));
+        }
+    });
+}
+
 /// How far the colours of each frame move. Where it counts little, it needn't follow; with calm chroma the
 /// reference always does.
 void writeChromaGrids(QcvParallelPool* pool, const ShotByRole& shot, const ShotGhosts& ghosts, int plane,
@@ -207,15 +223,21 @@ Status fuseColours(KmeExpContext& c) {
     for (HdrRole role : {kDarkest, kBrightest})  // both have another luma than the picture
         adjustChroma(c.pool, c.matched(role, 1), c.matched(role, 2), c.reduced(role),
                      c.work.reducedFrame.plane());
+    const auto spare = Buf<uint8_t>::alloc(size.pixels());
+    if (!spare) return Status::noMemory;
+    const Bytes reference = size.plane(spare);
+    const Plane<const int16_t> seen = size.plane(c.ghosts.deghostWeights[kDarkest]);
     const int levels = levelsToPixel(std::max(size.width, size.height)) - (!calm ? 0 : skin ? 2 : 10);
     const Plane<const uint8_t> bright = size.plane(c.premasks.premaskBright),
                                dark = size.plane(c.premasks.premaskDark),
                                mid = size.plane(c.premasks.premaskMid);
     for (int p : {1, 2}) {
-        const Bytes fused = c.work.reducedFrame.plane(p);
-        const Exposures exposures = {{{c.matched(kDarkest, p), bright},
-                                      {c.matched(kBrightest, p), dark},
-                                      {c.reduced(kReference, p), mid}}};
+        const Bytes fused = c.work.reducedFrame.plane(p), darkest = c.matched(kDarkest, p),
+                    brightest = c.matched(kBrightest, p);
+        mapPixels(c.pool, reference, c.reduced(kReference, p), [](uint8_t v) { return v; });
+        fillBurntOut(c.pool, c.reduced(kReference), darkest, seen, reference);
+        fillBurntOut(c.pool, c.reduced(kBrightest), reference, {}, brightest);
+        const Exposures exposures = {{{darkest, bright}, {brightest, dark}, {reference, mid}}};
         TOV_TRY(fuseExposures(c.pool, exposures, fused, std::max(levels, 1)));
         if (calm && skin) calmSkin(c.pool, c.reduced(kReference, p), skin.plane(), fused);
         writeChromaGrids(c.pool, c.byRole(), c.ghosts, p, calm, c.fusion);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cmath>
 #include <cstdlib>
 #include <vector>
 
@@ -71,6 +73,32 @@ TEST(RunHdr, KeepsTheColoursOfShadows) {
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
     constexpr Part shadow = {100, 500, 500, 800};
     EXPECT_NEAR(colourOf(f.frames[0], shadow) / colourOf(before.frames[0], shadow), 1, 0.2);
+}
+
+/// Everything in `part` has this light; what is too much for a sensor is cut off in each colour.
+void paint(const __tag_PXFR_OFFSCREEN& f, Part part, const std::array<double, 3>& light, double exposure) {
+    std::array<double, 3> rgb;
+    for (size_t i = 0; i < 3; ++i) rgb[i] = 255 * std::pow(std::min(light[i] * exposure, 1.0), 1 / 2.2);
+    const double luma = 0.299 * rgb[0] + 0.587 * rgb[1] + 0.114 * rgb[2];
+    const double u = 128 + 0.564 * (rgb[2] - luma), v = 128 + 0.713 * (rgb[0] - luma);
+    for (int y = part.top; y < part.bottom; ++y)
+        for (int x = part.left; x < part.right; ++x) {
+            f.planes[0][y * f.pitches[0] + x] = static_cast<uint8_t>(luma);
+            f.planes[1][y / 2 * f.pitches[1] + x] = static_cast<uint8_t>(x % 2 ? u : v);
+        }
+}
+
+TEST(RunHdr, KeepsDarkThingsGreyBeforeABrightSky) {
+    const std::vector<scene::Exposure> still = {{.light = 1}, {.light = 0.25}, {.light = 4}};
+    const ManyFrames f(1200, 900, still);
+    constexpr Part sky = {0, 0, 1200, 600}, tower = {450, 200, 750, 600};
+    for (size_t k = 0; k < 3; ++k) {
+        paint(f.frames[k], sky, {0.9, 0.5, 0.25}, still[k].light);
+        paint(f.frames[k], tower, {0.03, 0.03, 0.03}, still[k].light);
+    }
+    ASSERT_EQ(shoot(test::makeContext().get(), f.frames), TOV_OK);
+    EXPECT_LT(colourOf(f.frames[0], {470, 220, 730, 580}), 0.05);
+    EXPECT_GT(colourOf(f.frames[0], {0, 0, 400, 580}), 0.1);
 }
 
 TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
