@@ -16,9 +16,6 @@ using tov::kScanBorder;
 using tov::kWindow;
 using tov::Listener;
 
-/// How many directions are tried at a scale before the first face is found.
-int directionsOf(int32_t mode) { return mode == KFD_UP_LEFT_RIGHT ? 3 : mode == KFD_ALL_DIRECTIONS ? 4 : 1; }
-
 /// A gray border around the scan image makes room for windows that show a face's edge outside the image.
 void padScanImage(KfdFaceEngine& e) {
     const tov::Plane<uint8_t> level = tov::planeOf(*e.scanLevels[0]);
@@ -74,7 +71,6 @@ struct Detection {
     KfdTrackList& tracks;
     Listener listener;
 
-    bool several() const { return directionsOf(e.directionMode) > 1; }
     KfdSeq* groups() const { return e.groups[e.direction - 1]; }
     bool holdsFace() const {
         return std::any_of(tracks.present, tracks.present + tracks.count, [](int32_t p) { return p != 0; });
@@ -96,7 +92,7 @@ struct Detection {
     }
     void scanCarrying() {
         // Until a face is found, all directions share the grid of the first one.
-        if (!e.carryPass && (e.direction == 1 || e.foundState || !several())) {
+        if (!e.carryPass && (e.direction == 1 || !e.undecided())) {
             e.carryCounts = {};
             if (!collectGrid(e)) return;
         }
@@ -119,8 +115,8 @@ struct Detection {
     void scanScale() {
         UpdateMaxFaceFactor(&e, &tracks);
         prepareScale(e);
-        if (!several() || e.foundState) return scanDirection();
-        for (e.direction = 1; e.direction <= directionsOf(e.directionMode); ++e.direction) {
+        if (!e.undecided()) return scanDirection();
+        for (e.direction = 1; e.direction <= e.directions(); ++e.direction) {
             scanDirection();
             if (!holdsFace()) continue;
             e.foundState = 1;
@@ -148,8 +144,8 @@ struct Detection {
 
     /// Windows that stood alone at their scales may agree across scales.
     void groupLeftovers() {
-        const bool decided = e.foundState || !several();
-        const int last = decided ? e.direction : directionsOf(e.directionMode);
+        const bool decided = !e.undecided();
+        const int last = decided ? e.direction : e.directions();
         for (e.direction = decided ? last : 1; e.direction <= last; ++e.direction) {
             FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
             track();
