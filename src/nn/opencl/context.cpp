@@ -132,10 +132,13 @@ bool OclContext::CreateContext() {
     // The screen comes first.
     constexpr intptr_t kHints[] = {CL_CONTEXT_PERF_HINT_QCOM, CL_PERF_HINT_HIGH_QCOM,
                                    CL_CONTEXT_PRIORITY_HINT_QCOM, CL_PRIORITY_HINT_LOW_QCOM, 0};
-    cl_int error = CL_INVALID_VALUE;
-    context = clCreateContextBrio(vendor == Vendor::qualcomm ? kHints : nullptr, 1, &device, nullptr, nullptr,
-                                  &error);
-    return context && error == CL_SUCCESS;
+    const auto create = [&](const intptr_t* properties) {
+        cl_int error = CL_INVALID_VALUE;
+        context = clCreateContextBrio(properties, 1, &device, nullptr, nullptr, &error);
+        return context && error == CL_SUCCESS;
+    };
+    // Old drivers don't know them, and refuse what they don't know.
+    return (vendor == Vendor::qualcomm && create(kHints)) || create(nullptr);
 }
 
 bool OclContext::CreateCommandQueue() {

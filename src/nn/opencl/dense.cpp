@@ -100,8 +100,7 @@ struct InnerProduct : SingleKernel<InnerProduct> {
         if (!TovN_Ocl_IsBufferMode() && out[3] > 1) return NetStatus::invalid;
         // A work group for each few outputs.
         const int64_t elements = int64_t{in[2]} * padded(in[3]) * in[1];
-        uint32_t items = 1;
-        while (items < 64 && elements >= 8 * int64_t{items}) items *= 2;
+        const uint32_t items = itemsToAdd(s.stage, elements, 64);
         s.stage.local[0] = items;
         s.stage.local[1] = s.stage.local[2] = 1;
         return a.work(static_cast<int32_t>(items), out[1] * out[2] * out[3], 1, 1, out[0]);

@@ -17,6 +17,14 @@ cl_kernel createKernel(cl_program program, size_t index) {
     return error == CL_SUCCESS ? kernel : nullptr;
 }
 
+/// Items that a work group may have. 0 if the device doesn't say.
+size_t groupLimit(cl_kernel kernel, cl_device_id device) {
+    size_t most = 0;
+    const cl_int status =
+        clGetKernelWorkGroupInfoBrio(kernel, device, CL_KERNEL_WORK_GROUP_SIZE, sizeof most, &most, nullptr);
+    return status == CL_SUCCESS ? most : 0;
+}
+
 void spread(const int32_t work[5], const gpu::Parallelism& by, size_t global[3]) {
     const auto items = [&](int i) { return (int64_t{work[i]} + by.unit[i] - 1) / by.unit[i]; };
     global[0] = static_cast<size_t>(items(0));
@@ -69,8 +77,12 @@ bool OclKernel::SetLocalSize(const int32_t local[3]) {
         // Drivers refuse groups that don't divide the work evenly.
         ownLocal_ = ownLocal_ && global_[i] % local_[i] == 0;
     }
+    // Graphs may come with sizes that suited another device.
+    ownLocal_ = ownLocal_ && local_[0] * local_[1] * local_[2] <= mostItems();
     return true;
 }
+
+size_t OclKernel::mostItems() const { return std::max<size_t>(groupLimit(kernel_, context_.device), 1); }
 
 bool OclKernel::Enqueue() {
     if (!kernel_ || !sized_) return true;
@@ -130,11 +142,8 @@ bool OclKernel::Profile(uint32_t index, const int32_t work[5], int32_t local[3],
     spread(work, program_->source->kernels[index], global);
     uint64_t best = 0;
     if (!timed(kernel, global, nullptr, &best)) return false;
-    size_t most = 0;
-    if (clGetKernelWorkGroupInfoBrio(kernel, context_.device, CL_KERNEL_WORK_GROUP_SIZE, sizeof most, &most,
-                                     nullptr) != CL_SUCCESS) {
-        return false;
-    }
+    const size_t most = groupLimit(kernel, context_.device);
+    if (most == 0) return false;
     std::fill_n(local, 3, 0);
     size_t size[3];
     for (size[2] = 1; size[2] <= global[2]; size[2] *= 2) {

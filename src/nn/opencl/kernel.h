@@ -26,8 +26,10 @@ class OclKernel {
     bool SetArg(uint32_t index, size_t size, const void* value);
     /// Sizes along width, height, depth, channels, images.
     bool SetGlobalSize(const int32_t work[5]);
-    /// With a 0 the driver chooses, and where the size doesn't divide the global one.
+    /// With a 0 the driver chooses, and where the size doesn't divide the global one or is too large for it.
     bool SetLocalSize(const int32_t local[3]);
+    /// That the device lets a work group of this kernel have.
+    size_t mostItems() const;
     /// Behind everything in the queue. Does nothing before there is a size.
     bool Enqueue();
     bool Release();

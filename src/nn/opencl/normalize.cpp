@@ -90,11 +90,9 @@ struct Norm : Operator {
             if (!enough || blob->data_type != c.type()) return NetStatus::invalid;
         }
 
-        // As many items as the elements keep busy.
-        const uint32_t elements = static_cast<uint32_t>(in.dims[2]) * up4(static_cast<uint32_t>(in.dims[3])) *
-                                  static_cast<uint32_t>(Self::kAlone ? 1 : planes);
-        uint32_t items = 1;
-        while (items < 256 && elements >= 8 * items) items *= 2;
+        const int64_t elements =
+            int64_t{in.dims[2]} * up4(static_cast<uint32_t>(in.dims[3])) * (Self::kAlone ? 1 : planes);
+        const uint32_t items = itemsToAdd(s.statistics, elements, 256);
         const uint32_t local[] = {items, 1, 1};
         std::copy(std::begin(local), std::end(local), s.statistics.local);
         Arguments a(c, s.statistics);

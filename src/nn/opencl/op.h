@@ -165,6 +165,15 @@ inline NetStatus createKernel(KernelSlot& slot, const char* name, uint32_t type)
     return slot.kernel ? NetStatus::ok : kNoKernel;
 }
 
+/// How many items of a work group share the sum of so many elements: a power of two that keeps each busy and
+/// that the device allows.
+inline uint32_t itemsToAdd(const KernelSlot& slot, int64_t elements, uint32_t most) {
+    const size_t allowed = slot.kernel ? std::min<size_t>(slot.kernel->mostItems(), most) : 1;
+    uint32_t items = 1;
+    while (2 * items <= allowed && elements >= 8 * int64_t{items}) items *= 2;
+    return items;
+}
+
 /// One after another. noMemory if the device refuses one: what it would have written isn't there.
 inline NetStatus runKernels(std::initializer_list<KernelSlot*> slots) {
     for (KernelSlot* const slot : slots)

@@ -72,6 +72,15 @@ TEST(OclContext, BuildsAProgramOnce) {
     EXPECT_EQ(context.GetProgram("relu_nowhere"), nullptr);
 }
 
+TEST(OclContext, DoesWithoutHintsThatTheDriverRefuses) {
+    NEED_DEVICE;
+    OclContext context;
+    ASSERT_TRUE(context.GetPlatformID(0) && context.GetDeviceID(0));
+    context.vendor = Vendor::qualcomm;
+    ASSERT_TRUE(context.CreateContext());
+    (void)clReleaseContextBrio(context.context);
+}
+
 TEST(OclContext, SaysWhyAProgramIsRefused) {
     NEED_DEVICE;
     const tov::test::TempFolder folder;

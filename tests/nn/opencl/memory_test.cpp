@@ -2,7 +2,7 @@
 #include "device.h"
 #include "nn/graph/heap.h"
 #include "nn/graph/lists.h"
-#include "nn/opencl/kernel.h"
+#include "nn/opencl/op.h"
 #include "support/temp_folder.h"
 
 namespace tov::nn::opencl {
@@ -132,6 +132,11 @@ TEST(OclPool, GivesTensorsTheSmallestGrowth) {
     TovN_OclPool_Dtor(net, &pool);
 }
 
+/// That the state of an operator has behind its class.
+KernelSlot& slotOf(test::DeviceNet& net, uint32_t op) {
+    return *reinterpret_cast<KernelSlot*>(at<uint8_t>(net.net(), at<TovN_Op_Stru>(net.net(), op)->openv) + 4);
+}
+
 TEST(OclKernel, SpreadsItsWork) {
     NEED_DEVICE;
     KernelSlot slot{};
@@ -151,6 +156,25 @@ TEST(OclKernel, SpreadsItsWork) {
     EXPECT_EQ(slot.kernel, nullptr) << "the program has one kernel only";
 }
 
+TEST(OclKernel, HasGroupsThatTheDeviceAllows) {
+    NEED_DEVICE;
+    constexpr int32_t kWidth = 1 << 17;
+    GraphWriter w(kOpenCl, 1);
+    const uint32_t relu = w.op(4, {w.input({1, 1, 1, kWidth, 1})});
+    w.output(w.top(relu));
+    test::DeviceNet net(w.finish());
+    ASSERT_EQ(net.created, 0u);
+    KernelSlot& slot = slotOf(net, relu);
+    EXPECT_LE(itemsToAdd(slot, kWidth, kWidth), slot.kernel->mostItems());
+    // As if another device had tuned it.
+    slot.local[0] = kWidth / 4;
+    slot.local[1] = slot.local[2] = 1;
+    ASSERT_EQ(TovN_Ocl_SetWorkSize(&slot, kWidth, 1, 1, 1, 1), 0);
+    const std::vector<std::vector<float>> ones(1, std::vector<float>(kWidth, 1));
+    EXPECT_EQ(net.run(ones), ones);
+    EXPECT_EQ(net.status, 0u);
+}
+
 TEST(OclKernel, IsTunedForItsFirstWork) {
     NEED_DEVICE;
     GraphWriter w(kOpenCl, 1);
@@ -167,9 +191,7 @@ TEST(OclKernel, IsTunedForItsFirstWork) {
     ASSERT_EQ(net.status, 0u);
     EXPECT_EQ(before[0].back(), 7);
 
-    // The state has its kernel behind the class; this program has two.
-    auto& slot =
-        *reinterpret_cast<KernelSlot*>(at<uint8_t>(net.net(), at<TovN_Op_Stru>(net.net(), conv)->openv) + 4);
+    KernelSlot& slot = slotOf(net, conv);  // this program has two kernels
     OclContext& context = OclContext::Global();
     constexpr cl_bitfield kProfiling = 2;
     const cl_command_queue usual = context.queue;
