@@ -151,7 +151,7 @@ struct VkExtensionProperties {
 };
 
 struct VkPhysicalDeviceLimits {
-    uint32_t unused0[11];
+    uint32_t maxImageDimension[3], unused0[4], maxStorageBufferRange, unused8[3];
     VkDeviceSize unused1[2];
     uint32_t unused2[42], maxComputeWorkGroupInvocations, maxComputeWorkGroupSize[3], unused3[13];
     VkDeviceSize unused4[4];

@@ -125,7 +125,7 @@ struct Output : Operator {
         if (usesImages()) NN_TRY(bindStaging(c, c.in(), Direction::out));
         if (!isLast(c.net, c.net->outputs, c.op)) return NetStatus::ok;
         const uint32_t index = TovN_Vk_GetNetIndex(c.net);
-        TovN_Vk_EndNetCommands(index);
+        if (const VkResult r = TovN_Vk_EndNetCommands(index)) return static_cast<NetStatus>(r);
         commandOf(index)->sizes = sizesOf(c.net);
         return NetStatus::ok;
     }

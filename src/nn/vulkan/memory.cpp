@@ -29,6 +29,13 @@ VkResult allocate(VkDevice device, VkPhysicalDevice physical, const VkMemoryRequ
     return VK_ERROR_OUT_OF_HOST_MEMORY;
 }
 
+/// Nobody else looks whether objects stay within these: drivers may make what kernels can't reach the end of.
+VkPhysicalDeviceLimits limitsOf(VkPhysicalDevice physical) {
+    VkPhysicalDeviceProperties p;
+    vkGetPhysicalDeviceProperties(physical, &p);
+    return p.limits;
+}
+
 template <class T>
 VulkanObject* newRecord(const ObjectMethods& methods) {
     T* const object = new (std::nothrow) T{};
@@ -91,10 +98,11 @@ constinit const ObjectMethods g_TovN_VulkanImage_VTable{VulkanImage_New,  Create
 VkResult CreateBuffer_Vulkan(VulkanObject* object, VkDevice device, VkPhysicalDevice physical, uint32_t,
                              uint32_t a, uint32_t b, uint32_t c, uint32_t elementSize) {
     auto& o = as<VulkanBuffer>(object);
+    const uint64_t most = std::min<uint64_t>(limitsOf(physical).maxStorageBufferRange, INT32_MAX);
     uint64_t size = elementSize;
     for (const uint32_t n : {a, b, c}) {
         size *= n;
-        if (size == 0 || size > INT32_MAX) return VK_ERROR_OUT_OF_HOST_MEMORY;
+        if (size == 0 || size > most) return VK_ERROR_OUT_OF_HOST_MEMORY;
     }
     constexpr VkFlags kTransfersAndStorage = 0x23;
     const VkBufferCreateInfo info{{}, 0, size, kTransfersAndStorage, 0, 0, nullptr};
@@ -112,6 +120,7 @@ VkResult CreateImage_Vulkan(VulkanObject* object, VkDevice device, VkPhysicalDev
                             uint32_t a, uint32_t b, uint32_t c, uint32_t elementSize) {
     auto& o = as<VulkanImage>(object);
     const uint32_t type = kind == 3 ? 2 : kind == 2 ? 1 : 0;
+    if (std::max({a, b, c}) > limitsOf(physical).maxImageDimension[type]) return VK_ERROR_OUT_OF_HOST_MEMORY;
     const uint32_t format = elementSize == 2 ? VK_FORMAT_R16G16B16A16_SFLOAT : VK_FORMAT_R32G32B32A32_SFLOAT;
     constexpr VkFlags kTransfersSampledStorage = 15;
     const VkImageCreateInfo info{{},        0,

@@ -28,12 +28,12 @@ void TovN_Vk_BeginNetCommands(uint32_t net) {
     begin(commands, 0);
 }
 
-void TovN_Vk_EndNetCommands(uint32_t net) {
+VkResult TovN_Vk_EndNetCommands(uint32_t net) {
     const VkCommandBuffer commands = commandOf(net)->main;
     const VkMemoryBarrier results{{}, VK_ACCESS_SHADER_WRITE_BIT, VK_ACCESS_HOST_READ_BIT};
     vkCmdPipelineBarrier(commands, kCompute, VK_PIPELINE_STAGE_HOST_BIT, 0, 1, &results, 0, nullptr, 0,
                          nullptr);
-    end_command_buffer(commands);
+    return end_command_buffer(commands);
 }
 
 VkResult TovN_Vk_SubmitNetCommands(uint32_t net) {
@@ -128,7 +128,7 @@ void image_barrier(VkCommandBuffer commands, VkImage image, uint32_t oldLayout, 
 void begin_command_buffer(VkCommandBuffer commands) {
     begin(commands, VK_COMMAND_BUFFER_USAGE_ONE_TIME_SUBMIT_BIT);
 }
-void end_command_buffer(VkCommandBuffer commands) { (void)vkEndCommandBuffer(commands); }
+VkResult end_command_buffer(VkCommandBuffer commands) { return vkEndCommandBuffer(commands); }
 
 VkResult submit_and_wait(VkDevice device, VkQueue queue, VkCommandBuffer commands, VkFence fence) {
     if (const VkResult r = Reset_Fences(device, 1, &fence)) return r;
@@ -147,7 +147,7 @@ void mf_TovN_TransferCommandBegin_Vulkan(uint32_t net) { begin_command_buffer(co
 
 VkResult mf_TovN_TransferCommandEnd_Vulkan(uint32_t net) {
     const TovN_Command& c = *commandOf(net);
-    end_command_buffer(c.auxiliary);
+    if (const VkResult r = end_command_buffer(c.auxiliary)) return r;
     return submit_and_wait(vkContext->device.device, vkContext->device.queue, c.auxiliary, c.fence);
 }
 

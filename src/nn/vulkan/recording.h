@@ -13,7 +13,7 @@ using vk_constant_type = uint32_t;
 
 void TovN_Vk_BeginNetCommands(uint32_t net);
 /// Also makes the results visible to the host.
-void TovN_Vk_EndNetCommands(uint32_t net);
+VkResult TovN_Vk_EndNetCommands(uint32_t net);
 /// Runs the main command buffer and waits for its end.
 VkResult TovN_Vk_SubmitNetCommands(uint32_t net);
 
@@ -39,7 +39,7 @@ void image_barrier(VkCommandBuffer commands, VkImage image, uint32_t oldLayout, 
 
 /// For one submission.
 void begin_command_buffer(VkCommandBuffer commands);
-void end_command_buffer(VkCommandBuffer commands);
+VkResult end_command_buffer(VkCommandBuffer commands);
 /// The first failure of resetting, submitting and waiting.
 VkResult submit_and_wait(VkDevice device, VkQueue queue, VkCommandBuffer commands, VkFence fence);
 VkResult Reset_Fences(VkDevice device, uint32_t count, const VkFence* fences);

@@ -44,7 +44,7 @@ float timeOnce(TovN_Pipeline& kernel, const TovN_Command& commands, VulkanObject
     recordBarriers(commands.auxiliary, objects, objectCount);
     record_dispatch(commands.auxiliary, kernel, push, pushCount);
     write_timestamp(commands.auxiliary, commands.queries, 1);
-    end_command_buffer(commands.auxiliary);
+    if (end_command_buffer(commands.auxiliary) != VK_SUCCESS) return 1e8f;
     const VkResult done = submit_and_wait(vkContext->device.device, vkContext->device.queue,
                                           commands.auxiliary, commands.fence);
     return done == VK_SUCCESS ? elapsed(commands, 0) : 1e8f;

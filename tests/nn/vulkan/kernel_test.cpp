@@ -70,6 +70,23 @@ TEST_F(VulkanKernel, WorkGroupsFollowTheHints) {
     }
 }
 
+TEST_F(VulkanKernel, ObjectsEndWhereTheDeviceCanReach) {
+    VkPhysicalDeviceProperties p;
+    vkGetPhysicalDeviceProperties(vkContext->device.physicalDevice, &p);
+    for (const uint32_t kind : {1u, 2u, 3u}) {
+        for (const uint32_t beyond : {0u, 1u}) {
+            VulkanObject* const image = newObject(g_TovN_VulkanImage_VTable, kind,
+                                                  p.limits.maxImageDimension[kind - 1] + beyond, 1, 1, 2);
+            EXPECT_EQ(image == nullptr, beyond == 1) << kind;
+            TovN_Vk_FreeObject(image);
+        }
+    }
+    const uint32_t floats = p.limits.maxStorageBufferRange / 4;
+    if (floats < (1u << 28)) {
+        EXPECT_EQ(TovN_Vk_NewLinearBuffer(floats + 1, kFloat32), nullptr);
+    }
+}
+
 TEST_F(VulkanKernel, NamesSayHowMuchAnInvocationDoes) {
     uint32_t global[3];
     shrinkWork("convolution_w4c2", {17, 5, 9}, global);
