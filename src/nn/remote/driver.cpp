@@ -21,13 +21,13 @@ constexpr uint32_t kUnavailable = 0xffffffff;
 /// Of several threads with a first call, one opens the connection that all use.
 uint32_t connection() {
     static std::atomic<uint32_t> shared{kNotOpen};
-    uint32_t handle = shared.load();
-    if (handle != kNotOpen || !remote_handle_open || remote_handle_open("brio_1_1", &handle) != 0)
-        return handle;
+    uint32_t opened = kNotOpen;
+    if (shared != kNotOpen || !remote_handle_open || remote_handle_open("brio_1_1", &opened) != 0)
+        return shared;
     uint32_t before = kNotOpen;
-    if (shared.compare_exchange_strong(before, handle)) return handle;
-    if (remote_handle_close) (void)remote_handle_close(handle);
-    return before;
+    if (!shared.compare_exchange_strong(before, opened) && remote_handle_close)
+        (void)remote_handle_close(opened);
+    return shared;
 }
 
 }  // namespace

@@ -17,6 +17,7 @@ using tov::nn::remote::Buffer;
 namespace {
 
 std::atomic<int> opened{0}, closed{0};
+bool opens = false;
 int shared = 0;
 
 struct Call {
@@ -35,6 +36,8 @@ extern "C" {
 /// Holds back the first callers until there are two.
 int remote_handle_open(const char* name, uint32_t* handle) {
     EXPECT_STREQ(name, "brio_1_1");
+    *handle = 0;
+    if (!opens) return -1;
     *handle = static_cast<uint32_t>(++opened);
     while (opened < 2) std::this_thread::yield();
     return 0;
@@ -43,7 +46,9 @@ int remote_handle_close(uint32_t) {
     ++closed;
     return 0;
 }
-int remote_handle_invoke(uint32_t, uint32_t scalars, Buffer* buffers) {
+int remote_handle_invoke(uint32_t handle, uint32_t scalars, Buffer* buffers) {
+    EXPECT_EQ(handle == 0xffffffff, !opens);
+    if (!opens) return -1;
     static std::atomic_flag busy;
     while (busy.test_and_set()) std::this_thread::yield();
     Call call{scalars, {}, std::vector<uint32_t>(buffers[0].size / 4)};
@@ -104,8 +109,15 @@ class RemoteTest : public testing::Test {
     }
 };
 
-// Has to be the first test: the connection stays open.
+// These two come first: the connection stays open.
+TEST_F(RemoteTest, FailsWhileNothingAnswers) {
+    Model m = graph(1);
+    TovN_Net_Stru* net = nullptr;
+    EXPECT_EQ(kRemoteMethods.create(&net, buffers(m)), static_cast<NetStatus>(-1));
+    EXPECT_EQ(net, nullptr);
+}
 TEST_F(RemoteTest, ThreadsAgreeOnOneConnection) {
+    opens = true;
     Model a = graph(1), b = graph(1);
     TovN_Net_Stru* first = nullptr;
     std::thread other([&] { first = create(a); });
