@@ -83,6 +83,7 @@ bool OclContext::Uninit() {
 void OclContext::release() {
     while (programs_) {
         ProgramPack* const next = programs_->next;
+        keepBinary(*programs_);
         (void)clReleaseProgramBrio(programs_->program);
         delete programs_;
         programs_ = next;
@@ -177,23 +178,56 @@ const ProgramPack* OclContext::GetProgram(const std::string& name) try {
 
 const ProgramPack* OclContext::CreateProgram(const std::string& name) {
     const gpu::StringPack* const source = sourceOf(name);
-    if (!source) return nullptr;
-    const std::string text = sourceText(*source);
-    const char* start = text.c_str();
-    const size_t length = text.size();
-    cl_int error = CL_INVALID_VALUE;
-    const cl_program program = clCreateProgramWithSourceBrio(context, 1, &start, &length, &error);
+    const cl_program program = source ? build(*source) : nullptr;
     if (!program) return nullptr;
-    error = clBuildProgramBrio(program, 1, &device, "", nullptr, nullptr);
-    if (error == CL_BUILD_PROGRAM_FAILURE) writeBuildLog(program, device);
-    auto* const made =
-        error == CL_SUCCESS ? new (std::nothrow) ProgramPack{name, program, source, programs_} : nullptr;
+    auto* const made = new (std::nothrow) ProgramPack{name, program, source, programs_};
     if (!made) {
         (void)clReleaseProgramBrio(program);
         return nullptr;
     }
     programs_ = made;
     return made;
+}
+
+cl_program OclContext::build(const gpu::StringPack& source) const {
+    cl_int error = CL_INVALID_VALUE;
+    if (const auto kept = binaries_.find(&source); kept != binaries_.end()) {
+        const size_t size = kept->second.size();
+        const unsigned char* binary = kept->second.data();
+        const cl_program program =
+            clCreateProgramWithBinaryBrio(context, 1, &device, &size, &binary, nullptr, &error);
+        if (program && finish(program)) return program;
+    }
+    const std::string text = sourceText(source);
+    const char* start = text.c_str();
+    const size_t length = text.size();
+    const cl_program program = clCreateProgramWithSourceBrio(context, 1, &start, &length, &error);
+    return program && finish(program) ? program : nullptr;
+}
+
+/// Builds it, or releases it.
+bool OclContext::finish(cl_program program) const {
+    const cl_int error = clBuildProgramBrio(program, 1, &device, "", nullptr, nullptr);
+    if (error == CL_SUCCESS) return true;
+    if (error == CL_BUILD_PROGRAM_FAILURE) writeBuildLog(program, device);
+    (void)clReleaseProgramBrio(program);
+    return false;
+}
+
+void OclContext::keepBinary(const ProgramPack& pack) try {
+    size_t size = 0;
+    if (binaries_.contains(pack.source) ||
+        clGetProgramInfoBrio(pack.program, CL_PROGRAM_BINARY_SIZES, sizeof size, &size, nullptr) !=
+            CL_SUCCESS ||
+        size == 0) {
+        return;
+    }
+    std::vector<unsigned char> binary(size);
+    unsigned char* to = binary.data();
+    if (clGetProgramInfoBrio(pack.program, CL_PROGRAM_BINARIES, sizeof to, &to, nullptr) == CL_SUCCESS)
+        binaries_[pack.source] = std::move(binary);
+} catch (const std::bad_alloc&) {
+    // The next net compiles it again.
 }
 
 }  // namespace tov::nn::opencl

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "nn/gpu/registry.h"
 #include "nn/opencl/cl.h"
@@ -52,9 +54,16 @@ class OclContext {
   private:
     const ProgramPack* CreateProgram(const std::string& name);
     const gpu::StringPack* sourceOf(const std::string& name) const;
+    /// Null if it can't be built.
+    cl_program build(const gpu::StringPack& source) const;
+    bool finish(cl_program program) const;
+    void keepBinary(const ProgramPack& pack);
     void release();
 
     ProgramPack* programs_ = nullptr;
+    /// What the driver made of sources. Nets may be there for one picture only, and compiling takes far
+    /// longer than their run.
+    std::map<const gpu::StringPack*, std::vector<unsigned char>> binaries_;
 };
 
 /// What a device says about itself.

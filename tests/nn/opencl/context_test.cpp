@@ -72,6 +72,23 @@ TEST(OclContext, BuildsAProgramOnce) {
     EXPECT_EQ(context.GetProgram("relu_nowhere"), nullptr);
 }
 
+TEST(OclContext, CompilesASourceOnceForAllNets) {
+    NEED_DEVICE;
+    static char text[] = "#define OP_sigmoid\n";
+    gpu::StringRegistry::Registry().AddStringPack("kept_buffer", text, sizeof text - 1, {{{1, 1, 1, 1, 1}}});
+    OclContext& context = OclContext::Global();
+    ASSERT_NE(context.GetProgram("kept_buffer"), nullptr);
+    TovN_Ocl_UninitContext();
+    ASSERT_EQ(context.queue, nullptr);
+    std::memcpy(text, "#error", 6);
+    ASSERT_TRUE(TovN_Ocl_InitContext());
+    EXPECT_NE(context.GetProgram("kept_buffer"), nullptr);
+    KernelSlot slot{};
+    TovN_Ocl_CreateKernel(&slot, "kept", kFloat32);
+    EXPECT_NE(slot.kernel, nullptr);
+    TovN_Ocl_ReleaseKernel(&slot);
+}
+
 TEST(OclContext, DoesWithoutHintsThatTheDriverRefuses) {
     NEED_DEVICE;
     OclContext context;
