@@ -29,19 +29,18 @@ class Buf {
 
     /// `count` elements, not initialised. Empty when memory is exhausted or the size overflows; a count
     /// of 0 gives a valid buffer without elements.
-    static Buf alloc(int64_t count, MemorySource memory = WorkMemory::current()) {
+    static Buf alloc(int64_t count, MemorySource memory = WorkMemory::source()) {
         Buf b;
         constexpr int64_t most = std::numeric_limits<int64_t>::max() / static_cast<int64_t>(sizeof(T));
         if (count < 0 || count > most) return b;
         const int64_t bytes = count * static_cast<int64_t>(sizeof(T));
+        b.data_ = static_cast<T*>(memory.take(std::max<int64_t>(bytes, 1)));
         b.handle_ = memory.handle;
-        b.data_ = static_cast<T*>(PlatMemAlloc(b.handle_, std::max<int64_t>(bytes, 1)));
-        if (!b.data_ && memory.heapToo && b.handle_) return alloc(count, nullptr);
         b.size_ = b.data_ ? count : 0;
         return b;
     }
 
-    static Buf zeroed(int64_t count, MemorySource memory = WorkMemory::current()) {
+    static Buf zeroed(int64_t count, MemorySource memory = WorkMemory::source()) {
         Buf b = alloc(count, memory);
         if (b) PlatMemSet(b.data_, 0, b.size_ * static_cast<int64_t>(sizeof(T)));
         return b;

@@ -16,23 +16,31 @@ struct MemorySource {
     PlatMemHandle handle = nullptr;
     bool heapToo = false;  ///< for what the manager has no room for
 
-    MemorySource(PlatMemHandle memory, bool heap = false) : handle(memory), heapToo(heap) {}
+    constexpr MemorySource(PlatMemHandle memory, bool heap = false) : handle(memory), heapToo(heap) {}
+
+    /// Null: there is none. What it returns goes back to `handle`, which may be another one afterwards.
+    void* take(int64_t bytes) {
+        void* block = PlatMemAlloc(handle, bytes);
+        if (!block && heapToo && handle) block = PlatMemAlloc(handle = nullptr, bytes);
+        return block;
+    }
 };
 
 /// Until its end, the calling thread's buffers come from `memory` where nothing else is said, and so do those
 /// of the tasks that the thread hands to pools. Nothing of that may outlive the manager.
 class WorkMemory {
   public:
-    explicit WorkMemory(PlatMemHandle memory) : before_(std::exchange(current_, memory)) {}
+    explicit WorkMemory(MemorySource memory) : before_(std::exchange(current_, memory)) {}
     ~WorkMemory() { current_ = before_; }
     WorkMemory(const WorkMemory&) = delete;
     WorkMemory& operator=(const WorkMemory&) = delete;
 
-    static PlatMemHandle current() { return current_; }
+    static PlatMemHandle current() { return current_.handle; }
+    static MemorySource source() { return current_; }
 
   private:
-    static inline thread_local PlatMemHandle current_ = nullptr;
-    PlatMemHandle before_;
+    static inline thread_local MemorySource current_ = nullptr;
+    MemorySource before_;
 };
 
 }  // namespace tov

@@ -73,7 +73,10 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
                     Depth& depth) {
     // Finding people takes longer than everything before matching, and needs none of it.
     DisparityInputInfo info = given;
-    const auto findThem = [&] { return find(info); };
+    const auto findThem = [&] {
+        const WorkMemory heap(nullptr);  // detectors may keep what they make
+        return find(info);
+    };
     std::optional<StageTask<decltype(std::ref(findThem))>> finding;
     if (find) finding.emplace(c.stagePool, std::ref(findThem));
     TOV_TRY(zvkPrepareRectifyInput(c, degree));
@@ -140,6 +143,49 @@ Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
     return zvkRotateMatBack(c.bandPool, degree, depth.auxResultMap);
 }
 
+/// One block for all that a request works with: stages follow each other on the same pages, while each image
+/// from the heap would cost the system as much time as filling it. What doesn't fit comes from there all the
+/// same.
+class RequestMemory {
+  public:
+    explicit RequestMemory(TovZvkContext& c)
+        : c_(c),
+          // Costs of 48 disparities, and as much again. Pages that nobody touches are never handed out.
+          block_(Buf<uint8_t>::alloc((4 << 20) + int64_t{96} * c.workWidth * c.workHeight, nullptr)),
+          manager_(PlatMemMgrCreate(block_.data(), block_.size())) {}
+    ~RequestMemory() {
+        releaseWorkImages(c_);
+        PlatMemMgrDestroy(manager_);
+    }
+    RequestMemory(const RequestMemory&) = delete;
+    RequestMemory& operator=(const RequestMemory&) = delete;
+
+    MemorySource source() const { return {manager_, true}; }
+
+  private:
+    TovZvkContext& c_;
+    Buf<uint8_t> block_;
+    PlatMemHandle manager_;
+};
+
+/// What is found outlives the memory that it was found in, as a copy.
+Status measureDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, const FindPeople& find,
+                    Depth& depth) {
+    const RequestMemory memory(c);
+    Depth found;
+    {
+        const WorkMemory requests(memory.source());
+        TOV_TRY(computeDepth(c, info, degree, find, found));
+        TOV_TRY(turnBack(c, degree, found));
+    }
+    depth = found;
+    for (ImageMat Depth::*const m : {&Depth::disparityMap8, &Depth::auxResultMap, &Depth::segNetMask}) {
+        depth.*m = {};
+        TOV_TRY(matCopyTo(found.*m, depth.*m));
+    }
+    return Status::ok;
+}
+
 }  // namespace
 
 void keepFlatDepth(TovZvkContext& c, const __tag_PXFR_OFFSCREEN* main) {
@@ -172,8 +218,7 @@ int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* mai
     }
     const int degree = anyAngle ? c.maps.rectifiedRotation : info->imageDegree;
     Depth depth;
-    if (status == Status::ok) status = computeDepth(c, *info, degree, find, depth);
-    if (status == Status::ok) status = turnBack(c, degree, depth);
+    if (status == Status::ok) status = measureDepth(c, *info, degree, find, depth);
     if (status == Status::ok) {
         keepDepth(c, std::move(depth));
     } else {

@@ -10,17 +10,9 @@ static_assert(sizeof(DisparityInputInfo) == 136);
 
 namespace {
 
-void releaseImages(TovZvkContext& c) {
-    for (tov::ImageMat* m : {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.rectifiedMainLuma,
-                             &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.rectifiedMainMask,
-                             &c.rectifiedAuxMask, &c.depth.auxResultMap}) {
-        tov::matRelease(*m);
-    }
-}
-
 /// What was made for one picture only.
 void releasePicture(TovZvkContext& c) {
-    releaseImages(c);
+    tov::matRelease(c.depth.auxResultMap);
     tov::releaseRefocusObject(c);
 }
 

@@ -98,11 +98,16 @@ Status zvkPrepareRectifyInput(TovZvkContext& c, int imageDegree) {
     }
     const int degree = matchingDegree(c);
     TOV_TRY(zvkRotateAuxTriple(c, degree, pair));
-    matRelease(c.rectifiedMainMask);
-    matRelease(c.rectifiedAuxMask);
     if (pair.mainMask.empty()) return Status::ok;
     TOV_TRY(turn(pool, degree, pair.mainMask, c.rectifiedMainMask));
     return turn(pool, degree, pair.auxMask, c.rectifiedAuxMask);
+}
+
+void releaseWorkImages(TovZvkContext& c) {
+    for (ImageMat* const m :
+         {&c.mainColorImage, &c.mainLumaPlane, &c.mainChromaPlane, &c.rectifiedMainLuma,
+          &c.rectifiedMainChroma, &c.rectifiedAuxLuma, &c.rectifiedMainMask, &c.rectifiedAuxMask})
+        matRelease(*m);
 }
 
 }  // namespace tov

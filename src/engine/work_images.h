@@ -13,5 +13,6 @@ int matchingDegree(const TovZvkContext& context);
 /// Fills the context's images from its request: the main one turned by the image degree, and the pair to
 /// match. The maps must be ready when there is a calibration.
 Status zvkPrepareRectifyInput(TovZvkContext& context, int imageDegree);
+void releaseWorkImages(TovZvkContext& context);
 
 }  // namespace tov

@@ -94,16 +94,15 @@ void matCreate(ImageMat& mat, int32_t rows, int32_t cols, uint32_t type) {
     }
     const int64_t pixels = step * rows;
     const int64_t rounded = roundUp<int64_t>(pixels, alignof(BlockEnd));
-    const PlatMemHandle memory = WorkMemory::current();
-    auto* block =
-        static_cast<uint8_t*>(PlatMemAlloc(memory, rounded + static_cast<int64_t>(sizeof(BlockEnd))));
+    MemorySource memory = WorkMemory::source();
+    auto* block = static_cast<uint8_t*>(memory.take(rounded + static_cast<int64_t>(sizeof(BlockEnd))));
     if (!block) {
         mat.error = 4;
         return;
     }
     mat.data = mat.dataStart = block;
     mat.dataEnd = mat.dataLimit = block + pixels;
-    mat.refCount = &(new (block + rounded) BlockEnd{1, memory})->references;
+    mat.refCount = &(new (block + rounded) BlockEnd{1, memory.handle})->references;
 }
 
 Status matCopyTo(const ImageMat& src, ImageMat& dst) {

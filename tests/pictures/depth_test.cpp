@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdio>
 #include <numbers>
 #include <random>
+#include <string_view>
 
 #include "engine/context/context.h"
 #include "engine/refocus/refocus_object.h"
@@ -27,7 +29,10 @@ class DepthPictures : public testing::Test {
         TOVZVK_GetDefaultParam(&info_);
         hold(0);
     }
-    void TearDown() override { TOVZVK_Uninit(&c_); }
+    void TearDown() override {
+        TOVZVK_SetPrintf(c_, nullptr);
+        TOVZVK_Uninit(&c_);
+    }
 
     /// The second camera lies in this direction from the first, in degrees down from the right.
     void hold(double direction, scene::Vec3 drift = {}) {
@@ -49,6 +54,7 @@ class DepthPictures : public testing::Test {
     }
     void setLensTables();
     void sendDepth();
+    static int addMatchedPair(const char*, const char* format, va_list arguments);
     void compare(const char* name, __tag_point focus);
 
     TovZvkContext* c_ = nullptr;
@@ -58,6 +64,10 @@ class DepthPictures : public testing::Test {
     std::vector<__tag_rect> faces_, extras_;
     int32_t head_ = 1;
     bool anyAngle_ = false;
+
+    // For the log hook.
+    static inline const TovZvkContext* running_;
+    static inline test::Pictures* made_;
 };
 
 /// Percent of distortion from the centre to the corner.
@@ -102,6 +112,17 @@ void DepthPictures::sendDepth() {
     ASSERT_EQ(TOVZVK_SetStereoMatchingMethod(c_, 4), 0);
 }
 
+/// The request's own images are there until it ends. Only upright ones tell where they are.
+int DepthPictures::addMatchedPair(const char*, const char* format, va_list arguments) {
+    char line[200];
+    std::vsnprintf(line, sizeof line, format, arguments);
+    if (std::string_view(line).substr(0, 3) != "CSD") return 0;
+    made_->add("rectified", running_->rectifiedMainLuma);
+    made_->add("rectified-chroma", running_->rectifiedMainChroma);
+    made_->add("second-rectified", running_->rectifiedAuxLuma);
+    return 0;
+}
+
 void DepthPictures::compare(const char* name, __tag_point focus) {
 #if defined(__x86_64__) && !defined(__FMA__)
     if (!faces_.empty()) GTEST_SKIP() << "the network for people rounds otherwise without fused multiply-add";
@@ -118,15 +139,15 @@ void DepthPictures::compare(const char* name, __tag_point focus) {
     };
     info_.faces = list(faces_);
     info_.extras = list(extras_);
-    const auto measure = anyAngle_ ? TOVZVK_CalcDisparityMap_Diagonal : TOVZVK_CalcDisparityMap;
-    ASSERT_EQ(measure(c_, &shot_.main.image, &shot_.aux.image, &info_), 0);
 
     test::Pictures made(name);
     made.add("frame", shot_.main.image);
     made.add("second-frame", shot_.aux.image);
-    made.add("rectified", c_->rectifiedMainLuma);
-    made.add("rectified-chroma", c_->rectifiedMainChroma);
-    made.add("second-rectified", c_->rectifiedAuxLuma);
+    running_ = c_;
+    made_ = &made;
+    ASSERT_EQ(TOVZVK_SetPrintf(c_, addMatchedPair), 0);
+    const auto measure = anyAngle_ ? TOVZVK_CalcDisparityMap_Diagonal : TOVZVK_CalcDisparityMap;
+    ASSERT_EQ(measure(c_, &shot_.main.image, &shot_.aux.image, &info_), 0);
     made.add("people", c_->depth.auxResultMap);
     made.add("depth", c_->depth.disparityMap8);
     made.add("offset", c_->depth.disparityOffset);

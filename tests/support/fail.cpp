@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "tovalin/memory.h"
 
@@ -29,7 +30,12 @@ using namespace tov::test::detail;
 void* PlatMemAlloc(PlatMemHandle handle, int64_t size) {
     static const auto real = next<decltype(&PlatMemAlloc)>("PlatMemAlloc");
     if (!handle) ++heapBlocks;
-    return isTheOne(allocationsLeft) ? nullptr : real(handle, size);
+    // Who may take from the heap what a manager has no room for finds nothing there either.
+    static thread_local int64_t refused = 0;
+    const bool onceMore = !handle && size == std::exchange(refused, 0);
+    if (!onceMore && !isTheOne(allocationsLeft)) return real(handle, size);
+    if (handle) refused = size;
+    return nullptr;
 }
 
 void* operator new(size_t size, const std::nothrow_t&) noexcept {

@@ -214,7 +214,7 @@ struct TovZvkContext {
     int32_t workWidth = 0;  ///< the depth map's size in the caller's orientation, both even
     int32_t workHeight = 0;
 
-    // Images of the last call, at the working size. During a call they are turned by the image degree.
+    // Images of the running depth request, at the working size and turned by the image degree.
     tov::ImageMat mainColorImage;  ///< B, G, R
     tov::ImageMat mainLumaPlane;
     tov::ImageMat mainChromaPlane;  ///< V, U pairs, one for every pixel

@@ -39,7 +39,7 @@ struct QcvTaskRecord {
     QcvTaskFunc run;
     void* argument;  // the Jobs, for an invitation
     int32_t id;      // -1 for an invitation
-    PlatMemHandle memory = WorkMemory::current();
+    MemorySource memory = WorkMemory::source();
 };
 
 inline void pauseSpin() {

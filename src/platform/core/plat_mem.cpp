@@ -115,10 +115,12 @@ class alignas(kAlign) Manager {
         const int64_t need = roundUp(size) + kAlign;
         const std::lock_guard lock(mutex_);
         if (!kServeFromBlock) return allocApart(size, need);
+        // The first one in the block, so that pages behind stay untouched.
+        Chunk* best = nullptr;
         for (Chunk* c = free_.first(); c; c = c->next) {
-            if (c->size >= need) return take(c, need);
+            if (c->size >= need && (!best || c < best)) best = c;
         }
-        return nullptr;
+        return best ? take(best, need) : nullptr;
     }
 
     void release(void* payload) {
