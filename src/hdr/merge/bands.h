@@ -144,18 +144,26 @@ void refreshCorrections(const LightSources& light, RowLines& lines, const MergeI
                         lines.brightChroma());
 }
 
-/// The other frames' colours fade or grow with their light.
-inline void scaleColours(const Buf<uint16_t>& gains, int takes, int x, int end, uint16_t* groups) {
-    constexpr int kGrey = 128;
+/// The other frames' colours fade or grow with their light. Those that the brightest frame has begun to lose
+/// are the reference's, whose row begins at column 0.
+template <class L>
+void scaleColours(const Buf<uint16_t>& gains, const SampleRow<const uint8_t>& reference, int takes, int x,
+                  int end, uint16_t* groups) {
+    constexpr int kGrey = 128, kClear = 192, kRange = 32;
     for (int f = 0; f < 2 && gains; ++f) {
         if (!(takes >> f & 1)) continue;
         const uint16_t* const gain = gains.data() + 256 * f;
-        uint16_t* pair = groups + int64_t{x} * (kGroupSize / kMergeGroup) + f * kFrameInGroup;
-        for (int column = x; column < end; column += kMergeGroup, pair += kGroupSize)
-            for (int i : {1, 3, 5, 7}) {
-                const int c = pair[i] - kGrey;
-                pair[i] = clampU8(kGrey + ((c * gain[pair[i & 4]] + 128) >> 8));
+        for (int column = x; column + 1 < end; column += 2) {
+            uint16_t* const pair =
+                groups + column / kMergeGroup * kGroupSize + f * kFrameInGroup + column % kMergeGroup * 2;
+            const int level = pair[0], lost = f ? clampTo(level - kClear, 0, kRange) : 0;
+            for (size_t kind = 0; kind < 2; ++kind) {
+                uint16_t& c = pair[2 * kind + 1];
+                int own = kGrey + (((c - kGrey) * gain[level] + 128) >> 8);
+                if (lost) own += (reference.chroma[kind][column / 2 * L::kPair] - own) * lost / kRange;
+                c = clampU8(own);
             }
+        }
     }
 }
 
@@ -179,7 +187,8 @@ Status mergeStage(const KmeBandRange& band, const LightSources& light, const Mer
                                           light.stretch(lines.lines()),
                                           {}};
         mergeRow(source.row(y), lines.runs(), [&](int takes, int x, int end, uint32_t* state) {
-            scaleColours(light.matching.colourGains, takes, x, end, buffers.group.data());
+            scaleColours<L>(light.matching.colourGains, row.rows.reference, takes, x, end,
+                            buffers.group.data());
             row(takes, x, end, state);
         });
     }
