@@ -157,7 +157,8 @@ TEST(Hdr, SurvivesEveryFailedAllocation) {
         const int32_t status = engine.run(in.images, in.output.image);
         if (!fail.happened()) break;
         failures += status != 0;
-        ASSERT_TRUE(status == 0 || status == TOV_NO_MEMORY) << "allocation " << n << " gives " << status;
+        EXPECT_TRUE(status == TOV_NO_MEMORY || (status == 0 && in.output.pixels == fused))
+            << "allocation " << n << " gives " << status;
     }
     EXPECT_GT(failures, 20);
     EXPECT_EQ(engine.run(in.images, in.output.image), 0);
