@@ -349,7 +349,8 @@ INSTANTIATE_TEST_SUITE_P(RefocusApi, FailedAllocations,
                          [](const auto& scene) { return scene.param.name; });
 
 TEST_P(FailedAllocations, EveryOneIsSurvived) {
-    const auto [name, degree, person] = GetParam();
+    const int32_t degree = GetParam().degree;
+    const bool person = GetParam().person;
     scene::Rig small = person ? test::rigOf(400, 300) : test::rigOf(320, 240);
     if (degree == 330) small.translation = {-17.3, -10, 0};
     const scene::Shot tiny = photograph(person ? scene::portraitRoom() : scene::livingRoom(), small);
