@@ -126,6 +126,26 @@ TEST(Sharpen, RaisesDetailsButNotEdges) {
     EXPECT_EQ(plane[kMiddle], 101) << "the mean around it";
 }
 
+TEST(MovedChroma, TakesTheSampleBefore) {
+    // 8 x 4 pixels, each sample its row and column; the last row is never read.
+    const uint8_t plane[] = {0, 1, 2, 3, 10, 11, 12, 13, 20, 21, 22, 23, 99, 99, 99, 99};
+    constexpr int kPixel = 256;
+    const struct {
+        int dx, dy, stepX, y;
+        std::array<uint8_t, 4> wanted;
+    } cases[] = {{0, 0, 0, 1, {10, 11, 12, 13}},
+                 {2 * kPixel, 0, 0, 1, {10, 10, 11, 12}},
+                 {16, 16, 0, 1, {0, 0, 1, 2}},
+                 {-2 * kPixel, -kPixel, 0, 1, {21, 22, 23, 23}},
+                 {0, -9 * kPixel, kPixel, 1, {20, 20, 20, 20}}};
+    for (const auto& c : cases) {
+        std::array<uint8_t, 4> out{};
+        KMF_BlendingImage422_P_UV_Line_256_x(8, 4, c.dx, c.dy, c.stepX, 0, 0, c.y, 8, 4, plane, out.data(),
+                                             4);
+        EXPECT_EQ(out, c.wanted) << c.dx << ", " << c.dy;
+    }
+}
+
 TEST(AdjustUV, ScalesColourWithBrightness) {
     const struct {
         int from, to, u, wanted;
