@@ -135,5 +135,30 @@ TEST(AdaptiveTone, StretchesBetweenBlackAndWhite) {
     EXPECT_GT(contrasty.plane().at(250, 0), out.plane().at(250, 0));
 }
 
+/// Exposures that agree leave the tone alone to act, with the settings of a host's record.
+TEST(AdaptiveTone, EndsTheFusionWithSixteenBits) {
+    constexpr int kShort = 2 * (50 + 3);
+    const Planes equal(50, 40, true);
+    GuardedPlane<int16_t> fused(50, 40);
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 50; ++x)
+            fused.plane().at(x, y) =
+                static_cast<int16_t>(16 * equal.data[0][static_cast<size_t>(y * equal.pitch + x)]);
+    const int32_t settings[11] = {0, 0, 0, 0, 0, 0, 0, 20, 60, 40, 80};
+    for (const int32_t* host : {static_cast<const int32_t*>(nullptr), settings})
+        for (int mode : {0, 1, 2}) {
+            GuardedPlane<uint16_t> wanted(50, 40);
+            adaptTone(nullptr, fused.view(), host ? AdaptiveTone{20, 60, 40, 80} : AdaptiveTone{}, wanted);
+            std::vector<uint16_t> out(kShort / 2 * 40);
+            const auto& d = equal.data;
+            MultiResolutionFusion_MInt16_SHORT(nullptr, d[0].data(), d[1].data(), d[2].data(), out.data(),
+                                               kShort, 50, 40, equal.pitch, d[3].data(), d[4].data(),
+                                               d[5].data(), 0, mode, 0, 0, host, 0, nullptr);
+            for (int y = 0; y < 40; ++y)
+                for (int x = 0; x < 50; ++x)
+                    ASSERT_EQ(out[static_cast<size_t>(y * kShort / 2 + x)], wanted.plane().at(x, y)) << mode;
+        }
+}
+
 }  // namespace
 }  // namespace tov

@@ -161,8 +161,10 @@ TEST(AdjustUV, ScalesColourWithBrightness) {
 }
 
 TEST(FillLight, ActsOnSmallGainsInFullAndLimitsLargeOnes) {
-    std::vector<uint16_t> t(65536);
+    std::vector<uint16_t> t(65536), same(65536);
     KME_GenerateFillLighrGainLUT(t.data(), 20, 1024);
+    KME_GenerateFillLighrGainLUTForBayer(same.data(), 20, 1024);
+    EXPECT_EQ(same, t);
     const std::pair<int, int> cases[] = {{0, 1024},     {1, 1025},  {512, 1347},  {1024, 1579}, {2048, 1724},
                                          {32767, 1743}, {-1, 1023}, {-1024, 664}, {-32767, 602}};
     for (const auto& [gain, wanted] : cases) EXPECT_EQ(t[static_cast<uint16_t>(gain)], wanted) << gain;

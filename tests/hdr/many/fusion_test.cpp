@@ -129,8 +129,9 @@ TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
     ASSERT_EQ(fuse(c.get(), two), TOV_OK);
     ASSERT_EQ(fuse(c.get(), three), TOV_OK);
     EXPECT_EQ(pixels(c->work.reducedFrame), first);
+    EXPECT_EQ(KME_ToneUV(nullptr, c.get()), TOV_OK);
+    EXPECT_FALSE(c->work.reducedFrame) << "which nothing needs after it";
     KME_EXP_FreeBuffer(nullptr, c.get());
-    EXPECT_FALSE(c->work.reducedFrame);
     EXPECT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_NO_MEMORY);
 }
 

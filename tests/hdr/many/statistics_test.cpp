@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <vector>
@@ -23,6 +24,15 @@ TEST(Statistics, MeansOfBlocksRepeatAtTheEdges) {
                                          grid, 2, 2);
     for (uint16_t v : grid) EXPECT_EQ(v, 24);
     EXPECT_EQ(histogram[250], 5u) << "but its samples count";
+
+    std::vector<uint8_t> packed(2 * plane.size(), 77);
+    for (size_t i = 0; i < plane.size(); ++i) packed[2 * i] = plane[i];
+    uint32_t packedHistogram[256];
+    uint16_t packedGrid[4] = {};
+    KME_CalExposureValueYUYVAndAverage(nullptr, packedHistogram, KME_Degamma_Table, packed.data(), 40, 40, 80,
+                                       packedGrid, 2, 2);
+    EXPECT_TRUE(std::ranges::equal(packedGrid, grid));
+    EXPECT_TRUE(std::ranges::equal(packedHistogram, histogram));
 }
 
 TEST(Statistics, ExposureValuesAreInverseToLight) {
@@ -64,11 +74,16 @@ TEST(Statistics, ReadsChromaOfAllLayouts) {
         {TOV_I422H, 64, 64, {luma.data(), u.data(), v.data()}, {64, 32, 32}},
         {TOV_YUYV, 64, 64, {packed.data()}, {128}}};
     for (int k = 0; k < 5; ++k) {
-        uint16_t a[4], b[4];
+        uint16_t a[4], b[4], c[4], d[4];
         KME_CalUVAverage(nullptr, frames, k, a, b);
+        const __tag_PXFR_OFFSCREEN& f = frames[k];
+        KME_CalNormalUVAverage(nullptr, &f.planes[0], &f.planes[1], &f.planes[2], 64, 64, f.pitches[0],
+                               f.pitches[1], f.pitches[2], f.format, c, d, 2, 2, 0);
         for (int i = 0; i < 4; ++i) {
             EXPECT_EQ(a[i], 90) << k;
             EXPECT_EQ(b[i], 170) << k;
+            EXPECT_EQ(c[i], 90) << k;
+            EXPECT_EQ(d[i], 170) << k;
         }
     }
 }
@@ -166,6 +181,34 @@ TEST(Exposure, JudgesBlocksOfMixedFrames) {
     const auto stop = [](int32_t, int32_t, void*) { return 6; };
     EXPECT_EQ(
         KME_PreCalExposure(nullptr, c.get(), planes, 3, 64, 0, 96, 0, 0, 80, 0, TOV_NV21, stop, nullptr), 6);
+}
+
+/// Half of it in the dark: sums of both halves, whatever the layout.
+TEST(Exposure, TellsDarkFromBrightWithinABlock) {
+    std::vector<uint8_t> planar(16 * 8), packed(2 * 16 * 8, 99);
+    for (size_t i = 0; i < planar.size(); ++i) packed[2 * i] = planar[i] = i % 16 < 8 ? 10 : 30;
+    std::vector<uint16_t> tables(768);
+    for (size_t i = 0; i < 256; ++i) {
+        tables[i] = static_cast<uint16_t>(100 * i);
+        tables[256 + i] = static_cast<uint16_t>(120 * i);
+        tables[512 + i] = static_cast<uint16_t>(60 * i);
+    }
+    const test::Context c = test::makeContext();
+    const int32_t weights[] = {1, 2, 1};  // 100 times the level
+    const auto run = [&](auto block, const std::vector<uint8_t>& frame, int pitch) {
+        const uint8_t* const planes[] = {frame.data(), frame.data(), frame.data()};
+        std::vector<uint32_t> histogram(4096);
+        std::array<int32_t, 6> s;
+        block(KME_Degamma_Table, planes, 0, 16, 8, pitch, 0, 0, tables.data(), 0, 0, c->weightRecipTable,
+              histogram.data(), &s[0], &s[1], &s[2], &s[3], &s[4], &s[5], weights);
+        EXPECT_EQ(histogram[1000], 4u);
+        EXPECT_EQ(histogram[3000], 4u);
+        return s;
+    };
+    const int light = 4 * (KME_Degamma_Table[10] + KME_Degamma_Table[30]);
+    const std::array<int32_t, 6> wanted = {4 * 1000, 4, 4 * 3000, 4, light, light};
+    EXPECT_EQ(run(KME_PreCalGrayValueYUV420PBlock, planar, 16), wanted);
+    EXPECT_EQ(run(KME_PreCalGrayValueYUYVBlock, packed, 32), wanted);
 }
 
 }  // namespace
