@@ -246,6 +246,22 @@ TEST_F(RoomTest, CorrectionsTurnWithTheRequest) {
     EXPECT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 45, moved), Status::invalid);
 }
 
+TEST_F(RoomTest, FramesWithoutACalibrationOnlyShrink) {
+    context_.calibration.reset();
+    RectifiedPair pair;
+    matCreate(pair.mainLuma, kWorkHeight, kWorkWidth, kU8);
+    matCreate(pair.mainChroma, kWorkHeight, kWorkWidth, kU8C2);
+    matCreate(pair.auxLuma, kWorkHeight, kWorkWidth, kU8);
+    ASSERT_EQ(applyEpipolarCorrection(context_, pool_, {}, {}, 0, pair), Status::ok);
+    const Plane<const uint8_t> frame = lumaPlane(shot_->main.image);
+    for (int y = 0; y < kWorkHeight; ++y)
+        for (int x = 0; x < kWorkWidth; ++x) {
+            const int sum = frame.at(2 * x, 2 * y) + frame.at(2 * x + 1, 2 * y) + frame.at(2 * x, 2 * y + 1) +
+                            frame.at(2 * x + 1, 2 * y + 1);
+            ASSERT_NEAR(pair.mainLuma.row(y)[x], sum / 4.0, 1) << x << ", " << y;
+        }
+}
+
 TEST_F(RoomTest, ResultsComeBackToTheirPlace) {
     for (const int degree : {0, 90, 180, 270}) {
         // With the main camera's orientation kept, only its lens moves pixels: a value and its target stay
