@@ -101,6 +101,8 @@ TEST(BilateralSolver, AgreesWithThePlainSystem) {
         {51, 37, 26, 19, {9, 12, 6}, 0.05f},  // odd sides, half-size chroma
         {51, 37, 25, 18, {8, 5, 3}, 0.05f},   // whose levels divide 255
         {13, 6, 13, 6, {24, 6, 4}, 1},        // a single row of cells
+        {120, 90, 60, 45, {24, 6, 4}, 16},    // as depth requests have it
+        {120, 90, 120, 90, {10, 6, 4}, 16},
     };
     test::Pool workers;
     for (const auto& c : cases) {
@@ -110,8 +112,12 @@ TEST(BilateralSolver, AgreesWithThePlainSystem) {
         std::vector<uint8_t> map(p.luma.size());
         std::vector<uint32_t> weights(p.luma.size());
         for (size_t i = 0; i < map.size(); ++i) {
-            map[i] = static_cast<uint8_t>((p.luma[i] > 120 ? 200 : 40) + random() % 30);
-            weights[i] = 1 + random() % 16384;
+            // Doubtful places take their values from what surrounds them.
+            const size_t x = i % c.width, y = i / c.width;
+            const bool doubtful = (x / 9 + y / 7) % 3 == 0;
+            map[i] = static_cast<uint8_t>((p.luma[i] > 120 ? 130 : 40) + random() % 30 +
+                                          (doubtful ? x % 90 : x / 4));
+            weights[i] = 1 + random() % (doubtful ? 300 : 16384);
         }
         const auto expected =
             solvePlainly(p, c.chromaWidth, c.chromaHeight, c.sigmas, c.lambda, weights, map);
@@ -128,13 +134,14 @@ TEST(BilateralSolver, AgreesWithThePlainSystem) {
                                      {out.data(), c.width, c.height, c.width}),
                       Status::ok);
             destroyBilateralSolver(solver);
-            // The solver stops early, which a vertex of one doubtful pixel may show.
-            double off = 0;
+            // Values are cut to whole levels. The solver stops early, which a vertex of one doubtful pixel
+            // may show.
+            int off = 0;
             for (size_t i = 0; i < out.size(); ++i) {
                 ASSERT_NEAR(out[i] + 0.5, expected[i], 4) << i;
-                off += std::abs(out[i] + 0.5 - expected[i]);
+                off += std::abs(out[i] + 0.5 - expected[i]) > 0.6;
             }
-            EXPECT_LT(off / static_cast<double>(out.size()), 0.35);
+            EXPECT_LT(off, 0.001 * static_cast<double>(out.size()));
             if (first.empty()) first = out;
             EXPECT_EQ(out, first);
         }
@@ -183,15 +190,17 @@ TEST(BilateralSolver, FillsHolesFromTheFarSide) {
         for (int x = 60; x < width; ++x) at(x, y) = 90;
     for (int y = 30; y < 40; ++y)
         for (int x = 50; x < 70; ++x) at(x, y) = 0;  // between both surfaces
+    for (int x = 52; x < 56; ++x) at(x, 29) = 120;   // a twentieth of the rim lies further off
     at(0, 10) = at(1, 10) = 0;
-    at(2, 10) = 70;  // the border takes this value, not those around
+    at(2, 10) = 70;  // the border takes this value, not one beside it
+    at(0, 11) = 90;
     const std::vector<uint32_t> weights(width * height, 1);
     ASSERT_EQ(bilateralRefineImage(nullptr, solver, {weights.data(), width, height, 4 * width},
                                    {map.data(), width, height, width}),
               Status::ok);
-    EXPECT_EQ(at(55, 35), 90);
+    EXPECT_EQ(at(55, 35), 120);
     EXPECT_EQ(at(45, 35), 50);
-    EXPECT_EQ(at(0, 10), (70 + 50) / 2);  // 2 x 2 pixels share a vertex
+    EXPECT_EQ(at(0, 10), (70 + 70 + 90 + 50) / 4);  // 2 x 2 pixels share a vertex
     destroyBilateralSolver(solver);
 }
 
