@@ -12,12 +12,12 @@ namespace tov {
 namespace {
 
 TEST(BlockCost, IsTheSmallestAlongTheRow) {
-    constexpr int kWidth = 60, y = 6;
-    test::GuardedPlane<uint8_t> image(kWidth, 13, 1);
-    test::GuardedPlane<uint32_t> codes(kWidth, 13, 2);
+    constexpr int kWidth = 60, kHeight = 17, y = kHeight / 2;
+    test::GuardedPlane<uint8_t> image(kWidth, kHeight, 1);
+    test::GuardedPlane<uint32_t> codes(kWidth, kHeight, 2);
     const Plane<const uint8_t> pixels = image.view();
     const Plane<const uint32_t> bits = codes.view();
-    for (const BlockSearch search : {BlockSearch{5, -20, 12}, {9, -40, 40}, {3, 2, 3}, {5, 0, 0}}) {
+    for (const BlockSearch search : {BlockSearch{5, -20, 12}, {17, -40, 40}, {3, 2, 3}, {5, 0, 0}}) {
         const int half = search.size / 2;
         for (int x = half; x < kWidth - half; ++x) {
             int sad = 255 * search.size * search.size, census = sad;
