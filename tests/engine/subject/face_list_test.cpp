@@ -64,6 +64,18 @@ TEST(FaceList, PairsFacesWithBodies) {
     }
 }
 
+TEST(FaceList, GivesEachBodyToOneFace) {
+    // The first body is nearest to both faces, and taken when the smaller one chooses among those around it.
+    Lists lists{{{0, 0, 300, 300}, {100, 100, 200, 200}},
+                {},
+                {{0, 0, 310, 310}, {50, 50, 900, 900}, {60, 60, 300, 900}},
+                {}};
+    TovZvkContext context;
+    ASSERT_EQ(lists.prepare(context), Status::ok);
+    EXPECT_EQ(context.faces.faceBodyIndex[0], 0);
+    EXPECT_EQ(context.faces.faceBodyIndex[1], 2);
+}
+
 TEST(FaceList, DropsExtraRegionsThatAreFaces) {
     Lists lists{{{100, 100, 200, 200}},
                 {{150, 100, 250, 200}, {149, 100, 249, 200}, {120, 120, 140, 140}, {500, 500, 600, 600}},
@@ -134,7 +146,8 @@ TEST(FaceList, GrowsFacesByTheirOwnDirections) {
                    outer);
     EXPECT_TRUE((inner == __tag_rect{150, 175, 375, 312}));
     EXPECT_TRUE((outer == __tag_rect{140, 165, 385, 322}));
-    EXPECT_TRUE((expandRectByFactor({10, 10, 30, 50}, {60, 60}, 0.5f) == __tag_rect{0, 0, 40, 59}));
+    EXPECT_TRUE((expandRectByFactor({20, 30, 30, 50}, {90, 90}, 0.5f) == __tag_rect{15, 20, 35, 60}));
+    EXPECT_TRUE((expandRectByFactor({4, 4, 50, 50}, {60, 70}, 0.5f) == __tag_rect{0, 0, 59, 69}));
 }
 
 }  // namespace
