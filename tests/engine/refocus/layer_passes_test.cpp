@@ -29,6 +29,7 @@ TEST(LevelRamp, CoversTheFirstKernels) {
     const LevelRamp once = sharpRamp({20, 120, 10});
     EXPECT_EQ(once.low, 10);
     EXPECT_EQ(once.high, 30);  // 20 and one kernel's levels
+    EXPECT_EQ(sharpRamp({3, 120, 10}).low, 2);
 
     const TwoPassTables tables = resampleTableQ14c(20, 10, 10, 10);
     const LevelRamp twice = sharpRamp(tables, 120);

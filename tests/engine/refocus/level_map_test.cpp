@@ -85,22 +85,29 @@ TEST(LevelMap, DoesNotDependOnThePool) {
 }
 
 TEST(LevelMap, BalancesForegroundAndBackground) {
-    // Depths from 20 below to 100 above the focus, and so on; the levels reached with a straight curve.
+    // Depths from 20 below to 100 above the focus, and so on; the levels reached with a straight curve, also
+    // halfway before the focus, and up to which all is sharp.
     const struct {
-        int low, high, focus, near, far;
+        int low, high, focus, near, far, halfway, sharp;
+        float levelsPerDisparity = 0;
     } cases[] = {
-        {100, 220, 120, 20, 100},  // as they are
-        {20, 140, 120, 34, 20},    // 100 before the focus count as 34
-        {20, 160, 120, 40, 40},    // and as 40 if the background is blurred as much
-        {120, 120, 120, 1, 1},     // a flat scene
+        {100, 220, 120, 20, 100, 10, 25},      // as they are
+        {20, 140, 120, 34, 20, 17, 8},         // 100 before the focus count as 34
+        {20, 160, 120, 40, 40, 18, 10},        // and as 40 if the background is blurred as much
+        {120, 120, 120, 1, 1, 1, 1},           // a flat scene
+        {100, 220, 120, 20, 100, 10, 30, 60},  // half a disparity must not show
     };
     for (const auto& c : cases) {
         RefocusObject r;
         r.lumaKernelSize = 15;
         r.bokehCurve = 1;
         r.dofRangeChange = 0;
+        r.depthToLevelGain = c.levelsPerDisparity;
+        r.settings.foregroundBlurScale = 16;
+        r.settings.maxForegroundBlurScale = 10;
         r.depthNorm = filled(64, 64, kU8, c.low);
         paint(r.depthNorm, {0, 0, 32, 64}, static_cast<uint8_t>(c.high));
+        paint(r.depthNorm, {32, 0, 64, 32}, static_cast<uint8_t>((c.low + c.focus) / 2));
         r.blurLevelMap = filled(64, 64, kU8, 0);
         r.depthEdgeMap = filled(64, 64, kU8, 0);
         ImageMat weights = filled(64, 64, kU8, 0), sharpness = filled(64, 64, kU8, 0);
@@ -109,6 +116,8 @@ TEST(LevelMap, BalancesForegroundAndBackground) {
         EXPECT_EQ(r.blurLevelNear, c.near) << c.low;
         EXPECT_EQ(r.blurLevelFar, c.far) << c.low;
         EXPECT_EQ(r.blurLevelMax, std::max(c.near, c.far));
+        EXPECT_EQ(r.blurLevelMin, c.sharp);
+        EXPECT_EQ(r.blurLevelMap.row(12)[52], c.halfway) << c.low;
         EXPECT_FALSE(r.subjectRefined);  // no picture, no refinement
     }
 }
