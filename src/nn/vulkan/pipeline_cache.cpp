@@ -39,7 +39,9 @@ int LoadFileBuffer(const char* path, Buf<uint8_t>& data) {
 int SaveFileBuffer(const char* path, const void* data, size_t size) {
     File file(std::fopen(path, "wb"));
     if (!file) return 0;
-    const bool written = std::fwrite(data, 1, size, file.get()) == size;
+    // On the disk before anybody sees it: a phone may lose its power meanwhile.
+    const bool written = std::fwrite(data, 1, size, file.get()) == size && std::fflush(file.get()) == 0 &&
+                         fsync(fileno(file.get())) == 0;
     return std::fclose(file.release()) == 0 && written;
 }
 
@@ -74,10 +76,14 @@ bool openPipelineCache(const TovN_vkDevice_Stru& device, VkPipelineCache& cache)
     Buf<uint8_t> file;
     const bool read = LoadFileBuffer(kPipelineCacheFile, file) == 1;
     const size_t size = read ? static_cast<size_t>(file.size()) : 0;
-    const bool valid = read && mf_TovN_CheckHeader_Vulkan(device, file.data(), size) == 0;
+    // The header says nothing about damage behind it, which drivers may notice.
+    if (read && mf_TovN_CheckHeader_Vulkan(device, file.data(), size) == 0 &&
+        TovN_Vk_CreatePipelineCache(device.device, cache, size, file.data()) == VK_SUCCESS) {
+        return true;
+    }
     // Without a cache kernels are compiled each time.
-    (void)TovN_Vk_CreatePipelineCache(device.device, cache, valid ? size : 0, valid ? file.data() : nullptr);
-    return valid;
+    if (TovN_Vk_CreatePipelineCache(device.device, cache, 0, nullptr) != VK_SUCCESS) cache = nullptr;
+    return false;
 }
 
 void savePipelineCache(const TovN_vkDevice_Stru& device, VkPipelineCache cache) {

@@ -131,6 +131,22 @@ TEST_F(VulkanContext, ReplacesCacheFilesThatArentItsOwn) {
     }
 }
 
+TEST_F(VulkanContext, DoesWithoutACacheFileThatTheDriverRefuses) {
+    if (!test::deviceThere()) GTEST_SKIP() << "no Vulkan driver on this machine";
+    test::keptDevice().reset();  // which leaves a file
+    ASSERT_TRUE(test::deviceThere());
+    static auto* const create = vkCreatePipelineCache;
+    vkCreatePipelineCache = [](VkDevice device, const VkPipelineCacheCreateInfo* info,
+                               const VkAllocationCallbacks* memory, VkPipelineCache* cache) {
+        return info->initialDataSize ? VK_ERROR_INITIALIZATION_FAILED : create(device, info, memory, cache);
+    };
+    VkPipelineCache cache = nullptr;
+    EXPECT_FALSE(openPipelineCache(vkContext->device, cache));
+    EXPECT_NE(cache, nullptr);
+    vkCreatePipelineCache = create;
+    TovN_Vk_DestroyPipelineCache(vkContext->device.device, cache);
+}
+
 TEST(PipelineCache, KnowsWhatItsDriverWrote) {
     TovN_vkDevice_Stru device{};
     device.vendorID = 7;
