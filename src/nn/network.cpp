@@ -86,15 +86,19 @@ NetStatus make(TovN_NetHandle** handle, const NetBuffers& buffers, Create NetMet
     topBlock[0] = net->used_end;
     topBlock[1] = net->working_size - 8 - net->used_end;
     net->net_methods = net->env = 0;
-    net->flags &= ~uint32_t{kOwnsWorkspace | kHasMemory | kHasScratch | kReady};
-    // Sizes aren't trusted before the shape rules have seen them.
-    net->flags |= kInputsChanged | kOutputsChanged | kShapesStale;
     net->weight_base = reinterpret_cast<uint64_t>(weights) - 8;
     NN_TRY(takeWorkspace(buffers));
 
     const NetMethods* const methods = TovN_FindNetClass(net->device_type);
     if (!methods) return NetStatus::noDevice;
-    NN_TRY(validate(net, buffers.weightSize));
+    // Checks prepare the records, and the signal processor gets them as they are stored: with its own
+    // classes.
+    if (net->device_type != kDsp) {
+        net->flags &= ~uint32_t{kOwnsWorkspace | kHasMemory | kHasScratch | kReady};
+        // Sizes aren't trusted before the shape rules have seen them.
+        net->flags |= kInputsChanged | kOutputsChanged | kShapesStale;
+        NN_TRY(validate(net, buffers.weightSize));
+    }
     *handle = reinterpret_cast<TovN_NetHandle*>(net);
     Net* made = net;
     const NetStatus status = (methods->*create)(&made, buffers);

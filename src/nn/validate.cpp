@@ -130,12 +130,12 @@ class Validator {
         if (net_->device_type == kVulkan) return vulkanPool();
         if (!net_->pool) return true;
         if (!take(net_->pool, sizeof(TovN_Pool_Stru), Use::taken)) return false;
-        if (backEnd_ && backEnd_->remote) {
+        if (backEnd_->remote) {
             auto& own = *at<opencl::OclPool>(net_, net_->pool);
             return idOf(own.class_ref) == backEnd_->pool && devicePool(own);
         }
         auto& pool = *at<TovN_Pool_Stru>(net_, net_->pool);
-        if (backEnd_ && idOf(pool.class_ref) != backEnd_->pool) return false;
+        if (idOf(pool.class_ref) != backEnd_->pool) return false;
         pool.block_base = 0;
         return pool.slots.count < 2 || take(pool.slots.value, uint64_t{pool.slots.count} * 4, Use::taken);
     }
@@ -204,10 +204,8 @@ class Validator {
 
     /// The state must be of the class that runs this operator here.
     bool state(TovN_Op_Stru& op, uint32_t type) {
-        if (!op.openv) return !backEnd_;
-        if (!take(op.openv, sizeof(uint32_t), Use::taken)) return false;
+        if (!op.openv || !take(op.openv, sizeof(uint32_t), Use::taken)) return false;
         uint32_t& reference = *at<uint32_t>(net_, op.openv);
-        if (!backEnd_) return kindOf(reference) == Kind::unknown;
         uint32_t id = 0;
         if (backEnd_->classFor(net_, op, type, &id) != NetStatus::ok) return false;
         if (backEnd_->remote && opencl::replaces(idOf(reference), id)) id = idOf(reference);

@@ -9,8 +9,8 @@ namespace tov::nn {
 /// Whether the header can be used at all: the object heap and the place where the engine keeps its own.
 bool validHeader(const TovN_Net_Stru* graph);
 
-/// Everything else. Also clears what only a running net has, and notes how much memory each tensor was
-/// planned with. `weightSize` is what the caller provides.
+/// Everything else, of a graph for a device that this library runs. Also clears what only a running net has,
+/// and notes how much memory each tensor was planned with. `weightSize` is what the caller provides.
 NetStatus validate(TovN_Net_Stru* graph, int64_t weightSize);
 
 }  // namespace tov::nn

@@ -39,6 +39,26 @@ struct Outputs {
     }
 };
 
+/// `count` records from `offset` on, or null if they aren't in the graph. The processor's engine knows all of
+/// its graph; here only the ends are read.
+template <class T>
+const T* recordsAt(const Net* graph, uint32_t offset, uint64_t count = 1) {
+    constexpr uint32_t kUnit = 8;
+    const bool inside = offset % kUnit == 0 && offset >= sizeof(Net) && offset <= graph->used_end &&
+                        count <= (graph->used_end - offset) / sizeof(T);
+    return inside ? at<T>(graph, offset) : nullptr;
+}
+bool inside(const Net* graph, const TovN_Vec& list) {
+    return list.count == 0 || recordsAt<uint32_t>(graph, list.offset, list.count);
+}
+
+/// What an output is made of.
+const TovN_Blob_Stru* source(const Net* graph, const OutputOp& op) {
+    const TovN_List& list = op.bottoms;
+    const bool known = list.count < 2 || recordsAt<uint32_t>(graph, list.value, list.count);
+    return known ? recordsAt<TovN_Blob_Stru>(graph, listAt(graph, list, 0)) : nullptr;
+}
+
 void destroy(RemoteNet* net) {
     PlatMemFree(nullptr, net->tensors);
     PlatMemFree(nullptr, net);
@@ -60,14 +80,15 @@ TensorDescriptor describe(const Op& op, const Scaled& scaled) {
 NetStatus describeAll(Net* graph, RemoteNet& net) {
     TensorDescriptor* t = net.tensors;
     for (uint32_t i = 0; i < net.input_count; ++i) {
-        const auto& op = *at<InputOp>(graph, entries(graph, graph->inputs)[i]);
-        *t++ = describe(op, op);
+        const auto* const op = recordsAt<InputOp>(graph, entries(graph, graph->inputs)[i]);
+        if (!op) return NetStatus::invalid;
+        *t++ = describe(*op, *op);
     }
     for (uint32_t i = 0; i < net.output_count; ++i) {
-        const auto& op = *at<OutputOp>(graph, entries(graph, graph->outputs)[i]);
-        const TovN_Blob_Stru* const blob = bottom(graph, op);
+        const auto* const op = recordsAt<OutputOp>(graph, entries(graph, graph->outputs)[i]);
+        const TovN_Blob_Stru* const blob = op ? source(graph, *op) : nullptr;
         if (!blob) return NetStatus::invalid;
-        *t++ = describe(op, *blob);
+        *t++ = describe(*op, *blob);
     }
     return NetStatus::ok;
 }
@@ -95,7 +116,10 @@ NetStatus createRemote(const NetBuffers& buffers, RemoteNet& net) {
 NetStatus create(Net** out, const NetBuffers& buffers) {
     *out = nullptr;
     // The processor has its own workspace.
-    if (buffers.workspace) return NetStatus::invalid;
+    if (buffers.workspace || !inside(buffers.graph, buffers.graph->inputs) ||
+        !inside(buffers.graph, buffers.graph->outputs)) {
+        return NetStatus::invalid;
+    }
     auto object = Buf<RemoteNet>::zeroed(1);
     if (!object) return NetStatus::noMemory;
     RemoteNet& net = object[0];
