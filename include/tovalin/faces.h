@@ -371,15 +371,15 @@ TOV_API int32_t fpkf_kfRunLUTSparseClassifierCascade_32shift(const KfdSparseCasc
 /* Scans the image that the detector holds. Releases `storage`, which the lists of the call live in. */
 TOV_API int32_t fpkf_kfHaarDetectObjects(PlatMemHandle memory, KfdFaceHandle* handle, KfdMemStorage* storage,
                                          KfdFaceCallback callback, void* user);
-/* Looks again at a face in pixels of the image; its view is where the head points, 1 to 4. 1 when it is
- * there. */
+/* Looks again at a face that is held in pixels of the image; its view is where the head points, 1 to 4. 1
+ * when it is there. */
 TOV_API int32_t fpkf_VerifyInputFaceRect(PlatMemHandle memory, KfdTrackList* tracks, KfdFaceEngine* engine,
                                          int32_t entry);
 /* From pixels of the scan's working image to those of the scale being scanned; returns `a`. */
 TOV_API int32_t TransformImageCoordinatestoDetectionCoordinatesFD(int32_t a, int32_t b, int32_t c,
                                                                   const KfdFaceEngine* engine, int32_t* outA,
                                                                   int32_t* outB, int32_t* outC);
-/* Copies the faces held into `view`, which it returns. */
+/* Copies the faces held, with their surroundings, into `view`, which it returns. */
 TOV_API KfdFaceResult* fpkf_kfFDExpSmooth(KfdFaceResult* view, KfdTrackList* tracks, KfdFaceEngine* engine);
 
 TOV_C_END
