@@ -96,6 +96,19 @@ TEST(ThinParts, LeaveNoSlitsInRedClothes) {
     }
 }
 
+TEST(ThinParts, StayWhereTheyWereTakenForAnEdge) {
+    for (const uint8_t label : {kUndecided, kUprightEdge}) {
+        Thorn thorn(280, 30, 75, 0.4f);
+        thorn.cut(thorn.tip, thorn.tip + 26);
+        ImageMat labels;
+        matCreate(labels, 600, 800, kU8);
+        matSetTo(labels, {});
+        for (int y = thorn.tip; y < thorn.top; ++y) std::memset(labels.row(y) + 380, label, 40);
+        ASSERT_EQ(subjectMaskDbf(nullptr, {}, {true, false}, labels.plane(), thorn.map.plane()), Status::ok);
+        EXPECT_EQ(thorn.at(400, thorn.tip + 20), label ? kFar : kNear);
+    }
+}
+
 TEST(ThinParts, WithParallelEdgesStay) {
     Thorn rod(280, 12, 90, 0);
     rod.cut(rod.tip, rod.tip + 10);
