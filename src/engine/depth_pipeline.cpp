@@ -168,7 +168,16 @@ class RequestMemory {
     PlatMemHandle manager_;
 };
 
-/// What is found outlives the memory that it was found in, as a copy.
+/// A copy of the result that outlives the memory in which it was found. Without success `depth` stays.
+Status copyOut(const Depth& found, Depth& depth) {
+    constexpr ImageMat Depth::*kImages[] = {&Depth::disparityMap8, &Depth::auxResultMap, &Depth::segNetMask};
+    Depth copy = found;
+    for (ImageMat Depth::*const m : kImages) copy.*m = {};  // all, before the first one may fail
+    for (ImageMat Depth::*const m : kImages) TOV_TRY(matCopyTo(found.*m, copy.*m));
+    depth = std::move(copy);
+    return Status::ok;
+}
+
 Status measureDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, const FindPeople& find,
                     Depth& depth) {
     const RequestMemory memory(c);
@@ -178,12 +187,7 @@ Status measureDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree
         TOV_TRY(computeDepth(c, info, degree, find, found));
         TOV_TRY(turnBack(c, degree, found));
     }
-    depth = found;
-    for (ImageMat Depth::*const m : {&Depth::disparityMap8, &Depth::auxResultMap, &Depth::segNetMask}) {
-        depth.*m = {};
-        TOV_TRY(matCopyTo(found.*m, depth.*m));
-    }
-    return Status::ok;
+    return copyOut(found, depth);
 }
 
 }  // namespace

@@ -380,18 +380,20 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
     // A request that can do without some memory is as good as with it.
     const auto failAll = [&](auto request, auto isRight) {
         int failures = 0;
-        for (int n = 1;; n += 1 + n / 8) {  // a request makes hundreds
+        // Of the hundreds that a request makes, some, and all at the end, where results change hands.
+        const int count = test::countAllocations(request);
+        for (int n = 1; n <= count; n = std::max(n + 1, std::min(n + 1 + n / 8, count - 12))) {
             SCOPED_TRACE(n);
             int32_t status;
             {
                 const test::FailAnyAllocation fail(n);
                 status = request();
-                if (!fail.happened()) return failures;
             }
             failures += status != 0;
             EXPECT_TRUE(status == TOV_NO_MEMORY || (status == 0 && isRight())) << status;
             EXPECT_TRUE(request() == 0 && isRight());
         }
+        return failures;
     };
     EXPECT_GT(
         failAll([&] { return measure(handle); }, [&] { return handle.fetch(depth) == 0 && depth == wanted; }),

@@ -47,6 +47,15 @@ class FailAnyAllocation : public FailAllocation {
 };
 using FailThread = FailNth<detail::threadsLeft>;
 
+/// How many allocations `operation` makes, the new that throws counted in.
+template <class Operation>
+int countAllocations(Operation&& operation) {
+    constexpr int kNever = 1 << 30;
+    const FailAnyAllocation fail(kNever);
+    operation();
+    return kNever - detail::allocationsLeft;
+}
+
 /// Runs `operation` again and again, each time with its next allocation failing, until there is none left.
 /// Expects `noMemory` from it each time, and 0 at the end. Returns how many allocations there were.
 ///
