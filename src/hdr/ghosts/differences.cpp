@@ -46,9 +46,11 @@ void weighDark(const Lumas& l, int darkWhite, Pair& d) {
     if (l.dark < l.reference && l.reference < l.darkMatched) d.scale(l.dark, l.reference);
 }
 
-void weighBright(const Lumas& l, bool bayer, Pair& b) {
+/// `whiteFrom` is the reference's level from which on the brightest frame is white: it can't tell how bright
+/// anything is beyond.
+void weighBright(const Lumas& l, int whiteFrom, bool bayer, Pair& b) {
     const int white = bayer ? 192 : 224, shadow = bayer ? 96 : 64;
-    if (l.reference > 192 && l.bright > 240) b = {0, 0};
+    if (l.reference >= whiteFrom && l.bright > 240) b = {0, 0};
     if (l.bright > white && l.reference > shadow && b.plain < shadow) b = {0, 0};
     if (l.reference < 64 && l.bright < l.reference) b = {128, 128};
 }
@@ -65,7 +67,8 @@ class Comparison {
           darkMean_(dark),
           bayer_(shot.mosaic),
           darkWhite_(shot.frameCount == 2 ? whiteInDarkest(shot.lumas(kReference), shot.lumas(kDarkest))
-                                          : 128) {}
+                                          : 128),
+          brightWhite_(whiteInBrightest(shot.lumas(kReference), shot.lumas(kBrightest))) {}
 
     void row(int y, int left, int right, const GhostDifferences& out) const;
 
@@ -79,10 +82,26 @@ class Comparison {
         return 0;
     }
 
+    /// The reference has as many pixels below this level as the brightest frame has below white; slightly
+    /// less, for noise and edges.
+    static int whiteInBrightest(const HdrHistogram& reference, const HdrHistogram& bright) {
+        constexpr size_t kWhite = 250;
+        constexpr int kMargin = 16, kLeast = 64, kMost = 193;
+        int64_t white = 0, all = 0, sum = 0;
+        for (size_t i = 0; i < 256; ++i) {
+            all += bright[i];
+            if (i >= kWhite) white += bright[i];
+        }
+        for (int i = 0; i < 256; ++i)
+            if ((sum += reference[static_cast<size_t>(i)]) >= all - white - all / 100)
+                return std::clamp(i - kMargin, kLeast, kMost);
+        return kMost;
+    }
+
     ConstMask reference_, darkMatched_, brightMatched_, dark_, bright_;
     ConstMask referenceMean_, darkMean_;  ///< of 3 x 3 pixels of the matched ones
     bool bayer_;
-    int darkWhite_;
+    int darkWhite_, brightWhite_;
 };
 
 void Comparison::row(int y, int left, int right, const GhostDifferences& out) const {
@@ -103,7 +122,7 @@ void Comparison::row(int y, int left, int right, const GhostDifferences& out) co
                        own};
         const Lumas lumas = {r, dark_.at(x, y), bright_.at(x, y), darkMatched_.at(x, y)};
         weighDark(lumas, darkWhite_, dark);
-        weighBright(lumas, bayer_, bright);
+        weighBright(lumas, brightWhite_, bayer_, bright);
         out.dark.near.at(x, y) = static_cast<uint8_t>(dark.near);
         out.dark.plain.at(x, y) = static_cast<uint8_t>(dark.plain);
         out.bright.near.at(x, y) = static_cast<uint8_t>(bright.near);

@@ -70,10 +70,10 @@ int addDark(const FoundCorners& corners, const FrameDifferences& d) {
 }
 
 void addBright(const FoundCorners& corners, ConstMask luma, ConstMask lights, const FrameDifferences& d) {
-    constexpr int kAnyLooks = 256, kWhite = 241, kReach = 4;
-    // Corners can't be found again where the frame has turned white: what was found there hasn't moved.
+    constexpr int kLooks = 30, kWhite = 241, kReach = 4;
+    // What looks less alike, or lies where the frame has turned white, is another corner: nothing has moved.
     const auto forMoved = [&](float least, const auto& each) {
-        corners.forEach(kAnyLooks, [&](int x, int y, const HdrResidual& r) {
+        corners.forEach(kLooks, [&](int x, int y, const HdrResidual& r) {
             const Box box(x, y, kReach, 0, d.plain);
             const auto lost = [&](int px, int py) { return luma.at(px, py) >= kWhite || lights.at(px, py); };
             if (movedBy(r, least) && !box.any(lost)) each(x, y, box);

@@ -4,7 +4,7 @@
 
 #include "hdr/light/local_weights.h"
 #include "hdr/many/statistics.h"
-#include "hdr/motion/frame_light.h"
+#include "hdr/motion/match_levels.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "tovalin/toolkit/hdr_motion.h"
@@ -58,7 +58,7 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
     KME_CalUVAverage(&c, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8), c.blocks.blockGrid(9));
     for (HdrRole role : {kDarkest, kBrightest})
         if (c.frameOf(role) != c.exposures.evMiddleIndex)
-            matchLevels(c.exposures, role, c.align.toReference[role]);
+            c.align.toReference[role] = matchLevels(c.exposures, role);
     c.alignment.alignOffsets = {};
     return Status::ok;
 }

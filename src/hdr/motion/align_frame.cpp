@@ -6,7 +6,7 @@
 #include "hdr/align/frame_motion.h"
 #include "hdr/align/warp_rows.h"
 #include "hdr/motion/common_motion.h"
-#include "hdr/motion/frame_light.h"
+#include "hdr/motion/match_levels.h"
 #include "hdr/motion/registration.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_motion.h"
@@ -83,7 +83,7 @@ Status alignFrame(KmeExpContext& c, HdrRole role, const HostProgress& progress) 
     const auto frame = static_cast<size_t>(c.frameOf(role));
     OwnedImage &reduced = c.work.reducedFrames[frame], &matched = c.work.workImages[frame];
     FeatureTrack& track = c.alignment.track;
-    matchLevels(c.exposures, role, c.align.toReference[role]);
+    c.align.toReference[role] = matchLevels(c.exposures, role);
     TOV_TRY(matchLuma(reduced, c.align.toReference[role], matched));
     if (track.count() < kFewestFeatures) {
         c.outcome.fallbackCode = kTooFewFeatures;

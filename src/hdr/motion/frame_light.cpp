@@ -4,7 +4,6 @@
 #include <bit>
 #include <numeric>
 
-#include "hdr/align/match_table.h"
 #include "hdr/motion/tone_points.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -258,18 +257,6 @@ void matchFrames(const KmeExpSettings& tables, const ShotFrames& frames, ShotExp
     const uint32_t* const luma = of(0, kReference);
     const LumaCounts counts{of(0, kDarkest), of(0, kBrightest), luma, std::accumulate(luma, luma + 256, 0u)};
     align.tone = analyseLight(tables, counts, exposures, matching, align.scene);
-}
-
-void matchLevels(const ShotExposures& exposures, HdrRole role, HdrLevelTable& table) {
-    const auto& lumas = exposures.frameHistograms[0];
-    const HdrHistogram &own = lumas[static_cast<size_t>(exposures.frameOf(role))],
-                       &reference = lumas[static_cast<size_t>(exposures.evMiddleIndex)];
-    const int pixels = static_cast<int>(std::accumulate(own.begin(), own.end(), 0u));
-    if (role == kDarkest) {
-        table = matchBrightness(own, reference, pixels);
-    } else {
-        KME_GetMatchTableY(table.data(), own.data(), reference.data(), pixels, 0, 0);
-    }
 }
 
 }  // namespace tov

@@ -21,7 +21,4 @@ ToneThresholds analyseLight(const KmeExpSettings& tables, const LumaCounts& coun
 void matchFrames(const KmeExpSettings& tables, const ShotFrames& frames, ShotExposures& exposures,
                  ShotMatching& matching, AlignState& align);
 
-/// Sets the table that brings a frame's levels to the reference's.
-void matchLevels(const ShotExposures& exposures, HdrRole role, HdrLevelTable& toReference);
-
 }  // namespace tov

@@ -76,6 +76,20 @@ TEST(GhostDifferences, CountLessWhereAFrameIsntToBeBelieved) {
     }
 }
 
+TEST(GhostDifferences, AreNoneBeyondTheBrightestFramesWhite) {
+    const FlatShot shot;
+    // A third of the brightest frame is white, and a third of the reference brighter than 120.
+    for (HdrRole role : {kReference, kBrightest}) shot.histogram(role) = {};
+    shot.histogram(kReference)[40] = shot.histogram(kReference)[120] = shot.histogram(kReference)[170] = 100;
+    shot.histogram(kBrightest)[90] = shot.histogram(kBrightest)[240] = shot.histogram(kBrightest)[255] = 100;
+    for (const auto& [reference, difference] : {std::pair{170, 0}, {104, 0}, {103, 152}}) {
+        shot.show({reference, 50, reference, 255, 255});
+        GhostDifferences d;
+        ASSERT_EQ(measureDifferences(GhostShot(*shot.c), shot.c->alignment, shot.c->ghosts, d), Status::ok);
+        EXPECT_EQ(d.bright.plain.at(20, 16), difference) << reference;
+    }
+}
+
 /// At level 96 of the reference.
 TEST(GhostEvidence, BeginsAtItsThresholds) {
     const struct {

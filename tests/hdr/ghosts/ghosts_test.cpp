@@ -42,10 +42,16 @@ int64_t allWeight(const KmeExpContext& c, HdrRole role) {
 }
 
 TEST(DeghostHardMask, MarksNothingInAStillScene) {
+    for (const test::Sunlight& light : {test::Sunlight{0.12, 5}, {0.25, 1.5}, {0.35, 5}}) {
+        const Context c = findGhosts(test::sunlitRoom(640, 480, test::handHeldExposures(), {}, light));
+        EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[4])), 80 * 60 / 500) << light.shadow;
+    }
+}
+
+TEST(DeghostHardMask, TakesShadowsAndSunFromTheFramesThatShowThem) {
     const ManyFrames f = test::sunlitRoom(960, 720, test::handHeldExposures());
     const Context c = findGhosts(f);
     const int64_t pixels = int64_t{c->reducedWidth()} * c->reducedHeight();
-    EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[4])), pixels / 500);
     EXPECT_EQ(c->ghosts.twoFrameMarker, 0);
     // Half of the picture is in the sun, half in the shadow.
     EXPECT_GT(allWeight(*c, kDarkest), 256 * pixels / 5);
@@ -180,6 +186,7 @@ TEST(MovedCorners, SpreadDifferencesExceptInWhite) {
     const int x = static_cast<int>(std::lround(c->alignment.track[2].x)),
               y = static_cast<int>(std::lround(c->alignment.track[2].y));
     c->alignment.residuals[static_cast<size_t>(c->frameOf(kBrightest))][2] = {0, 0.6f, 10};
+    c->alignment.residuals[static_cast<size_t>(c->frameOf(kBrightest))][3] = {2, 0, 31};
     const Mask luma = c->reduced(kBrightest);
     for (const bool white : {true, false}) {
         clear(d.bright.plain);
