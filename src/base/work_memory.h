@@ -18,6 +18,8 @@ struct MemorySource {
 
     constexpr MemorySource(PlatMemHandle memory, bool heap = false) : handle(memory), heapToo(heap) {}
 
+    operator PlatMemHandle() const { return handle; }
+
     /// Null: there is none. What it returns goes back to `handle`, which may be another one afterwards.
     void* take(int64_t bytes) {
         void* block = PlatMemAlloc(handle, bytes);

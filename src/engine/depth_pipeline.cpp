@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/work_block.h"
 #include "engine/calibration.h"
 #include "engine/context/log.h"
 #include "engine/correct_match.h"
@@ -143,29 +144,10 @@ Status turnBack(const TovZvkContext& c, int degree, Depth& depth) {
     return zvkRotateMatBack(c.bandPool, degree, depth.auxResultMap);
 }
 
-/// One block for all that a request works with: stages follow each other on the same pages, while each image
-/// from the heap would cost the system as much time as filling it. What doesn't fit comes from there all the
-/// same.
-class RequestMemory {
-  public:
-    explicit RequestMemory(TovZvkContext& c)
-        : c_(c),
-          // Costs of 48 disparities, and as much again. Pages that nobody touches are never handed out.
-          block_(Buf<uint8_t>::alloc((4 << 20) + int64_t{96} * c.workWidth * c.workHeight, nullptr)),
-          manager_(PlatMemMgrCreate(block_.data(), block_.size())) {}
-    ~RequestMemory() {
-        releaseWorkImages(c_);
-        PlatMemMgrDestroy(manager_);
-    }
-    RequestMemory(const RequestMemory&) = delete;
-    RequestMemory& operator=(const RequestMemory&) = delete;
-
-    MemorySource source() const { return {manager_, true}; }
-
-  private:
-    TovZvkContext& c_;
-    Buf<uint8_t> block_;
-    PlatMemHandle manager_;
+/// The working images end with the request's memory.
+struct WorkImages {
+    TovZvkContext& context;
+    ~WorkImages() { releaseWorkImages(context); }
 };
 
 /// A copy of the result that outlives the memory in which it was found. Without success `depth` stays.
@@ -180,7 +162,10 @@ Status copyOut(const Depth& found, Depth& depth) {
 
 Status measureDepth(TovZvkContext& c, const DisparityInputInfo& info, int degree, const FindPeople& find,
                     Depth& depth) {
-    const RequestMemory memory(c);
+    // Twice the costs of 64 disparities, and some.
+    const WorkBlock memory((8 << 20) + int64_t{144} * c.workWidth * c.workHeight);
+    if (!memory) return Status::noMemory;
+    const WorkImages images{c};
     Depth found;
     {
         const WorkMemory requests(memory.source());

@@ -120,6 +120,8 @@ Status makeObject(TovZvkContext& c, const Request& request, const Plan& plan, co
     refreshSettings(*r, c, plan.curveFactor);
     Status status = setRefocusImages(*r, request.source, request.destination);
     if (status == Status::ok) status = runRefocusInit(*r, c.depth.disparityMap8);
+    if (status == Status::ok && !r->memory.emplace((4 << 20) + 20 * r->workLuma.total()))
+        status = Status::noMemory;
     if (status == Status::ok) status = normalizeDepthRange(*r, c.depth.disparityMap8, c.depth.disparityRange);
     if (status != Status::ok) releaseRefocusObject(c);
     return status;
@@ -168,6 +170,7 @@ Status refocus(TovZvkContext& c, const Request& request) {
         TOV_TRY(refocusSetYuvImages(*c.refocusObject, request.source, request.destination));
     }
     RefocusObject& r = *c.refocusObject;
+    const WorkMemory own(r.memory->source());
     refreshSettings(r, c, plan.curveFactor);
     uint8_t focus;
     TOV_TRY(focusValue(c, r, request, focus));

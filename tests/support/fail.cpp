@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <new>
-#include <utility>
 
 #include "tovalin/memory.h"
 
@@ -16,6 +15,7 @@ std::atomic<int> allocationsLeft{0};
 std::atomic<int> threadsLeft{0};
 std::atomic<bool> throwingToo{false};
 std::atomic<int> heapBlocks{0};
+std::atomic<int64_t> refusedByManager{0};
 
 static bool isTheOne(std::atomic<int>& left) { return left > 0 && --left == 0; }
 
@@ -31,10 +31,10 @@ void* PlatMemAlloc(PlatMemHandle handle, int64_t size) {
     static const auto real = next<decltype(&PlatMemAlloc)>("PlatMemAlloc");
     if (!handle) ++heapBlocks;
     // Who may take from the heap what a manager has no room for finds nothing there either.
-    static thread_local int64_t refused = 0;
-    const bool onceMore = !handle && size == std::exchange(refused, 0);
-    if (!onceMore && !isTheOne(allocationsLeft)) return real(handle, size);
-    if (handle) refused = size;
+    int64_t again = size;
+    if (!handle && refusedByManager.compare_exchange_strong(again, 0)) return nullptr;
+    if (!isTheOne(allocationsLeft)) return real(handle, size);
+    if (handle) refusedByManager = size;
     return nullptr;
 }
 

@@ -19,6 +19,7 @@ extern std::atomic<int> allocationsLeft;
 extern std::atomic<int> threadsLeft;
 extern std::atomic<bool> throwingToo;
 extern std::atomic<int> heapBlocks;
+extern std::atomic<int64_t> refusedByManager;  ///< the size of the allocation that has just failed there
 }  // namespace detail
 
 /// How many blocks PlatMemAlloc has taken from the heap so far, and not from a host's manager.
@@ -29,7 +30,10 @@ template <std::atomic<int>& counter>
 class FailNth {
   public:
     explicit FailNth(int n) { counter = n; }
-    ~FailNth() { counter = 0; }
+    ~FailNth() {
+        counter = 0;
+        detail::refusedByManager = 0;
+    }
     bool happened() const { return counter <= 0; }
     FailNth(const FailNth&) = delete;
     FailNth& operator=(const FailNth&) = delete;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/work_block.h"
 #include "engine/context/context.h"
 #include "engine/refocus/kernels.h"
 #include "mat/image_mat.h"
@@ -48,6 +49,7 @@ struct RefocusObject {
     RefocusInput madeFrom;
     std::optional<RefocusSettings> lightsMadeFrom;  ///< the settings of shineMap; none: there is none yet
     QcvParallelPool* pool = nullptr;
+    std::optional<WorkBlock> memory;  ///< of its renderings; what they leave may lie there, too
 
     // What the caller set. Values that a rendering may change are copied for each call, the others at
     // creation.

@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "base/buf.h"
+#include "base/work_block.h"
 #include "hdr/align/features.h"
 #include "hdr/align/fit_motion.h"
 #include "hdr/align/match_table.h"
@@ -321,10 +322,26 @@ struct HdrToneTables {
     std::array<uint16_t, 65536> toneGainTable{};                       ///< hdrFillLight
 };
 
+/// Where a shot's buffers lie, which it outlives: in the host's manager, or in a block of their own.
+struct ShotMemory {
+    MemorySource memory = nullptr;
+    std::optional<WorkBlock> block;
+
+    Status takeBlock(int64_t size) {
+        if (memory) return Status::ok;
+        if (!block.emplace(size)) return Status::noMemory;
+        memory = block->source();
+        return Status::ok;
+    }
+    void dropBlock() {
+        if (block) memory = nullptr;
+        block.reset();
+    }
+};
+
 }  // namespace tov
 
-struct KmeExpContext : KmeExpSettings, tov::HdrRunState {
-    PlatMemHandle memory = nullptr;
+struct KmeExpContext : KmeExpSettings, tov::ShotMemory, tov::HdrRunState {
     QcvParallelPool* pool = nullptr;
     KhdrHandle* engineHandle = nullptr;
     int32_t modeValue = 0;

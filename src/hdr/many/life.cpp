@@ -70,6 +70,7 @@ int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context) {
 int32_t KME_EXP_FreeBuffer(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_NO_MEMORY;
     static_cast<HdrRunState&>(*context) = HdrRunState{};
+    context->dropBlock();
     return TOV_OK;
 }
 

@@ -161,6 +161,8 @@ namespace {
 Status registerFrames(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                       KmeProgressCallback progress) {
     TOV_TRY(openShot(c, frames, count));
+    TOV_TRY(c.takeBlock((16 << 20) + 12 * int64_t{c.frames.frameWidth} * c.frames.frameHeight));
+    const WorkMemory shots(c.memory);
     TOV_TRY(KME_InitFrameBuffers(c.frames.reducedSize(), c.work));
     for (size_t k = 0; k < static_cast<size_t>(count); ++k) TOV_TRY(takeFrame(c, k));
     KME_CalEvIndexByExposure(&c, c.exposures.frameEvs.data(), count);
@@ -192,6 +194,7 @@ int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const 
 int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                               int64_t frameCount, KmeProgressCallback progress) {
     if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
+    KME_EXP_FreeBuffer(nullptr, context);  // with the block of a shot that was registered and never run
     const tov::WorkMemory callers(context->memory);
     return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount), progress));
 }
