@@ -35,6 +35,12 @@ Status convertInputPair(MatchRun& run) {
         return Status::noMemory;
     const auto pick = in.mainChroma.width == run.frame.width ? yuv899ToRgbMT : yuvToRgbMT;
     pick(run.pool, run.main, in.mainChroma, run.tables, run.gray.plane(), run.colour.plane<Bgr>());
+    // The picture is black beyond its spans, as frames at any angle are beyond their corners.
+    for (int y = 0; run.region.rowSpans && y < run.work.height; ++y) {
+        const Range span = run.region.span(y);
+        std::fill_n(run.gray.row(y), span.begin, uint8_t{0});
+        std::fill(run.gray.row(y) + span.end, run.gray.row(y) + run.work.width, uint8_t{0});
+    }
     return Status::ok;
 }
 
@@ -140,10 +146,10 @@ Status MatchRun::finish(MatchingStageOutput& result) {
         rule.priorMax = in.maxDisparityHint;
         const bool byBrightness = params.method == 1 || (params.method == 2 && !region.rowSpans);
         rule.pointCostKind = byBrightness ? 1 : 2;
-        cleaned = disparityPostProcess(
-            pool, disparity, region,
-            {main, region.rowSpans ? in.rowSpans : nullptr, tables.workRow.data(), tables.workColumn.data()},
-            points.data(), in.pointCount, params.minD, params.numD, rule);
+        cleaned = disparityPostProcess(pool, disparity, region,
+                                       {in.mainLuma, region.rowSpans ? in.rowSpans : nullptr,
+                                        tables.workRow.data(), tables.workColumn.data()},
+                                       points.data(), in.pointCount, params.minD, params.numD, rule);
     }
     int smallest, largest;
     disparityMinMax(pool, disparity, region, params.minD, &smallest, &largest);

@@ -263,6 +263,38 @@ TEST(Matcher, KeepsWhatFeatureMatchesConfirm) {
     }
 }
 
+/// Points stand out in the frame as it is. Smoothed for the costs, this texture has too little contrast for
+/// that, and the small thing that is nearer than expected would go.
+TEST(Matcher, JudgesFeatureMatchesByTheFrameItself) {
+    const auto near = [](int x, int y) { return 130 <= x && x < 230 && 70 <= y && y < 115; };
+    Pair pair;
+    std::mt19937 random(3);
+    std::vector<uint8_t> texture(kWidth * 2 * kHeight);
+    for (uint8_t& p : texture) p = static_cast<uint8_t>(random() % 100);
+    const auto at = [&](int x, int y) { return texture[static_cast<size_t>(y * kWidth * 2 + x)]; };
+    std::vector<PointMatch> points;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            const auto i = static_cast<size_t>(y * kWidth + x);
+            pair.main[i] = at(x, y);
+            pair.aux[i] = at(x + (near(x + Pair::kNear, y) ? Pair::kNear : Pair::kFar), y);
+            const int disparity = near(x, y) ? Pair::kNear : Pair::kFar;
+            if (x % 10 == 5 && y % 10 == 5 && x > 50)
+                points.push_back({static_cast<float>(x), static_cast<float>(y),
+                                  static_cast<float>(x - disparity), static_cast<float>(y)});
+        }
+    MatchingStageInput in = pair.input();
+    in.points = points.data();
+    in.pointCount = static_cast<int>(points.size());
+    in.minDisparityHint = in.maxDisparityHint = Pair::kFar;
+    MatcherParams params;
+    ASSERT_EQ(stereoMatchParamsInit(params, 2), Status::ok);
+    setDisparityRange(params, 0, 60);
+    MatchingStageOutput result;
+    ASSERT_EQ(stereoMatcherRun(nullptr, in, params, result), Status::ok);
+    EXPECT_EQ((result.dispMax + 8) >> 4, Pair::kNear);
+}
+
 TEST(Matcher, ReportsMissingMemory) {
     const Pair pair;
     const std::vector<PointMatch> points = makePoints();
