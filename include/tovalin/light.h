@@ -51,7 +51,8 @@ typedef struct _tag_KDL_OFFSCREEN {
 /* Values beyond their range count as its nearest end. */
 typedef struct _tag_KDL_PARAM {
     int64_t lightIntensity;   /* 0 to 200; 20 is the strength without a record, 0 brightens nothing */
-    int64_t pyramidPercent;   /* 10 to 90: how much of the smaller forms counts as the light of a place */
+    int64_t pyramidPercent;   /* 10 to 90: how much of the smaller forms counts as the light of a place; with
+                                 intensities above 60, about 50 avoids dark rims around bright windows */
     int64_t saturation;       /* 16 to 48; 32 keeps it */
     int64_t sceneContrast;    /* -64 to 64; above 0: more contrast, but not in KDL_BGR24, NV16 and I422 */
     int64_t borderReduceRate; /* 0 to 100: how much less corners are brightened; KDL_NV12, KDL_NV21 only */

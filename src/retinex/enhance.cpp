@@ -1,6 +1,8 @@
 #include "retinex/enhance.h"
 
 #include <algorithm>
+#include <climits>
+#include <cstdlib>
 
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
@@ -33,6 +35,11 @@ struct Level {
     uint8_t luma;
 };
 
+/// What a chroma sample stands for, about 0, and the largest scale in 256ths that leaves it within its byte.
+struct Tint {
+    int value, most;
+};
+
 struct Pass {
     const LightImage& image;
     const LightStyle& style;
@@ -41,7 +48,7 @@ struct Pass {
     const BorderWeights& border;
     const uint8_t* columns;  ///< BorderWeights::column of each 2 x 2 pixels
     std::array<Level, 256> levels;
-    std::array<uint8_t, 256> chromaMap;
+    std::array<Tint, 256> tints;
     std::array<int, 256> dark;
     const std::array<uint16_t, 3072>& divisors;
     int base, saturation;
@@ -64,16 +71,17 @@ uint8_t brighten(const Level& level, int gain) {
     return clampU8((((gain * level.tone) >> 14) * level.luma) >> 8);
 }
 
+/// One scale for both samples, or strong colours would turn into others where only one of them ends at its
+/// limit: red into orange, blue into cyan.
 template <bool blockGain>
 void scaleChroma(const Pass& pass, const Place& place, int gain, uint8_t& u, uint8_t& v) {
     if (pass.style.calmerChroma) gain = 256 + (((gain - 256) * place.dark) >> 10);
     int scale = (gain * pass.saturation) >> 5;
     if (blockGain) scale = (scale * place.colour + 512) >> 10;
-    const auto scaled = [&](uint8_t c) {
-        return clampU8((((pass.chromaMap[c] - 128) * scale + 128) >> 8) + 128);
-    };
-    u = scaled(u);
-    v = scaled(v);
+    const Tint &first = pass.tints[u], &second = pass.tints[v];
+    scale = std::min({scale, first.most, second.most});
+    u = static_cast<uint8_t>(((first.value * scale + 128) >> 8) + 128);
+    v = static_cast<uint8_t>(((second.value * scale + 128) >> 8) + 128);
 }
 
 /// Two rows of pixels; returns through the pointers the gains of their first pixels.
@@ -176,6 +184,16 @@ std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
     return levels;
 }
 
+std::array<Tint, 256> tintsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
+    std::array<Tint, 256> tints;
+    for (size_t i = 0; i < tints.size(); ++i) {
+        const int value = (mapped ? scene.chromaMap[i] : static_cast<int>(i)) - 128;
+        const int room = value > 0 ? 127 * 256 + 127 : 128 * 256 + 128;  // what still rounds to 127 or -128
+        tints[i] = {value, value == 0 ? INT_MAX : room / std::abs(value)};
+    }
+    return tints;
+}
+
 LightResult enhanceYuv(QcvParallelPool* pool, const LightImage& image, const _tag_KDLSCENEINFO& scene,
                        const LightGains& gains, const LightProgress& progress, LightBlocks blocks,
                        const LightStyle& style, decltype(kdlPyramidFilter_UYVY) measure) {
@@ -197,22 +215,19 @@ LightResult enhanceYuv(QcvParallelPool* pool, const LightImage& image, const _ta
     if (!columns || !rows) return Status::noMemory;
     for (int i = 0; i < image.width / 2; ++i) columns[i] = static_cast<uint8_t>(border.column(2 * i));
 
-    Pass pass{image,
-              style,
-              rows,
-              gains,
-              border,
-              columns.data(),
-              levels,
-              scene.chromaMap,
-              kdlDark_Region_Weight(scene.darkRegionMethod),
-              KdlDivTable(),
-              lightBase(scene.logLevel, (scene.targetLuma + 50) / 100),
-              scene.saturation,
-              light.factor};
-    if (style.plainLuma) {
-        for (size_t i = 0; i < 256; ++i) pass.chromaMap[i] = static_cast<uint8_t>(i);
-    }
+    const Pass pass{image,
+                    style,
+                    rows,
+                    gains,
+                    border,
+                    columns.data(),
+                    levels,
+                    tintsOf(scene, !style.plainLuma),
+                    kdlDark_Region_Weight(scene.darkRegionMethod),
+                    KdlDivTable(),
+                    lightBase(scene.logLevel, (scene.targetLuma + 50) / 100),
+                    scene.saturation,
+                    light.factor};
     return enhanceInSteps(pool, pass, progress);
 }
 
