@@ -1,4 +1,6 @@
 // Skin in single pictures: of given faces, and by colour alone.
+#include <algorithm>
+
 #include "skin/engine.h"
 #include "skin/face_region.h"
 #include "skin/toolkit/colours.h"
@@ -85,6 +87,7 @@ int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, const Msk
     if (faces->count < 1) return MSKD_NO_FACE;
     if (!engine || !image || !mask) return MSKD_NULL;
     if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
+    if (image->width < 1 || image->height < 1) return MSKD_NO_SCALE;
     if (!mask->data) {
         const MaskSize size = maskSizeFor(*faces, image->width, image->height);
         MSKD_TRY(engine->give(*mask, size.width, size.height));
@@ -103,10 +106,12 @@ int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, const Msk
 int64_t KSE_Image_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask) {
     if (!engine || !image || !mask) return MSKD_NULL;
     if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
+    if (image->width < 1 || image->height < 1) return MSKD_NO_SCALE;
     if (!mask->data) {
         int64_t n = 1;
         while (int64_t{image->width} * image->height / (n * n) > 262144) ++n;
-        MSKD_TRY(engine->give(*mask, image->width / n, image->height / n));
+        MSKD_TRY(engine->give(*mask, std::max<int64_t>(image->width / n, 1),
+                              std::max<int64_t>(image->height / n, 1)));
     } else if (!fits(*mask, *image) || mask->pitch != tov::roundUp(mask->width, 4)) {
         return MSKD_BAD_MASK;
     }

@@ -120,6 +120,12 @@ TEST(StillSkin, SaysWhatIsWrong) {
     EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &one, &wide), MSKD_BAD_MASK);
     EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &flat, &mask), MSKD_BAD_BLOCK);
     EXPECT_EQ(KSE_Image_AllSkinExtract(engine, &bgr, &mask), MSKD_UNSUPPORTED);
+    MskdImg nothing = image;
+    nothing.format = MSKD_I420;
+    nothing.width = 0;
+    MskdMsk given{};
+    EXPECT_EQ(KSE_Image_AllSkinExtract(engine, &nothing, &given), MSKD_NO_SCALE);
+    EXPECT_EQ(KSE_Image_SkinExtract(engine, &nothing, &one, &given), MSKD_NO_SCALE);
     EXPECT_EQ(KSE_Release(nullptr), 0);
 }
 
