@@ -70,10 +70,10 @@ TOV_API int32_t kfvideomskd_TranformMsk(PlatMemHandle memory, const MskdMyImg* i
 /* ---- turned images ---- */
 
 /*
- * The image in `destination` is replaced by a new one. Positive angles turn clockwise.
+ * A new image replaces the one in `destination`, which may be the source. Positive angles turn clockwise.
  * RotateImg takes a right angle when it is nearer than `tolerance`. Otherwise it also makes `map`, which
  * tells for each source pixel where it went, as pairs of 32-bit x and y; ReRotateImg brings back with it what
- * was found in the turned image.
+ * was found in the turned image, and takes an empty `destination`.
  */
 TOV_API int32_t kfvideomskd_rotate_clockwise_90(PlatMemHandle memory, const MskdMyImg* source,
                                                 MskdMyImg** destination);

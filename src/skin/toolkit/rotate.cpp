@@ -18,12 +18,10 @@ struct Turn {
     }
 };
 
-/// A new image in place of what `destination` holds.
-int32_t renew(PlatMemHandle memory, MskdMyImg** destination, int64_t width, int64_t height, int64_t depth,
-              int64_t channels) {
+/// Once everything is read: `destination` may hold the source itself.
+void replace(PlatMemHandle memory, MskdMyImg** destination, OwnImage& image) {
     kfvideomskd_ReleaseImg(memory, destination);
-    *destination = kfvideomskd_CreateImg(memory, width, height, depth, channels);
-    return *destination ? 0 : MSKD_NO_MEMORY;
+    *destination = image.release();
 }
 
 uint8_t* pixelOf(const MskdMyImg& image, int64_t x, int64_t y) {
@@ -37,12 +35,14 @@ int32_t transpose(PlatMemHandle memory, const MskdMyImg* source, MskdMyImg** des
     if (!source || !destination) return MSKD_INVALID;
     const MskdMyImg& s = *source;
     const int64_t width = sideways ? s.height : s.width, height = sideways ? s.width : s.height;
-    MSKD_TRY(renew(memory, destination, width, height, s.depth, s.channels));
+    OwnImage turned(memory, width, height, s.depth, s.channels);
+    if (!turned) return MSKD_NO_MEMORY;
     for (int64_t y = 0; y < height; ++y)
         for (int64_t x = 0; x < width; ++x) {
             const auto [sx, sy] = from(x, y);
-            std::memcpy(pixelOf(**destination, x, y), pixelOf(s, sx, sy), static_cast<size_t>(s.channels));
+            std::memcpy(pixelOf(*turned, x, y), pixelOf(s, sx, sy), static_cast<size_t>(s.channels));
         }
+    replace(memory, destination, turned);
     return 0;
 }
 
@@ -97,19 +97,19 @@ int32_t kfvideomskd_RotateImgClockwise(PlatMemHandle memory, const MskdMyImg* so
     const MskdMyImg& in = *source;
     int64_t width = 0, height = 0;
     kfvideomskd_GetRolledSize(in.width, in.height, angle, &width, &height);
-    MSKD_TRY(renew(memory, map, in.width, in.height, 32, 2));
-    MSKD_TRY(renew(memory, destination, width, height, in.depth, in.channels));
+    OwnImage turned(memory, width, height, in.depth, in.channels), way(memory, in.width, in.height, 32, 2);
+    if (!turned || !way) return MSKD_NO_MEMORY;
     const auto [c, s] = Turn(angle);
     const auto half = [](int64_t size) { return static_cast<double>(size - 1) * 0.5; };
     const auto offsetX = static_cast<float>(half(in.width) - half(width) * c - half(height) * s),
                offsetY = static_cast<float>(half(in.height) + half(width) * s - half(height) * c);
-    auto* const places = reinterpret_cast<__tag_point*>((*map)->data);
+    auto* const places = reinterpret_cast<__tag_point*>(way->data);
     for (int32_t y = 0; y < height; ++y) {
         for (int32_t x = 0; x < width; ++x) {
             const auto fx = static_cast<float>(x), fy = static_cast<float>(y);
             const auto sx = static_cast<int64_t>(c * fx + s * fy + offsetX + 0.5),
                        sy = static_cast<int64_t>(c * fy - s * fx + offsetY + 0.5);
-            uint8_t* const out = pixelOf(**destination, x, y);
+            uint8_t* const out = pixelOf(*turned, x, y);
             if (sx < 0 || sx >= in.width || sy < 0 || sy >= in.height) {
                 std::fill_n(out, in.channels, uint8_t{255});
                 continue;
@@ -118,6 +118,8 @@ int32_t kfvideomskd_RotateImgClockwise(PlatMemHandle memory, const MskdMyImg* so
             places[sy * in.width + sx] = {x, y};
         }
     }
+    replace(memory, destination, turned);
+    replace(memory, map, way);
     return 0;
 }
 

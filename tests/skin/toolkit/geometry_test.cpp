@@ -82,6 +82,13 @@ TEST(SkinGeometry, TurnedImagesComeBack) {
     EXPECT_EQ(turned->rows[9][3 * (29 - 6)], 40);
     ASSERT_EQ(kfvideomskd_rotate_unclockwise_90(nullptr, turned, &back), 0);
     for (int y = 0; y < 30; ++y) EXPECT_TRUE(std::equal(back->rows[y], back->rows[y] + 123, image->rows[y]));
+    // In place.
+    ASSERT_EQ(kfvideomskd_RotateImg(nullptr, back, 90, &back, &map, 5), 0);
+    EXPECT_TRUE(std::equal(back->data, back->data + back->size, turned->data));
+    ASSERT_EQ(kfvideomskd_RotateImg(nullptr, image.get(), 30, &turned, &map, 5), 0);
+    ASSERT_EQ(kfvideomskd_rotate_unclockwise_90(nullptr, back, &back), 0);
+    ASSERT_EQ(kfvideomskd_RotateImg(nullptr, back, 30, &back, &map, 5), 0);
+    EXPECT_TRUE(std::equal(back->data, back->data + back->size, turned->data));
     for (MskdMyImg** i : {&turned, &map, &back}) kfvideomskd_ReleaseImg(nullptr, i);
 }
 
