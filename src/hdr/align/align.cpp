@@ -1,5 +1,6 @@
 #include "hdr/align/align.h"
 
+#include "hdr/align/common_motion.h"
 #include "hdr/align/frame_motion.h"
 #include "hdr/align/match_table.h"
 #include "hdr/align/work_frames.h"
@@ -60,18 +61,20 @@ Status hdrAlign(HdrFrames& run, HdrAlignment& alignment) {
     TOV_TRY(brightenDark(dark, alignment.matchTable, brightened));
     TOV_TRY(track.match(run.pool, brightened.y.plane()));
 
+    const CornerMatches corners = matchedCorners(track);
     const std::optional<Perspective> fitted =
-        KME_RansacPerspective(matchedCorners(track).all(), run.workWidth, run.workHeight);
+        KME_RansacPerspective(corners.all(), run.workWidth, run.workHeight);
     if (!fitted) {
         alignment.rejected = true;
         return Status::ok;
     }
-    TOV_TRY(bringOnto(run.pool, brightened, *fitted, alignment.matched, alignment.valid));
-    TOV_TRY(bringOnto(run.pool, dark.work, *fitted, dark.work, alignment.valid));
+    const Perspective motion = simplestMotion(corners.all(), fitted);
+    TOV_TRY(bringOnto(run.pool, brightened, motion, alignment.matched, alignment.valid));
+    TOV_TRY(bringOnto(run.pool, dark.work, motion, dark.work, alignment.valid));
     alignment.rejected = !coversEnough(alignment.valid, run.workWidth, run.workHeight);
-    keepPoints(track, *fitted, run, alignment);
+    keepPoints(track, motion, run, alignment);
     hdr2FrameAnalyseFrame(dark);
-    return KME_Perspective_Grid(fitted->enlarged(kHdrScale), run.width, run.height, alignment.grid);
+    return KME_Perspective_Grid(motion.enlarged(kHdrScale), run.width, run.height, alignment.grid);
 }
 
 }  // namespace tov

@@ -7,8 +7,8 @@
 
 namespace tov {
 
-/// Finds features of the bright frame in the dark one, fits a perspective model to them and moves the dark
-/// working frame by it. Fills both working frames and the whole alignment.
+/// Finds features of the bright frame in the dark one and moves the dark working frame by the simplest motion
+/// that explains them: a shift, a turn or a perspective. Fills both working frames and the whole alignment.
 ///
 /// `rejected` says that the model can't be trusted: too few features fit one, or it leaves more than 5 % of
 /// the bright frame's width or 10 % of its height without a counterpart. That is no failure.

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "hdr/align/common_motion.h"
 #include "hdr/align/frame_motion.h"
 #include "hdr/align/warp_rows.h"
-#include "hdr/motion/common_motion.h"
 #include "hdr/motion/match_levels.h"
 #include "hdr/motion/registration.h"
 #include "mat/map_pixels.h"

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "support/fail.h"
+#include "support/hdr/sunlit_room.h"
 #include "support/hdr/two_frames.h"
 #include "support/pools.h"
 
@@ -49,6 +50,18 @@ TEST(HdrAlign, FindsATurnAndAShiftBetweenTwoExposures) {
         EXPECT_GE(partInPlace(two.run, moved), 0.95) << moved.degrees << " degrees";
         EXPECT_GT(two.run.alignment.pointCount, 50);
     }
+}
+
+/// Half of the room lies in the sun, where the bright frame has no corners.
+TEST(HdrAlign, HoldsWhereTheBrightFrameIsWhite) {
+    const scene::Exposure moved = {.light = 0.5, .dx = 12, .dy = -6};
+    const test::ManyFrames frames = test::sunlitRoom(800, 600, {{.light = 4}, moved});
+    TwoFrameRun run;
+    run.setSize(800, 600);
+    for (size_t i = 0; i < 2; ++i) run.frames[i].input = &frames.frames[i];
+    ASSERT_EQ(hdrAlign(run, run.alignment), Status::ok);
+    ASSERT_FALSE(run.alignment.rejected);
+    EXPECT_GE(partInPlace(run, moved), 0.95);
 }
 
 /// The mean difference inside the part that both frames show, away from its edges.

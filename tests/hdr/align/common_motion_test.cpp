@@ -1,4 +1,4 @@
-#include "hdr/motion/common_motion.h"
+#include "hdr/align/common_motion.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "hdr/motion/common_motion.h"
+#include "hdr/align/common_motion.h"
 
 #include <algorithm>
 #include <array>
@@ -86,6 +86,18 @@ bool isNoBetter(Matches matches, const Fit& fit, const Fit& simpler) {
 
 }  // namespace
 
+Perspective simplestMotion(Matches matches, const std::optional<Perspective>& perspective) {
+    std::array<Fit, 4> fits = {{{}, {}, {commonShift(matches), 2}, {}}};
+    if (perspective) {
+        fits[0] = {*perspective, 8};
+        fits[1] = {commonTurn(matches, *perspective), 3};
+    }
+    for (size_t i = perspective ? 0 : 2; i < 3; ++i)
+        if (!isNoBetter(matches, fits[i], fits[i + 1]))
+            return isNoBetter(matches, fits[i], {}) ? Perspective() : fits[i].motion;
+    return {};
+}
+
 std::optional<Perspective> commonMotion(Matches matches, int width, int height) {
     constexpr int kFound = 0, kTooFew = -2;
     std::array<std::array<float, kMostMatches>, 4> at{};
@@ -100,18 +112,9 @@ std::optional<Perspective> commonMotion(Matches matches, int width, int height) 
     const int32_t result = ::KME_RansacPerspective(
         work.data(), width, height, at[0].data(), at[1].data(), at[2].data(), at[3].data(),
         static_cast<int32_t>(matches.size()), linear, translation, projective);
-    if (result != kFound && result != kTooFew) return {};
-    // A few corners fit a perspective that is far off where there are none: the simplest motion that will do
-    // is best.
-    std::array<Fit, 4> fits = {{{}, {}, {commonShift(matches), 2}, {}}};
-    if (result == kFound) {
-        fits[0] = {Perspective::from(linear, translation, projective), 8};
-        fits[1] = {commonTurn(matches, fits[0].motion), 3};
-    }
-    for (size_t i = result == kFound ? 0 : 2; i < 3; ++i)
-        if (!isNoBetter(matches, fits[i], fits[i + 1]))
-            return isNoBetter(matches, fits[i], {}) ? Perspective() : fits[i].motion;
-    return Perspective();
+    if (result == kFound) return simplestMotion(matches, Perspective::from(linear, translation, projective));
+    if (result == kTooFew) return simplestMotion(matches, {});
+    return {};
 }
 
 }  // namespace tov
