@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 #include <new>
+#include <utility>
 
 #include "nn/graph/graph.h"
 
@@ -58,11 +59,15 @@ bool OclKernel::SetArg(uint32_t index, size_t size, const void* value) {
         arguments_[index].size = size;
         std::memcpy(arguments_[index].value, value, size);
     }
-    return clSetKernelArgBrio(kernel_, index, size, value) == CL_SUCCESS;
+    const bool taken = clSetKernelArgBrio(kernel_, index, size, value) == CL_SUCCESS;
+    refused_ = refused_ || !taken;
+    return taken;
 }
 
 bool OclKernel::SetGlobalSize(const int32_t work[5]) {
-    if (!unit_ || std::any_of(work, work + 5, [](int32_t w) { return w <= 0; })) return false;
+    if (std::exchange(refused_, false) || !unit_ ||
+        std::any_of(work, work + 5, [](int32_t w) { return w <= 0; }))
+        return false;
     spread(work, *unit_, global_);
     sized_ = true;
     return true;

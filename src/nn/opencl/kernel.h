@@ -24,7 +24,8 @@ class OclKernel {
     /// Kernel `index` of the program for an operator.
     bool Create(const char* operatorName, uint32_t index);
     bool SetArg(uint32_t index, size_t size, const void* value);
-    /// Sizes along width, height, depth, channels, images.
+    /// Sizes along width, height, depth, channels, images. False also after an argument that the device
+    /// refused: the kernel would run with the one before.
     bool SetGlobalSize(const int32_t work[5]);
     /// With a 0 the driver chooses, and where the size doesn't divide the global one or is too large for it.
     bool SetLocalSize(const int32_t local[3]);
@@ -58,7 +59,7 @@ class OclKernel {
     const ProgramPack* program_ = nullptr;
     const gpu::Parallelism* unit_ = nullptr;
     size_t global_[3] = {}, local_[3] = {};
-    bool sized_ = false, ownLocal_ = false;
+    bool sized_ = false, ownLocal_ = false, refused_ = false;
     std::vector<cl_kernel> variants_;
     Argument arguments_[48] = {};  ///< for the variants
 };

@@ -117,6 +117,8 @@ TEST(OclKernels, SayThatTheDeviceRefusesThem) {
     TovN_Ocl_CreateKernel(&slot, "relu", kFloat32);
     ASSERT_EQ(TovN_Ocl_SetWorkSize(&slot, 4, 4, 1, 1, 1), 0);
     EXPECT_EQ(TovN_Ocl_RunKernel(&slot), -1);  // without arguments
+    TovN_Ocl_SetArg(&slot, 3, "no");           // which is no memory
+    EXPECT_EQ(TovN_Ocl_SetWorkSize(&slot, 4, 4, 1, 1, 1), -1);
     TovN_Ocl_ReleaseKernel(&slot);
     EXPECT_EQ(TovN_Ocl_RunKernel(&slot), 0);
 }
