@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "hdr/images/upsample.h"
 #include "tovalin/toolkit/hdr_merge_kernels.h"
 
 using namespace tov;
@@ -92,26 +93,20 @@ void KME_BlendingImageYUYVOptInterleave_Line_calc_check_combineblock(uint16_t* l
 void UpscaleCalLine16s_Special(int16_t* line, int32_t x0, int32_t x1, int32_t row, int32_t phase,
                                const int16_t* map, int32_t width, int32_t height, int32_t pitch,
                                int32_t shift, uint32_t* allZero, uint32_t* positions, int32_t* count) {
-    const auto nodes = [&](int r) {
-        return BorderedNodes<int16_t>{map + int64_t{std::clamp(r, 0, height - 1)} * pitch};
-    };
+    const UpsampledRow<int16_t> values({map, width, height, ptrdiff_t{pitch} * 2}, row, phase,
+                                       static_cast<uint32_t>(shift));
+    values.write(line, x0, x1);
     Runs runs{positions};
     runs.open(x0);
     if (shift == 0) {
-        std::copy(map + int64_t{row} * pitch + x0, map + int64_t{row} * pitch + x1, line + x0);
         runs.segment(x0, std::all_of(line + x0, line + x1, [](int v) { return v == 0; }));
     } else {
-        const bool inside = row > 0 && row < height - 1;
+        const auto isZero = [&](int node) {
+            return ((1 << shift) - phase) * values.upper[node] + phase * values.lower[node] == 0;
+        };
         const int end = std::min(x1, (width - 1) << shift);
-        gridLine(line, x0, end,
-                 NodeRows<BorderedNodes<int16_t>>{nodes(inside ? row - 1 : row), nodes(row), phase}, shift, 0,
-                 runs);
-        const int last = end > x0 ? line[end - 1] : nodes(row).row[width - 1];
-        if (end < x1) {
-            const int from = std::max(end, x0);
-            std::fill(line + from, line + x1, static_cast<int16_t>(last));
-            if (last) runs.segment(from, false);
-        }
+        for (int x = x0; x < end; x = ((x >> shift) + 1) << shift)
+            runs.segment(x, isZero(x >> shift) && isZero((x >> shift) + 1));
     }
     runs.close(x1);
     *allZero = runs.allZero;

@@ -117,6 +117,8 @@ TEST(GridLine, ReadsMapsWithoutBorder) {
     EXPECT_EQ(line[39], 700) << "the last value goes on";
     EXPECT_EQ(find(0, 0, 0, 5), (std::vector<uint32_t>{0, 0, 5}));
     EXPECT_EQ(line[3], 160);
+    find(0, 0, 1, 8);
+    EXPECT_EQ(std::vector<int16_t>(line, line + 8), (std::vector<int16_t>{0, 0, 0, 40, 80, 120, 160, 80}));
 }
 
 TEST(GridLine, CountsBits) {
