@@ -1,6 +1,7 @@
 // Merges mosaics of 10 bits into the reference, sample by sample. The other frames have been moved onto it,
 // so that samples in one place have one colour.
 #include "hdr/merge/bands.h"
+#include "hdr/merge/cell_gains.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "platform/device.h"
@@ -19,6 +20,11 @@ struct MosaicMaps {
 
     explicit MosaicMaps(const KmeExpContext& c)
         : weights(c.cells), cols(c.blocks.frameGridCols), fusion(c.fusion) {}
+    /// Of a role's gains, with a value for each cell of 8 x 8 samples.
+    Plane<const int16_t> gains(HdrRole role) const {
+        return {fusion.fusionGrids[role].data(), fusion.gridWidth, fusion.gridHeight,
+                ptrdiff_t{fusion.gridWidth} * 2};
+    }
     bool areReady() const {
         const auto& w = weights.weightGrids;
         const auto& g = fusion.fusionGrids;
@@ -32,7 +38,7 @@ struct MosaicLines {
     std::array<int16_t*, 3> weights{}, gains{};
 
     Status create(int width) {
-        const int64_t line = int64_t{width} + 4;
+        const int64_t line = int64_t{width} + 8;  // whole cells
         memory = Buf<int16_t>::zeroed(6 * line);
         if (!memory) return Status::noMemory;
         for (int i = 0; i < 3; ++i) {
@@ -42,8 +48,7 @@ struct MosaicLines {
         }
         return Status::ok;
     }
-    void fill(const MosaicMaps& maps, int y, int x0, int x1) const {
-        const int width = maps.fusion.gridWidth, height = maps.fusion.gridHeight;
+    void fillWeights(const MosaicMaps& maps, int y, int x0, int x1) const {
         NoRuns none;
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
             const int16_t* const blocks =
@@ -51,15 +56,18 @@ struct MosaicLines {
             gridLine(weights[role], x0, x1,
                      NodeRows<BorderedNodes<int16_t>>{{blocks}, {blocks + maps.cols}, (y + 16) & 31}, 5, 16,
                      none);
-            const auto gainRow = [&](int r) {
-                return InnerNodes<int16_t>{
-                    maps.fusion.fusionGrids[role].data() + int64_t{std::clamp(r, 0, height - 1)} * width,
-                    width - 1};
+        }
+    }
+    void fillGains(const MosaicMaps& maps, int y, int x0, int x1) const {
+        NoRuns none;
+        const int below = (y + 4) >> 3;
+        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+            const Plane<const int16_t> grid = maps.gains(role);
+            const auto row = [&](int r) {
+                return InnerNodes<int16_t>{grid.row(std::clamp(r, 0, grid.height - 1)), grid.width - 1};
             };
-            const int below = (y + 4) >> 3;
             gridLine(gains[role], x0, x1,
-                     NodeRows<InnerNodes<int16_t>>{gainRow(below - 1), gainRow(below), (y + 4) & 7}, 3, 4,
-                     none);
+                     NodeRows<InnerNodes<int16_t>>{row(below - 1), row(below), (y + 4) & 7}, 3, 4, none);
         }
     }
 };
@@ -109,14 +117,20 @@ Status fuse(QcvParallelPool* pool, const MosaicMaps& maps, const int32_t* recipr
     const Plane<uint16_t>& out = mosaics[kReference];
     std::array<MosaicLines, kBands> lines;
     for (MosaicLines& l : lines) TOV_TRY(l.create(out.width));
+    std::array<CellGains, 3> gains;
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        TOV_TRY(gains[role].create(pool, mosaics[role], maps.gains(role), kBlack));
     const int left = clampTo(box.left, 0, out.width), right = clampTo(box.right, left, out.width);
-    forBands(pool, out.height, bands(kBands), [&](int first, int end, int band) {
+    forBands(pool, out.height, evenBands(kBands), [&](int first, int end, int band) {
         const MosaicLines& l = lines[static_cast<size_t>(band)];
         for (int y = first; y < end; ++y) {
             uint16_t* const row = out.row(y);
             const bool inside = y >= box.top && y < box.bottom;
+            // Before either of the two rows is written.
+            for (size_t role = 0; role < 3 && y % 2 == 0; ++role)
+                gains[role].fill(mosaics[role], y, left, right, l.gains[role]);
             if (inside) {
-                l.fill(maps, y, left, right);
+                l.fillWeights(maps, y, left, right);
                 mergeRow(reciprocals, l, {mosaics[0].row(y), mosaics[1].row(y), mosaics[2].row(y)}, left,
                          right, row);
             }
@@ -190,7 +204,8 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
         if (!reports.goesOn(y)) return TOV_OVER_TIME;
         const int row = y - rect[1];
-        lines.fill(maps, row, 0, width);
+        lines.fillWeights(maps, row, 0, width);
+        lines.fillGains(maps, row, 0, width);
         toneGainLine({c.gain, c.tone.toneGainTable.data()}, row, right, gain.data());
         // Beside the rectangle samples stay as bright as they are.
         std::fill_n(gain.data(), left, uint16_t{1024});

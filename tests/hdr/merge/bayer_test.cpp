@@ -78,6 +78,29 @@ TEST(Mosaic, KeepsColoursWhereOneOfThemIsBurntOut) {
     }
 }
 
+/// Shadows get four times their light, beside what stays as it is. The edge runs through a cell, whose gain
+/// suits neither side.
+TEST(Mosaic, DrawsNoRimsAlongEdges) {
+    constexpr int kEdge = 44, kShadow = 100, kSun = 600;
+    Mosaics m;
+    KmeExpContext& c = *m.scene.context;
+    auto* const samples = reinterpret_cast<uint16_t*>(m.scene.frames[0].pixels.data());
+    for (int i = 0; i < kWidth * kHeight; ++i)
+        samples[i] = static_cast<uint16_t>(64 + (i % kWidth < kEdge ? kShadow : kSun));
+    for (int i = 0; i < c.fusion.gridWidth * c.fusion.gridHeight; ++i) {
+        const int left = i % c.fusion.gridWidth * 8;
+        c.fusion.fusionGrids[kReference][i] = left + 8 <= kEdge ? 512
+                                              : left < kEdge ? 128 * (4 * kShadow + kSun) / (kShadow + kSun)
+                                                             : 128;
+    }
+    ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
+    for (int y : {20, 21})
+        for (int x = 24; x < 72; ++x) {
+            const int light = x < kEdge ? 4 * kShadow : kSun;
+            EXPECT_NEAR(m.at(x, y), 64 + light, light / 20) << x;
+        }
+}
+
 TEST(Mosaic, SetsTheToneByBands) {
     Mosaics m;
     KmeExpContext& c = *m.scene.context;
