@@ -420,6 +420,12 @@ void windows(Cases& cases) {
                                             return t.k(0, p.c, i / 5, 0, i % 5) *
                                                    t.a(i / 5, p.y, p.x - 1 + i % 5);
                                         })));
+    // A factor for each channel, where the window is as large as the plane.
+    cases.net<kConv>("ConvOfSinglePixels")
+        .takes({{1, 4, 1, 1, 1}})
+        .constants({weights({4, 1, 1, 1, 1}), vector(4)})
+        .with([](auto& op) { op.num_output = op.group = 4, op.bias_term = 1; })
+        .gives({{1, 4, 1, 1, 1}}, GIVES(t.k(1, p.c) + t.k(0, p.c) * t.a(p)));
     // Graphs of the vector back end have the weights in another order where groups have several inputs.
     cases.net<kDeConv>("DeConv")
         .takes({{1, 2, 3, 5, 1}})

@@ -56,12 +56,15 @@ bool hasOwnPads(const Call& c) {
            });
 }
 
+/// Windows of one pixel, whose weights lie in an order of their own.
+bool takesPixels(const ConvOp& op) { return op.kernel_h == 1 && op.kernel_w == 1; }
+
 /// A kernel for each channel that covers its whole plane with the border.
 bool coversAll(const Call& c) {
     const auto& op = c.record<ConvOp>();
     const auto size = [](int32_t x) { return static_cast<uint32_t>(x); };
     const int32_t* const in = c.in().dims;
-    return op.group == size(in[1]) && op.group == size(c.out().dims[1]) &&
+    return !takesPixels(op) && op.group == size(in[1]) && op.group == size(c.out().dims[1]) &&
            size(op.pad_left + in[3] + op.pad_right) == op.kernel_w &&
            size(op.pad_top + in[2] + op.pad_bottom) == op.kernel_h && op.dilation_h == 1 &&
            op.dilation_w == 1;
@@ -119,7 +122,7 @@ struct Conv : BorderedKernel<ConvState> {
         const auto& op = c.record<ConvOp>();
         if (!fits(c)) return NetStatus::invalid;
         NN_TRY(ensureSlopes(c, 2, op.activation));
-        if (op.kernel_h == 1 && op.kernel_w == 1) NN_TRY(turnPixelWeights(c));
+        if (takesPixels(op)) NN_TRY(turnPixelWeights(c));
         return convertConstants(c, 1);
     }
     static NetStatus plan(const Call& c) {
@@ -147,7 +150,7 @@ struct Conv : BorderedKernel<ConvState> {
         Arguments a(c, s.stage);
         a.planes(border.source(c)).planes(c.out());
         const int32_t out = c.out().dims[1], in = c.in().dims[1] / static_cast<int32_t>(op.group);
-        if (op.kernel_h == 1 && op.kernel_w == 1) {
+        if (takesPixels(op)) {
             a.constant(c.constant(), in, out);
         } else {
             a.constant(c.constant(), out, in, int64_t{op.kernel_h} * op.kernel_w);
@@ -169,7 +172,7 @@ struct ConvWeightInput : Operator {
         const int32_t* const w = c.in(1).dims;
         const bool same =
             static_cast<uint32_t>(w[2]) == op.kernel_h && static_cast<uint32_t>(w[3]) == op.kernel_w;
-        if (!fits(c) || !same || (op.kernel_h == 1 && op.kernel_w == 1)) return NetStatus::invalid;
+        if (!fits(c) || !same || takesPixels(op)) return NetStatus::invalid;
         takeAsOneImage(c);
         if (c.constants() == 0) {
             NN_TRY(appendVector(c, c.out().dims[1], [](const Call&, int32_t) { return 0.0f; }));
