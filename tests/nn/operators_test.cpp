@@ -636,6 +636,12 @@ double luma(const Tensors& t, int y, int x) {
 double chromaU(const Tensors& t, int y, int x) { return 128 + 0.564 * (t.a(2, y, x) - luma(t, y, x)); }
 double chromaV(const Tensors& t, int y, int x) { return 128 + 0.713 * (t.a(0, y, x) - luma(t, y, x)); }
 
+/// The chroma of a pixel in a picture of 5 x 7. Such ones bring whole pairs only: the last row and column
+/// share what is before them.
+int oddChroma(const Place& p, int row, int pair) {
+    return 35 + std::min(p.y / 2, 1) * row + std::min(p.x / 2, 2) * pair;
+}
+
 /// Pictures of 4 x 6 pixels, in tensors of two planes or one. On OpenCL devices tensors hold no bytes.
 void pictures(Cases& cases) {
     constexpr double kAnything = std::numeric_limits<double>::quiet_NaN();
@@ -654,6 +660,22 @@ void pictures(Cases& cases) {
         .takes({yuv})
         .gives({rgb}, GIVES([&] {
                    const int i = 24 + p.y / 2 * 3 + p.x / 2;
+                   return colour(p.c, t.a(0, p.y, p.x), t[i + 6], t[i]);
+               }()));
+    const Shape oddYuv{1, 2, 5, 7, 1}, oddRgb{1, 3, 5, 7, 1};
+    cases.net<kNV21ToRGB>("OddNV21ToRGB")
+        .types(kU8, kU8, TOVN_LAYOUT_NV21)
+        .takes({oddYuv})
+        .gives({oddRgb}, GIVES([&] {
+                   const int i = oddChroma(p, 7, 2);
+                   return colour(p.c, t.a(0, p.y, p.x), t[i + 1], t[i]);
+               }()))
+        .butNotOn({kOpenCl});
+    cases.net<kYV12ToRGB>("OddYV12ToRGB")
+        .types(kU8, kU8, TOVN_LAYOUT_YV12)
+        .takes({oddYuv})
+        .gives({oddRgb}, GIVES([&] {
+                   const int i = oddChroma(p, 3, 1);
                    return colour(p.c, t.a(0, p.y, p.x), t[i + 6], t[i]);
                }()));
     cases.net<kI420ToRGB>("I420ToRGB")

@@ -121,9 +121,11 @@ NetStatus convertToRgb(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvL
     const Rgb<T> rgb(tensor<T>(out), order);
     const auto yuv = pictureIn(in, layout, rgb.h, rgb.w);
     if (!yuv.luma) return NetStatus::badShape;
+    // Where sides are odd, the last pixels have no chroma of their own.
+    const int lastX = rgb.w / 2 * 2 - 1, lastY = rgb.h / yuv.rowsPerChroma * yuv.rowsPerChroma - 1;
     for (int y = 0; y < rgb.h; ++y) {
         for (int x = 0; x < rgb.w; ++x) {
-            const ptrdiff_t chroma = yuv.chromaAt(x, y);
+            const ptrdiff_t chroma = yuv.chromaAt(std::min(x, lastX), std::min(y, lastY));
             toRgb(yuv.y(x, y), yuv.u[chroma], yuv.v[chroma], rgb, static_cast<ptrdiff_t>(y) * rgb.w + x);
         }
     }

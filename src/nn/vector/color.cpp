@@ -1,5 +1,8 @@
 #include "nn/vector/color.h"
 
+#include <algorithm>
+
+#include "base/independent.h"
 #include "nn/vector/images.h"
 #include "nn/vector/slots.h"
 
@@ -23,34 +26,39 @@ struct Rgb {
     T *r, *g, *b;
 };
 
-void convert(float y, float u, float v, const Rgb<float>& out, int x) {
+/// Pixels are rounded in groups of eight, and in another way in what is left of a row.
+void convert(float y, float u, float v, bool grouped, const Rgb<float>& out, int x) {
+    const float greenU = u * 0.34414f, greenV = v * 0.71414f;
     out.r[x] = v * 1.402f + y;
-    out.g[x] = y - u * 0.34414f - v * 0.71414f;
+    out.g[x] = grouped ? y - greenU - greenV : y - (greenV + greenU);
     out.b[x] = u * 1.772f + y;
 }
 
 /// The same factors with 16 bits after the point.
-void convert(float y, float u, float v, const Rgb<uint8_t>& out, int x) {
+void convert(float y, float u, float v, bool, const Rgb<uint8_t>& out, int x) {
     constexpr float kOne = 65536;
     out.r[x] = toByte((y * kOne + v * 91881.0f) / kOne + 0.5f);
     out.g[x] = toByte((y * kOne - u * 22544.0f - v * 46793.0f) / kOne + 0.5f);
     out.b[x] = toByte((y * kOne + u * 116130.0f) / kOne + 0.5f);
 }
 
-/// Two neighbouring pixels share their chroma.
+/// Two neighbouring pixels share their chroma. There is none for a last one without partner: it takes that of
+/// the pair before.
 template <class T>
 void convertRow(const uint8_t* luma, const uint8_t* u, const uint8_t* v, ptrdiff_t step, int width,
                 const Rgb<T>& out) {
-    const auto pixel = [&](int x) {
-        const ptrdiff_t i = x / 2 * step;
-        convert(luma[x], static_cast<float>(u[i] - 128), static_cast<float>(v[i] - 128), out, x);
+    const int grouped = width / 8 * 8;
+    const auto pixel = [&](int x, int pair) {
+        const ptrdiff_t i = pair * step;
+        convert(luma[x], static_cast<float>(u[i] - 128), static_cast<float>(v[i] - 128), x < grouped, out, x);
     };
-    int x = 0;
-    for (; x + 2 <= width; x += 2) {
-        pixel(x);
-        pixel(x + 1);
+    const int pairs = width / 2;
+    TOV_INDEPENDENT
+    for (int i = 0; i < pairs; ++i) {
+        pixel(2 * i, i);
+        pixel(2 * i + 1, i);
     }
-    if (x < width) pixel(x);
+    if (width % 2) pixel(width - 1, pairs - 1);
 }
 
 /// Which routine refuses a layout, and which of its callers passes that on.
@@ -62,7 +70,7 @@ struct Lines {
     const char* failedText;
 };
 
-/// Rows are converted in pairs, as they share their chroma: a last one without partner stays as it is.
+/// Rows share their chroma in pairs, too. Pictures of one row or column have none, and aren't converted.
 template <class T>
 NetStatus convertAll(TovN_Net_Stru* net, uint32_t offset, uint32_t layoutA, uint32_t layoutB,
                      const Lines& l) {
@@ -78,11 +86,12 @@ NetStatus convertAll(TovN_Net_Stru* net, uint32_t offset, uint32_t layoutA, uint
     }
     const bool fits = in && out && in.n == out.n && in.c == 2 && out.c == 3 && in.h == out.h && in.w == out.w;
     if (!fits) return NetStatus::invalid;
+    if (out.h < 2 || out.w < 2) return NetStatus::ok;
     const Chroma chroma = chromaOf(blob->layout, in);
     const int red = op.channel_order == 0 ? 0 : 2;
     for (int n = 0; n < out.n; ++n) {
-        for (int y = 0; y < out.h / 2 * 2; ++y) {
-            const uint8_t* const row = &in.at(n, 1, y / 2, 0);
+        for (int y = 0; y < out.h; ++y) {
+            const uint8_t* const row = &in.at(n, 1, std::min(y / 2, out.h / 2 - 1), 0);
             convertRow<T>(&in.at(n, 0, y, 0), row + chroma.u, row + chroma.v, chroma.step, out.w,
                           {&out.at(n, red, y, 0), &out.at(n, 1, y, 0), &out.at(n, 2 - red, y, 0)});
         }

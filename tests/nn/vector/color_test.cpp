@@ -67,6 +67,21 @@ TEST(VectorColor, TakesChromaFromItsPixels) {
         }
 }
 
+/// What is left of a row by groups of eight has both parts of green's chroma added up first.
+TEST(VectorColor, KeepsTheOrderOfItsSums) {
+    const std::vector<uint8_t> in = noise<uint8_t>(56, 0, 255);
+    OneOperator<ColorOp> net;
+    net.input<uint8_t>({1, 2, 2, 14}, in).layout = TOVN_LAYOUT_NV12;
+    net.output<float>({1, 3, 2, 14});
+    ASSERT_EQ(net.run(kPairs), NetStatus::ok);
+    const auto out = net.result<float>();
+    for (size_t x = 0; x < 14; ++x) {
+        const float y = in[x], u = static_cast<float>(in[28 + x / 2 * 2] - 128) * 0.34414f,
+                    v = static_cast<float>(in[29 + x / 2 * 2] - 128) * 0.71414f;
+        EXPECT_EQ(out[28 + x], x < 8 ? (y - u) - v : y - (v + u)) << x;
+    }
+}
+
 TEST(VectorColor, RefusesOtherLayoutsAndOrders) {
     converted<uint8_t>(TOVN_LAYOUT_I420, 1, 1, 1, 0, NetStatus::unsupported);
     converted<uint8_t>(TOVN_LAYOUT_NV21, 1, 1, 1, 2, NetStatus::unsupported);
