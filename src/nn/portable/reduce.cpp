@@ -148,15 +148,18 @@ NetStatus reduction(TovN_Net_Stru* net, ReductionOp& op) {
     if (op.reduce_op != kMean && op.reduce_op != kSum && !(channels && op.reduce_op == kMaximum)) {
         return refuse("Sub, Mul, Div Unsupported yet!", NetStatus::invalid);
     }
-    const bool fits = in.n == out.n && (channels ? out.volume == in.volume : out.c == in.c);
+    const bool fits = in.n == out.n && (channels ? out.volume == in.volume : out.c == in.c && out.d == in.d);
     if (!fits) return NetStatus::badShape;
     if (channels) {
         reduceChannels(op.reduce_op, in, out);
         return NetStatus::ok;
     }
     forChannels(in, [&](int n, int c) {
-        const float sum = sumOf(in.planeAt(n, c), in.plane);
-        *out.planeAt(n, c) = op.reduce_op == kMean ? sum / static_cast<float>(in.plane) : sum;
+        for (int d = 0; d < in.d; ++d) {
+            const float sum = sumOf(in.planeAt(n, c) + d * in.plane, in.plane);
+            out.planeAt(n, c)[d * out.plane] =
+                op.reduce_op == kMean ? sum / static_cast<float>(in.plane) : sum;
+        }
     });
     return NetStatus::ok;
 }
