@@ -216,6 +216,11 @@ void arranged(Cases& cases) {
         .takes({{1, 6, 3, 4, 1}})
         .with([](auto& op) { op.group = 2; })
         .gives({{1, 6, 3, 4, 1}}, GIVES(t.a(p.c % 2 * 3 + p.c / 2, p.y, p.x)));
+    cases.net<kShuffChannel>("ShuffChannelInSections")
+        .takes({{1, 12, 3, 4, 1}})
+        .with([](auto& op) { op.group = op.batches = 2, op.channels_per_group = 3; })
+        .gives({{1, 12, 3, 4, 1}}, GIVES(t.a(p.c / 6 * 6 + p.c % 2 * 3 + p.c % 6 / 2, p.y, p.x)))
+        .butNotOn({kNeon});
     cases.net<kTile>("Tile")
         .takes({{1, 3, 2, 4, 1}})
         .with([](auto& op) { op.repeats[0] = op.repeats[1] = 1, op.repeats[2] = 3, op.repeats[3] = 2; })

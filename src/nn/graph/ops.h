@@ -711,7 +711,7 @@ struct ShuffChannelOp : TovN_Op_Stru {
     uint32_t group = 1;
     uint8_t unused0[8];
     int32_t channels_per_group;
-    int32_t batches;
+    int32_t batches;  ///< sections of so many groups; 0: one, with all channels
     uint8_t unused1[24];
 };
 static_assert(sizeof(ShuffChannelOp) == 76);

@@ -286,6 +286,19 @@ NetStatus dealChannels(const View& in, const View& out, int groups, int perGroup
     return NetStatus::ok;
 }
 
+/// Neighbouring channels as images of their own, without data if there aren't as many.
+View sections(const View& v, int count, int64_t channels) {
+    const bool fits =
+        count > 0 && channels > 0 && channels <= int64_t{v.size[kAxisN]} * v.size[kAxisC] / count;
+    if (!fits) return {};
+    View cut = v;
+    cut.size[kAxisN] = count;
+    cut.size[kAxisC] = static_cast<int>(channels);
+    cut.step[kAxisN] = channels * v.step[kAxisC];
+    return cut;
+}
+
+/// The record may have the channels in several sections, each of which is dealt out by itself.
 NetStatus shuffChannel(TovN_Net_Stru* net, ShuffChannelOp& op) {
     if (!holds<float>(bottom(net, op))) return kSkipped;
     const View in = view(bottom(net, op)), out = view(top(net, op));
@@ -295,7 +308,8 @@ NetStatus shuffChannel(TovN_Net_Stru* net, ShuffChannelOp& op) {
         op.channels_per_group = in.size[kAxisC] / groups;
         op.batches = 1;
     }
-    return dealChannels(in.part(kAxisN, 0, op.batches), out.part(kAxisN, 0, op.batches), groups,
+    const int64_t section = int64_t{groups} * op.channels_per_group;
+    return dealChannels(sections(in, op.batches, section), sections(out, op.batches, section), groups,
                         op.channels_per_group);
 }
 
