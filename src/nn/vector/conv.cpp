@@ -29,6 +29,7 @@ struct Shape {
     int64_t weights;              ///< of one group
     Window window;
     Mapping maps;
+    bool coversImage;  ///< a large window that sees all of it, and no pads
 
     template <class T>
     NetStatus read(const char* routine, const ConvOp& op, const Tensor<T>& in, const Tensor<T>& out) {
@@ -53,6 +54,9 @@ struct Shape {
             reaches(in.w, op.pad_left, op.pad_right, window.width, window.dilationX, window.strideX, out.w);
         if (!fits) return NetStatus::invalid;
         weights = int64_t{mapsIn} * mapsOut * window.taps();
+        constexpr int kLarge = 8;
+        coversImage = window.height >= kLarge && window.width >= kLarge && window.height == in.h &&
+                      window.width == in.w && !op.pad_top && !op.pad_left && !op.pad_bottom && !op.pad_right;
         return NetStatus::ok;
     }
 
@@ -125,21 +129,17 @@ class FloatConvolution {
         }
         const FloatKernel* const kernel = floatKernel(op_, shape_.maps);
         for (int n = 0; n < in_.n; ++n) {
-            const bool once = shape_.maps == kEach && (kernel || coversImage());
+            const bool once = shape_.maps == kEach && (kernel || shape_.coversImage);
             for (int g = 0; g < (once ? 1 : shape_.groups); ++g) {
-                NN_TRY(kernel ? runKernel(*kernel, n, g) : coversImage() ? runWhole(n, g) : runAny(n, g));
+                NN_TRY(kernel               ? runKernel(*kernel, n, g)
+                       : shape_.coversImage ? runWhole(n, g)
+                                            : runAny(n, g));
             }
         }
         return activate(net_, op_, op_.activation, out_, kActivationLog);
     }
 
   private:
-    bool coversImage() const {
-        constexpr int kLarge = 8;
-        const Window& w = shape_.window;
-        return w.height >= kLarge && w.width >= kLarge && w.height == in_.h && w.width == in_.w &&
-               out_.h == 1 && out_.w == 1 && w.top == 0 && w.left == 0;
-    }
     const float* weights(int g) const { return weights_.data + g * shape_.weights; }
     const float* bias(int g) const { return bias_ ? bias_ + g * shape_.mapsOut : nullptr; }
     const float* input(int n, int g) const { return in_.planeAt(n, g * shape_.mapsIn); }
@@ -207,7 +207,7 @@ class ByteConvolution {
         }
         shape_.window.outside = static_cast<float>(portable::zeroOf<uint8_t>(bottom(net_, op_)));
         const ByteKernel* const kernel = byteKernel(op_, shape_.maps);
-        if (!kernel && !coversImage()) return runAny();
+        if (!kernel && !(shape_.coversImage && shape_.maps == kEach)) return runAny();
         for (int n = 0; n < in_.n; ++n) {
             NN_TRY(kernel ? runKernel(*kernel, n) : runWhole(n));
         }
@@ -215,13 +215,6 @@ class ByteConvolution {
     }
 
   private:
-    bool coversImage() const {
-        constexpr int kLarge = 8;
-        const Window& w = shape_.window;
-        return shape_.maps == kEach && w.height >= kLarge && w.width >= kLarge && w.height == in_.h &&
-               w.width == in_.w && !op_.pad_top && !op_.pad_left && !op_.pad_bottom && !op_.pad_right;
-    }
-
     NetStatus runKernel(const ByteKernel& kernel, int n) const {
         const bool each = shape_.maps == kEach;
         const int from = each ? in_.c : shape_.mapsIn, to = each ? out_.c : shape_.mapsOut;
