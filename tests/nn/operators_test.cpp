@@ -712,6 +712,23 @@ void pictures(Cases& cases) {
                    const int i = oddChroma(p, 3, 1);
                    return colour(p.c, t.a(0, p.y, p.x), t[i + 6], t[i]);
                }()));
+    cases.net<kCropResizeI420ToRGB>("OddCropResizeI420ToRGB")
+        .types(kU8, kU8, TOVN_LAYOUT_I420)
+        .takes({oddYuv})
+        .with([](auto& op) { op.crop_h = op.out_h = 5, op.crop_w = op.out_w = 7, op.resize_mode = 1; })
+        .gives({oddRgb}, GIVES([&] {
+                   const int i = oddChroma(p, 3, 1);
+                   return colour(p.c, t.a(0, p.y, p.x), t[i], t[i + 6]);
+               }()));
+    cases.net<kRGBToI420>("OddRGBToI420")
+        .types(kU8, kU8, TOVN_LAYOUT_I420)
+        .takes({oddRgb})
+        .gives({oddYuv}, GIVES([&] {
+                   const int i = 7 * p.y + p.x, sample = i % 6;
+                   if (p.c == 0) return luma(t, p.y, p.x);
+                   if (i >= 12) return kAnything;
+                   return (i < 6 ? chromaU : chromaV)(t, sample / 3 * 2 + 1, sample % 3 * 2 + 1);
+               }()));
     cases.net<kI420ToRGB>("I420ToRGB")
         .types(kU8, kU8, TOVN_LAYOUT_I420)
         .takes({yuv})

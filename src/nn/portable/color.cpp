@@ -11,6 +11,10 @@
 namespace tov::nn::portable {
 namespace {
 
+struct Size {
+    int w, h;
+};
+
 /// Where the samples of a YUV picture lie, for a pixel (x, y) of its luma.
 struct Yuv {
     uint8_t *luma, *u, *v;
@@ -22,6 +26,8 @@ struct Yuv {
     ptrdiff_t chromaAt(int x, int y) const {
         return y / rowsPerChroma * chromaPitch + static_cast<ptrdiff_t>(x / 2) * chromaStep;
     }
+    /// The pixels of a picture that have chroma: where sides are odd, the last ones have none.
+    Size coloured(int w, int h) const { return {w / 2 * 2, h / rowsPerChroma * rowsPerChroma}; }
 };
 
 /// A picture of h x w pixels without gaps. Rows of packed ones have `bytes` bytes.
@@ -113,6 +119,7 @@ Yuv pictureIn(const TovN_Blob_Stru* blob, YuvLayout layout, int h, int w) {
     return last < t.data + t.item ? yuv : Yuv{};
 }
 
+/// Pixels without chroma take that before them.
 template <class T>
 NetStatus convertToRgb(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvLayout layout,
                        uint32_t order) {
@@ -121,11 +128,10 @@ NetStatus convertToRgb(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvL
     const Rgb<T> rgb(tensor<T>(out), order);
     const auto yuv = pictureIn(in, layout, rgb.h, rgb.w);
     if (!yuv.luma) return NetStatus::badShape;
-    // Where sides are odd, the last pixels have no chroma of their own.
-    const int lastX = rgb.w / 2 * 2 - 1, lastY = rgb.h / yuv.rowsPerChroma * yuv.rowsPerChroma - 1;
+    const Size coloured = yuv.coloured(rgb.w, rgb.h);
     for (int y = 0; y < rgb.h; ++y) {
         for (int x = 0; x < rgb.w; ++x) {
-            const ptrdiff_t chroma = yuv.chromaAt(std::min(x, lastX), std::min(y, lastY));
+            const ptrdiff_t chroma = yuv.chromaAt(std::min(x, coloured.w - 1), std::min(y, coloured.h - 1));
             toRgb(yuv.y(x, y), yuv.u[chroma], yuv.v[chroma], rgb, static_cast<ptrdiff_t>(y) * rgb.w + x);
         }
     }
@@ -141,11 +147,13 @@ NetStatus convertToYuv(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvL
     const Rgb<T> rgb(tensor<T>(in), order);
     const auto yuv = pictureIn(out, layout, rgb.h, rgb.w);
     if (!yuv.luma) return NetStatus::badShape;
+    const Size coloured = yuv.coloured(rgb.w, rgb.h);
     for (int y = 0; y < rgb.h; ++y) {
         for (int x = 0; x < rgb.w; ++x) {
             const ptrdiff_t i = static_cast<ptrdiff_t>(y) * rgb.w + x, chroma = yuv.chromaAt(x, y);
             const YuvPixel pixel = toYuv(rgb.r[i], rgb.g[i], rgb.b[i]);
             yuv.y(x, y) = pixel.y;
+            if (x >= coloured.w || y >= coloured.h) continue;
             yuv.u[chroma] = pixel.u;
             yuv.v[chroma] = pixel.v;
         }
@@ -230,12 +238,14 @@ NetStatus cropResizeToRgb(TovN_Net_Stru* net, CropResizeToRGBOp& op) {
     }
     const uint8_t* const luma = &yuv.y(left, up);
     const ptrdiff_t chroma = yuv.chromaAt(left, up);
+    const int lastX = in.w / 2 - 1 - left / 2, lastY = in.h / 2 - 1 - up / 2;
+    const auto chromaSample = [&](const uint8_t* plane, int x, int y) {
+        return tables.halfSample(plane + chroma, yuv.chromaPitch, x, y, lastX, lastY);
+    };
     for (int y = 0; y < rgb.h; ++y) {
         for (int x = 0; x < rgb.w; ++x) {
-            toRgb(tables.sample(luma, yuv.lumaPitch, x, y),
-                  tables.sample(yuv.u + chroma, yuv.chromaPitch, x, y, true),
-                  tables.sample(yuv.v + chroma, yuv.chromaPitch, x, y, true), rgb,
-                  static_cast<ptrdiff_t>(y) * rgb.w + x);
+            toRgb(tables.sample(luma, yuv.lumaPitch, x, y), chromaSample(yuv.u, x, y),
+                  chromaSample(yuv.v, x, y), rgb, static_cast<ptrdiff_t>(y) * rgb.w + x);
         }
     }
     return NetStatus::ok;

@@ -35,18 +35,25 @@ class CropTables {
     Entry& column(int x) const { return memory_[x]; }
     Entry& row(int y) const { return memory_[rows_ + y]; }
 
-    /// Pixel (x, y) from a window whose first sample is at `plane`. Halved sizes are those of chroma planes.
-    uint8_t sample(const uint8_t* plane, ptrdiff_t pitch, int x, int y, bool halved = false) const {
-        const Entry &c = column(x), &r = row(y);
-        const uint8_t *const upper = plane + (r.lo >> halved) * pitch, *const lower =
-                                                                           plane + (r.hi >> halved) * pitch;
-        const int lo = c.lo >> halved, hi = c.hi >> halved;
-        return clampU8(interpolate(interpolate(upper[lo], upper[hi], c.fraction, kCropBits),
-                                   interpolate(lower[lo], lower[hi], c.fraction, kCropBits), r.fraction,
-                                   kCropBits));
+    /// Pixel (x, y) from a window whose first sample is at `plane`.
+    uint8_t sample(const uint8_t* plane, ptrdiff_t pitch, int x, int y) const {
+        return blend(plane, pitch, column(x), row(y));
+    }
+    /// The same from a plane of half the size, which ends at sample (lastX, lastY) from there.
+    uint8_t halfSample(const uint8_t* plane, ptrdiff_t pitch, int x, int y, int lastX, int lastY) const {
+        const auto half = [](const Entry& e, int last) {
+            return Entry{std::min(e.lo / 2, last), std::min(e.hi / 2, last), e.fraction};
+        };
+        return blend(plane, pitch, half(column(x), lastX), half(row(y), lastY));
     }
 
   private:
+    static uint8_t blend(const uint8_t* plane, ptrdiff_t pitch, const Entry& c, const Entry& r) {
+        const uint8_t *const upper = plane + r.lo * pitch, *const lower = plane + r.hi * pitch;
+        return clampU8(interpolate(interpolate(upper[c.lo], upper[c.hi], c.fraction, kCropBits),
+                                   interpolate(lower[c.lo], lower[c.hi], c.fraction, kCropBits), r.fraction,
+                                   kCropBits));
+    }
     static void fill(uint32_t mode, int size, int count, Entry* table) {
         const float scale = resizeScale(size, count, false);
         if (mode == kCropBilinear) return resizeTable(size, count, scale, true, kCropBits, table);
