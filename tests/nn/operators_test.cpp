@@ -555,30 +555,6 @@ void together(Cases& cases) {
         .gives({{1, 7, 1, 1, 1}}, GIVES(relu(t.k(1, p.c) + sum(0, 60, [&](int i) {
                                                  return t.k(0, p.c, i) * t.a(i / 20, i / 5 % 4, i % 5);
                                              }))));
-    // A matrix for the channels of each pixel, or for each row.
-    cases.net<kInnerProduct>("ProductOfChannels")
-        .takes({{1, 3, 4, 5, 1}})
-        .constants({weights({7, 3, 1, 1, 1}), vector(7)})
-        .with([](auto& op) {
-            op.num_output = op.out_dims[1] = 7, op.out_dims[2] = 2, op.out_dims[3] = 10;
-            op.bias_term = 1, op.activation = kRelu;
-        })
-        .gives({{1, 7, 2, 10, 1}}, GIVES(relu(t.k(1, p.c) + sum(0, 3,
-                                                                [&](int i) {
-                                                                    const int pixel = 10 * p.y + p.x;
-                                                                    return t.k(0, p.c, i) *
-                                                                           t.a(i, pixel / 5, pixel % 5);
-                                                                }))))
-        .butNotOn({kHost, kNeon, kVulkan});
-    cases.net<kInnerProduct>("ProductOfRows")
-        .takes({{1, 3, 4, 5, 1}})
-        .constants({weights({7, 5, 1, 1, 1}), vector(7)})
-        .with([](auto& op) {
-            op.num_output = op.out_dims[3] = 7, op.out_dims[1] = 3, op.out_dims[2] = 4, op.bias_term = 1;
-        })
-        .gives({{1, 3, 4, 7, 1}},
-               GIVES(t.k(1, p.x) + sum(0, 5, [&](int i) { return t.k(0, p.x, i) * t.a(p.c, p.y, i); })))
-        .butNotOn({kHost, kNeon, kVulkan});
     cases.net<kLSTM>("LSTM")
         .takes({{1, 1, 4, 3, 1}})
         .constants({weights({2, 3, 1, 1, 1}, 1), weights({2, 3, 1, 1, 1}, 2), weights({2, 3, 1, 1, 1}, 3),

@@ -151,13 +151,13 @@ TEST(OclOperators, DealPixelsOutToImagesAndBack) {
               (std::vector<float>{1, 3, 5, 7, 17, 19, 21, 23}));
 }
 
-TEST(OclPictures, BecomeColoursAndBack) {
-    NEED_DEVICE;
-    constexpr int kW = 6, kH = 4;
-    const auto build = [](uint32_t device) {
+/// Chroma has a channel of its own, or lies below luma.
+void expectColoursOfThePortable(int32_t width, int32_t height, bool below) {
+    const auto build = [&](uint32_t device) {
         GraphWriter w(device, 1);
         const bool host = device == kHost;
-        const uint32_t in = host ? w.input({1, 2, kH, kW, 1}, kU8) : w.input({1, 1, kH * 3 / 2, kW, 1});
+        const Shape size{1, 2, height, width, 1}, folded{1, 1, height * 3 / 2, width, 1};
+        const uint32_t in = host ? w.input(size, kU8) : w.input(below ? folded : size);
         w.tensor(in).layout = TOVN_LAYOUT_NV21;
         auto& end = w.record<InputOp>(at<uint32_t>(w.net(), w.net()->inputs.offset)[0]);
         end.user_data_type = kU8;
@@ -165,7 +165,7 @@ TEST(OclPictures, BecomeColoursAndBack) {
         w.output(w.top(w.op(38, {in})));
         return w.finish();
     };
-    std::vector<uint8_t> picture(kW * kH * 3 / 2);
+    std::vector<uint8_t> picture(static_cast<size_t>(2 * width * height));
     for (size_t i = 0; i < picture.size(); ++i) picture[i] = static_cast<uint8_t>(i * 37 + 11);
     const auto run = [&](const Model& model) {
         DeviceNet net(model);
@@ -176,7 +176,18 @@ TEST(OclPictures, BecomeColoursAndBack) {
     const std::vector<float> expected = run(build(kHost)), colours = run(build(kOpenCl));
     ASSERT_EQ(colours.size(), expected.size());
     for (size_t i = 0; i < colours.size(); ++i) ASSERT_NEAR(colours[i], expected[i], 1e-3) << i;
+}
 
+TEST(OclPictures, BecomeColours) {
+    NEED_DEVICE;
+    for (const bool below : {false, true}) expectColoursOfThePortable(6, 4, below);
+    expectColoursOfThePortable(7, 5, false);
+    expectColoursOfThePortable(7, 4, true);
+}
+
+TEST(OclPictures, ComeFromColours) {
+    NEED_DEVICE;
+    constexpr int kW = 6, kH = 4;
     GraphWriter w(kOpenCl, 1);
     const uint32_t back = w.op(42, {w.input({1, 3, kH, kW, 1})});
     auto& end = w.record<OutputOp>(w.output(w.top(back)));
@@ -185,11 +196,11 @@ TEST(OclPictures, BecomeColoursAndBack) {
     DeviceNet net(w.finish());
     ASSERT_EQ(net.created, 0u);
     const std::vector<float> grey(3 * kW * kH, 100);
-    std::vector<uint8_t> out(picture.size() + 1, 7);
+    std::vector<uint8_t> out(kW * kH * 3 / 2 + 1, 7);
     TovN_SetInputData(net.handle, 0, grey.data());
     TovN_SetOutputData(net.handle, 0, out.data());
     ASSERT_EQ(TovN_Forward(net.handle, nullptr), 0u);
-    for (size_t i = 0; i < picture.size(); ++i) ASSERT_NEAR(out[i], i < kW * kH ? 100 : 128, 1) << i;
+    for (size_t i = 0; i + 1 < out.size(); ++i) ASSERT_NEAR(out[i], i < kW * kH ? 100 : 128, 1) << i;
     EXPECT_EQ(out.back(), 7);
 }
 

@@ -66,18 +66,20 @@ __kernel void KERNEL(INPUT(in), int inD, int inC, PITCHES(in), OUTPUT(out), PITC
 }
 
 #elif defined(OP_nv21_to_rgb)
-// Chroma is in a plane of its own, or in the rows below luma.
+// Chroma is in a plane of its own, or in the rows below luma. Where sides are odd, the last pixels take the chroma
+// before them: callers' rows end with a whole pair, and planes of chroma with a row for two of luma.
 __kernel void KERNEL(INPUT(in), PLANE_SIZES(in), PITCHES(in), OUTPUT(out), PLANE_SIZES(out), PITCHES(out), int redFirst,
                      int uFirst, WORK) {
     const int row = inC > 1 ? 0 : (workH + 1) / 2 * 2, plane = inC > 1;
+    const int lastPair = max(workW / 2 - 1, 0), lastRow = max((workH + 1 - plane) / 2 - 1, 0);
     for (int y = get_global_id(1) * UNIT_H; y < min((int)(get_global_id(1) + 1) * UNIT_H, workH); ++y) {
         for (int x = get_global_id(0) * UNIT_W; x < min((int)(get_global_id(0) + 1) * UNIT_W, workW); x += LANES) {
             float r[LANES], g[LANES], b[LANES];
             for (int i = 0; i < LANES; ++i) {
-                const int pair = (x + i) / 2 * 2;
+                const int pair = min((x + i) / 2, lastPair) * 2, pairY = row + min(y / 2, lastRow);
                 const float luma = GET(in, x + i, y, 0);
-                const float first = GET(in, pair, row + y / 2, plane) - 128;
-                const float second = GET(in, pair + 1, row + y / 2, plane) - 128;
+                const float first = GET(in, pair, pairY, plane) - 128;
+                const float second = GET(in, pair + 1, pairY, plane) - 128;
                 const float u = uFirst ? first : second, v = uFirst ? second : first;
                 r[i] = luma + 1.402f * v;
                 g[i] = luma - 0.34414f * u - 0.71414f * v;
