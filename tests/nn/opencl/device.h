@@ -1,6 +1,7 @@
 // Nets on the OpenCL device of this machine. Tests that need one begin with NEED_DEVICE.
 #pragma once
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -11,6 +12,16 @@
 #include "tovalin/network.h"
 
 namespace tov::nn::test {
+
+/// The driver's loader loses a few bytes. Where it stays, leak checkers still see that they are its own:
+/// kernels would lie in its place.
+struct KeepLoader : testing::Environment {
+    void SetUp() override {
+        for (const char* const name : {"libOpenCL.so", "libOpenCL.so.1"})
+            (void)dlopen(name, RTLD_NOW | RTLD_NODELETE);
+    }
+};
+inline testing::Environment* const keepLoader = testing::AddGlobalTestEnvironment(new KeepLoader);
 
 /// Keeps the context, so that programs are built once for all tests.
 inline bool deviceThere() {
