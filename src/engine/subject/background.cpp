@@ -25,12 +25,12 @@ int farthestOfPeople(const PeopleEvidence& e, Plane<const uint8_t> map) {
 
 Status findBackground(const PeopleEvidence& e, Plane<const uint8_t> map, Plane<uint8_t> background) {
     constexpr uint8_t kOther = 0, kSeen = 1, kFlat = 2, kFar = 3, kBackground = 255;
-    constexpr int kStructure = 9, kPerson = 128;
+    constexpr int kStructure = 9, kPerson = 128, kSurePerson = 225;
     const Plane<const uint8_t> person = e.pictures.person;
     const int limit = farthestOfPeople(e, map);
     for (int y = 0; y < map.height; ++y) {
         for (int x = 0; x < map.width; ++x) {
-            const bool far = map.at(x, y) > limit, hole = map.at(x, y) == 0;
+            const bool far = map.at(x, y) > limit, hole = map.at(x, y) == 0 && person.at(x, y) < kSurePerson;
             const bool flat = e.texture.at(x, y) < kStructure;
             background.at(x, y) = flat && (far || hole) ? kFlat : far ? kFar : kOther;
         }

@@ -16,21 +16,22 @@ TEST(Background, IsWhatLiesSurelyBehindThePerson) {
     const struct {
         const char* what;
         MatRect place;
-        int level, roomTexture, texture;
+        int mask, level, roomTexture, texture;
         bool background;
-    } cases[] = {{"a chair behind the shoulder", beside, kWallLevel, kStructure, kStructure, true},
-                 {"a bag on the shoulder", beside, kPersonLevel, kStructure, kStructure, false},
-                 {"a part of a white wall", beside, kWallLevel, kFlat, kFlat, true},
-                 {"wall that the second camera doesn't see", beside, 0, kFlat, kFlat, true},
-                 {"loose hair without a match", beside, 0, kFlat, kStructure, false},
-                 {"a white door, most of it in the mask", beside, kWallLevel, kStructure, kFlat, false},
-                 {"a mismatch on the chest", chest, kWallLevel, kStructure, kStructure, false}};
+    } cases[] = {{"a chair behind the shoulder", beside, 255, kWallLevel, kStructure, kStructure, true},
+                 {"a bag on the shoulder", beside, 255, kPersonLevel, kStructure, kStructure, false},
+                 {"a part of a white wall", beside, 255, kWallLevel, kFlat, kFlat, true},
+                 {"wall that the second camera doesn't see", beside, 150, 0, kFlat, kFlat, true},
+                 {"a white sleeve without a match", beside, 255, 0, kFlat, kFlat, false},
+                 {"loose hair without a match", beside, 150, 0, kFlat, kStructure, false},
+                 {"a white door, most of it in the mask", beside, 255, kWallLevel, kStructure, kFlat, false},
+                 {"a mismatch on the chest", chest, 255, kWallLevel, kStructure, kStructure, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         DrawnPerson p;
         DrawnPerson::paint<uint8_t>(p.texture, room, static_cast<uint8_t>(c.roomTexture));
         DrawnPerson::paint<uint8_t>(p.texture, c.place, static_cast<uint8_t>(c.texture));
-        DrawnPerson::paint<uint8_t>(p.person, c.place, 255);
+        DrawnPerson::paint<uint8_t>(p.person, c.place, static_cast<uint8_t>(c.mask));
         DrawnPerson::paint<uint8_t>(p.map, c.place, static_cast<uint8_t>(c.level));
         ImageMat background;
         matCreate(background, DrawnPerson::kHeight, DrawnPerson::kWidth, kU8);
