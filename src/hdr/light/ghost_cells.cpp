@@ -246,6 +246,7 @@ int32_t KME_SegRegionGrowLabel(PlatMemHandle memory, const int16_t* map, int32_t
                                int32_t* minY, int32_t* maxY, int32_t mode) {
     if (!map || !labels || (connectivity != 4 && connectivity != 8)) return 0;
     if (seedX < 0 || seedY < 0 || seedX >= w || seedY >= h || mode < 0 || mode > 2) return 0;
+    if (static_cast<uint16_t>(label) == 0) return 0;  // cells that have it count as not labelled
     const WorkMemory callers(memory);
     const auto queue = Buf<__tag_point>::alloc(int64_t{w} * h);
     if (!queue) return 0;

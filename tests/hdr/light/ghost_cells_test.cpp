@@ -49,6 +49,10 @@ TEST(GrowRegion, FindsWhatLabellingTheWholeMapFinds) {
     uint16_t label = 0;
     EXPECT_EQ(KME_SegRegionGrowLabel(nullptr, &one, 1, 1, 1, &label, 2, 0, 0, 6, 0, b, b, b, b, 0), 0);
     EXPECT_EQ(label, 0);
+    const int16_t pair[2] = {};
+    uint16_t labels[2] = {};
+    for (const int none : {0, 65536})
+        EXPECT_EQ(KME_SegRegionGrowLabel(nullptr, pair, 2, 1, 2, labels, none, 0, 0, 4, 0, b, b, b, b, 0), 0);
 }
 
 class GhostCells : public ::testing::Test {
