@@ -11,8 +11,9 @@ void findTonePoints(const uint32_t* histogram, uint32_t total, uint32_t n, uint3
     uint32_t next = 0;  // level
     for (uint32_t k = 1; k <= n; ++k) {
         const uint64_t wanted = uint64_t{k} * total / n;
+        const bool atEnd = next == 256;
         while (sum < wanted && next < 256) sum += histogram[next++];
-        if (sum >= wanted) points[k] = std::max(next, 1u) - 1;
+        if (sum >= wanted || atEnd) points[k] = std::max(next, 1u) - 1;
     }
 }
 

@@ -9,7 +9,7 @@ namespace tov {
 inline constexpr int kTonePoints = 17;
 using TonePoints = std::array<uint32_t, kTonePoints>;
 
-/// Points 1 to n. One that the histogram doesn't reach stays as it is.
+/// Points 1 to n. The first one that the histogram doesn't reach stays as it is, the others are 255.
 void findTonePoints(const uint32_t* histogram, uint32_t total, uint32_t n, uint32_t* points);
 
 /// 12-bit levels, in order, to those of a curve that lifts the shadows and ends half-way to white.

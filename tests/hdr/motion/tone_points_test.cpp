@@ -21,7 +21,7 @@ TEST(TonePoints, LieWhereSixteenthsHaveBeenMet) {
     for (uint32_t k = 1; k <= 16; ++k) EXPECT_EQ(p[k], 100u);
     p.fill(7);
     KME_GetPointsFromHistogram(p.data(), 4, one.data(), 1000);  // only half of them are there
-    EXPECT_EQ(p, (TonePoints{7, 100, 100, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7}));
+    EXPECT_EQ(p, (TonePoints{7, 100, 100, 7, 255, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7}));
 }
 
 TEST(TonePoints, AreMatchedToAGentleCurve) {
