@@ -43,7 +43,7 @@ TOV_API KmeImageS32* KME_CreateImageS32(PlatMemHandle memory, int32_t width, int
 TOV_API void KME__FreeImageU8(PlatMemHandle memory, KmeImageU8* image);
 TOV_API void KME__FreeImageS8(PlatMemHandle memory, KmeImageS8* image);
 TOV_API void KME__FreeImageS32(PlatMemHandle memory, KmeImageS32* image);
-/* The product of two images of one size. */
+/* The product of two images, as large as `b`. Null when `a` is smaller. */
 TOV_API KmeImageS32* KME_CreateWeightImage32(PlatMemHandle memory, const KmeImageU8* a, const KmeImageU8* b);
 
 /* Half the size: means of 3 x 3 pixels, weighted 1 2 1 both ways. Null `scratch` is refused, but it isn't

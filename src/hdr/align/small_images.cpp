@@ -46,12 +46,12 @@ void KME__FreeImageS8(PlatMemHandle memory, KmeImageS8* image) { freeImage(memor
 void KME__FreeImageS32(PlatMemHandle memory, KmeImageS32* image) { freeImage(memory, image); }
 
 KmeImageS32* KME_CreateWeightImage32(PlatMemHandle memory, const KmeImageU8* a, const KmeImageU8* b) {
-    if (!a || !b || !a->data || !b->data || a->width > b->width || a->height > b->height) return nullptr;
-    KmeImageS32* const product = KME_CreateImageS32(memory, a->width, a->height);
+    if (!a || !b || !a->data || !b->data || a->width < b->width || a->height < b->height) return nullptr;
+    KmeImageS32* const product = KME_CreateImageS32(memory, b->width, b->height);
     if (!product || !product->data) return product;
     const Plane<const uint8_t> in = planeOf(*a), other = planeOf(*b);
-    for (int y = 0; y < in.height; ++y) {
-        for (int x = 0; x < in.width; ++x) planeOf(*product).at(x, y) = in.at(x, y) * other.at(x, y);
+    for (int y = 0; y < other.height; ++y) {
+        for (int x = 0; x < other.width; ++x) planeOf(*product).at(x, y) = in.at(x, y) * other.at(x, y);
     }
     return product;
 }

@@ -82,7 +82,8 @@ TEST(HdrSmallImages, HavePitchesOfFourAndProducts) {
     EXPECT_EQ(b->pitch, 8);
     std::fill_n(a->data, 16, 255);
     std::fill_n(b->data, 16, 200);
-    KmeImageS32* const product = KME_CreateWeightImage32(nullptr, a, b);
+    EXPECT_EQ(KME_CreateWeightImage32(nullptr, a, b), nullptr) << "the first is smaller";
+    KmeImageS32* const product = KME_CreateWeightImage32(nullptr, b, a);
     ASSERT_TRUE(product);
     EXPECT_EQ(product->width, 5);
     EXPECT_EQ(product->data[9], 51000);
