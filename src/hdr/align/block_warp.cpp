@@ -71,6 +71,25 @@ void packRows(uint8_t* to, int toPitch, const uint8_t* from, int fromPitch, int 
                      static_cast<size_t>(bytes));
 }
 
+/// Moves a picture by its grid. Returns where everything has a counterpart.
+__tag_rect warpBlocks(const WarpPair& p, const ShiftGrid& grid, const __tag_rect* region) {
+    const MatSize size{p.width, p.height};
+    const __tag_rect whole{0, 0, p.width, p.height};
+    __tag_rect part = whole;
+    if (region) {
+        part = {std::max(region->left, 0), std::max(region->top, 0), std::min(region->right, p.width),
+                std::min(region->bottom, p.height)};
+    }
+    if (part.left >= part.right || part.top >= part.bottom) return whole;
+    const auto warp = [&](const auto& warpRow) {
+        return forCells(nullptr, size, grid.k, part, grid, [&](const MovedRow& row) { warpRow(p, row); });
+    };
+    return p.format == TOV_I444   ? warp(KME_WarpCell_Planar444)
+           : p.format == TOV_I420 ? warp(warpI420)
+           : isPacked(p.format)   ? warp(warpPacked422)
+                                  : warp(KME_WarpCell_YUV420SP);
+}
+
 }  // namespace
 
 int32_t KME_AlignImageWithBlock(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_OFFSCREEN* destination,
@@ -84,22 +103,7 @@ int32_t KME_AlignImageWithBlock(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_O
     WarpPair p;
     if (!p.open(*source, *destination)) return TOV_INVALID;
     if (p.format == TOV_I420 && pitchOf(*source, 1) != pitchOf(*source, 2)) return TOV_INVALID;
-    const MatSize size{p.width, p.height};
-    __tag_rect part{0, 0, p.width, p.height}, valid = part;
-    if (region) {
-        part = {std::max(region->left, 0), std::max(region->top, 0), std::min(region->right, p.width),
-                std::min(region->bottom, p.height)};
-    }
-    if (part.left < part.right && part.top < part.bottom) {
-        const ShiftGrid corners(gridX, gridY, k, p.width);
-        const auto warp = [&](const auto& warpRow) {
-            return forCells(nullptr, size, k, part, corners, [&](const MovedRow& row) { warpRow(p, row); });
-        };
-        valid = p.format == TOV_I444   ? warp(KME_WarpCell_Planar444)
-                : p.format == TOV_I420 ? warp(warpI420)
-                : isPacked(p.format)   ? warp(warpPacked422)
-                                       : warp(KME_WarpCell_YUV420SP);
-    }
+    const __tag_rect valid = warpBlocks(p, ShiftGrid(gridX, gridY, k, p.width), region);
     if (validRect) *validRect = valid;
     return TOV_OK;
 }
@@ -166,7 +170,10 @@ int32_t KME_FillAlignedImageEdge(const __tag_PXFR_OFFSCREEN* reference, __tag_PX
 int32_t KME_AlignAndCropImage(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_OFFSCREEN* destination,
                               const float* gridX, const float* gridY, int32_t k, const __tag_rect* crop,
                               int32_t align) {
-    if (!source || !destination || !destination->planes[0]) return TOV_INVALID;
+    if (!source || !destination || !destination->planes[0] || !gridX || !gridY || k < 0 ||
+        k > kMostCellBits) {
+        return TOV_INVALID;
+    }
     if (source->format != TOV_NV12 && source->format != TOV_NV21) return TOV_UNSUPPORTED;
     const int width = source->width & ~1, height = source->height & ~1;
     if (crop && (crop->left < 0 || crop->top < 0 || crop->right > width || crop->bottom > height ||
@@ -179,8 +186,10 @@ int32_t KME_AlignAndCropImage(const __tag_PXFR_OFFSCREEN* source, __tag_PXFR_OFF
     uint8_t* const block = destination->planes[0];
     *destination = {
         source->format, width, height, {block, block + ptrdiff_t{width} * height}, {width, width}};
-    const int32_t status = KME_AlignImageWithBlock(&from, destination, gridX, gridY, k, nullptr, nullptr);
-    if (status != TOV_OK || !crop) return status;
+    WarpPair p;
+    if (!p.open(from, *destination)) return TOV_INVALID;
+    warpBlocks(p, ShiftGrid(gridX, gridY, k, source->width), nullptr);
+    if (!crop) return TOV_OK;
     const int cropWidth = (crop->right - crop->left) & ~1, cropHeight = (crop->bottom - crop->top) & ~1;
     if (cropWidth == width && cropHeight == height) return TOV_OK;
 

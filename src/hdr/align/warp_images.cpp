@@ -36,23 +36,27 @@ __tag_rect regionOf(const __tag_rect* region, int width, int height) {
             std::min(region->bottom, height)};
 }
 
-/// What the region shows of the source, as it is. Returns where that is in the destination.
-__tag_rect copyMoved(const __tag_PXFR_OFFSCREEN& source, __tag_PXFR_OFFSCREEN& destination, const WarpPair& p,
-                     const __tag_rect& region, __tag_point by) {
-    const __tag_rect to{std::max(region.left, -by.x), std::max(region.top, -by.y),
-                        std::min(region.right, p.width - by.x), std::min(region.bottom, p.height - by.y)};
-    if (to.left >= to.right || to.top >= to.bottom) return {0, 0, 0, 0};
+/// The part of the region that shows something of a source moved by whole pixels.
+__tag_rect coveredPart(const __tag_rect& region, MatSize size, __tag_point by) {
+    const __tag_rect part{std::max(region.left, -by.x), std::max(region.top, -by.y),
+                          std::min(region.right, size.width - by.x),
+                          std::min(region.bottom, size.height - by.y)};
+    return part.left < part.right && part.top < part.bottom ? part : __tag_rect{0, 0, 0, 0};
+}
+
+/// Fills a part of the destination with the source's pixels as they are.
+void copyMoved(const __tag_PXFR_OFFSCREEN& source, __tag_PXFR_OFFSCREEN& destination, const WarpPair& p,
+               const __tag_rect& to, __tag_point by) {
     const int pixel = p.format == TOV_BAYER_RGGB ? 2 : p.format == TOV_SIGNED16X3 ? 6 : 0;
     if (pixel == 0) {
         const __tag_rect from{to.left + by.x, to.top + by.y, to.right + by.x, to.bottom + by.y};
         KME_CopyImageROIOddRect_AOD(&destination, &to, &source, &from);
-        return to;
+        return;
     }
     for (int y = to.top; y < to.bottom; ++y) {
         std::copy_n(p.from[0].row(y + by.y) + ptrdiff_t{to.left + by.x} * pixel, (to.right - to.left) * pixel,
                     p.to[0].row(y) + ptrdiff_t{to.left} * pixel);
     }
-    return to;
 }
 
 bool isWarped(uint32_t format) {
@@ -79,9 +83,12 @@ __tag_rect align(const __tag_PXFR_OFFSCREEN& source, __tag_PXFR_OFFSCREEN& desti
     const auto shift = KME_IsIntegerTranslation(model, size);
     // Other pixels of a mosaic have other colours.
     const bool copies = shift && (destination.format != TOV_BAYER_RGGB || (shift->x | shift->y) % 2 == 0);
-    if (writes && copies) {
+    if (copies) {
+        const __tag_rect part = coveredPart(region, size, *shift);
+        if (!writes) return part;
         __tag_PXFR_OFFSCREEN to = withPitches(destination, *layoutOf(p.format));
-        return copyMoved(withPitches(source, *layoutOf(p.format)), to, p, region, *shift);
+        copyMoved(withPitches(source, *layoutOf(p.format)), to, p, part, *shift);
+        return part;
     }
     const int k = cellBits(std::max(source.width, source.height));
     const auto warp = [&](const auto& warpRow) {

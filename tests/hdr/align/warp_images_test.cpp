@@ -166,6 +166,11 @@ TEST(HdrWarpImages, OthersAreOnlyMeasured) {
                                model.projective, nullptr, &valid);
     EXPECT_GT(valid.top, 0);
     EXPECT_LT(valid.right, 100);
+    // Whole pixels need no neighbours beyond the last one.
+    const Model shift({.tx = 3, .ty = -2});
+    KME_AlignImage_Perspective(from.image.get(), to.image.get(), shift.linear, shift.translation,
+                               shift.projective, nullptr, &valid);
+    EXPECT_EQ((std::array{valid.left, valid.top, valid.right, valid.bottom}), (std::array{0, 2, 97, 80}));
     EXPECT_EQ(to.get(to.channels[0], 50, 40), 0);
 }
 
@@ -308,6 +313,21 @@ TEST(HdrBlockWarp, KeepsOnlyACrop) {
                   TOV_INVALID);
     }
     EXPECT_EQ(block.back(), 77);
+}
+
+TEST(HdrBlockWarp, OddWidthsKeepTheirGrid) {
+    const Picture from(TOV_NV21, 65, 48);
+    // Five cells of 16 pixels, the last one with a single column. Rows of blocks move by 0 to 3 pixels.
+    std::vector<float> x(6 * 4), none(x.size());
+    for (size_t i = 0; i < x.size(); ++i) x[i] = -static_cast<float>(i / 6);
+    std::vector<uint8_t> block(64 * 48 * 3 / 2);
+    __tag_PXFR_OFFSCREEN out{};
+    out.planes[0] = block.data();
+    ASSERT_EQ(KME_AlignAndCropImage(from.image.get(), &out, x.data(), none.data(), 4, nullptr, 4), TOV_OK);
+    for (int column = 0; column < 56; ++column) {
+        ASSERT_EQ(out.planes[0][column], from.get(from.channels[0], column, 0));
+        ASSERT_EQ(out.planes[0][32 * 64 + column], from.get(from.channels[0], column + 2, 32));
+    }
 }
 
 TEST(HdrPerspective, GoesOntoAnyGridAndOutOfPoints) {
