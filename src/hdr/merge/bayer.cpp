@@ -38,7 +38,7 @@ struct MosaicLines {
     std::array<int16_t*, 3> weights{}, gains{};
 
     Status create(int width) {
-        const int64_t line = int64_t{width} + 8;  // whole cells
+        const int64_t line = int64_t{width} + CellGains::kMargin;
         memory = Buf<int16_t>::zeroed(6 * line);
         if (!memory) return Status::noMemory;
         for (int i = 0; i < 3; ++i) {
@@ -91,8 +91,11 @@ void mergeRow(const int32_t* reciprocals, const MosaicLines& lines,
             sum += light * w;
             weights += w;
         }
-        const int64_t share = reciprocals[clampTo(weights, 0, 1023)];
-        out[x] = static_cast<uint16_t>(clampTo<int64_t>(kBlack + (sum * share >> 15), 0, kWhite));
+        weights = clampTo(weights, 0, 1023);
+        // A mean beyond white stays beyond it, and the product fits into 32 bits.
+        const int most = (kWhite + 1) * weights;
+        const int mean = clampTo(sum, -most, most) * reciprocals[weights] >> 15;
+        out[x] = static_cast<uint16_t>(clampTo(kBlack + mean, 0, kWhite));
     }
 }
 
