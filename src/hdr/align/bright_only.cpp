@@ -53,7 +53,8 @@ Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input,
     const int64_t across = int64_t{width} * input.height, down = int64_t{height} * input.width;
     const int partWidth = across < down ? static_cast<int>(across / height) : input.width;
     const int partHeight = across < down ? input.height : static_cast<int>(down / width);
-    const Picture part = frame.middle(partWidth / 2 * 2, partHeight / 2 * 2);
+    const auto even = [](int side) { return std::max(side / 2 * 2, kLeastCubicSide + 1); };
+    const Picture part = frame.middle(even(partWidth), even(partHeight));
     TOV_TRY(resizeBicubic(pool, part.luma, out.luma));
     return resizeBilinear(pool, part.chroma, out.chroma);
 }

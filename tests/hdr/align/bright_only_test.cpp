@@ -47,6 +47,14 @@ TEST(HdrBrightOnly, EnlargesThePartThatHasTheOutputsShape) {
     }
 }
 
+TEST(HdrBrightOnly, FillsVeryLongOutputsToo) {
+    GuardedNv21 frame(32, 98, 1);
+    for (const test::Size size : {test::Size{866, 30}, {16, 1700}}) {
+        GuardedNv21 output(size.width, size.height, 2);
+        EXPECT_EQ(hdrBrightOnly(nullptr, frame.image, output.image), Status::ok);
+    }
+}
+
 TEST(HdrBrightOnly, RefusesAnotherFormat) {
     GuardedNv21 frame(64, 64, 1), output(64, 64, 2);
     output.image.format = TOV_NV12;
