@@ -49,9 +49,8 @@ TOV_API int32_t KME_GuidedFilter1DS(PlatMemHandle memory, const __tag_PXFR_OFFSC
 TOV_API int32_t GuidedFilter1D_3C(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
                                   const __tag_PXFR_OFFSCREEN* input, int32_t radius, const __tag_rect* rect,
                                   const __tag_PXFR_OFFSCREEN* output);
-/* Numbers from 0 to 510, as large as the guide, whose plane 0 counts; `pitch` is in elements, the radius at
- * most
- * 63. With mode 0 it computes in whole numbers. */
+/* Numbers from 0 to 510, as large as the guide, whose plane 0 counts. `pitch` is in elements, the radius at
+ * most 63. With mode 0 it computes in whole numbers. */
 TOV_API int32_t KME_GuidedFilter1DS16(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* guide,
                                       const int16_t* input, int32_t radius, const __tag_rect* rect,
                                       int16_t* output, int32_t mode, int32_t pitch, double eps);

@@ -48,8 +48,8 @@ struct HdrPoint {
     bool reliable = false;
 };
 
-/// The largest and smallest coordinate shifts that the alignment applies, sampled on a grid over the input:
-/// node minus its place in the dark frame, in whole input pixels.
+/// How the alignment moves the dark frame, sampled on a grid over the input: each node less its place in the
+/// dark frame, in whole input pixels.
 struct HdrWarpGrid {
     ImageMat x, y;  ///< kS32, one node every kHdrWarpCell pixels
 };

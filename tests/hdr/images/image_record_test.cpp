@@ -37,6 +37,24 @@ TEST(ImageRecord, LaysPlanesOutInOneBlock) {
     EXPECT_FALSE(image);
 }
 
+TEST(ImageRecord, DescribesPixelsWithoutOwningThem) {
+    __tag_PXFR_OFFSCREEN owner{}, view{};
+    ASSERT_EQ(KME_CreateImage_AOD1(&owner, 6, 4, TOV_NV21, nullptr), TOV_OK);
+    uint8_t other = 0;
+    view.planes[2] = &other;  // not a plane of this format
+    ASSERT_EQ(KME_SetImage_AOD(&view, 6, 4, TOV_NV21, owner.planes, owner.pitches), TOV_OK);
+    EXPECT_EQ(view.planes[1], owner.planes[1]);
+    EXPECT_EQ(view.pitches[1], 8);
+    EXPECT_EQ(view.planes[2], &other);
+    EXPECT_EQ(KME_IsImageEqual_AOD(&view, &owner), 1);
+    view.format = TOV_NV12;
+    EXPECT_EQ(KME_IsImageEqual_AOD(&view, &owner), 0);
+    EXPECT_EQ(KME_IsImageEqual_AOD(&view, nullptr), 0);
+    KME_FreeImageData_AOD(&owner, nullptr);
+    EXPECT_EQ(owner.planes[0], nullptr);
+    EXPECT_EQ(KME_CreateImage_AOD1(&owner, 6, 4, 0x600, nullptr), TOV_UNSUPPORTED);
+}
+
 OwnedImage counted(int width, int height, uint32_t format) {
     OwnedImage image;
     EXPECT_EQ(image.create(width, height, format), Status::ok);
