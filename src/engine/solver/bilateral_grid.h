@@ -13,7 +13,7 @@
 
 namespace tov {
 
-/// How far a vertex reaches: pixels across (from 2 to 254, an odd number counts as the even one below), and
+/// How far a vertex reaches: pixels across (2 or more; an odd number counts as the even one below), and
 /// levels of luma and of each chroma channel.
 struct GridSigmas {
     int spatial = 24;

@@ -8,6 +8,12 @@
 
 namespace tov {
 
+/// The part of a plane that lies in a window of it.
+template <class T>
+Plane<T> part(Plane<T> plane, const MatRect& r) {
+    return plane.window(r.x, r.y, r.width, r.height);
+}
+
 using Morph = void (*)(QcvParallelPool*, Plane<const uint8_t>, Plane<uint8_t>);
 
 /// Filters `mask` that many times; `scratch` has its size.

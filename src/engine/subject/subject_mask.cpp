@@ -31,15 +31,6 @@ struct Levels {
     int far, middle, threeQuarters, third;
 };
 
-template <class T>
-Plane<T> part(Plane<T> plane, const MatRect& r) {
-    return plane.window(r.x, r.y, r.width, r.height);
-}
-
-MatchedDepth part(const MatchedDepth& d, const MatRect& r) {
-    return {part(d.map, r), part(d.second, r), part(d.weights, r)};
-}
-
 /// Calls pixel(x, y) for all of a plane.
 template <class T, class Pixel>
 void everywhere(Plane<T> plane, Pixel pixel) {
@@ -143,7 +134,7 @@ Status SubjectMask::pushUprightEdgeAway() {
         everywhere(label, [&](int x, int y) { label.at(x, y) = core.at(x, y); });
     }
 
-    const MatchedDepth depth = part(depth_, box);
+    const MatchedDepth depth = depth_.window(box);
     everywhere(label, [&](int x, int y) {
         const int found = label.at(x, y);
         if (found == 0) return;
@@ -179,7 +170,7 @@ bool looksLikeRedPart(const FloodStats& s) {
 
 Status SubjectMask::pullRedRegions(const MatRect& window) {
     if (window.width < 1) return Status::ok;
-    const MatchedDepth depth = part(depth_, window);
+    const MatchedDepth depth = depth_.window(window);
     return tov::pullRedRegions(
         pool_, part(pictures_.colour, window),
         {subjectHsvLimits[scene_.lowLight], levels_.middle, depth.second, !scene_.faces.empty(), kRedRegion},
@@ -241,15 +232,15 @@ Status SubjectMask::keepThinPartsAlongTop(const MatRect& window) {
 
 Status SubjectMask::keepGaps(Plane<uint8_t> candidates, const MatRect& window) {
     TOV_TRY(judgeRegions(candidates, {kSet, kSeen}, 8, [](const FloodStats& s) -> uint8_t {
-        const float fill = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
-        return s.area >= 150 && s.area <= 1050 && fill >= 0.2f && fill <= 0.8f ? kThinPart : 0;
+        const float filling = s.filling();
+        return s.area >= 150 && s.area <= 1050 && filling >= 0.2f && filling <= 0.8f ? kThinPart : 0;
     }));
     applyGapPlane(candidates, window);
     return Status::ok;
 }
 
 void SubjectMask::applyGapPlane(Plane<const uint8_t> gaps, const MatRect& window) {
-    const MatchedDepth depth = part(depth_, window);
+    const MatchedDepth depth = depth_.window(window);
     const Plane<uint8_t> label = part(labels_, window);
     const Plane<const uint8_t> texture = part(pictures_.texture, window);
     everywhere(gaps, [&](int x, int y) {

@@ -26,6 +26,11 @@ struct MatchedDepth {
     Plane<uint8_t> map;
     Plane<uint8_t> second;  ///< another estimate, before doubtful levels were taken out
     Plane<uint32_t> weights;
+
+    MatchedDepth window(const MatRect& r) const {
+        const auto part = [&r](auto plane) { return plane.window(r.x, r.y, r.width, r.height); };
+        return {part(map), part(second), part(weights)};
+    }
 };
 
 /// How red a subject's clothes and skin are. Hue counts in steps of two degrees and passes red at 180.

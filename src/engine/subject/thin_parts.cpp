@@ -23,10 +23,10 @@ bool sameSize(const ImageMat& like, ImageMat& m) { return matTryCreate(m, like.r
 
 struct SizeRange {
     uint32_t smallest, largest;
-    float leastFill;
+    float leastFilling;
     bool has(const FloodStats& s) const {
-        const float fill = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
-        return s.area >= smallest && s.area <= largest && fill >= leastFill && fill <= 0.8f;
+        const float filling = s.filling();
+        return s.area >= smallest && s.area <= largest && filling >= leastFilling && filling <= 0.8f;
     }
 };
 

@@ -71,9 +71,8 @@ class BlobRepair {
 
 /// Blobs whose texture is too low for their size and shape.
 bool wasGuessed(const FloodStats& s, float texture) {
-    const float fill = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
-    if (s.area <= 100) return texture < 3 && fill > 0.9f;
-    if (s.area <= 3000) return texture < 6.5f && fill > 0.6f;
+    if (s.area <= 100) return texture < 3 && s.filling() > 0.9f;
+    if (s.area <= 3000) return texture < 6.5f && s.filling() > 0.6f;
     return s.area <= 12000 && texture < 2;
 }
 

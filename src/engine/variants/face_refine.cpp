@@ -17,11 +17,6 @@ namespace {
 
 constexpr uint8_t kDifferent = 255, kSeen = 128, kMeasured = 127;
 
-template <class T>
-Plane<T> part(Plane<T> plane, const MatRect& r) {
-    return plane.window(r.x, r.y, r.width, r.height);
-}
-
 MatRect inside(MatSize image, int left, int top, int right, int bottom) {
     left = std::max(left, 0);
     top = std::max(top, 0);

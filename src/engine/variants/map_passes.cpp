@@ -16,10 +16,10 @@ void fadeHalf(Plane<uint8_t> map, const Fade& f, bool right) {
     const int slope = (f.b + 255 - range.low) * f.a / 255 - (f.b + 255 - range.high) * f.a / 255;
     const int half = map.width / 2;
     if (slope == 0 || half < 1) return;
-    const int64_t rise =
+    const int64_t fall =
         truncSat<int>(static_cast<float>(range.high - range.low) / static_cast<float>(slope) * f.gain + 0.5f);
     for (int x = right ? half : 0; x < (right ? map.width : half); ++x) {
-        const int64_t by = (map.width / 4 + rise * (right ? x - half : half - x)) / half;
+        const int64_t by = (map.width / 4 + fall * (right ? x - half : half - x)) / half;
         for (int y = 0; y < map.height; ++y) {
             uint8_t& level = map.at(x, y);
             if (level > f.floor)

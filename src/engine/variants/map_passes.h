@@ -5,8 +5,8 @@
 
 namespace tov {
 
-/// Lets the levels of one half rise toward the picture's side: by k times the way from the middle to the
-/// edge, with k = gain (h - l) / (a (b + 255 - l) / 255 - a (b + 255 - h) / 255) and l, h the ends of the
+/// Brings one half nearer toward the picture's side: its levels fall by k times the way from the middle to
+/// the edge, with k = gain (h - l) / (a (b + 255 - l) / 255 - a (b + 255 - h) / 255) and l, h the ends of the
 /// map's range. Nearer than `floor` nothing gets. Without a slope (a = 0) the map stays.
 struct Fade {
     int a, b, floor;

@@ -21,15 +21,6 @@ namespace {
 
 constexpr uint8_t kSet = 255;
 
-template <class T>
-Plane<T> part(Plane<T> plane, const MatRect& r) {
-    return plane.window(r.x, r.y, r.width, r.height);
-}
-
-MatchedDepth part(const MatchedDepth& d, const MatRect& r) {
-    return {part(d.map, r), part(d.second, r), part(d.weights, r)};
-}
-
 /// The picture in colour, as the map lies.
 Status colourOf(QcvParallelPool* pool, const SkinLevelScene& scene, ImageMat& colour) {
     const __tag_PXFR_OFFSCREEN& image = scene.colour;
@@ -58,7 +49,7 @@ class FaceLevel {
           degree_(scene.degree),
           luma_(part(scene.luma, window)),
           texture_(part(scene.texture, window)),
-          depth_(part(depth, window)),
+          depth_(depth.window(window)),
           labels_(part(labels, window)),
           width_(window.width),
           height_(window.height),
@@ -67,9 +58,9 @@ class FaceLevel {
     /// `second` is the second estimate without holes.
     Status run(Plane<const uint8_t> second, __tag_point face, int tolerance) {
         TOV_TRY(classify(second, face, tolerance));
-        TOV_TRY(findFlatBright());
+        TOV_TRY(findFlat());
         TOV_TRY(markThin());
-        TOV_TRY(pushFlatBrightAway());
+        TOV_TRY(pushFlatAway());
         TOV_TRY(dropSmall());
         return keepThin();
     }
@@ -78,9 +69,9 @@ class FaceLevel {
     static constexpr uint8_t kNearOther = 32, kFace = 127, kFlat = 128, kSmall = 254;
 
     Status classify(Plane<const uint8_t> second, __tag_point face, int tolerance);
-    Status findFlatBright();
+    Status findFlat();
     Status markThin();
-    Status pushFlatBrightAway();
+    Status pushFlatAway();
     Status dropSmall();
     Status keepThin();
 
@@ -109,8 +100,8 @@ Status FaceLevel::classify(Plane<const uint8_t> second, __tag_point face, int to
     return fill ? Status::ok : Status::noMemory;
 }
 
-/// Surfaces without upright structure, a table or the ground, where the matcher was sure nevertheless.
-Status FaceLevel::findFlatBright() {
+/// Surfaces that hardly change from top to bottom, although there was structure to match.
+Status FaceLevel::findFlat() {
     constexpr uint8_t kCap = 31;
     TOV_TRY(flat_.make(width_, height_));
     flat_.each([](int, int) { return 0; });
@@ -145,7 +136,7 @@ Status FaceLevel::markThin() {
     return Status::ok;
 }
 
-Status FaceLevel::pushFlatBrightAway() {
+Status FaceLevel::pushFlatAway() {
     Layer around;
     TOV_TRY(around.makeFrom(depth_.map));
     around.apply(pool_, dilate5x5);
@@ -191,8 +182,8 @@ Status FaceLevel::keepThin() {
             if (labels_.at(x, y) != 0 && thin.at(x, y) == kSet) fill({x, y}, 0, 8);
     if (!fill) return Status::noMemory;
     const auto judge = [](const FloodStats& s) -> uint8_t {
-        const float full = static_cast<float>(s.area) / static_cast<float>(int64_t{s.width()} * s.height());
-        return s.area >= 150 && s.area <= 1050 && full >= 0.24f && full <= 0.8f ? kFace : 0;
+        const float filling = s.filling();
+        return s.area >= 150 && s.area <= 1050 && filling >= 0.24f && filling <= 0.8f ? kFace : 0;
     };
     TOV_TRY(judgeRegions(thin.plane(), {kSet, kMeasured}, 8, judge));
     for (int y = 0; y < height_; ++y)
@@ -228,7 +219,7 @@ Status subjectMaskSkinLevel(QcvParallelPool* pool, const SkinLevelScene& scene, 
     ImageMat colour;
     TOV_TRY(colourOf(pool, scene, colour));
     if (const MatRect r = faceWindowRect(image, scene.faces); r.width > 0) {
-        const MatchedDepth near = part(depth, r);
+        const MatchedDepth near = depth.window(r);
         TOV_TRY(pullRedRegions(pool, part(std::as_const(colour).plane<Bgr>(), r),
                                {scene.skin, middle, near.map, !scene.faces.empty(), kSkinPart}, near,
                                part(labels, r)));

@@ -18,9 +18,9 @@ struct SkinLevelScene {
 
 enum SkinLevelLabel : uint8_t { kSkinPart = 128, kThinFacePart = 255 };
 
-/// Labels small skin-coloured parts and thin parts on the face's level, corrects levels and weights by them,
-/// and those of flat bright surfaces around the face. Other labels stay. Unsupported: a colour image of
-/// another format.
+/// Labels small skin-coloured parts and thin parts on the face's level, and corrects levels and weights by
+/// them; also those of surfaces around the face that hardly change from top to bottom. Other labels stay.
+/// Unsupported: a colour image of another format.
 Status subjectMaskSkinLevel(QcvParallelPool* pool, const SkinLevelScene& scene, const MatchedDepth& depth,
                             Plane<uint8_t> labels);
 

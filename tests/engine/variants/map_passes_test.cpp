@@ -20,7 +20,7 @@ ImageMat wall() {
 }
 
 TEST(MapPasses, FadeOneHalf) {
-    // (455 - 50) / 2 - (455 - 200) / 2 = 75 levels: the rise is 2 * 150 / 75 = 4.
+    // (455 - 50) / 2 - (455 - 200) / 2 = 75 levels: the fall is 2 * 150 / 75 = 4.
     const Fade fade{.a = 128, .b = 200, .floor = 40, .gain = 2};
     ImageMat right = wall(), left = wall();
     fadeRightHalf(right.plane(), fade);

@@ -103,7 +103,7 @@ TEST(SkinLevelMask, FindsThinPartsOnTheFacesLevel) {
     EXPECT_EQ(unmatched.level(394, 114), 0) << "no structure, no trust";
 }
 
-TEST(SkinLevelMask, ForgetsNearLevelsOfFlatBrightThings) {
+TEST(SkinLevelMask, ForgetsNearLevelsOfFlatThings) {
     constexpr MatRect kTable{200, 100, 50, 60};
     const struct {
         const char* what;
