@@ -56,7 +56,7 @@ TEST(DepthGate, OpensGapsInNearThings) {
 TEST(DepthGate, LeavesWhatMayBeNear) {
     Fence dark, farRim, atEdge, behindFace;
     paint(dark.luma, Fence::kGap, 30);
-    paint(farRim.measured, {70, 30, 5, 5}, kFar);
+    paint(farRim.measured, {70, 30, 5, 5}, 100);  // in the middle is far enough
     paint(atEdge.measured, {30, 0, 40, 30}, 0);
     const Face face{{30, 20, 70, 60}, Head::up};
     ASSERT_EQ(dark.open(), Status::ok);

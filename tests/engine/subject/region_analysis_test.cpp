@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "mat/rotate.h"
 #include "support/fail.h"
 #include "support/pools.h"
@@ -43,6 +45,10 @@ TEST(RegionAnalysis, CountsThinNearParts) {
     for (const int count : {0, 3, 4, 6, 7})
         EXPECT_EQ(analyse(rods(0, count), {}, workers).faceRegionFlag, count == 4 || count == 6) << count;
     EXPECT_FALSE(analyse(rods(8, 0, 0, 70)).largeRegionFlag) << "too short";
+
+    ImageMat before = rods(8, 0);
+    for (int y = 230; y < 350; ++y) std::replace(before.row(y), before.row(y) + before.cols, kFar, 130);
+    EXPECT_FALSE(analyse(before).largeRegionFlag) << "before something not much farther";
 }
 
 TEST(RegionAnalysis, LooksForSmallerPartsInLowLight) {

@@ -47,6 +47,36 @@ TEST(SubjectMask, PullsARedStrapToItsOwner) {
     EXPECT_EQ(seen.p.share(strap, kWallLevel, kWallLevel), 1);
 }
 
+TEST(SubjectMask, TakesOnlySmallOrDrawnOutRedThingsForParts) {
+    const struct {
+        int width, height;
+        bool part;
+    } cases[] = {{4, 50, true}, {4, 62, true}, {4, 72, false}, {2, 20, false}, {2, 26, true}, {6, 30, false}};
+    for (const auto& c : cases) {
+        Scene s;
+        DrawnPerson::paint(s.colour, {248, 60, c.width, c.height}, Bgr{40, 30, 200});
+        ASSERT_EQ(s.decide(), Status::ok);
+        EXPECT_EQ(s.labels.row(70)[249], c.part ? kRedRegion : kUndecided) << c.width << " x " << c.height;
+    }
+}
+
+TEST(SubjectMask, TakesOnlySlantedBarsOfSomeSizeForThinParts) {
+    const MatRect band = topBandRects({DrawnPerson::kWidth, DrawnPerson::kHeight}, 0).inner;
+    const struct {
+        int rows, slant;
+        bool thin;
+    } cases[] = {{14, 1, false}, {15, 1, true}, {30, 0, false}};
+    for (const auto& c : cases) {
+        Scene s;
+        for (int i = 0; i < c.rows; ++i)
+            DrawnPerson::paint<uint8_t>(s.p.second, {band.x + 20 + c.slant * i, band.y + 2 + i, 8, 1},
+                                        kPersonLevel);
+        ASSERT_EQ(s.decide(), Status::ok);
+        EXPECT_EQ(s.labels.row(band.y + 7)[band.x + 24 + 5 * c.slant], c.thin ? kThinPart : kUndecided)
+            << c.rows << " rows";
+    }
+}
+
 TEST(SubjectMask, TrustsBarsAlongTheTopWhereThereIsStructure) {
     Scene s;
     const MatRect band = topBandRects({DrawnPerson::kWidth, DrawnPerson::kHeight}, 0).inner;

@@ -109,11 +109,24 @@ TEST(ThinParts, StayWhereTheyWereTakenForAnEdge) {
     }
 }
 
-TEST(ThinParts, WithParallelEdgesStay) {
-    Thorn rod(280, 12, 90, 0);
-    rod.cut(rod.tip, rod.tip + 10);
-    ASSERT_EQ(mend(rod), Status::ok);
-    EXPECT_EQ(rod.at(400, rod.tip + 8), kFar);
+TEST(ThinParts, WhoseEdgesDontMeetNearbyStay) {
+    const struct {
+        int base;
+        float taper;
+    } cases[] = {{12, 0}, {30, 0.25f}};
+    for (const auto& c : cases) {
+        Thorn rod(280, c.base, 75, c.taper);
+        rod.cut(rod.tip, rod.tip + 10);
+        ASSERT_EQ(mend(rod), Status::ok);
+        EXPECT_EQ(rod.at(400, rod.tip + 8), kFar) << c.taper;
+    }
+}
+
+TEST(ThinParts, StayWhenTheyAreLarge) {
+    Thorn thorn(280, 32, 125, 0.25f);
+    thorn.cut(thorn.tip, thorn.tip + 26);
+    ASSERT_EQ(mend(thorn), Status::ok);
+    EXPECT_EQ(thorn.at(400, thorn.tip + 20), kFar);
 }
 
 // A hand with something in it: the edges tell the shape of a part of it only.
