@@ -133,6 +133,7 @@ int32_t bitmapCropRect(Image* view, const Image* source, const __tag_rect* rect)
     view->width = right - left;
     view->height = bottom - top;
     for (int p = 0; p < layout->planes; ++p) {
+        if (!view->planes[p]) continue;  // stays missing
         const Samples& s = layout->in(p);
         view->planes[p] += int64_t{s.row(top)} * view->pitches[p] + s.column(left) - s.offset;
     }

@@ -95,6 +95,10 @@ TEST(Bitmap, CropsBeginAtWholeChromaPairs) {
     const Image empty{};
     EXPECT_EQ(bitmapCropRect(&view, &empty, &rect), TOV_OK);
     EXPECT_EQ(view.width, 0);
+    Image lumaAlone = *&image;
+    lumaAlone.planes[1] = nullptr;
+    EXPECT_EQ(bitmapCropRect(&view, &lumaAlone, &rect), TOV_OK);
+    EXPECT_EQ(view.planes[1], nullptr);
 }
 
 TEST(Bitmap, TakesPitchZeroForRowsWithoutGaps) {
