@@ -120,17 +120,7 @@ struct SumStrip {
     const Region& region;
     const Strips& strips;
     int index;
-    Range reached;
-
-    SumStrip(const CostSource& source, int count, const CrossArms& a, const Region& r, const Strips& all,
-             int i)
-        : costs(source),
-          dispCount(count),
-          arms(a),
-          region(r),
-          strips(all),
-          index(i),
-          reached(all.reached(i)) {}
+    Range reached;  ///< its columns, and those that their arms reach
 
     /// What is valid of a row, without and with the neighbours' columns.
     Range span(int y) const { return within(strips.columns(index), y); }
@@ -273,7 +263,9 @@ class SumPass {
     }
 
   private:
-    SumStrip strip(int i) const { return {costs_, dispCount_, arms_, region_, strips_, i}; }
+    SumStrip strip(int i) const {
+        return {costs_, dispCount_, arms_, region_, strips_, i, strips_.reached(i)};
+    }
 
     QcvParallelPool* pool_;
     CostSource& costs_;

@@ -40,7 +40,7 @@ Status fuse(QcvParallelPool* pool, const std::array<Bytes, 3>& images, Bytes out
     };
     for (int i = 0; i < 3; ++i) {
         const Bytes image = images[static_cast<size_t>(i)], base = room(i);
-        mapPixels(pool, base, image, [](uint8_t v) { return v; });
+        copyPlane<uint8_t>(pool, image, base);
         TOV_TRY(KME_BoxBlur_Byte(pool, base, 64));
         mapPixels(pool, room(3 + i), image, base,
                   [](int own, int wide) { return clampU8(own - wide + 128); });

@@ -101,7 +101,7 @@ Status fuseBayer(QcvParallelPool* pool, const KmeExpSettings& host, const ShotBy
     const auto grid = Buf<uint8_t>::alloc(int64_t{cols} * rows);
     if (!grid) return Status::noMemory;
     const Plane<uint8_t> soft = grid.plane(cols, rows);
-    mapPixels(pool, soft, ghosts.ofBrightest, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool, ghosts.ofBrightest, soft);
     TOV_TRY(KME_BoxBlur_Byte(pool, soft, 2));
     const Plane<const uint8_t> matched = single.as(1, brightest, ghosts.brightMatch);
     return single.mix({single.as(0, matched, asDarkest), brightest, matched}, brightest, soft);

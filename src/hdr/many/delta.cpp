@@ -245,7 +245,7 @@ int32_t AdjustFusionImageWithGuideMask(PlatMemHandle, KmeExpContext* context, Km
     OwnedImage blurred;
     const Bytes plane = {image->planes[0], image->width, image->height, image->pitches[0]};
     if (blurred.create(plane.width, plane.height, TOV_GRAY8) != Status::ok) return TOV_OK;
-    mapPixels(context->pool, blurred.plane(), plane, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(context->pool, plane, blurred.plane());
     if (KME_BoxBlur_Byte(context->pool, blurred.plane(), 2) != Status::ok) return TOV_OK;
     mapPixels(context->pool, plane, plane, blurred.plane(),
               context->atReducedSize(context->premasks.premaskTexture),

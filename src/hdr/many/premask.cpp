@@ -51,7 +51,7 @@ struct PremaskRoom {
 
 /// Textured pixels take soft weights, so that no edge shows, flat ones keep theirs.
 Status soften(QcvParallelPool* pool, Bytes weights, Bytes sharp, Bytes flat) {
-    mapPixels(pool, sharp, weights, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool, weights, sharp);
     TOV_TRY(KME_BoxBlur_Byte(pool, weights, 16));
     if (weights.width < 9 || weights.height < 9) return Status::ok;
     forInner(pool, weights, 4, [&](int x, int y) {

@@ -218,8 +218,7 @@ Status fuseColours(KmeExpContext& c) {
     const ReducedSize size = c.frames.reducedSize();
     const OwnedImage& skin = c.people.skinMask;
     const bool calm = c.chromaMode == kCalmChroma;
-    for (int p : {1, 2})
-        mapPixels(c.pool, c.matched(kBrightest, p), c.reduced(kBrightest, p), [](uint8_t v) { return v; });
+    for (int p : {1, 2}) copyPlane<uint8_t>(c.pool, c.reduced(kBrightest, p), c.matched(kBrightest, p));
     for (HdrRole role : {kDarkest, kBrightest})  // both have another luma than the picture
         adjustChroma(c.pool, c.matched(role, 1), c.matched(role, 2), c.reduced(role),
                      c.work.reducedFrame.plane());
@@ -234,7 +233,7 @@ Status fuseColours(KmeExpContext& c) {
     for (int p : {1, 2}) {
         const Bytes fused = c.work.reducedFrame.plane(p), darkest = c.matched(kDarkest, p),
                     brightest = c.matched(kBrightest, p);
-        mapPixels(c.pool, reference, c.reduced(kReference, p), [](uint8_t v) { return v; });
+        copyPlane<uint8_t>(c.pool, c.reduced(kReference, p), reference);
         fillBurntOut(c.pool, c.reduced(kReference), darkest, seen, reference);
         fillBurntOut(c.pool, c.reduced(kBrightest), reference, {}, brightest);
         const Exposures exposures = {{{darkest, bright}, {brightest, dark}, {reference, mid}}};

@@ -166,7 +166,7 @@ Status Refiner::findGhostRings(Room<uint8_t>& rings) const {
         TOV_TRY(open(core));
         mapPixels(pool_, ring.plane, weight(role), [](int w) { return w >= 128 ? 255 : 0; });
         KME_Erode_N(ring.plane, 8);
-        mapPixels(pool_, core.plane, ring.plane, [](uint8_t v) { return v; });
+        copyPlane<uint8_t>(pool_, ring.plane, core.plane);
         KME_Dilate_N(ring.plane, 16);
         mapPixels(pool_, rings.plane, rings.plane, ring.plane, core.plane,
                   [](int all, int wide, int inner) { return all | (inner ? 0 : wide); });
@@ -270,7 +270,7 @@ Status Refiner::calmHighlights() {
     TOV_TRY(open(mask));
     TOV_TRY(copy(grid(kReference), blurred));
     const ConstBytes luma = shot_.reduced(kReference), colour = shot_.reduced(kReference, 1);
-    mapPixels(pool_, texture.plane, luma, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool_, luma, texture.plane);
     TOV_TRY(KME_BoxBlur_Byte(pool_, texture.plane, 4));
     mapPixels(pool_, texture.plane, texture.plane, luma,
               [](int mean, int own) { return std::abs(own - mean) >= 2 ? 255 : 0; });

@@ -29,7 +29,7 @@ struct Look {
 void clear(const Buf<uint8_t>& b) { std::fill(b.begin(), b.end(), uint8_t{0}); }
 
 void copyPlane(QcvParallelPool* pool, Plane<const uint8_t> from, Bytes to) {
-    mapPixels(pool, to, from, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool, from, to);
 }
 
 /// Where frames disagree, one of them dominates.

@@ -44,7 +44,7 @@ Status addFlatAreas(QcvParallelPool* pool, const ShotByRole& shot, Bytes out) {
     for (Mask* m : {&edges, &wide, &middling, &large}) TOV_TRY(m->create(width, height));
     for (int y = 1; y + 1 < height; ++y)
         for (int x = 1; x + 1 < width; ++x) edges.plane.row(y)[x] = gradient(luma, x, y) >= 33 ? 255 : 0;
-    mapPixels(pool, wide.plane, edges.plane, [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool, edges.plane, wide.plane);
     KME_Dilate_N(wide.plane, 2);
     mapPixels(pool, middling.plane, wide.plane, [](int v) { return v ? 0 : 255; });
     KME_Erode_N(middling.plane, 3);

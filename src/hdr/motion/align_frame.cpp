@@ -131,7 +131,7 @@ Status moveMosaic(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, cons
     const auto before = Buf<uint8_t>::alloc(int64_t{mosaic.width} * mosaic.height);
     if (!before) return Status::noMemory;
     p.from[0] = before.plane(mosaic.width, mosaic.height);
-    mapPixels(pool, p.from[0], Plane<const uint8_t>(mosaic), [](uint8_t v) { return v; });
+    copyPlane<uint8_t>(pool, Plane<const uint8_t>(mosaic), p.from[0]);
 
     const Perspective model = motion.enlarged(kHdrScale);
     (void)forCells(
