@@ -9,7 +9,7 @@
 /// A single window or, as their mean, several that show the same face.
 struct KfdFaceCandidate {
     int32_t score;  ///< how sure the cascade was; of several windows, the highest
-    int32_t view;   ///< 16 * direction + model, see kFrontalView
+    int32_t view;   ///< 16 * direction + model, see frontalView()
     int32_t x, y;   ///< upper left corner, in pixels of the reduced image
     int32_t width;
     int32_t height;      ///< the same, but during confirmation the label of a pair

@@ -27,7 +27,6 @@ enum MatType : uint32_t {
     kU8C2 = kU8 | 1 << 3,  ///< interleaved chroma
     kU8C3 = kU8 | 2 << 3,  ///< B, G, R
     kS16C2 = kS16 | 1 << 3,
-    kF32C2 = kF32 | 1 << 3,
 };
 
 constexpr uint32_t matDepth(uint32_t type) { return type & 7; }

@@ -22,7 +22,7 @@ struct SpeckleGate {
 
 /// Removes islands inside `region`. An island that reaches out of it is measured whole, but only its part
 /// inside is removed. With a pool, each quarter of the rows is judged by itself, so an island that crosses a
-/// quarter's end is measured on both sides; this is the one pass whose results differ with and without one.
+/// quarter's end is measured on both sides, and results differ with and without one.
 Status speckleFilterMT2(QcvParallelPool* pool, DisparityMap16 disparity, const Region& region,
                         const SpeckleRule& rule, const SpeckleGate& gate);
 /// The same without a gate.

@@ -2,7 +2,7 @@
 // number, and a table of functions stands in for virtual ones. Records are packed like everything in the
 // format.
 //
-// A back end lists its classes once, in classes.cpp of its folder, one line each; nn/registry.cpp joins the
+// A back end lists its classes once, in classes.def of its folder, one line each; nn/registry.cpp joins the
 // lists. Operators of a back end are functions of type Run.
 #pragma once
 

@@ -151,11 +151,6 @@ inline TovN_Blob_Stru* constant(TovN_Net_Stru* net, const TovN_Op_Stru& op, uint
     return blobAt(net, op.consts, i);
 }
 
-/// A place in the workspace, as scratch offsets of back ends give it.
-inline uint8_t* workspaceAt(const TovN_Net_Stru* net, uint32_t position) {
-    return reinterpret_cast<uint8_t*>(net->workspace_base + position);
-}
-
 /// A tensor's elements with their distances, counted in elements. The portable back end stores tensors
 /// densely. The vector one pads float planes to 4 elements and 8-bit rows to 8; those elements exist, and
 /// kernels may run over them.

@@ -46,12 +46,4 @@ inline uint8_t toByte(float x) {
     return static_cast<uint8_t>(static_cast<int32_t>(low < 255 ? low : 255));
 }
 
-/// The operator for float or 8-bit inputs. Others are left alone.
-template <auto kFloats, auto kBytes>
-NetStatus byType(TovN_Net_Stru* net, uint32_t openv, uint32_t offset) {
-    const TovN_Blob_Stru* const in = bottom(net, *at<TovN_Op_Stru>(net, offset));
-    if (holds<float>(in)) return portable::run<kFloats>(net, openv, offset);
-    return holds<uint8_t>(in) ? portable::run<kBytes>(net, openv, offset) : kSkipped;
-}
-
 }  // namespace tov::nn::vector

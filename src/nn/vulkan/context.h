@@ -47,7 +47,7 @@ extern TovN_VkContext* vkContext;
 /// Guards the pointer, its networks, and the queue. Never held while something waits for the device.
 extern std::mutex g_mutex;
 
-/// Counts a use, also when it fails: ReleaseContext() follows either way. `net` names the network.
+/// Counts a use, also when it fails: TovN_Vk_ReleaseContext() follows either way. `net` names the network.
 VkResult TovN_Vk_AcquireContext(const void* net);
 void TovN_Vk_ReleaseContext();
 
