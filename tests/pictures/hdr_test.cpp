@@ -113,7 +113,7 @@ int32_t noteGhosts(int32_t progress, int32_t, void* user) {
     const auto& [context, made, name] =
         *static_cast<std::tuple<KmeExpContext&, Pictures&, std::string>*>(user);
     if (progress != 10) return 0;
-    made.add(name + "-ghosts", context.atReducedSize(context.ghosts.deghostPlanes[4]));
+    made.add(name + "-ghosts", context.atReducedSize(context.ghosts.deghostPlanes[tov::kAllGhosts]));
     made.add(name + "-dark-part", context.atReducedSize(context.ghosts.deghostWeights[kDarkest]));
     made.add(name + "-bright-part", context.atReducedSize(context.ghosts.deghostWeights[kBrightest]));
     return 0;

@@ -1,7 +1,7 @@
 // What the steps of the ghost stage look at. None of them changes it.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

@@ -44,7 +44,7 @@ Status findGhosts(KmeExpContext& c) {
 }  // namespace tov
 
 int32_t KME_Deghost_HardMask(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->blocks.blockGrids || !context->work.reducedFrame) return TOV_NO_MEMORY;
+    if (!context || !context->blocks.blockGrids || !context->work.fused) return TOV_NO_MEMORY;
     const tov::WorkMemory callers(context->memory);
     return tov::code(tov::findGhosts(*context));
 }

@@ -6,9 +6,6 @@
 
 namespace tov {
 
-/// A run's `deghostPlanes`.
-enum GhostPlane : uint8_t { kDarkGhosts, kDarkUse, kBrightGhosts, kBrightUse, kAllGhosts };
-
 struct FrameChoice {
     Mask dark, bright;  ///< neither: the reference
     ConstMask warm;     ///< white skin and lamps, which take more of the darkest frame

@@ -7,7 +7,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
-#include "hdr/many/align_state.h"
+#include "hdr/shot/align_state.h"
 
 namespace tov {
 

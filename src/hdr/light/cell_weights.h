@@ -2,7 +2,7 @@
 // shows something else.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

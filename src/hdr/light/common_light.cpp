@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "hdr/light/shoulder.h"
-#include "hdr/many/statistics.h"
+#include "hdr/shot/statistics.h"
 
 namespace tov {
 namespace {

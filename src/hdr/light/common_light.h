@@ -1,7 +1,7 @@
 // One scale of light for all exposures of a shot, so that they can take turns without showing.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "hdr/light/cell_maps.h"
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "hdr/light/local_weights.h"
-#include "hdr/many/statistics.h"
 #include "hdr/motion/match_levels.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/shot/statistics.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -54,8 +54,10 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
     }
     KME_CalSelectImageByExposure(&c, evs.data(), count);
     if (count == 3) countColours(c, frames);
-    KME_CalUVAverage(&c, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(3), c.blocks.blockGrid(4));
-    KME_CalUVAverage(&c, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8), c.blocks.blockGrid(9));
+    KME_CalUVAverage(&c, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(kReferenceU),
+                     c.blocks.blockGrid(kReferenceV));
+    KME_CalUVAverage(&c, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(kDarkestU),
+                     c.blocks.blockGrid(kDarkestV));
     for (HdrRole role : {kDarkest, kBrightest})
         if (c.frameOf(role) != c.exposures.evMiddleIndex)
             c.align.toReference[role] = matchLevels(c.exposures, role);

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "hdr/light/tone_stages.h"
-#include "hdr/many/tone_tables.h"
+#include "hdr/shot/tone_tables.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
 #include "tovalin/toolkit/hdr_steps.h"

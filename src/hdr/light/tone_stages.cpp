@@ -5,10 +5,10 @@
 #include "hdr/light/bright_tone.h"
 #include "hdr/light/tone_lines.h"
 #include "hdr/light/tone_stages.h"
-#include "hdr/many/merged_rows.h"
-#include "hdr/many/tone_gain.h"
-#include "hdr/many/tone_tables.h"
 #include "hdr/motion/progress.h"
+#include "hdr/shot/merged_rows.h"
+#include "hdr/shot/tone_gain.h"
+#include "hdr/shot/tone_tables.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {

@@ -1,7 +1,7 @@
 // Finishes a picture that was merged as a whole, in two halves that may run side by side.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

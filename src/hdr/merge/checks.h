@@ -4,8 +4,8 @@
 
 #include <cstdlib>
 
-#include "hdr/many/context.h"
 #include "hdr/merge/rows.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

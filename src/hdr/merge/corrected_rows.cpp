@@ -1,6 +1,6 @@
 #include "hdr/merge/corrected_rows.h"
 
-#include "hdr/many/chroma_order.h"
+#include "hdr/shot/chroma_order.h"
 
 namespace tov {
 namespace {

@@ -2,8 +2,8 @@
 // the planes are.
 #pragma once
 
-#include "hdr/many/chroma_order.h"
 #include "hdr/merge/tone_bands.h"
+#include "hdr/shot/chroma_order.h"
 
 namespace tov {
 

@@ -2,9 +2,9 @@
 // to the kernels.
 #pragma once
 
-#include "hdr/many/context.h"
 #include "hdr/merge/grid_line.h"
 #include "hdr/merge/sample.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

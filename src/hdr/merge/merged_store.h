@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-#include "hdr/many/context.h"
 #include "hdr/merge/rows.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

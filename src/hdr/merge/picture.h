@@ -1,7 +1,7 @@
 // The merge of a whole run, on all threads.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

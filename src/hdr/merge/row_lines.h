@@ -2,10 +2,10 @@
 // ends, and gains. They lie in the buffers of one band.
 #pragma once
 
-#include "hdr/many/tone_gain.h"
 #include "hdr/merge/checks.h"
 #include "hdr/merge/kernels.h"
 #include "hdr/merge/lines.h"
+#include "hdr/shot/tone_gain.h"
 
 namespace tov {
 

@@ -2,9 +2,9 @@
 // that are corrected to the finished picture's.
 #pragma once
 
-#include "hdr/many/tone_tables.h"
 #include "hdr/merge/bands.h"
 #include "hdr/merge/corrected_rows.h"
+#include "hdr/shot/tone_tables.h"
 
 namespace tov {
 

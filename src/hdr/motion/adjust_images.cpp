@@ -33,10 +33,10 @@ int32_t KME_AdjustImagesBasedAlignment(PlatMemHandle memory, KmeExpContext* cont
     if (!context || !frames || !context->blocks.blockGrids) return TOV_NO_MEMORY;
     KmeExpContext& c = *context;
     KME_CalEvIndexByExposure(context, c.exposures.frameEvs.data(), c.frames.frameCount);
-    KME_CalUVAverage(context, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(3),
-                     c.blocks.blockGrid(4));
-    KME_CalUVAverage(context, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(8),
-                     c.blocks.blockGrid(9));
+    KME_CalUVAverage(context, frames, c.exposures.evMiddleIndex, c.blocks.blockGrid(kReferenceU),
+                     c.blocks.blockGrid(kReferenceV));
+    KME_CalUVAverage(context, frames, c.exposures.evLargestIndex, c.blocks.blockGrid(kDarkestU),
+                     c.blocks.blockGrid(kDarkestV));
     const HdrShift dark = c.alignment.alignOffsets[kDarkest], bright = c.alignment.alignOffsets[kBrightest];
     c.alignment.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
     for (int32_t moved : c.alignment.alignmentSummary)

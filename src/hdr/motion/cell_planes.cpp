@@ -89,21 +89,22 @@ Status prepareCorrections(const ShotExposures& exposures, HdrShift darkest, HdrS
     }
     const int dark = exposures.evLargestIndex, reference = exposures.evMiddleIndex,
               bright = exposures.evSmallestIndex;
-    for (int plane : {dark, 8, 9}) TOV_TRY(moveCells(blocks, darkest, blocks.blockGrid(plane)));
+    for (int plane : {dark, kDarkestU, kDarkestV})
+        TOV_TRY(moveCells(blocks, darkest, blocks.blockGrid(plane)));
     if (bright != reference) TOV_TRY(moveCells(blocks, brightest, blocks.blockGrid(bright)));
 
     addBorder(blocks, blocks.blockGrid(dark), corrections.lumaDeltaGrid.data());
     addBorder(blocks, blocks.blockGrid(reference), corrections.lumaDeltaRefGrid.data());
     std::copy(corrections.lumaDeltaRefGrid.begin(), corrections.lumaDeltaRefGrid.end(),
               corrections.brightLumaGrid.begin());
-    for (int plane : {3, 4, 8, 9}) {
+    for (int plane : {kReferenceU, kReferenceV, kDarkestU, kDarkestV}) {
         addBorder(blocks, blocks.blockGrid(plane), bordered.data());
         std::copy(bordered.begin(), bordered.end(), blocks.blockGrid(plane));
     }
     for (int channel : {0, 1}) {
-        KME_UVOverChange(blocks.blockGrid(3 + channel), blocks.blockGrid(8 + channel), blocks.frameGridCols,
-                         blocks.frameGridRows);
-        std::copy_n(blocks.blockGrid(8 + channel), blocks.gridCells(),
+        KME_UVOverChange(blocks.blockGrid(kReferenceU + channel), blocks.blockGrid(kDarkestU + channel),
+                         blocks.frameGridCols, blocks.frameGridRows);
+        std::copy_n(blocks.blockGrid(kDarkestU + channel), blocks.gridCells(),
                     (channel ? corrections.brightVGrid : corrections.brightUGrid).begin());
     }
     return Status::ok;
@@ -134,7 +135,7 @@ int32_t KME_TransformBlockLum_Low(PlatMemHandle, KmeExpContext* context, int32_t
     const WorkMemory callers(context->memory);
     const ShotBlocks& blocks = context->blocks;
     Status s = Status::ok;
-    for (int plane : {context->exposures.evLargestIndex, 8, 9})
+    for (int plane : {context->exposures.evLargestIndex, kDarkestU, kDarkestV})
         if (s == Status::ok) s = moveCells(blocks, {dx, dy}, blocks.blockGrid(plane));
     return code(s);
 }

@@ -1,7 +1,7 @@
 // The means of the frames' cells of 32 x 32 pixels, moved to where the reference shows the same.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

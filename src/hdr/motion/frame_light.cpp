@@ -85,7 +85,6 @@ class LightAnalysis {
             scene_.kind = brightSum < 64 ? kNight : lamps ? kLampsInTheDark : kDim;
         }
         noHighlight_ = own_[15] < 224 && (white_ < 252 || darkSum + ownSum < 32 || own_[15] < 192);
-        scene_.noHighlight = noHighlight_;
         matching_.targetRuleFlag = dark_[16] < 224;
         matching_.gammaFlag = hasLonelyLights();
     }
@@ -223,7 +222,7 @@ class LightAnalysis {
     const uint32_t count_;
     uint32_t white_ = 0;
     TonePoints dark_, bright_, own_, darkMatched_, brightMatched_, ownMatched_;
-    bool noHighlight_ = false;
+    bool noHighlight_ = false;  ///< the reference shows all highlights itself
 };
 
 /// How far a frame's colours are from the reference's. A clear difference across neutral isn't consistent.

@@ -2,7 +2,7 @@
 // to which the brightest one has more to show.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

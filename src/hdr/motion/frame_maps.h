@@ -2,8 +2,8 @@
 // samples, however it was exposed.
 #pragma once
 
-#include "hdr/many/context.h"
 #include "hdr/motion/level_maps.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

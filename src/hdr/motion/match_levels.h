@@ -1,7 +1,7 @@
 // Brings the levels of one exposure to the reference's, from their histograms alone.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

@@ -2,10 +2,10 @@
 // level. A shift of a level is twice that of the smaller one, give or take a sample.
 #pragma once
 
-#include "hdr/many/context.h"
 #include "hdr/motion/frame_maps.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/scratch.h"
+#include "hdr/shot/context.h"
 #include "imgproc/image/layout.h"
 
 namespace tov {

@@ -4,9 +4,9 @@
 #include <numeric>
 
 #include "hdr/images/reduce.h"
-#include "hdr/many/exposure.h"
-#include "hdr/many/statistics.h"
 #include "hdr/motion/align_frame.h"
+#include "hdr/shot/exposure.h"
+#include "hdr/shot/statistics.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_motion.h"
@@ -59,7 +59,7 @@ Status openBlocks(int width, int height, ShotBlocks& blocks) {
     blocks.blockRows = (height + 31) / 32;
     blocks.frameGridCols = blocks.blockCols + 2;
     blocks.frameGridRows = blocks.blockRows + 2;
-    blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * blocks.gridCells());
+    blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{kBlockGrids} * blocks.gridCells());
     return blocks.blockGrids ? Status::ok : Status::noMemory;
 }
 
@@ -68,7 +68,7 @@ Status KME_InitFrameBuffers(ReducedSize size, ShotWork& work) {
         TOV_TRY(work.reducedFrames[k].create(size.width, size.height, TOV_I444));
         TOV_TRY(work.workImages[k].create(size.width, size.height, TOV_I444));
     }
-    TOV_TRY(work.reducedFrame.create(size.width, size.height, TOV_I444));
+    TOV_TRY(work.fused.create(size.width, size.height, TOV_I444));
     return work.reducedLuma16.create(size.width, size.height, TOV_SIGNED16);
 }
 
@@ -150,7 +150,7 @@ Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count)
 }
 
 HdrRole roleOf(const KmeExpContext* c, int frame) {
-    if (!c || !c->work.reducedFrame || frame == c->exposures.evMiddleIndex) return kReference;
+    if (!c || !c->work.fused || frame == c->exposures.evMiddleIndex) return kReference;
     return frame == c->exposures.evLargestIndex    ? kDarkest
            : frame == c->exposures.evSmallestIndex ? kBrightest
                                                    : kReference;

@@ -1,7 +1,7 @@
 // Takes the frames of a shot into a context: reduces, measures, orders and aligns them.
 #pragma once
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 
 namespace tov {
 

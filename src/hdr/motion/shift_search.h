@@ -1,8 +1,8 @@
 // By how many samples one frame's map has to move to match another's: tried out around a guess.
 #pragma once
 
-#include "hdr/many/align_state.h"
 #include "hdr/motion/level_maps.h"
+#include "hdr/shot/align_state.h"
 
 namespace tov {
 

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <span>
 
-#include "hdr/many/tone_tables.h"
 #include "hdr/merge/picture.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/shot/tone_tables.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_skin.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -132,8 +132,7 @@ using namespace tov;
 int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int64_t,
                int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                KmeProgressCallback progressCallback, void* userData) {
-    if (!context || !context->work.reducedFrame || !belongs(context->frames, frames, frameCount))
-        return TOV_INVALID;
+    if (!context || !context->work.fused || !belongs(context->frames, frames, frameCount)) return TOV_INVALID;
     const WorkMemory callers(context->memory);
     int32_t& done = context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);

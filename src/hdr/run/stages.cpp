@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "hdr/hdr_engine.h"
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {

@@ -44,7 +44,8 @@ int64_t allWeight(const KmeExpContext& c, HdrRole role) {
 TEST(DeghostHardMask, MarksNothingInAStillScene) {
     for (const test::Sunlight& light : {test::Sunlight{0.12, 5}, {0.25, 1.5}, {0.35, 5}}) {
         const Context c = findGhosts(test::sunlitRoom(640, 480, test::handHeldExposures(), {}, light));
-        EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[4])), 80 * 60 / 500) << light.shadow;
+        EXPECT_LT(countSet(c->atReducedSize(c->ghosts.deghostPlanes[kAllGhosts])), 80 * 60 / 500)
+            << light.shadow;
     }
 }
 
@@ -68,7 +69,7 @@ TEST(DeghostHardMask, MarksWhatMovedAndLittleElse) {
     // In the frames it stands at 400, 470 and 540 pixels.
     const test::Walker walker = {400, 300, 90, 450, 70};
     const Context c = findGhosts(test::sunlitRoom(1200, 900, test::handHeldExposures(), walker));
-    const Mask ghosts = c->atReducedSize(c->ghosts.deghostPlanes[4]);
+    const Mask ghosts = c->atReducedSize(c->ghosts.deghostPlanes[kAllGhosts]);
     const Plane<int16_t> own = c->atReducedSize(c->ghosts.deghostWeights[kReference]);
     for (int y = 0; y < ghosts.height; ++y)
         for (int x = 0; x < ghosts.width; ++x) {

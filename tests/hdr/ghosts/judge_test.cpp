@@ -83,7 +83,7 @@ TEST(GhostPixels, FollowWhiteThatMoved) {
         paint(maps.darkUse, {4, 4, 12, 14});
         paint(shot.found.pixels.darkDiff, {14, 10, 40, 50});  // one more on each side counts
         ASSERT_EQ(shot.toPixels(maps), Status::ok);
-        const Mask darkUse = shot.c->atReducedSize(shot.c->ghosts.deghostPlanes[1]),
+        const Mask darkUse = shot.c->atReducedSize(shot.c->ghosts.deghostPlanes[kDarkUse]),
                    white = shot.c->atReducedSize(shot.c->ghosts.deghostExtraPlane);
         ASSERT_EQ(white.at(43, 27), 255);
         EXPECT_EQ(darkUse.at(30, 30), shared > 10 ? 0 : 255) << shared;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 #include "imgproc/image/layout.h"
 #include "support/hdr/many_frames.h"
 #include "support/hdr/merge_rows.h"

@@ -35,8 +35,13 @@ TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
     const auto set = [&](int plane, int value) {
         std::fill_n(c->blocks.blockGrid(plane), kCols * kRows, static_cast<uint16_t>(value));
     };
-    for (const auto [plane, value] :
-         {std::array{0, 90}, {1, 40}, {2, 160}, {3, 120}, {4, 130}, {8, 126}, {9, 127}})
+    for (const auto [plane, value] : {std::array{0, 90},
+                                      {1, 40},
+                                      {2, 160},
+                                      {kReferenceU, 120},
+                                      {kReferenceV, 130},
+                                      {kDarkestU, 126},
+                                      {kDarkestV, 127}})
         set(plane, value);
     ASSERT_EQ(KME_RefineBlockImage(nullptr, c.get(), 3, -5, 7, 0), TOV_OK);
     for (const int64_t i : {0, 25, c->blocks.gridCells() - 1}) {
@@ -47,8 +52,8 @@ TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
     }
     // The darkest frame's colours move with it.
     for (int i = 0; i < kCols * kRows; ++i)
-        c->blocks.blockGrid(9)[i] = static_cast<uint16_t>(32 * (i % kCols));
-    set(4, 100);
+        c->blocks.blockGrid(kDarkestV)[i] = static_cast<uint16_t>(32 * (i % kCols));
+    set(kReferenceV, 100);
     ASSERT_EQ(KME_RefineBlockImage(nullptr, c.get(), 8, 0, 0, 0), TOV_OK);
     EXPECT_EQ(c->corrections.brightVGrid[6 * c->blocks.frameGridCols + 6], 32 * 5 - 8 - 100);
     test::failEachAllocation([&](auto fromHere) {
@@ -60,12 +65,12 @@ TEST(CellPlanes, GiveTheCorrectionsBetweenExposures) {
 
 TEST(CellPlanes, OfAFrameMoveTogether) {
     const test::Context c = test::cellContext(kCols, kRows);
-    for (int plane : {1, 2, 8, 9})
+    for (int plane : {1, 2, kDarkestU, kDarkestV})
         for (int i = 0; i < kCols * kRows; ++i)
             c->blocks.blockGrid(plane)[i] = static_cast<uint16_t>(32 * (i % kCols));
     const int at = 5 * kCols + 5;
     ASSERT_EQ(KME_TransformBlockLum_Low(nullptr, c.get(), 8, 0), TOV_OK);
-    for (int plane : {1, 8, 9}) EXPECT_EQ(c->blocks.blockGrid(plane)[at], 32 * 5 - 8);
+    for (int plane : {1, kDarkestU, kDarkestV}) EXPECT_EQ(c->blocks.blockGrid(plane)[at], 32 * 5 - 8);
     EXPECT_EQ(c->blocks.blockGrid(2)[at], 32 * 5);
     ASSERT_EQ(KME_TransformBlockLum_Over(nullptr, c.get(), -8, 0), TOV_OK);
     EXPECT_EQ(c->blocks.blockGrid(2)[at], 32 * 5 + 8);

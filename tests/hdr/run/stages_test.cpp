@@ -48,7 +48,7 @@ TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
         ASSERT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_OK);
         EXPECT_EQ(c->outcome.fallbackCode, fallback) << moved;
     }
-    EXPECT_GT(c->blocks.blockGrid(3)[5], 0);
+    EXPECT_GT(c->blocks.blockGrid(kReferenceU)[5], 0);
     EXPECT_EQ(PrepareForTonemapping(nullptr, c.get(), f.frames.data(), 3, f.frames.data(), 0), TOV_OK);
     EXPECT_TRUE(c->merged.bands[7].toneWork);
 

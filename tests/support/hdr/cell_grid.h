@@ -17,7 +17,7 @@ inline Context cellContext(int cols, int rows) {
     c->blocks.frameGridRows = rows + 2;
     c->shifts.localGridCols = (cols + 7) / 8 + 2;
     c->shifts.localGridRows = (rows + 7) / 8 + 2;
-    c->blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c->blocks.gridCells());
+    c->blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{kBlockGrids} * c->blocks.gridCells());
     return c;
 }
 

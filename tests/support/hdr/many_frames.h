@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 #include "support/hdr/two_frames.h"
 
 namespace tov::test {

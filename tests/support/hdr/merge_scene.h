@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "hdr/many/context.h"
+#include "hdr/shot/context.h"
 #include "imgproc/image/layout.h"
 #include "support/hdr/many_frames.h"
 #include "support/hdr/merge_rows.h"
@@ -76,7 +76,7 @@ class MergeScene {
         c.extent.mergeRect = {0, 0, width, height};
         c.extent.validRect = {4, 6, (width - 8) & ~7, height - 12};
         c.extent.toneSplitRow = height / 256 * 128;
-        c.blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{12} * c.blocks.gridCells());
+        c.blocks.blockGrids = Buf<uint16_t>::zeroed(int64_t{kBlockGrids} * c.blocks.gridCells());
         for (auto& table : c.exposures.frameTables)
             for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<uint16_t>(i);
         for (Buf<int16_t>* grid :

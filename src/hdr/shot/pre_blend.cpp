@@ -1,0 +1,344 @@
+// Everything that the merging bands read: tone tables, how far each frame has moved around every place,
+// linear light of all levels, and lines of their own.
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/numeric.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/shot/context.h"
+#include "hdr/shot/tone_tables.h"
+#include "tovalin/toolkit/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+constexpr int kRoom = 64;  ///< spare columns of a line
+
+// ---- corrections between exposures ----
+
+/// From a linear level to the 8-bit one that shows it, less the level itself.
+struct LevelChange {
+    const uint16_t* table;
+    const uint8_t* lut;
+
+    int operator()(int level) const { return shown(table[clampTo(level, 0, 255)]) - level; }
+    int shown(int light) const { return lut[clampTo(light, 0, 4095)]; }
+};
+
+void changeLuma(int16_t* delta, const int16_t* ref, int64_t cells, const LevelChange& change, int mode) {
+    constexpr int kDark = 32;
+    int most = 0, least = change(kDark);
+    for (int i = 1; i < kDark; ++i) {
+        most = std::max(most, change(i));
+        least = std::min(least, change(i));
+    }
+    for (int64_t i = 0; i < cells; ++i) {
+        const int v = delta[i];
+        int to = v;
+        if (mode == 0)
+            to = std::max(change.shown(change.table[512 + clampTo<int>(ref[i], 0, 255)]) - v, least);
+        if (mode == 1) to = clampTo(change(v), least, most);
+        if (mode == 2) to = v < kDark ? change(kDark) : std::max(change(v), change(kDark));
+        delta[i] = static_cast<int16_t>(to);
+    }
+}
+
+Status prepareDelta(QcvParallelPool* pool, const ShotBlocks& blocks, const LevelChange& change,
+                    ShotCorrections& corrections) {
+    const int cols = blocks.frameGridCols, rows = blocks.frameGridRows;
+    const Plane<int16_t> delta = corrections.lumaDeltaGrid.plane(cols, rows);
+    changeLuma(delta.data, corrections.lumaDeltaRefGrid.data(), blocks.gridCells(), change, 0);
+    const auto cleaned = Buf<int16_t>::alloc(blocks.gridCells());
+    if (!cleaned) return Status::noMemory;
+    KME_RemoveLumChangeIsolateBlock(delta.data, cleaned.data(), cols, rows);
+    std::copy(cleaned.begin(), cleaned.end(), delta.data);
+    return KME_BoxBlur_Int16(pool, delta, 1);
+}
+
+/// Marks bright blocks of the reference that the brightest frame doesn't show, or that have no correction.
+Status markBright(QcvParallelPool* pool, Plane<const int16_t> luminance, const Buf<int16_t>& brightest,
+                  ShotCorrections& corrections) {
+    constexpr int kBright = 192, kFaint = 16;
+    const int64_t cells = int64_t{luminance.width} * luminance.height;
+    auto mask = Buf<int16_t>::zeroed(cells);
+    if (!mask) return Status::noMemory;
+    const auto value = [](const Buf<int16_t>& grid, int64_t i) { return i < grid.size() ? grid[i] : 0; };
+    for (int64_t i = 0; i < cells; ++i)
+        mask[i] = luminance.data[i] > kBright &&
+                          (value(brightest, i) == 0 || value(corrections.lumaDeltaGrid, i) < kFaint)
+                      ? 255
+                      : 0;
+    TOV_TRY(KME_BoxBlur_Int16(pool, mask.plane(luminance.width, luminance.height), 1));
+    for (int16_t& v : mask) v = v ? 255 : 0;
+    corrections.brightWeightGrid = std::move(mask);
+    return Status::ok;
+}
+
+// ---- movement ----
+
+/// The local offsets become absolute, in the units of the merge, and get their growth from node to node.
+Status prepareOffsets(const std::array<HdrShift, 3>& offsets, ShotShifts& shifts) {
+    const int cols = shifts.localGridCols, rows = shifts.localGridRows;
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        Buf<int32_t>* const grids[] = {&shifts.localDxGrids[role], &shifts.localDyGrids[role]};
+        const int32_t global[] = {offsets[role].dx, offsets[role].dy};
+        if (!*grids[0] || !*grids[1]) continue;
+        for (size_t axis = 0; axis < 2; ++axis) {
+            const Buf<int32_t>& grid = *grids[axis];
+            auto growth = Buf<int32_t>::zeroed(grid.size());
+            if (!growth) return Status::noMemory;
+            for (int32_t& v : grid) v += global[axis];
+            for (int y = 0; y < rows; ++y)
+                for (int64_t i = int64_t{y} * cols; i + 1 < int64_t{y + 1} * cols; ++i)
+                    growth[i] = grid[i + 1] - grid[i];
+            for (int32_t& v : grid) v *= 1 << shifts.blendConstants[3];
+            shifts.offsetDiffGrids[axis][role] = std::move(growth);
+        }
+    }
+    return Status::ok;
+}
+
+// ---- tables ----
+
+/// The light of all levels, in that of the reference: of the darkest frame, the brightest and the reference.
+using FrameLevels = std::array<uint16_t, 768>;
+
+FrameLevels levelsOf(const ShotExposures& exposures, const uint16_t* light) {
+    const HdrRole order[] = {kDarkest, kBrightest, kReference};
+    FrameLevels levels;
+    for (size_t k = 0; k < 3; ++k)
+        for (size_t i = 0; i < 256; ++i)
+            levels[256 * k + i] =
+                exposures.frameTables[static_cast<size_t>(exposures.frameOf(order[k]))][light[i]];
+    return levels;
+}
+
+void shiftLevels(uint16_t* first, int by) {
+    for (int i = 0; i < 256; ++i)
+        first[i] = static_cast<uint16_t>(by >= 0 ? first[i] << by : first[i] >> -by);
+}
+
+void fillWeights(const KmeExpSettings& host, int frameCount, uint16_t* t) {
+    std::copy_n(host.mergeWeightTable, 256, t + 768);
+    for (int i = 0; i < 256 * frameCount; ++i)
+        t[1024 + i] = static_cast<uint16_t>(host.weightRecipTable[std::min(i, 1023)]);
+}
+
+Status prepareTables(const KmeExpSettings& host, const FrameLevels& levels, int frameCount, bool blends,
+                     ShotMatching& matching) {
+    auto linear = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize),
+         toned = Buf<uint16_t>::zeroed(ShotMatching::kMergeTableSize);
+    if (!linear || !toned) return Status::noMemory;
+    std::copy(levels.begin(), levels.end(), linear.begin());
+    shiftLevels(linear.data(), matching.mergeShift);
+    if (frameCount == 3) shiftLevels(linear.data() + 512, matching.mergeShift - matching.mergeShiftA);
+    fillWeights(host, frameCount, linear.data());
+    if (blends) {
+        for (int i = 0; i < 256; ++i) {
+            toned[256 + i] = static_cast<uint16_t>(4 * host.lumWeightTable[i]);
+            toned[512 + i] = static_cast<uint16_t>(4 * host.lumWeightTable[255]);
+        }
+        fillWeights(host, frameCount, toned.data());
+    }
+    matching.mergeTable = std::move(linear);
+    matching.mergeTableTone = std::move(toned);
+    return Status::ok;
+}
+
+// ---- lines ----
+
+Status openBand(const HdrRect& mergeRect, int width, HdrBandBuffers& band) {
+    const int64_t line = int64_t{mergeRect.left} + mergeRect.width + kRoom;
+    for (Buf<uint32_t>& runs : band.runs) {
+        runs = Buf<uint32_t>::zeroed(line / 8 + 4);  // weights change at every eighth column at most
+        if (!runs) return Status::noMemory;
+    }
+    band.gainLines = Buf<uint16_t>::zeroed(4 * (int64_t{width} + kRoom));
+    band.group = Buf<uint16_t>::alloc(16 * (int64_t{width} + kRoom));
+    for (Buf<int16_t>* b : {&band.w0, &band.w1, &band.w2, &band.b})
+        if (!(*b = Buf<int16_t>::alloc(line))) return Status::noMemory;
+    return band.gainLines && band.group ? Status::ok : Status::noMemory;
+}
+
+/// Luma, first and second chroma, for 128 rows and a spare one.
+Status openRings(const __tag_PXFR_OFFSCREEN& out, std::array<Buf<uint16_t>, 3>& rings) {
+    for (size_t p = 0; p < 3; ++p) {
+        const int64_t pitch = std::max(out.pitches[p], 0) + kRoom;
+        rings[p] = Buf<uint16_t>::zeroed(129 * pitch);
+        if (!rings[p]) return Status::noMemory;
+    }
+    return Status::ok;
+}
+
+/// With `split`, odd rows lie in an image of their own.
+void setResultRows(const __tag_PXFR_OFFSCREEN* frames, bool split, int reference, ShotMerged& merged) {
+    const auto rows = [](const __tag_PXFR_OFFSCREEN& f, int p) {
+        return reinterpret_cast<uint16_t*>(f.planes[p]);
+    };
+    merged.mergedEvenRows = rows(frames[0], 0);
+    merged.mergedEvenChroma = {rows(frames[0], 1), rows(frames[0], 2)};
+    merged.mergedOddRows = split ? rows(frames[1], 0) : nullptr;
+    merged.mergedOddChroma = {split ? rows(frames[1], 1) : nullptr, split ? rows(frames[1], 2) : nullptr};
+    for (size_t p = 0; p < 3; ++p) merged.refOutputPlanes[p] = frames[reference].planes[p];
+}
+
+bool areReady(const KmeExpSettings& host, const ShotCorrections& corrections, const ShotBlockWeights& cells) {
+    return host.weightRecipTable && host.mergeWeightTable && host.lumWeightTable &&
+           corrections.lumaDeltaGrid && corrections.lumaDeltaRefGrid && corrections.brightLumaGrid &&
+           cells.weightGrids[0] && cells.weightGrids[1] && cells.weightGrids[2];
+}
+
+Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int toneOption, int width) {
+    ShotCorrections& corrections = c.corrections;
+    if (!areReady(c, corrections, c.cells) || !toneFrames) return Status::noMemory;
+    TOV_TRY(openBand(c.extent.mergeRect, width, c.merged.bands[0]));
+    TOV_TRY(prepareOffsets(c.alignment.alignOffsets, c.shifts));
+
+    const int cols = c.blocks.frameGridCols, rows = c.blocks.frameGridRows;
+    // Here the reference's blocks have a border on every road; of two frames the tables need the room.
+    const auto luminance = Buf<int16_t>::alloc(c.blocks.gridCells());
+    if (!luminance) return Status::noMemory;
+    std::copy_n(corrections.lumaDeltaRefGrid.data(), c.blocks.gridCells(), luminance.data());
+    if (c.frames.frameCount == 3) {
+        TOV_TRY(KME_BoxBlur_Int16(c.pool, corrections.brightLumaGrid.plane(cols, rows), 1));
+    } else {
+        std::fill(corrections.lumaDeltaRefGrid.begin(), corrections.lumaDeltaRefGrid.end(), int16_t{0});
+    }
+    const FrameLevels levels = levelsOf(c.exposures, c.lumWeightTable);
+    TOV_TRY(prepareDelta(c.pool, c.blocks, {levels.data(), c.gammaTable8}, corrections));
+    TOV_TRY(prepareTables(c, levels, c.frames.frameCount, c.fusion.blendMode != 0, c.matching));
+    if (c.matchSwitch) {
+        TOV_TRY(
+            markBright(c.pool, luminance.plane(cols, rows), c.cells.weightGrids[kBrightest], corrections));
+    } else if (!corrections.brightWeightGrid) {
+        corrections.brightWeightGrid = Buf<int16_t>::zeroed(c.blocks.gridCells());
+        if (!corrections.brightWeightGrid) return Status::noMemory;
+    }
+    for (size_t r = 0; r < 3; ++r)
+        if (c.cells.deghostGrids[r])
+            std::copy(c.cells.deghostGrids[r].begin(), c.cells.deghostGrids[r].end(),
+                      c.cells.weightGrids[r].begin());
+    setResultRows(toneFrames, toneOption == 2, c.exposures.evMiddleIndex, c.merged);
+    c.merged.mergedLumaPitch = width;
+    return Status::ok;
+}
+
+// ---- tone ----
+
+bool isPairs(uint32_t format) { return format == TOV_NV12 || format == TOV_NV21; }
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                         const __tag_PXFR_OFFSCREEN* toneFrames) {
+    if (!context || !frames || !toneFrames) return TOV_INVALID;
+    KmeExpContext& c = *context;
+    const int tone = c.toneParams.toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
+    const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
+    const int contrast =
+        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
+    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
+    const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
+
+    c.merged.mergedLumaPitch = frames[0].width;
+    c.merged.mergedChromaPitch1 = isPairs(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
+    c.merged.mergedChromaPitch2 = frames[0].width / 2;
+    setContrast(c.tone, contrast);
+    KME_InitSaturationTable(context, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
+    KME_SetTonemapDetail(memory, context, 0, brightness, 0);
+    const __tag_PXFR_OFFSCREEN& out = toneFrames[0];
+    const int32_t status =
+        c.frames.bayerInput
+            ? KME_GenerateTonemappingBayer(memory, context)
+            : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width, out.height, out.format);
+    return status != TOV_OK ? status : KME_TonemapGainLUT(memory, context, tone);
+}
+
+int32_t KME_BlendingImageYUYVPreStage(PlatMemHandle, KmeExpContext* context, const uint8_t* const*,
+                                      int32_t frameCount, const __tag_PXFR_OFFSCREEN* toneFrames,
+                                      int32_t toneOption, int32_t width, int32_t, const void*, int32_t,
+                                      const void*) {
+    if (!context) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    context->frames.frameCount = frameCount;
+    return code(preBlend(*context, toneFrames, toneOption, width));
+}
+
+int32_t KME_BlendingImageYUYV422Interleave_Stage1(PlatMemHandle, KmeExpContext* context,
+                                                  const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption,
+                                                  const void*, int32_t, const void*) {
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const int width = context->frames.inputFrames[0].width;
+    Status status = preBlend(*context, toneFrames, toneOption, width);
+    for (size_t band = 1; band < context->merged.bands.size() && status == Status::ok; ++band)
+        status = openBand(context->extent.mergeRect, width, context->merged.bands[band]);
+    return code(status);
+}
+
+int32_t KME_BlendingImageYUYV422Interleave_dual_Stage1(PlatMemHandle, KmeExpContext* context,
+                                                       const uint8_t* const*, int32_t frameCount,
+                                                       const __tag_PXFR_OFFSCREEN* toneFrames,
+                                                       int32_t toneOption, int32_t width, int32_t,
+                                                       const void*, int32_t, const void*,
+                                                       KmeProgressCallback callback, void* userData) {
+    if (!context) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    KmeExpContext& c = *context;
+    c.frames.frameCount = frameCount;
+    Status status = preBlend(c, toneFrames, toneOption, width);
+    if (status != Status::ok) return code(status);
+    if (callback && callback(c.outcome.progress += 2, 0, userData) == 6) return TOV_OVER_TIME;
+    status = openBand(c.extent.mergeRect, width, c.merged.bands[1]);
+    for (size_t band : {0u, 1u})
+        if (status == Status::ok) status = openRings(toneFrames[0], c.merged.bands[band].rings);
+    if (status == Status::ok) status = openRings(toneFrames[0], c.merged.seamRows);
+    return code(status);
+}
+
+int32_t KME_BlendingImage_UVRegion(PlatMemHandle, KmeExpContext* context, int32_t, int32_t,
+                                   const int16_t* luminance, int32_t, int32_t, int32_t width,
+                                   int32_t height) {
+    if (!context || !luminance) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const Plane<const int16_t> plane = {luminance, width, height, ptrdiff_t{2} * width};
+    return code(
+        markBright(context->pool, plane, context->cells.weightGrids[kBrightest], context->corrections));
+}
+
+int32_t KME_LumChange(int16_t* delta, const int16_t* ref, int32_t width, int32_t height,
+                      const uint16_t* table, const uint8_t* lut, int32_t mode) {
+    changeLuma(delta, ref, int64_t{width} * height, {table, lut}, mode);
+    return TOV_OK;
+}
+
+int32_t KME_RemoveLumChangeIsolateBlock(const int16_t* src, int16_t* dst, int32_t cols, int32_t rows) {
+    std::copy_n(src, int64_t{cols} * rows, dst);
+    for (int y = 1; y + 1 < rows; ++y)
+        for (int x = 1; x + 1 < cols; ++x) {
+            const int64_t i = int64_t{y} * cols + x;
+            const int around[] = {src[i - 1], src[i - cols], src[i + 1], src[i + cols]};
+            if (src[i] < 21 || std::count_if(around, around + 4, [](int v) { return v < 10; }) < 2) continue;
+            dst[i] = static_cast<int16_t>(std::min(*std::min_element(around, around + 4), -10));
+        }
+    return TOV_OK;
+}
+
+int32_t KME_CreateDownImagePoint(int32_t, const uint8_t* src, int32_t, int32_t, int32_t srcPitch, int32_t,
+                                 int32_t, uint8_t* dst, int32_t dstWidth, int32_t dstHeight, int32_t dstPitch,
+                                 int32_t, int32_t mode) {
+    struct Way {
+        int step, offset, bytes;
+    };
+    constexpr Way ways[] = {{2, 0, 1}, {6, 1, 1}, {6, 0, 3}, {4, 0, 1}};
+    if (mode < 1 || mode > 4) return TOV_OK;
+    const Way way = ways[mode - 1];
+    for (int y = 0; y < dstHeight; ++y)
+        for (int x = 0; x < dstWidth; ++x)
+            std::copy_n(src + int64_t{2 * y} * srcPitch + int64_t{way.step} * x + way.offset, way.bytes,
+                        dst + int64_t{y} * dstPitch + int64_t{way.bytes} * x);
+    return TOV_OK;
+}

@@ -1,0 +1,206 @@
+// How far each pixel of the reference belongs to highlights, shadows and midtones: the weights with which the
+// reduced frames are fused.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "base/numeric.h"
+#include "hdr/frames/plane_tools.h"
+#include "hdr/shot/context.h"
+#include "mat/map_pixels.h"
+#include "tovalin/toolkit/hdr_steps.h"
+
+namespace tov {
+namespace {
+
+using Bytes = Plane<uint8_t>;
+using Weights = std::array<int, 3>;  ///< of highlights, shadows, midtones
+
+Weights weigh(int v) {
+    if (v < 65) return {0, 255 - 2 * v, 2 * v};
+    return v < 192 ? Weights{v - 64, 192 - v, 128} : Weights{v - 65, 0, 320 - v};
+}
+Weights weighBayer(int v) {
+    if (v < 64) return {0, 128, 2 * v};
+    return v < 193 ? Weights{v - 64, 192 - v, 128} : Weights{128, 0, 320 - v};
+}
+
+/// Calls each(x, y) for all pixels that have neighbours on every side at a distance of `border`.
+template <class Each>
+void forInner(QcvParallelPool* pool, const Bytes& plane, int border, const Each& each) {
+    forBands(pool, plane.height - 2 * border, bands(8), [&](int first, int end, int) {
+        for (int y = first + border; y < end + border; ++y)
+            for (int x = border; x < plane.width - border; ++x) each(x, y);
+    });
+}
+
+int contrast(Plane<const uint8_t> p, int x, int y) {
+    return (std::abs(p.row(y - 1)[x] - p.row(y + 1)[x]) + std::abs(p.row(y)[x - 1] - p.row(y)[x + 1])) >> 1;
+}
+
+struct PremaskRoom {
+    std::array<Buf<uint8_t>, 3> weights;
+    Buf<uint8_t> texture, spare, flat;
+
+    Status create(int64_t pixels) {
+        for (Buf<uint8_t>* b : {&weights[0], &weights[1], &weights[2], &texture, &spare, &flat})
+            if (!(*b = Buf<uint8_t>::zeroed(pixels))) return Status::noMemory;
+        return Status::ok;
+    }
+};
+
+/// Textured pixels take soft weights, so that no edge shows, flat ones keep theirs.
+Status soften(QcvParallelPool* pool, Bytes weights, Bytes sharp, Bytes flat) {
+    copyPlane<uint8_t>(pool, weights, sharp);
+    TOV_TRY(KME_BoxBlur_Byte(pool, weights, 16));
+    if (weights.width < 9 || weights.height < 9) return Status::ok;
+    forInner(pool, weights, 4, [&](int x, int y) {
+        const int t = std::min(4 * flat.row(y)[x], 256);
+        uint8_t& w = weights.row(y)[x];
+        w = static_cast<uint8_t>(((256 - t) * w + t * sharp.row(y)[x] + 128) >> 8);
+    });
+    return Status::ok;
+}
+
+Status findTexture(QcvParallelPool* pool, Plane<const uint8_t> reference, Bytes gradient, Bytes texture,
+                   Bytes flat) {
+    TOV_TRY(KME_BoxBlur_Byte(pool, gradient, 4));
+    forInner(pool, gradient, 1, [&](int x, int y) {
+        const int g = gradient.row(y)[x];
+        texture.row(y)[x] = static_cast<uint8_t>(g >= 9 ? 255 : g <= 4 ? 0 : (g - 4) * 63);
+        flat.row(y)[x] = g <= 4 || (g >= 9 && reference.row(y)[x] > 192) ? 255 : 0;
+    });
+    TOV_TRY(KME_BoxBlur_Byte(pool, flat, 8, BoxGain::twice));
+    return KME_BoxBlur_Byte(pool, flat, 8);
+}
+
+Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, ShotPremasks& out) {
+    const Plane<const uint8_t> reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
+                               brightest = shot.reduced(kBrightest);
+    const ReducedSize size = {reference.width, reference.height};
+    PremaskRoom m;
+    TOV_TRY(m.create(size.pixels()));
+    const Bytes gradient = size.plane(m.spare), flat = size.plane(m.flat);
+    forInner(pool, gradient, 1, [&](int x, int y) {
+        const int g =
+            std::max({contrast(reference, x, y), contrast(darkest, x, y), contrast(brightest, x, y)});
+        gradient.row(y)[x] = static_cast<uint8_t>(g);
+        Weights w = bayer ? weighBayer(reference.row(y)[x]) : weigh(reference.row(y)[x]);
+        // Too dark a frame has no colours to give.
+        if (const int dark = darkest.row(y)[x]; bayer && dark < 64) w[0] = w[0] * dark >> 6;
+        for (size_t i = 0; i < 3; ++i) size.plane(m.weights[i]).row(y)[x] = clampU8(w[i]);
+    });
+    TOV_TRY(findTexture(pool, reference, gradient, size.plane(m.texture), flat));
+    for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(pool, size.plane(w), gradient, flat));
+    out = {std::move(m.weights[0]), std::move(m.weights[1]), std::move(m.weights[2]), std::move(m.texture)};
+    return Status::ok;
+}
+
+int32_t premasks(KmeExpContext* context, bool bayer) {
+    if (!context || !context->work.reducedFrames[static_cast<size_t>(context->exposures.evMiddleIndex)])
+        return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    return code(makePremasks(context->pool, context->byRole(), bayer, context->premasks));
+}
+
+/// Gives a grid the border that reading between its cells needs. Its buffer has room for that.
+template <class T>
+Status extend(const Buf<T>& grid, int width, int height) {
+    const int64_t cells = (int64_t{width} + 2) * (int64_t{height} + 2);
+    const auto inner = Buf<T>::alloc(int64_t{width} * height);
+    if (!inner || grid.size() < cells) return Status::noMemory;
+    std::copy_n(grid.data(), inner.size(), inner.data());
+    if constexpr (sizeof(T) == 2) {
+        KME_ExtendSize_Int16(inner.data(), grid.data(), width, height);
+    } else {
+        KME_ExtendSize_Int32(inner.data(), grid.data(), width, height);
+    }
+    return Status::ok;
+}
+
+Status extendGrids(ShotFusion& fusion) {
+    const int width = fusion.gridWidth, height = fusion.gridHeight;
+    for (const Buf<int16_t>& grid : fusion.fusionGrids) TOV_TRY(extend(grid, width, height));
+    if (fusion.guideSlope) TOV_TRY(extend(fusion.guideSlope, width, height));
+    return fusion.guideOffset ? extend(fusion.guideOffset, width, height) : Status::ok;
+}
+
+Status openBlendLines(int pitch, ShotMerged& merged) {
+    constexpr int kLines = 12;  // ten narrow lines and a wide one
+    for (HdrBandBuffers& band : merged.bands) {
+        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * pitch);
+        if (!band.blendLines) return Status::noMemory;
+    }
+    return Status::ok;
+}
+
+/// Draws the fusion grids over the full frames.
+void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposures& exposures,
+               const ShotFusion& fusion) {
+    const int width = frames.frameWidth;
+    const auto shift = [&](HdrRole role, int x, int y) {
+        const Plane<const int16_t> grid = frames.reducedSize().plane(fusion.fusionGrids[role]);
+        const int gx = x + 4, gy = y + 4, fx = gx & 7, fy = gy & 7;
+        const auto at = [&](int i, int j) {
+            return grid.row(std::clamp(j, 0, grid.height - 1))[std::clamp(i, 0, grid.width - 1)];
+        };
+        const int i = (gx >> 3) - 1, j = (gy >> 3) - 1;
+        return ((((8 - fx) * at(i, j) + fx * at(i + 1, j)) * (8 - fy) +
+                 ((8 - fx) * at(i, j + 1) + fx * at(i + 1, j + 1)) * fy) >>
+                6) -
+               256;
+    };
+    forEachRow(pool, frames.frameHeight, [&](int y) {
+        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+            const __tag_PXFR_OFFSCREEN& frame = frames.inputFrames[exposures.frameOf(role)];
+            uint8_t* const row = frame.planes[0] + int64_t{y} * frame.pitches[0];
+            for (int x = 0; x < width; x += 4) {
+                const int first = row[x];
+                int d = shift(role, x, y);
+                if (role == kDarkest && first >= 224) d = (255 - first) * d >> 5;
+                if (role == kBrightest && first < 64) d = d * first >> 6;
+                for (int i = x; i < std::min(x + 4, width); ++i) row[i] = clampU8(row[i] + d);
+            }
+        }
+    });
+}
+
+}  // namespace
+}  // namespace tov
+
+using namespace tov;
+
+int32_t CalculatePremask(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
+    return premasks(context, false);
+}
+int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
+    return premasks(context, true);
+}
+
+int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
+    constexpr int kRoom = 64;
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    const Status extended = extendGrids(context->fusion);
+    if (extended != Status::ok) return code(extended);
+    context->fusion.blendPitch = context->frames.inputFrames->width + kRoom;
+    return code(openBlendLines(context->fusion.blendPitch, context->merged));
+}
+int32_t KME_Test_Blend(KmeExpContext* context) {
+    if (!context || !context->frames.inputFrames || !context->fusion.fusionGrids[2]) return TOV_NO_MEMORY;
+    drawGrids(context->pool, context->frames, context->exposures, context->fusion);
+    return TOV_OK;
+}
+
+void adjustUVpreMask(uint8_t* maskA, uint8_t* maskB, uint8_t* maskC, int32_t width, int32_t height,
+                     int32_t pitch, const int16_t* weightA, const int16_t* weightB, const int16_t* weightC,
+                     const uint8_t* luma) {
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const int64_t i = int64_t{y} * pitch + x;
+            if (luma[i] >= 25 && luma[i] <= 170) continue;
+            maskA[i] = weightA[i] > 128 ? 255 : 0;
+            maskB[i] = weightB[i] > 128 ? 255 : 0;
+            maskC[i] = weightC[i] > 128 ? 255 : 0;
+        }
+}
