@@ -5,7 +5,7 @@
 #include "base/status.h"
 #include "hdr/masks/label_runs.h"
 #include "hdr/masks/mask_regions.h"
-#include "hdr/masks/region_record.h"
+#include "hdr/variants/region_record.h"
 
 using namespace tov;
 

@@ -1,4 +1,4 @@
-#include "hdr/images/upsample.h"
+#include "hdr/variants/upsample.h"
 
 #include <gtest/gtest.h>
 

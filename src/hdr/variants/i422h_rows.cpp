@@ -1,24 +1,24 @@
 // Rows and bands of three planes with chroma for each row.
-#include "hdr/merge/row_names.h"
+#include "hdr/variants/row_names.h"
 
 using namespace tov;
 
 #define LAYOUT I422H
 #define ROWS PLANAR
 // KME_CombineI422H_Line, _Line2, _Line3 and _Stage2_Thread:
-#include "hdr/merge/row_functions.inc"
+#include "hdr/variants/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToTone
 // KME_CombineI422H_LineTone, _LineTone2 and _LineTone3:
-#include "hdr/merge/tone_lines.inc"
+#include "hdr/variants/tone_lines.inc"
 
 #undef TONE_LINE
 #undef TONE
 #define TONE_LINE _LineToneVyr
 #define TONE ToColourfulTone
 // KME_CombineI422H_LineToneVyr, _LineToneVyr2 and _LineToneVyr3:
-#include "hdr/merge/tone_lines.inc"
+#include "hdr/variants/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineI422H_Stage_Post, PLANAR) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;

@@ -2,8 +2,8 @@
 // that define them for a layout.
 #pragma once
 
-#include "hdr/merge/define.h"
 #include "hdr/merge/tone_bands.h"
+#include "hdr/variants/define.h"
 #include "tovalin/toolkit/hdr_merge.h"
 
 // A line function with a tone; TONE_LINE is how the first one's name ends.

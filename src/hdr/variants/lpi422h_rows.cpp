@@ -1,17 +1,17 @@
 // Rows and bands of luma with interleaved chroma for each row.
-#include "hdr/merge/row_names.h"
+#include "hdr/variants/row_names.h"
 
 using namespace tov;
 
 #define LAYOUT LPI422H
 #define ROWS PAIRS
 // KME_CombineLPI422H_Line, _Line2, _Line3 and _Stage2_Thread:
-#include "hdr/merge/row_functions.inc"
+#include "hdr/variants/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToToneWithPaleSecond
 // KME_CombineLPI422H_LineTone, _LineTone2 and _LineTone3:
-#include "hdr/merge/tone_lines.inc"
+#include "hdr/variants/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineLPI422H_Stage_Post, PAIRS) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;

@@ -2,8 +2,8 @@
 // define them for a layout.
 #pragma once
 
-#include "hdr/merge/define.h"
 #include "hdr/merge/level_kernels.h"
+#include "hdr/variants/define.h"
 #include "tovalin/toolkit/hdr_merge_kernels.h"
 
 // A kernel with a tone; TONE_NAME tells which.

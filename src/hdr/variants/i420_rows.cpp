@@ -1,17 +1,17 @@
 // Rows and bands of three planes with chroma for two rows.
-#include "hdr/merge/row_names.h"
+#include "hdr/variants/row_names.h"
 
 using namespace tov;
 
 #define LAYOUT I420
 #define ROWS PLANAR
 // KME_CombineI420_Line, _Line2, _Line3 and _Stage2_Thread:
-#include "hdr/merge/row_functions.inc"
+#include "hdr/variants/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToTone
 // KME_CombineI420_LineTone, _LineTone2 and _LineTone3:
-#include "hdr/merge/tone_lines.inc"
+#include "hdr/variants/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineI420_Stage_Post, PLANAR) {
     if (progress && progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;

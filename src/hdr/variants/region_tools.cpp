@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "hdr/masks/region_record.h"
+#include "hdr/variants/region_record.h"
 
 using namespace tov;
 

@@ -1,5 +1,5 @@
 // The kernels of luma with interleaved chroma for each row.
-#include "hdr/merge/names.h"
+#include "hdr/variants/names.h"
 
 using namespace tov;
 
@@ -7,15 +7,15 @@ using namespace tov;
 #define ROWS PAIRS
 #define GROUP_TYPE uint16_t
 // KME_CombineLPI422H_mergecombine, _mergecombine2 and _mergecombine3, also with _match or _match2:
-#include "hdr/merge/light_kernels.inc"
+#include "hdr/variants/light_kernels.inc"
 
 #define TONE_NAME Tone
 #define TONE ToToneWithPaleSecond
 #define CURVES twoChromaCurves
 // KME_CombineLPI422H_mergecombine_matchTone, _mergecombine2_matchTone, _mergecombine2_match2Tone and
 // _mergecombine3_matchTone:
-#include "hdr/merge/tone_kernels.inc"
+#include "hdr/variants/tone_kernels.inc"
 
 // KME_CombineLPI422H_mergecombine_matchnew, _mergecombine2_matchnew, _mergecombine2_match2new and
 // _mergecombine3_matchnew:
-#include "hdr/merge/corrected_kernels.inc"
+#include "hdr/variants/corrected_kernels.inc"

@@ -4,7 +4,7 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "hdr/images/upsample.h"
+#include "hdr/variants/upsample.h"
 #include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {

@@ -1,17 +1,17 @@
 // Rows and bands of packed frames.
-#include "hdr/merge/row_names.h"
+#include "hdr/variants/row_names.h"
 
 using namespace tov;
 
 #define LAYOUT YUYV422
 #define ROWS PACKED
 // KME_CombineYUYV422_Line, _Line2, _Line3 and _Stage2_Thread:
-#include "hdr/merge/row_functions.inc"
+#include "hdr/variants/row_functions.inc"
 
 #define TONE_LINE _LineTone
 #define TONE ToTone
 // KME_CombineYUYV422_LineTone, _LineTone2 and _LineTone3:
-#include "hdr/merge/tone_lines.inc"
+#include "hdr/variants/tone_lines.inc"
 
 KME_STAGE_POST(KME_CombineYUYV422_Stage_Post, PACKED) {
     (void)progress, (void)userData;

@@ -1,5 +1,5 @@
 // The kernels of three planes with chroma for each row.
-#include "hdr/merge/names.h"
+#include "hdr/variants/names.h"
 
 using namespace tov;
 
@@ -7,14 +7,14 @@ using namespace tov;
 #define ROWS PLANAR
 #define GROUP_TYPE uint16_t
 // KME_CombineI422H_mergecombine, _mergecombine2 and _mergecombine3, also with _match or _match2:
-#include "hdr/merge/light_kernels.inc"
+#include "hdr/variants/light_kernels.inc"
 
 #define CURVES oneChromaCurve
 #define TONE_NAME Tone
 #define TONE ToTone
 // KME_CombineI422H_mergecombine_matchTone, _mergecombine2_matchTone, _mergecombine2_match2Tone and
 // _mergecombine3_matchTone:
-#include "hdr/merge/tone_kernels.inc"
+#include "hdr/variants/tone_kernels.inc"
 
 #undef TONE_NAME
 #undef TONE
@@ -22,4 +22,4 @@ using namespace tov;
 #define TONE ToColourfulTone
 // KME_CombineI422H_mergecombine_matchTone1, _mergecombine2_matchTone1, _mergecombine2_match2Tone1 and
 // _mergecombine3_matchTone1:
-#include "hdr/merge/tone_kernels.inc"
+#include "hdr/variants/tone_kernels.inc"

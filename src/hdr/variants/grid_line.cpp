@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "hdr/images/upsample.h"
+#include "hdr/variants/upsample.h"
 #include "tovalin/toolkit/hdr_merge_kernels.h"
 
 using namespace tov;

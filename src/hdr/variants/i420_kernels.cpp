@@ -1,5 +1,5 @@
 // The kernels of three planes with chroma for two rows.
-#include "hdr/merge/names.h"
+#include "hdr/variants/names.h"
 
 using namespace tov;
 
@@ -7,14 +7,14 @@ using namespace tov;
 #define ROWS PLANAR
 #define GROUP_TYPE uint16_t
 // KME_CombineI420_mergecombine, _mergecombine2 and _mergecombine3, also with _match or _match2:
-#include "hdr/merge/light_kernels.inc"
+#include "hdr/variants/light_kernels.inc"
 
 #define TONE_NAME Tone
 #define TONE ToTone
 #define CURVES oneChromaCurve
 // KME_CombineI420_mergecombine_matchTone, _mergecombine2_matchTone, _mergecombine2_match2Tone and
 // _mergecombine3_matchTone:
-#include "hdr/merge/tone_kernels.inc"
+#include "hdr/variants/tone_kernels.inc"
 
 namespace {
 
