@@ -1,5 +1,6 @@
 // Decides from which frame each place of the picture comes, so that nothing that moved shows twice.
 #include "hdr/ghosts/judge.h"
+#include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -17,6 +18,8 @@ void dropMisaligned(const GhostShot& shot, const ShotAlignment& alignment, Ghost
         ghosts.found.partialBrightFlag = false;
     }
 }
+
+}  // namespace
 
 Status findGhosts(KmeExpContext& c) {
     for (Buf<uint8_t>& map : c.cells.ghostGrids) {
@@ -40,7 +43,6 @@ Status findGhosts(KmeExpContext& c) {
     return averageWeights(c.ghosts, shot.size(), c.blocks, c.cells);
 }
 
-}  // namespace
 }  // namespace tov
 
 int32_t KME_Deghost_HardMask(PlatMemHandle, KmeExpContext* context) {

@@ -5,18 +5,20 @@
 #include "hdr/merge/picture.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/shot/steps.h"
 #include "hdr/shot/tone_tables.h"
 #include "tovalin/toolkit/hdr_images.h"
-#include "tovalin/toolkit/hdr_skin.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
 
+Status of(int32_t status) { return static_cast<Status>(status); }
+
 /// After each stage.
-bool goesOn(const HostProgress& progress) {
+Status goOn(const HostProgress& progress) {
     if (progress.callback) progress.done += 5;
-    return progress.report();
+    return progress.report() ? Status::ok : Status::overTime;
 }
 
 /// 255 in every face. Returns the mean light of the darkest one, in the darkest frame, or -1 without faces.
@@ -46,32 +48,27 @@ Status markFaces(const _tag_TOV_HDR_FACEINFO* found, Plane<const uint8_t> luma, 
     return Status::ok;
 }
 
-int32_t decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
-    KmeExpContext* const context = &c;
-    const auto failed = [](int32_t status) { return status != TOV_OK; };
-    int32_t s = code(markFaces(c.faceList, c.reduced(kDarkest), c.people));
-    if (failed(s)) return s;
-    if (failed(s = KME_AdjustImagesBasedAlignment(c.memory, context, frames))) return s;
-    if (!goesOn(progress)) return TOV_OVER_TIME;
-    if (failed(s = KME_GetSkinMaskRearCamera(c.memory, context))) return s;
-    if (failed(s = (c.frames.bayerInput ? CalculatePremaskForBayer : CalculatePremask)(c.memory, context,
-                                                                                       nullptr)))
-        return s;
-    if (failed(s = Adjust_SmallImg(c.memory, context, nullptr))) return s;
-    if (failed(s = KME_Deghost_HardMask(c.memory, context))) return s;
-    if (failed(s = Cal_SmallImg(c.memory, context, nullptr, nullptr))) return s;
-    if (!goesOn(progress)) return TOV_OVER_TIME;
-    if (failed(s = KME_TonePreStage(c.memory, context, frames, frames))) return s;
-    if (failed(s = TonemapSmallAndDelta(c.memory, context, nullptr, nullptr))) return s;
-    if (failed(s = Cal_deletaY_Down(c.memory, context))) return s;
-    if (!goesOn(progress)) return TOV_OVER_TIME;
-    if (failed(s = PrepareForTonemapping(c.memory, context, frames, c.frames.frameCount, frames, 0)))
-        return s;
-    if (!goesOn(progress)) return TOV_OVER_TIME;
-    if (c.frames.bayerInput)
-        return TOV_OK;  // mosaics have no colours of their own, and grids without borders
-    if (failed(s = KME_TonemapUVEnhance(c.memory, context))) return s;
-    return KME_PrepareBlend(c.memory, context);
+Status decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
+    const bool mosaic = c.frames.bayerInput != 0;
+    TOV_TRY(markFaces(c.faceList, c.reduced(kDarkest), c.people));
+    TOV_TRY(of(KME_AdjustImagesBasedAlignment(c.memory, &c, frames)));
+    TOV_TRY(goOn(progress));
+    TOV_TRY(maskOfReference(c, c.byRole(), c.people));
+    TOV_TRY(makePremasks(c.pool, c.byRole(), mosaic, c.premasks));
+    TOV_TRY(matchReduced(c));
+    TOV_TRY(findGhosts(c));
+    TOV_TRY(fuseSmall(c, c.toneParams));
+    TOV_TRY(goOn(progress));
+    TOV_TRY(of(KME_TonePreStage(c.memory, &c, frames, frames)));
+    TOV_TRY(toneReduced(c));
+    TOV_TRY(writeChanges(c));
+    TOV_TRY(refineGrids(c));
+    TOV_TRY(goOn(progress));
+    TOV_TRY(of(PrepareForTonemapping(c.memory, &c, frames, c.frames.frameCount, frames, 0)));
+    TOV_TRY(goOn(progress));
+    if (mosaic) return Status::ok;  // no colours of their own, and grids without borders
+    TOV_TRY(fuseColours(c));
+    return prepareBlend(c);
 }
 
 /// Enlarges what every frame covers to the whole picture. It passes through a frame that isn't needed any
@@ -99,8 +96,9 @@ int32_t mergeAndCrop(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const
 
 int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
     if (const int64_t reason = c.outcome.fallbackCode) return static_cast<int32_t>(reason);
-    if (const int32_t status = decide(c, frames, progress)) return status;
-    if (!goesOn(progress)) return TOV_OVER_TIME;
+    Status decided = decide(c, frames, progress);
+    if (decided == Status::ok) decided = goOn(progress);
+    if (decided != Status::ok) return code(decided);
     int32_t status = TOV_OK;
     if (c.frames.bayerInput) {
         weighBlocks(c.pool, c.frames.reducedSize(), c.blocks, c.ghosts, c.cells);

@@ -7,6 +7,7 @@
 #include "base/numeric.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -221,6 +222,15 @@ void forSkin(ConstBytes skin, const Each& each) {
 }
 
 }  // namespace
+
+Status writeChanges(KmeExpContext& c) {
+    Pull pull;
+    TOV_TRY(preparePull(c.pool, c.ghosts, c.frames.reducedSize(), pull));
+    writeDeltas(c.pool, c.byRole(), pull, c.work.fused.plane(), c.fusion);
+    c.fusion.blendMode = 1;
+    return adjustWeights(c.pool, c.byRole(), c.ghosts);
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -230,13 +240,7 @@ int32_t TonemapSmallAndDelta(PlatMemHandle memory, KmeExpContext* context, KmeIm
         return TOV_NO_MEMORY;
     if (const int32_t status = KME_TonemapYScale(memory, context)) return status;
     const WorkMemory callers(context->memory);
-    KmeExpContext& c = *context;
-    Pull pull;
-    const Status pulls = preparePull(c.pool, c.ghosts, c.frames.reducedSize(), pull);
-    if (pulls != Status::ok) return code(pulls);
-    writeDeltas(c.pool, c.byRole(), pull, c.work.fused.plane(), c.fusion);
-    c.fusion.blendMode = 1;
-    return code(adjustWeights(c.pool, c.byRole(), c.ghosts));
+    return code(writeChanges(*context));
 }
 
 int32_t AdjustFusionImageWithGuideMask(PlatMemHandle, KmeExpContext* context, KmeImageAOD* image) {

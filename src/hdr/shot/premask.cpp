@@ -7,6 +7,7 @@
 #include "base/numeric.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -72,28 +73,6 @@ Status findTexture(QcvParallelPool* pool, Plane<const uint8_t> reference, Bytes 
     });
     TOV_TRY(KME_BoxBlur_Byte(pool, flat, 8, BoxGain::twice));
     return KME_BoxBlur_Byte(pool, flat, 8);
-}
-
-Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, ShotPremasks& out) {
-    const Plane<const uint8_t> reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
-                               brightest = shot.reduced(kBrightest);
-    const ReducedSize size = {reference.width, reference.height};
-    PremaskRoom m;
-    TOV_TRY(m.create(size.pixels()));
-    const Bytes gradient = size.plane(m.spare), flat = size.plane(m.flat);
-    forInner(pool, gradient, 1, [&](int x, int y) {
-        const int g =
-            std::max({contrast(reference, x, y), contrast(darkest, x, y), contrast(brightest, x, y)});
-        gradient.row(y)[x] = static_cast<uint8_t>(g);
-        Weights w = bayer ? weighBayer(reference.row(y)[x]) : weigh(reference.row(y)[x]);
-        // Too dark a frame has no colours to give.
-        if (const int dark = darkest.row(y)[x]; bayer && dark < 64) w[0] = w[0] * dark >> 6;
-        for (size_t i = 0; i < 3; ++i) size.plane(m.weights[i]).row(y)[x] = clampU8(w[i]);
-    });
-    TOV_TRY(findTexture(pool, reference, gradient, size.plane(m.texture), flat));
-    for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(pool, size.plane(w), gradient, flat));
-    out = {std::move(m.weights[0]), std::move(m.weights[1]), std::move(m.weights[2]), std::move(m.texture)};
-    return Status::ok;
 }
 
 int32_t premasks(KmeExpContext* context, bool bayer) {
@@ -166,6 +145,36 @@ void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposu
 }
 
 }  // namespace
+
+Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, ShotPremasks& out) {
+    const Plane<const uint8_t> reference = shot.reduced(kReference), darkest = shot.reduced(kDarkest),
+                               brightest = shot.reduced(kBrightest);
+    const ReducedSize size = {reference.width, reference.height};
+    PremaskRoom m;
+    TOV_TRY(m.create(size.pixels()));
+    const Bytes gradient = size.plane(m.spare), flat = size.plane(m.flat);
+    forInner(pool, gradient, 1, [&](int x, int y) {
+        const int g =
+            std::max({contrast(reference, x, y), contrast(darkest, x, y), contrast(brightest, x, y)});
+        gradient.row(y)[x] = static_cast<uint8_t>(g);
+        Weights w = bayer ? weighBayer(reference.row(y)[x]) : weigh(reference.row(y)[x]);
+        // Too dark a frame has no colours to give.
+        if (const int dark = darkest.row(y)[x]; bayer && dark < 64) w[0] = w[0] * dark >> 6;
+        for (size_t i = 0; i < 3; ++i) size.plane(m.weights[i]).row(y)[x] = clampU8(w[i]);
+    });
+    TOV_TRY(findTexture(pool, reference, gradient, size.plane(m.texture), flat));
+    for (const Buf<uint8_t>& w : m.weights) TOV_TRY(soften(pool, size.plane(w), gradient, flat));
+    out = {std::move(m.weights[0]), std::move(m.weights[1]), std::move(m.weights[2]), std::move(m.texture)};
+    return Status::ok;
+}
+
+Status prepareBlend(KmeExpContext& c) {
+    constexpr int kRoom = 64;
+    TOV_TRY(extendGrids(c.fusion));
+    c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
+    return openBlendLines(c.fusion.blendPitch, c.merged);
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -178,13 +187,9 @@ int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImage
 }
 
 int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
-    constexpr int kRoom = 64;
     if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    const Status extended = extendGrids(context->fusion);
-    if (extended != Status::ok) return code(extended);
-    context->fusion.blendPitch = context->frames.inputFrames->width + kRoom;
-    return code(openBlendLines(context->fusion.blendPitch, context->merged));
+    return code(prepareBlend(*context));
 }
 int32_t KME_Test_Blend(KmeExpContext* context) {
     if (!context || !context->frames.inputFrames || !context->fusion.fusionGrids[2]) return TOV_NO_MEMORY;

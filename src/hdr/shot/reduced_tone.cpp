@@ -7,6 +7,7 @@
 #include "hdr/fusion/chroma_scale.h"
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -137,36 +138,6 @@ Status easeGains(const ToneRun& run, const WideLuma& wide, Plane<const uint8_t> 
     return Status::ok;
 }
 
-Status toneReduced(KmeExpContext& c) {
-    const Bytes luma = c.work.fused.plane();
-    if (c.gain.toneGainMapWidth != luma.width || c.gain.toneGainMapHeight != luma.height)
-        return Status::noMemory;
-    const ToneRun run = {c.pool, c, luma, c.gain.toneGainMap.plane(luma.width, luma.height),
-                         c.tone.toneGainTable.data()};
-    if (c.frames.bayerInput) {
-        toneBayer(run, c.work.fused.plane(1));
-        return Status::ok;
-    }
-    if (!c.work.reducedLuma16) {
-        tone8Bits(run);
-        return Status::ok;
-    }
-    const WideLuma wide(c.work, c);
-    tone16Bits(run, wide);
-    const OwnedImage& skin = c.people.skinMask;
-    if (!skin) {
-        const auto clear = Buf<uint8_t>::alloc(int64_t{luma.width} * luma.height);
-        if (!clear) return Status::noMemory;
-        const Bytes mask = clear.plane(luma.width, luma.height);
-        TOV_TRY(findClear(c.pool, c.byRole(), c.ghosts.deghostWeights[kBrightest], c.atNight(), mask));
-        return easeGains(run, wide, mask);
-    }
-    // Skin that got brighter than it was looks washed out.
-    const bool washedOut = c.ghosts.found.restoreReference &&
-                           meanUnder(skin.plane(), luma) > meanUnder(skin.plane(), c.reduced(kReference)) + 2;
-    return washedOut ? keepSkin(run, wide, skin) : Status::ok;
-}
-
 // ---- colours ----
 
 constexpr int kCalmChroma = 4;  ///< the chroma mode
@@ -214,6 +185,38 @@ void writeChromaGrids(QcvParallelPool* pool, const ShotByRole& shot, const ShotG
     }
 }
 
+}  // namespace
+
+Status toneReduced(KmeExpContext& c) {
+    const Bytes luma = c.work.fused.plane();
+    if (c.gain.toneGainMapWidth != luma.width || c.gain.toneGainMapHeight != luma.height)
+        return Status::noMemory;
+    const ToneRun run = {c.pool, c, luma, c.gain.toneGainMap.plane(luma.width, luma.height),
+                         c.tone.toneGainTable.data()};
+    if (c.frames.bayerInput) {
+        toneBayer(run, c.work.fused.plane(1));
+        return Status::ok;
+    }
+    if (!c.work.reducedLuma16) {
+        tone8Bits(run);
+        return Status::ok;
+    }
+    const WideLuma wide(c.work, c);
+    tone16Bits(run, wide);
+    const OwnedImage& skin = c.people.skinMask;
+    if (!skin) {
+        const auto clear = Buf<uint8_t>::alloc(int64_t{luma.width} * luma.height);
+        if (!clear) return Status::noMemory;
+        const Bytes mask = clear.plane(luma.width, luma.height);
+        TOV_TRY(findClear(c.pool, c.byRole(), c.ghosts.deghostWeights[kBrightest], c.atNight(), mask));
+        return easeGains(run, wide, mask);
+    }
+    // Skin that got brighter than it was looks washed out.
+    const bool washedOut = c.ghosts.found.restoreReference &&
+                           meanUnder(skin.plane(), luma) > meanUnder(skin.plane(), c.reduced(kReference)) + 2;
+    return washedOut ? keepSkin(run, wide, skin) : Status::ok;
+}
+
 Status fuseColours(KmeExpContext& c) {
     const ReducedSize size = c.frames.reducedSize();
     const OwnedImage& skin = c.people.skinMask;
@@ -243,7 +246,6 @@ Status fuseColours(KmeExpContext& c) {
     return Status::ok;
 }
 
-}  // namespace
 }  // namespace tov
 
 using namespace tov;

@@ -12,6 +12,7 @@
 #include "hdr/masks/mask_regions.h"
 #include "hdr/shot/context.h"
 #include "hdr/shot/speckles.h"
+#include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -357,8 +358,8 @@ void changeNothing(bool mosaic, ShotFusion& fusion, ShotCorrections& corrections
     }
 }
 
-int32_t showOneFrame(KmeExpContext& c) {
-    if (!c.cells.deghostGrids[0]) return TOV_OK;
+Status showOneFrame(KmeExpContext& c) {
+    if (!c.cells.deghostGrids[0]) return Status::ok;
     const HdrRole only = onlyFrame(c.byRole().lumas(kBrightest), c.sceneSubMode);
     weighOnly(only, c.cells, c.ghosts, c.premasks);
     changeNothing(c.frames.bayerInput != 0, c.fusion, c.corrections, c.shifts);
@@ -367,12 +368,11 @@ int32_t showOneFrame(KmeExpContext& c) {
     const auto index = static_cast<size_t>(c.frameOf(only));
     KmeImageAOD& reduced = *c.work.reducedFrames[index];
     // The alignment had moved its copy.
-    const Status status = reduceFrame(c.pool, c.frames.inputFrames[index], reduced);
-    if (status != Status::ok) return code(status);
-    if (const int32_t copied = KME_CopyImage_AOD(c.work.fused.get(), &reduced)) return copied;
+    TOV_TRY(reduceFrame(c.pool, c.frames.inputFrames[index], reduced));
+    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(c.work.fused.get(), &reduced)));
     c.toneParams.toneLevel += 20;
     c.outcome.fallbackCode = 0;
-    return TOV_OK;
+    return Status::ok;
 }
 
 /// What the merge of Bayer frames multiplies with: gains of linear light, 128 for 1.
@@ -389,21 +389,23 @@ void gridsToGains(QcvParallelPool* pool, const ShotByRole& shot, const uint16_t*
 }
 
 }  // namespace
+
+Status refineGrids(KmeExpContext& c) {
+    if (c.outcome.fallbackCode) return showOneFrame(c);
+    if (!c.fusion.fusionGrids[0] || !c.ghosts.deghostWeights[0] || !c.work.fused) return Status::noMemory;
+    const ShotByRole shot = c.byRole();
+    TOV_TRY(Refiner(c.pool, shot, c.ghosts, c.fusion).run());
+    Fusion3SmallImage8(c.memory, &c);
+    if (c.frames.bayerInput) gridsToGains(c.pool, shot, c.lumWeightTable, c.fusion);
+    return Status::ok;
+}
+
 }  // namespace tov
 
 using namespace tov;
 
-int32_t Cal_deletaY_Down(PlatMemHandle memory, KmeExpContext* context) {
+int32_t Cal_deletaY_Down(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    if (context->outcome.fallbackCode) return showOneFrame(*context);
-    if (!context->fusion.fusionGrids[0] || !context->ghosts.deghostWeights[0] || !context->work.fused)
-        return TOV_NO_MEMORY;
-    const ShotByRole shot = context->byRole();
-    const Status refined = Refiner(context->pool, shot, context->ghosts, context->fusion).run();
-    if (refined != Status::ok) return code(refined);
-    const int32_t status = Fusion3SmallImage8(memory, context);
-    if (context->frames.bayerInput)
-        gridsToGains(context->pool, shot, context->lumWeightTable, context->fusion);
-    return status;
+    return code(refineGrids(*context));
 }

@@ -9,6 +9,7 @@
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/chroma_scale.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -177,6 +178,20 @@ bool canFuseAgain(const KmeExpContext* c) {
 }
 
 }  // namespace
+
+Status matchReduced(KmeExpContext& c) {
+    const Bytes darkest = c.matched(kDarkest);
+    const auto differences = Buf<int8_t>::alloc(int64_t{darkest.width} * darkest.height);
+    if (!differences) return Status::noMemory;
+    const bool faces = c.faceList && c.faceList->count > 0;
+    TOV_TRY((faces ? matchWithinOutlines : matchAround)(
+        c.pool, c.matched(kReference), differences.plane(darkest.width, darkest.height), darkest));
+    if (!c.frames.bayerInput)
+        adjustChroma(c.pool, c.matched(kBrightest, 1), c.matched(kBrightest, 2), c.reduced(kBrightest),
+                     c.matched(kBrightest));
+    return Status::ok;
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -184,18 +199,7 @@ using namespace tov;
 int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
     if (!context || !context->work.workImages[0]) return TOV_OK;
     const WorkMemory callers(context->memory);
-    const Bytes darkest = context->matched(kDarkest);
-    const auto differences = Buf<int8_t>::alloc(int64_t{darkest.width} * darkest.height);
-    if (!differences) return TOV_NO_MEMORY;
-    const bool faces = context->faceList && context->faceList->count > 0;
-    const Status matched = (faces ? matchWithinOutlines : matchAround)(
-        context->pool, context->matched(kReference), differences.plane(darkest.width, darkest.height),
-        darkest);
-    if (matched != Status::ok) return code(matched);
-    if (!context->frames.bayerInput)
-        adjustChroma(context->pool, context->matched(kBrightest, 1), context->matched(kBrightest, 2),
-                     context->reduced(kBrightest), context->matched(kBrightest));
-    return TOV_OK;
+    return code(matchReduced(*context));
 }
 
 int32_t Fusion3SmallImage8(PlatMemHandle, KmeExpContext* context) {

@@ -6,6 +6,7 @@
 #include "hdr/frames/plane_tools.h"
 #include "hdr/masks/frame_people.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
 #include "imgproc/image/layout.h"
 #include "mat/map_pixels.h"
 
@@ -50,17 +51,6 @@ Status beginMask(Plane<const uint8_t> reference, ShotPeople& people) {
     TOV_TRY(people.skinMask.create(reference.width, reference.height, TOV_GRAY8));
     const Plane<uint8_t> mask = people.skinMask.plane();
     for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
-    return Status::ok;
-}
-
-Status maskOfReference(const KmeExpSettings& host, const ShotByRole& shot, ShotPeople& people) {
-    Nv21 frame;
-    FaceList faces;
-    TOV_TRY(beginMask(shot.reduced(kReference), people));
-    TOV_TRY(frame.hdrYuv444ToNV21(shot, kReference));
-    TOV_TRY(facesOf(host.faceList, frame.image, 32, host.detectFaces != 0, faces));
-    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, people.skinMask.plane()));
-    finish(people, faces.count);
     return Status::ok;
 }
 
@@ -115,6 +105,18 @@ Status richMask(QcvParallelPool* pool, const KmeExpSettings& host, const ShotByR
 }
 
 }  // namespace
+
+Status maskOfReference(const KmeExpSettings& host, const ShotByRole& shot, ShotPeople& people) {
+    Nv21 frame;
+    FaceList faces;
+    TOV_TRY(beginMask(shot.reduced(kReference), people));
+    TOV_TRY(frame.hdrYuv444ToNV21(shot, kReference));
+    TOV_TRY(facesOf(host.faceList, frame.image, 32, host.detectFaces != 0, faces));
+    if (faces.count > 0) TOV_TRY(hdrExtractSkin(frame.image, faces, people.skinMask.plane()));
+    finish(people, faces.count);
+    return Status::ok;
+}
+
 }  // namespace tov
 
 using namespace tov;

@@ -11,6 +11,7 @@
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/shot/bayer_fusion.h"
 #include "hdr/shot/statistics.h"
+#include "hdr/shot/steps.h"
 #include "hdr/shot/tone_tables.h"
 #include "mat/map_pixels.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -188,6 +189,8 @@ Status openGrids(const KmeImageAOD& frame, ShotFusion& fusion) {
     return Status::ok;
 }
 
+}  // namespace
+
 Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
     const ShotByRole shot = c.byRole();
     const ReducedSize size = shot.size();
@@ -227,7 +230,6 @@ Status fuseSmall(KmeExpContext& c, const KmeToneParams& tone) {
     return Status::ok;
 }
 
-}  // namespace
 }  // namespace tov
 
 using namespace tov;
