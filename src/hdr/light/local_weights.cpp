@@ -104,17 +104,16 @@ RoleShifts shiftsFrom(const int32_t* s) {
     return shifts;
 }
 
-int32_t weighHalf(KmeExpContext* c, const __tag_PXFR_OFFSCREEN* frames, int count, const int32_t* shifts,
-                  BlockHalf half) {
-    if (!c || !shifts) return TOV_INVALID;
-    LumaFrames f;
-    const Status s = lumaFrames(c->exposures, frames, count, f);
-    if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
-    return code(weighBlocks(BlockSources(*c), f, shiftsFrom(shifts), half,
-                            c->align.slots[half == BlockHalf::lower ? 1 : 0], c->cells));
-}
-
 }  // namespace
+
+Status weighHalf(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, const RoleShifts& moved,
+                 BlockHalf half) {
+    LumaFrames f;
+    const Status s = lumaFrames(c.exposures, frames, count, f);
+    if (s != Status::ok) return s == Status::unsupported ? Status::ok : s;
+    return weighBlocks(BlockSources(c), f, moved, half, c.align.slots[half == BlockHalf::lower ? 1 : 0],
+                       c.cells);
+}
 
 bool BlockSources::areReady() const {
     return means.blocks.blockGrids && shifts.localDxGrids[kDarkest] && shifts.localDxGrids[kBrightest] &&
@@ -167,12 +166,14 @@ using namespace tov;
 int32_t KME_AlignmentByRef_Local1(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                                   int32_t frameCount, const int32_t* globalOffsets, KmeProgressCallback,
                                   void*) {
-    return weighHalf(context, frames, frameCount, globalOffsets, BlockHalf::upper);
+    if (!context || !globalOffsets) return TOV_INVALID;
+    return code(weighHalf(*context, frames, frameCount, shiftsFrom(globalOffsets), BlockHalf::upper));
 }
 int32_t KME_AlignmentByRef_Local2(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                                   int32_t frameCount, const int32_t* globalOffsets, KmeProgressCallback,
                                   void*) {
-    return weighHalf(context, frames, frameCount, globalOffsets, BlockHalf::lower);
+    if (!context || !globalOffsets) return TOV_INVALID;
+    return code(weighHalf(*context, frames, frameCount, shiftsFrom(globalOffsets), BlockHalf::lower));
 }
 
 int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,

@@ -31,6 +31,10 @@ struct BlockSources {
 Status weighBlocks(const BlockSources& sources, const LumaFrames& frames, const RoleShifts& moved,
                    BlockHalf half, BlockSlot& slot, ShotBlockWeights& weights);
 
+/// The same for frames of the context. Layouts that can't be searched stay without weights.
+Status weighHalf(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, const RoleShifts& moved,
+                 BlockHalf half);
+
 /// The grids of weights by role, and how many of their cells a frame can cover.
 struct WeightMaps {
     std::array<CellMap, 3> byRole;

@@ -1,6 +1,8 @@
 // A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
 // worked on side by side.
 #include "hdr/light/formats.h"
+#include "hdr/light/local_weights.h"
+#include "hdr/light/shot_stages.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "imgproc/image/layout.h"
@@ -25,8 +27,7 @@ class LightMerge {
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
-        TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
-                                                         progress_.callback, progress_.userData)));
+        TOV_TRY(measureShot(c_, frames_, count_, progress_));
         progress_.done = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
         TOV_TRY(weigh());
@@ -56,12 +57,11 @@ class LightMerge {
 
     /// Which frame each cell comes from.
     Status weigh() {
-        StageTask upper(c_.pool, [this] {
-            return of(KME_AlignHighDynamicRangeImage_Stage2_1(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
-                                                              nullptr, nullptr));
-        });
-        const Status lower = of(KME_AlignHighDynamicRangeImage_Stage2_2(c_.memory, &c_, frames_, 0, count_, 0,
-                                                                        0, 0, nullptr, nullptr));
+        const auto half = [this](BlockHalf h) {
+            return weighHalf(c_, frames_, kHdrRoles, c_.alignment.alignOffsets, h);
+        };
+        StageTask upper(c_.pool, [&] { return half(BlockHalf::upper); });
+        const Status lower = half(BlockHalf::lower);
         TOV_TRY(upper.join());
         return lower;
     }

@@ -1,10 +1,11 @@
 // The first stages of a run that lets the host set the tone: what the frames measure at their full size, how
 // they have moved, and which frame each cell comes from.
+#include "hdr/light/shot_stages.h"
+
 #include <algorithm>
 
 #include "hdr/light/local_weights.h"
 #include "hdr/motion/match_levels.h"
-#include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "hdr/shot/statistics.h"
 #include "tovalin/toolkit/hdr_motion.h"
@@ -37,6 +38,16 @@ void countColours(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
                   f.height, f.pitches[0], f.pitches[1], f.pitches[2], f.format);
 }
 
+/// Layouts that can't be searched stay where they are.
+Status alignShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
+    LumaFrames f;
+    const Status s = lumaFrames(c.exposures, frames, kHdrRoles, f);
+    if (s != Status::ok) return s == Status::unsupported ? Status::ok : s;
+    return alignWhole(c, f, {c.outcome.progress}, c.alignment.alignOffsets);
+}
+
+}  // namespace
+
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    const HostProgress& progress) {
     if (!c.blocks.blockGrids || !isOpen(c.frames, frames, count)) TOV_TRY(openShot(c, frames, count));
@@ -62,43 +73,33 @@ Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int cou
         if (c.frameOf(role) != c.exposures.evMiddleIndex)
             c.align.toReference[role] = matchLevels(c.exposures, role);
     c.alignment.alignOffsets = {};
-    return Status::ok;
+    return alignShot(c, frames);
 }
 
-/// Of the darkest frame; the brightest one's follow.
-int32_t* shiftsOf(ShotAlignment& alignment) { return &alignment.alignOffsets[kDarkest].dx; }
-
-}  // namespace
 }  // namespace tov
 
 using namespace tov;
 
-int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle memory, KmeExpContext* context,
+int32_t KME_AlignHighDynamicRangeImage_Stage1(PlatMemHandle, KmeExpContext* context,
                                               const __tag_PXFR_OFFSCREEN* frames, int64_t, int32_t frameCount,
                                               int64_t, int64_t, int64_t, KmeProgressCallback progress,
                                               void* userData) {
     if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
     const WorkMemory callers(context->memory);
-    const Status s =
-        measureShot(*context, frames, frameCount, {context->outcome.progress, progress, userData});
-    if (s != Status::ok) return code(s);
-    return KME_AlignmentByRef_Global(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
-                                     nullptr, nullptr);
+    return code(measureShot(*context, frames, frameCount, {context->outcome.progress, progress, userData}));
 }
 
-int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle memory, KmeExpContext* context,
+int32_t KME_AlignHighDynamicRangeImage_Stage2_1(PlatMemHandle, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
     if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
-    return KME_AlignmentByRef_Local1(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
-                                     nullptr, nullptr);
+    return code(weighHalf(*context, frames, kHdrRoles, context->alignment.alignOffsets, BlockHalf::upper));
 }
-int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle memory, KmeExpContext* context,
+int32_t KME_AlignHighDynamicRangeImage_Stage2_2(PlatMemHandle, KmeExpContext* context,
                                                 const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                 int32_t frameCount, int64_t, int64_t, int64_t,
                                                 KmeProgressCallback, void*) {
     if (!context || frameCount != context->frames.frameCount) return TOV_INVALID;
-    return KME_AlignmentByRef_Local2(memory, context, frames, kHdrRoles, shiftsOf(context->alignment),
-                                     nullptr, nullptr);
+    return code(weighHalf(*context, frames, kHdrRoles, context->alignment.alignOffsets, BlockHalf::lower));
 }

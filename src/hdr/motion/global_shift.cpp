@@ -105,25 +105,6 @@ Status searchEdges(const LumaFrames& f, const RoleShifts& whole, AlignState& ali
     return Status::ok;
 }
 
-/// Finds the shifts as a whole and, at the edges, what they lack, and opens the grids of weights. Frames that
-/// are too far apart set `fallbackCode`.
-Status alignWhole(KmeExpContext& c, const LumaFrames& f, const HostProgress& progress, RoleShifts& shifts) {
-    setGridSize(f.width, f.height, c.shifts);
-    matchFrames(c, c.frames, c.exposures, c.matching, c.align);
-    TOV_TRY(findExposureNeed(c.blocks, c.exposures.evMiddleIndex, c.shifts, c.align));
-    RoleShifts found{};
-    const Status searched = searchWhole(f, lumasOf(c.exposures), progress, c.align, found);
-    if (areTooFarApart(found, levelsFor(f.width, f.height))) c.outcome.fallbackCode = kCantMerge;
-    const HdrShift dark = found[kDarkest], bright = found[kBrightest];
-    c.alignment.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
-    TOV_TRY(prepareCorrections(c.exposures, dark, bright, c.blocks, c.corrections));
-    TOV_TRY(searched);
-    for (BlockSlot& slot : c.align.slots) TOV_TRY(openCrops(slot));
-    shifts = found;
-    TOV_TRY(openGrids(c.blocks.gridCells(), c.shifts, c.cells));
-    return searchEdges(f, found, c.align, c.shifts);
-}
-
 }  // namespace
 
 Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* frames, int count,
@@ -141,6 +122,23 @@ Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* fr
         out.planes[role] = planes[0].data;
     }
     return Status::ok;
+}
+
+Status alignWhole(KmeExpContext& c, const LumaFrames& f, const HostProgress& progress, RoleShifts& shifts) {
+    setGridSize(f.width, f.height, c.shifts);
+    matchFrames(c, c.frames, c.exposures, c.matching, c.align);
+    TOV_TRY(findExposureNeed(c.blocks, c.exposures.evMiddleIndex, c.shifts, c.align));
+    RoleShifts found{};
+    const Status searched = searchWhole(f, lumasOf(c.exposures), progress, c.align, found);
+    if (areTooFarApart(found, levelsFor(f.width, f.height))) c.outcome.fallbackCode = kCantMerge;
+    const HdrShift dark = found[kDarkest], bright = found[kBrightest];
+    c.alignment.alignmentSummary = {dark.dx, bright.dx, dark.dy, bright.dy};
+    TOV_TRY(prepareCorrections(c.exposures, dark, bright, c.blocks, c.corrections));
+    TOV_TRY(searched);
+    for (BlockSlot& slot : c.align.slots) TOV_TRY(openCrops(slot));
+    shifts = found;
+    TOV_TRY(openGrids(c.blocks.gridCells(), c.shifts, c.cells));
+    return searchEdges(f, found, c.align, c.shifts);
 }
 
 void setGridSize(int width, int height, ShotShifts& shifts) {

@@ -19,6 +19,10 @@ struct LumaFrames {
 Status lumaFrames(const ShotExposures& exposures, const __tag_PXFR_OFFSCREEN* frames, int count,
                   LumaFrames& out);
 
+/// Finds the shifts as a whole and, at the edges, what they lack, and opens the grids of weights. Frames that
+/// are too far apart set `fallbackCode`.
+Status alignWhole(KmeExpContext& c, const LumaFrames& f, const HostProgress& progress, RoleShifts& shifts);
+
 /// Of the grids of offsets: a cell for each block of kHdrWarpCell pixels both ways, and a border of one.
 void setGridSize(int width, int height, ShotShifts& shifts);
 
