@@ -1,12 +1,12 @@
-// Everything that the merging bands read: tone tables, how far each frame has moved around every place,
-// linear light of all levels, and lines of their own.
+// Everything that the merging bands read: corrections between exposures, how far each frame has moved around
+// every place, linear light of all levels, fusion grids with a border, and lines of their own.
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/numeric.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/shot/context.h"
-#include "hdr/shot/tone_tables.h"
+#include "hdr/shot/steps.h"
+#include "imgproc/parallel/bands.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -223,38 +223,91 @@ Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int to
     return Status::ok;
 }
 
-// ---- tone ----
+// ---- fusion grids ----
 
-bool isPairs(uint32_t format) { return format == TOV_NV12 || format == TOV_NV21; }
+/// Gives a grid the border that reading between its cells needs. Its buffer has room for that.
+template <class T>
+Status extend(const Buf<T>& grid, int width, int height) {
+    const int64_t cells = (int64_t{width} + 2) * (int64_t{height} + 2);
+    const auto inner = Buf<T>::alloc(int64_t{width} * height);
+    if (!inner || grid.size() < cells) return Status::noMemory;
+    std::copy_n(grid.data(), inner.size(), inner.data());
+    if constexpr (sizeof(T) == 2) {
+        KME_ExtendSize_Int16(inner.data(), grid.data(), width, height);
+    } else {
+        KME_ExtendSize_Int32(inner.data(), grid.data(), width, height);
+    }
+    return Status::ok;
+}
+
+Status extendGrids(ShotFusion& fusion) {
+    const int width = fusion.gridWidth, height = fusion.gridHeight;
+    for (const Buf<int16_t>& grid : fusion.fusionGrids) TOV_TRY(extend(grid, width, height));
+    if (fusion.guideSlope) TOV_TRY(extend(fusion.guideSlope, width, height));
+    return fusion.guideOffset ? extend(fusion.guideOffset, width, height) : Status::ok;
+}
+
+Status openBlendLines(int pitch, ShotMerged& merged) {
+    constexpr int kLines = 12;  // ten narrow lines and a wide one
+    for (HdrBandBuffers& band : merged.bands) {
+        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * pitch);
+        if (!band.blendLines) return Status::noMemory;
+    }
+    return Status::ok;
+}
+
+/// Draws the fusion grids over the full frames.
+void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposures& exposures,
+               const ShotFusion& fusion) {
+    const int width = frames.frameWidth;
+    const auto shift = [&](HdrRole role, int x, int y) {
+        const Plane<const int16_t> grid = frames.reducedSize().plane(fusion.fusionGrids[role]);
+        const int gx = x + 4, gy = y + 4, fx = gx & 7, fy = gy & 7;
+        const auto at = [&](int i, int j) {
+            return grid.row(std::clamp(j, 0, grid.height - 1))[std::clamp(i, 0, grid.width - 1)];
+        };
+        const int i = (gx >> 3) - 1, j = (gy >> 3) - 1;
+        return ((((8 - fx) * at(i, j) + fx * at(i + 1, j)) * (8 - fy) +
+                 ((8 - fx) * at(i, j + 1) + fx * at(i + 1, j + 1)) * fy) >>
+                6) -
+               256;
+    };
+    forEachRow(pool, frames.frameHeight, [&](int y) {
+        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+            const __tag_PXFR_OFFSCREEN& frame = frames.inputFrames[exposures.frameOf(role)];
+            uint8_t* const row = frame.planes[0] + int64_t{y} * frame.pitches[0];
+            for (int x = 0; x < width; x += 4) {
+                const int first = row[x];
+                int d = shift(role, x, y);
+                if (role == kDarkest && first >= 224) d = (255 - first) * d >> 5;
+                if (role == kBrightest && first < 64) d = d * first >> 6;
+                for (int i = x; i < std::min(x + 4, width); ++i) row[i] = clampU8(row[i] + d);
+            }
+        }
+    });
+}
 
 }  // namespace
+
+Status prepareBlend(KmeExpContext& c) {
+    TOV_TRY(extendGrids(c.fusion));
+    c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
+    return openBlendLines(c.fusion.blendPitch, c.merged);
+}
+
 }  // namespace tov
 
 using namespace tov;
 
-int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
-                         const __tag_PXFR_OFFSCREEN* toneFrames) {
-    if (!context || !frames || !toneFrames) return TOV_INVALID;
-    KmeExpContext& c = *context;
-    const int tone = c.toneParams.toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
-    const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
-    const int contrast =
-        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
-    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
-    const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
-
-    c.merged.mergedLumaPitch = frames[0].width;
-    c.merged.mergedChromaPitch1 = isPairs(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
-    c.merged.mergedChromaPitch2 = frames[0].width / 2;
-    setContrast(c.tone, contrast);
-    KME_InitSaturationTable(context, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
-    KME_SetTonemapDetail(memory, context, 0, brightness, 0);
-    const __tag_PXFR_OFFSCREEN& out = toneFrames[0];
-    const int32_t status =
-        c.frames.bayerInput
-            ? KME_GenerateTonemappingBayer(memory, context)
-            : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width, out.height, out.format);
-    return status != TOV_OK ? status : KME_TonemapGainLUT(memory, context, tone);
+int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
+    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    return code(prepareBlend(*context));
+}
+int32_t KME_Test_Blend(KmeExpContext* context) {
+    if (!context || !context->frames.inputFrames || !context->fusion.fusionGrids[2]) return TOV_NO_MEMORY;
+    drawGrids(context->pool, context->frames, context->exposures, context->fusion);
+    return TOV_OK;
 }
 
 int32_t KME_BlendingImageYUYVPreStage(PlatMemHandle, KmeExpContext* context, const uint8_t* const*,

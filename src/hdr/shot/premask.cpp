@@ -82,68 +82,6 @@ int32_t premasks(KmeExpContext* context, bool bayer) {
     return code(makePremasks(context->pool, context->byRole(), bayer, context->premasks));
 }
 
-/// Gives a grid the border that reading between its cells needs. Its buffer has room for that.
-template <class T>
-Status extend(const Buf<T>& grid, int width, int height) {
-    const int64_t cells = (int64_t{width} + 2) * (int64_t{height} + 2);
-    const auto inner = Buf<T>::alloc(int64_t{width} * height);
-    if (!inner || grid.size() < cells) return Status::noMemory;
-    std::copy_n(grid.data(), inner.size(), inner.data());
-    if constexpr (sizeof(T) == 2) {
-        KME_ExtendSize_Int16(inner.data(), grid.data(), width, height);
-    } else {
-        KME_ExtendSize_Int32(inner.data(), grid.data(), width, height);
-    }
-    return Status::ok;
-}
-
-Status extendGrids(ShotFusion& fusion) {
-    const int width = fusion.gridWidth, height = fusion.gridHeight;
-    for (const Buf<int16_t>& grid : fusion.fusionGrids) TOV_TRY(extend(grid, width, height));
-    if (fusion.guideSlope) TOV_TRY(extend(fusion.guideSlope, width, height));
-    return fusion.guideOffset ? extend(fusion.guideOffset, width, height) : Status::ok;
-}
-
-Status openBlendLines(int pitch, ShotMerged& merged) {
-    constexpr int kLines = 12;  // ten narrow lines and a wide one
-    for (HdrBandBuffers& band : merged.bands) {
-        band.blendLines = Buf<int16_t>::zeroed(int64_t{kLines} * pitch);
-        if (!band.blendLines) return Status::noMemory;
-    }
-    return Status::ok;
-}
-
-/// Draws the fusion grids over the full frames.
-void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposures& exposures,
-               const ShotFusion& fusion) {
-    const int width = frames.frameWidth;
-    const auto shift = [&](HdrRole role, int x, int y) {
-        const Plane<const int16_t> grid = frames.reducedSize().plane(fusion.fusionGrids[role]);
-        const int gx = x + 4, gy = y + 4, fx = gx & 7, fy = gy & 7;
-        const auto at = [&](int i, int j) {
-            return grid.row(std::clamp(j, 0, grid.height - 1))[std::clamp(i, 0, grid.width - 1)];
-        };
-        const int i = (gx >> 3) - 1, j = (gy >> 3) - 1;
-        return ((((8 - fx) * at(i, j) + fx * at(i + 1, j)) * (8 - fy) +
-                 ((8 - fx) * at(i, j + 1) + fx * at(i + 1, j + 1)) * fy) >>
-                6) -
-               256;
-    };
-    forEachRow(pool, frames.frameHeight, [&](int y) {
-        for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            const __tag_PXFR_OFFSCREEN& frame = frames.inputFrames[exposures.frameOf(role)];
-            uint8_t* const row = frame.planes[0] + int64_t{y} * frame.pitches[0];
-            for (int x = 0; x < width; x += 4) {
-                const int first = row[x];
-                int d = shift(role, x, y);
-                if (role == kDarkest && first >= 224) d = (255 - first) * d >> 5;
-                if (role == kBrightest && first < 64) d = d * first >> 6;
-                for (int i = x; i < std::min(x + 4, width); ++i) row[i] = clampU8(row[i] + d);
-            }
-        }
-    });
-}
-
 }  // namespace
 
 Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, ShotPremasks& out) {
@@ -168,13 +106,6 @@ Status makePremasks(QcvParallelPool* pool, const ShotByRole& shot, bool bayer, S
     return Status::ok;
 }
 
-Status prepareBlend(KmeExpContext& c) {
-    constexpr int kRoom = 64;
-    TOV_TRY(extendGrids(c.fusion));
-    c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
-    return openBlendLines(c.fusion.blendPitch, c.merged);
-}
-
 }  // namespace tov
 
 using namespace tov;
@@ -184,17 +115,6 @@ int32_t CalculatePremask(PlatMemHandle, KmeExpContext* context, KmeImageAOD* con
 }
 int32_t CalculatePremaskForBayer(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
     return premasks(context, true);
-}
-
-int32_t KME_PrepareBlend(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
-    const WorkMemory callers(context->memory);
-    return code(prepareBlend(*context));
-}
-int32_t KME_Test_Blend(KmeExpContext* context) {
-    if (!context || !context->frames.inputFrames || !context->fusion.fusionGrids[2]) return TOV_NO_MEMORY;
-    drawGrids(context->pool, context->frames, context->exposures, context->fusion);
-    return TOV_OK;
 }
 
 void adjustUVpreMask(uint8_t* maskA, uint8_t* maskB, uint8_t* maskC, int32_t width, int32_t height,

@@ -89,6 +89,8 @@ void fillStrongSaturation(SaturationTable& t, int s, bool lineBelow) {
     t[3072] = to8Bits(3071 + most);
 }
 
+bool isNv(uint32_t format) { return format == TOV_NV12 || format == TOV_NV21; }
+
 }  // namespace
 
 void setContrast(HdrToneTables& tone, int contrast) {
@@ -180,4 +182,29 @@ int32_t KME_CalExposureCurve(int32_t, double gain, uint16_t* curve) {
         curve[i] = static_cast<uint16_t>(v);
     }
     return TOV_OK;
+}
+
+int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+                         const __tag_PXFR_OFFSCREEN* toneFrames) {
+    if (!context || !frames || !toneFrames) return TOV_INVALID;
+    KmeExpContext& c = *context;
+    const int tone = c.toneParams.toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
+    const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
+    const int contrast =
+        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
+    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
+    const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
+
+    c.merged.mergedLumaPitch = frames[0].width;
+    c.merged.mergedChromaPitch1 = isNv(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
+    c.merged.mergedChromaPitch2 = frames[0].width / 2;
+    setContrast(c.tone, contrast);
+    KME_InitSaturationTable(context, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
+    KME_SetTonemapDetail(memory, context, 0, brightness, 0);
+    const __tag_PXFR_OFFSCREEN& out = toneFrames[0];
+    const int32_t status =
+        c.frames.bayerInput
+            ? KME_GenerateTonemappingBayer(memory, context)
+            : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width, out.height, out.format);
+    return status != TOV_OK ? status : KME_TonemapGainLUT(memory, context, tone);
 }
