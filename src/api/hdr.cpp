@@ -4,6 +4,7 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
+#include "base/work_block.h"
 #include "engine/context/log.h"
 #include "hdr/hdr_engine.h"
 #include "tovalin/toolkit/hdr_engine.h"
@@ -11,27 +12,7 @@
 struct TovHdr {
     static constexpr int kMostFaces = 10;
 
-    /// All that the engine has to work in.
-    class EnginePool {
-      public:
-        EnginePool() : block_(PlatMemAlloc(nullptr, kSize)), manager_(PlatMemMgrCreate(block_, kSize)) {}
-        ~EnginePool() {
-            if (manager_) PlatMemMgrDestroy(manager_);
-            PlatMemFree(nullptr, block_);
-        }
-        EnginePool(const EnginePool&) = delete;
-        EnginePool& operator=(const EnginePool&) = delete;
-
-        PlatMemHandle manager() const { return manager_; }  ///< null without memory
-
-      private:
-        static constexpr int64_t kSize = int64_t{120} << 20;
-
-        void* block_;
-        PlatMemHandle manager_;
-    };
-
-    EnginePool pool;
+    tov::WorkBlock memory{int64_t{120} << 20};  ///< all that the engine has to work in
     KhdrHandle* engine = nullptr;
     __tag_rect faceRects[kMostFaces] = {};
     int32_t faceOrientations[kMostFaces] = {};
@@ -96,7 +77,7 @@ int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, cons
     const Faces faces = ConvertToSDKFaceInfo(hdr, given);
     int32_t status = KHDR_SetFaceInfo(hdr.engine, &faces);
     if (status == TOV_OK)
-        status = KHDR_Run(hdr.pool.manager(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
+        status = KHDR_Run(hdr.memory.source(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
     if (status != TOV_OK) tov::logFailure("HDR request", status, reasonOf(status));
     return status;
 }
@@ -109,8 +90,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
     if (!*out) return TOV_NO_MEMORY;
     TovHdr& hdr = **out;
     hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
-    const int32_t status =
-        hdr.pool.manager() ? KHDR_EXP_Init(hdr.pool.manager(), &hdr.engine) : TOV_NO_MEMORY;
+    const int32_t status = hdr.memory ? KHDR_EXP_Init(hdr.memory.source(), &hdr.engine) : TOV_NO_MEMORY;
     if (status != TOV_OK)
         TOV_HDR_Uninit(out);
     else
@@ -121,7 +101,7 @@ int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
 int32_t TOV_HDR_Uninit(TovHdr** out) {
     if (!out || !*out) return TOV_INVALID;
     const TovHdr& hdr = **out;
-    const int32_t status = hdr.engine ? KHDR_EXP_Uninit(hdr.pool.manager(), hdr.engine) : TOV_FAILED;
+    const int32_t status = hdr.engine ? KHDR_EXP_Uninit(hdr.memory.source(), hdr.engine) : TOV_FAILED;
     delete *out;
     *out = nullptr;
     return status;

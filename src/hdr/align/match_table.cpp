@@ -97,6 +97,16 @@ HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& brig
     return table;
 }
 
+int findHighlightLevel(const HdrHistogram& dark, const HdrHistogram& bright) {
+    uint64_t white = 0, sum = 0;
+    for (size_t i = 240; i < 256; ++i) white += bright[i];
+    for (size_t i = 256; i-- > 0;) {
+        sum += dark[i];
+        if (sum > white) return static_cast<int>(i);
+    }
+    return 0;
+}
+
 }  // namespace tov
 
 using namespace tov;

@@ -18,4 +18,7 @@ bool KME_GetMatchTableByHist(const HdrHistogram& dark, const HdrHistogram& brigh
 /// from 64 to 191, one fades into the other. The deciles alone when the curve decreases anywhere.
 HdrLevelTable matchBrightness(const HdrHistogram& dark, const HdrHistogram& bright, int pixels);
 
+/// The level above which the dark frame has as many pixels as the bright one has near white.
+int findHighlightLevel(const HdrHistogram& dark, const HdrHistogram& bright);
+
 }  // namespace tov

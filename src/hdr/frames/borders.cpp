@@ -7,14 +7,9 @@
 namespace {
 
 template <class T>
-tov::Plane<T> planeOf(T* data, int width, int height, int pitch) {
-    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
-}
-
-template <class T>
 int32_t extend(const T* src, T* dst, int width, int height) {
     if (width < 1 || height < 1) return TOV_OK;
-    const auto out = planeOf(dst, width + 2, height + 2, width + 2);
+    const auto out = tov::planeOf(dst, width + 2, height + 2, width + 2);
     for (int y = 0; y < height; ++y, src += width) {
         T* const row = out.row(y + 1);
         std::copy_n(src, width, row + 1);
@@ -41,21 +36,21 @@ int32_t KME_ExtendSize_Int32(const int32_t* src, int32_t* dst, int32_t width, in
 }
 
 int32_t SetExtendEdge_16(int16_t* plane, int32_t width, int32_t height) {
-    tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, 1));
+    tov::hdrFillOutsideRect(tov::planeOf(plane, width, height, width), within(width, height, 1));
     return TOV_OK;
 }
 int32_t KME_SetExtendEdge_UInt8(uint8_t* plane, int32_t width, int32_t height) {
-    tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, 1));
+    tov::hdrFillOutsideRect(tov::planeOf(plane, width, height, width), within(width, height, 1));
     return TOV_OK;
 }
 int32_t KME_SetExtendEdge_UInt8_size(uint8_t* plane, int32_t width, int32_t height, int32_t border) {
     if (border >= 0)
-        tov::hdrFillOutsideRect(planeOf(plane, width, height, width), within(width, height, border));
+        tov::hdrFillOutsideRect(tov::planeOf(plane, width, height, width), within(width, height, border));
     return TOV_OK;
 }
 int32_t KME_SetExtendEdgeByRect_UInt8(uint8_t* plane, int32_t width, int32_t height, int32_t pitch,
                                       int32_t left, int32_t right, int32_t top, int32_t bottom) {
-    tov::hdrFillOutsideRect(planeOf(plane, width, height, pitch), {left, top, right, bottom});
+    tov::hdrFillOutsideRect(tov::planeOf(plane, width, height, pitch), {left, top, right, bottom});
     return TOV_OK;
 }
 

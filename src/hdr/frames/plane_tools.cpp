@@ -151,11 +151,6 @@ using namespace tov;
 
 namespace {
 
-template <class T>
-Plane<T> planeOf(T* data, int width, int height, int pitch) {
-    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
-}
-
 /// Negative values are marks: they stay, but count in their neighbours' means.
 constexpr auto kMeanUnlessMarked = [](auto own, int, auto scaled) {
     return own < 0 ? own : static_cast<decltype(own)>((scaled + 32768) >> 16);

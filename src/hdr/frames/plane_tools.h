@@ -1,4 +1,4 @@
-// Box means and diamond morphology of the HDR stages, in place.
+// Box means and diamond morphology of the HDR stages, in place, and planes of callers.
 #pragma once
 
 #include <algorithm>
@@ -9,6 +9,12 @@
 #include "tovalin/types.h"
 
 namespace tov {
+
+/// A caller's plane, whose pitch counts elements.
+template <class T>
+Plane<T> planeOf(T* data, int width, int height, int pitch) {
+    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
+}
 
 enum class BoxGain {
     mean,

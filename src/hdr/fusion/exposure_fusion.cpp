@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
+#include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/pyramid.h"
 #include "mat/map_pixels.h"
@@ -187,11 +188,6 @@ const std::array<uint8_t, 256>& fusionContrastTable() {
 }
 
 namespace {
-
-template <class T>
-Plane<T> planeOf(T* data, int width, int height, int pitch) {
-    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
-}
 
 template <bool wide, class T>
 void reduce(const T* src, int srcPitch, int width, int height, T* dst, int dstPitch) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/numeric.h"
+#include "hdr/align/match_table.h"
 #include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/fusion.h"
 #include "imgproc/parallel/bands.h"
@@ -90,23 +91,12 @@ Status followLocalBrightness(const HdrFrames& run, HdrAlignment& alignment) {
     return Status::ok;
 }
 
-/// The level above which the dark frame has as many pixels as the bright one has near white.
-int findHighlightLevel(const std::array<uint32_t, 256>& bright, const std::array<uint32_t, 256>& dark) {
-    uint64_t white = 0, sum = 0;
-    for (size_t i = 240; i < 256; ++i) white += bright[i];
-    for (size_t i = 256; i-- > 0;) {
-        sum += dark[i];
-        if (sum > white) return static_cast<int>(i);
-    }
-    return 0;
-}
-
 }  // namespace
 
 Status hdrPrepareLuma(HdrFrames& run, HdrAlignment& alignment, HdrMasks& masks) {
     TOV_TRY(weighFrames(run));
     TOV_TRY(followLocalBrightness(run, alignment));
-    masks.highlightLevel = findHighlightLevel(run.brightFrame().histogram, run.darkFrame().histogram);
+    masks.highlightLevel = findHighlightLevel(run.darkFrame().histogram, run.brightFrame().histogram);
     return Status::ok;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "hdr/align/match_table.h"
 #include "hdr/masks/mask_regions.h"
 #include "mat/map_pixels.h"
 
@@ -66,22 +67,13 @@ class Comparison {
           referenceMean_(reference),
           darkMean_(dark),
           bayer_(shot.mosaic),
-          darkWhite_(shot.frameCount == 2 ? whiteInDarkest(shot.lumas(kReference), shot.lumas(kDarkest))
+          darkWhite_(shot.frameCount == 2 ? findHighlightLevel(shot.lumas(kDarkest), shot.lumas(kReference))
                                           : 128),
           brightWhite_(whiteInBrightest(shot.lumas(kReference), shot.lumas(kBrightest))) {}
 
     void row(int y, int left, int right, const GhostDifferences& out) const;
 
   private:
-    /// From here on the darkest frame has as many pixels as the reference has near white.
-    static int whiteInDarkest(const HdrHistogram& reference, const HdrHistogram& dark) {
-        int64_t white = 0, sum = 0;
-        for (size_t i = 240; i < 256; ++i) white += reference[i];
-        for (size_t i = 256; i-- > 0;)
-            if ((sum += dark[i]) > white) return static_cast<int>(i);
-        return 0;
-    }
-
     /// The reference has as many pixels below this level as the brightest frame has below white; slightly
     /// less, for noise and edges.
     static int whiteInBrightest(const HdrHistogram& reference, const HdrHistogram& bright) {

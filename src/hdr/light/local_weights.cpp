@@ -111,8 +111,8 @@ Status weighHalf(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count
     LumaFrames f;
     const Status s = lumaFrames(c.exposures, frames, count, f);
     if (s != Status::ok) return s == Status::unsupported ? Status::ok : s;
-    return weighBlocks(BlockSources(c), f, moved, half, c.align.slots[half == BlockHalf::lower ? 1 : 0],
-                       c.cells);
+    return compareBlocks(BlockSources(c), f, moved, half, c.align.slots[half == BlockHalf::lower ? 1 : 0],
+                         c.cells);
 }
 
 bool BlockSources::areReady() const {
@@ -120,8 +120,8 @@ bool BlockSources::areReady() const {
            shifts.localDyGrids[kDarkest] && shifts.localDyGrids[kBrightest];
 }
 
-Status weighBlocks(const BlockSources& sources, const LumaFrames& f, const RoleShifts& moved, BlockHalf half,
-                   BlockSlot& slot, ShotBlockWeights& weights) {
+Status compareBlocks(const BlockSources& sources, const LumaFrames& f, const RoleShifts& moved,
+                     BlockHalf half, BlockSlot& slot, ShotBlockWeights& weights) {
     if (!sources.areReady() || !areThere(weights) || !slot.crops) return Status::noMemory;
     const ShotBlocks& blocks = sources.means.blocks;
     const int cols = sources.shifts.localGridCols - 2, rows = sources.shifts.localGridRows - 2;

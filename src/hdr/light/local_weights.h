@@ -28,8 +28,8 @@ struct BlockSources {
 
 /// Compares the blocks of a half, moved as a whole by `moved`, and sets the grids of weights. Both halves may
 /// be worked on side by side, with a slot for each.
-Status weighBlocks(const BlockSources& sources, const LumaFrames& frames, const RoleShifts& moved,
-                   BlockHalf half, BlockSlot& slot, ShotBlockWeights& weights);
+Status compareBlocks(const BlockSources& sources, const LumaFrames& frames, const RoleShifts& moved,
+                     BlockHalf half, BlockSlot& slot, ShotBlockWeights& weights);
 
 /// The same for frames of the context. Layouts that can't be searched stay without weights.
 Status weighHalf(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count, const RoleShifts& moved,

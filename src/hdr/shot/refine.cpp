@@ -208,16 +208,17 @@ Status Refiner::finishReference() {
     const auto flag = [&](const Buf<uint8_t>& b, int x, int y) {
         return b && b.plane(width_, height_).row(y)[x] != 0;
     };
+    const Plane<uint8_t> brightUse = uncovered.plane;  // in its place, pixel by pixel
     forEachRow(pool_, height_, [&](int y) {
         for (int x = 0; x < width_; ++x) {
             const bool ghost = uncovered.plane.row(y)[x] && luma.row(y)[x] < ghosts_.deghostLumaLevel + 32 &&
                                flag(ghosts_.deghostRegionMask, x, y);
             use.plane.row(y)[x] = ghost ? 0 : 255;
-            uncovered.plane.row(y)[x] = flag(ghosts_.deghostPlanes[kBrightUse], x, y) ? 255 : 0;
+            brightUse.row(y)[x] = flag(ghosts_.deghostPlanes[kBrightUse], x, y) ? 255 : 0;
         }
     });
-    KME_Dilate_N(uncovered.plane, 16);
-    mapPixels(pool_, use.plane, use.plane, uncovered.plane, [](int u, int other) { return other ? 0 : u; });
+    KME_Dilate_N(brightUse, 16);
+    mapPixels(pool_, use.plane, use.plane, brightUse, [](int u, int other) { return other ? 0 : u; });
     TOV_TRY(KME_BoxBlur_Byte(pool_, use.plane, 16, BoxGain::twice));
     mapPixels(pool_, grid(kReference), ConstValues(sharp_[kReference].plane), ConstValues(grid(kReference)),
               ConstBytes(use.plane),

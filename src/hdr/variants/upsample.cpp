@@ -1,15 +1,11 @@
 #include "hdr/variants/upsample.h"
 
+#include "hdr/frames/plane_tools.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
 
 namespace tov {
 namespace {
-
-template <class T>
-Plane<T> planeOf(T* data, int width, int height, int pitch) {
-    return {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}};
-}
 
 template <class T>
 void upsampleLine(T* out, int x0, int x1, int row, int fraction, Plane<const T> source, uint32_t shift) {
