@@ -22,7 +22,7 @@ TEST(Exports, EveryDeclaredFunctionIsExported) {
         EXPECT_NE(dlsym(RTLD_DEFAULT, name.c_str()), nullptr) << name;
         ++found;
     }
-    EXPECT_GT(found, 500);
+    EXPECT_GT(found, 1600);
 }
 
 }  // namespace
