@@ -68,9 +68,9 @@ int64_t fullSide(int side, int kernel, int dilation, int stride) {
     return int64_t{stride} * (side - 1) + int64_t{dilation} * (kernel - 1) + 1;
 }
 
-/// `groups` times `from` input maps become `to` output maps.
+/// Each of the groups makes its share of the output maps from its share of the input maps.
 uint32_t deconvolveGroups(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVECT& bias, const QCNNPAD& pad,
-                          const QCNNDECONVPARAM& p, const QCNNIMG& out, int groups, int from, int to) {
+                          const QCNNDECONVPARAM& p, const QCNNIMG& out, int groups) {
     if (std::min({p.iKnlHgt, p.iKnlWth, p.iStrideHgt, p.iStrideWth, p.iDilationHgt, p.iDilationWth}) < 1) {
         return 532;
     }
@@ -88,6 +88,7 @@ uint32_t deconvolveGroups(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVE
                         .dilationX = p.iDilationWth,
                         .top = cut ? pad.iPadTop : 0,
                         .left = cut ? pad.iPadLeft : 0};
+    const int from = in.iImgChnl / groups, to = out.iImgChnl / groups;
     for (int g = 0; g < groups; ++g) {
         const Status status =
             deconvolve(mapsOf(in).part(g * from, from), spread,
@@ -101,8 +102,7 @@ uint32_t deconvolveGroups(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVE
     return 0;
 }
 
-uint32_t deconvolveVector(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVECT& bias, const QCNNPAD& pad,
-                          const QCNNDECONVPARAM& p, const QCNNIMG& out, int groups) {
+uint32_t refusal(const QCNNMAT& kernel, const QCNNDECONVPARAM& p) {
     if (p.enFramework != 0xAA && p.enFramework != 0xBB) {
         QCNN_LOG("Deconv Net Frame Error \n");
         return 532;
@@ -111,8 +111,13 @@ uint32_t deconvolveVector(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVE
         QCNN_LOG("stKnlMat_qcnn.pfMatData: %p \n", kernel.pfMatData);
         return 531;
     }
-    return deconvolveGroups(in, kernel, bias, pad, p, out, groups, in.iImgChnl / groups,
-                            out.iImgChnl / groups);
+    return 0;
+}
+
+/// Whether this is a whole layer in which each channel has its own 4 x 4 taps.
+bool isDepthwise4x4S2(const QCNNIMG& in, const QCNNDECONVPARAM& p, const QCNNIMG& out) {
+    return p.iKnlHgt == 4 && p.iKnlWth == 4 && p.iStrideHgt == 2 && p.iStrideWth == 2 &&
+           p.iGroup == in.iImgChnl && p.iGroup == out.iImgChnl;
 }
 
 template <int K, int S>
@@ -123,8 +128,7 @@ uint32_t deconvolveFixed(const QCNNIMG& in, const QCNNMAT& kernel, const QCNNVEC
     p.iStrideHgt = p.iStrideWth = S;
     p.iDilationHgt = p.iDilationWth = 1;
     p.iBiasTerm = biasTerm;
-    return deconvolveGroups(in, kernel, bias, {}, p, out, groups, in.iImgChnl / groups,
-                            out.iImgChnl / groups);
+    return deconvolveGroups(in, kernel, bias, {}, p, out, groups);
 }
 
 }  // namespace
@@ -145,15 +149,20 @@ uint32_t qcDeconv_c_Sgl(DECONVOLUTION_ARGS) {
                  groups < 1 ? out->iImgChnl : out->iImgChnl % groups);
         return 532;
     }
-    return tov::deconvolveGroups(*in, *kernel, *bias, *pad, *param, *out, groups, in->iImgChnl / groups,
-                                 out->iImgChnl / groups);
+    return tov::deconvolveGroups(*in, *kernel, *bias, *pad, *param, *out, groups);
 }
 uint32_t qcDeconv_neon_Sgl(DECONVOLUTION_ARGS) {
-    return tov::deconvolveVector(*in, *kernel, *bias, *pad, *param, *out, 1);
+    if (const uint32_t word = tov::refusal(*kernel, *param)) return word;
+    if (param->iDilationHgt != 1 || param->iDilationWth != 1) {
+        return qcDeconv_c_Sgl(in, kernel, bias, pad, param, out);
+    }
+    const int groups = tov::isDepthwise4x4S2(*in, *param, *out) ? param->iGroup : 1;
+    return tov::deconvolveGroups(*in, *kernel, *bias, *pad, *param, *out, groups);
 }
 uint32_t tovDeConvInter_neon(DECONVOLUTION_ARGS) {
     if (param->iGroup < 1) return 0;
-    const uint32_t word = tov::deconvolveVector(*in, *kernel, *bias, *pad, *param, *out, param->iGroup);
+    uint32_t word = tov::refusal(*kernel, *param);
+    if (!word) word = tov::deconvolveGroups(*in, *kernel, *bias, *pad, *param, *out, param->iGroup);
     if (word) QCNN_LOG("%x \n", word);
     return word;
 }

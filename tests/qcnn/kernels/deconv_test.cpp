@@ -116,6 +116,16 @@ TEST(Deconv, FixedKernelsAreLayersWithoutBorder) {
     test::expectNear(each.out.values(), each.expected(), 1e-4f);
 }
 
+/// Others are split by their callers.
+TEST(Deconv, TakesWholeDepthwiseAndDilatedLayers) {
+    for (const Layer& l :
+         {Layer{4, 5, 6, 4, 4, 4, 2, 2, 4}, {4, 5, 6, 4, 4, 4, 2, 2, 4, 2}, {4, 5, 6, 2, 3, 3, 1, 1, 2, 2}}) {
+        Trial t(l);
+        ASSERT_EQ(t(qcDeconv_neon_Sgl), 0u);
+        test::expectNear(t.out.values(), t.expected(), 1e-4f);
+    }
+}
+
 TEST(Deconv, Refusals) {
     const Layer good{4, 5, 5, 6, 3, 3, 2, 2, 2};
     const auto wordsAfter = [&](auto change) {
