@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <span>
+#include <utility>
 
 #include "qcnn/kernels/kernels.h"
 #include "qcnn/kernels/log.h"
@@ -14,6 +16,19 @@ namespace tov {
 namespace {
 
 constexpr int32_t kAlign = 16;
+constexpr int32_t kMostSlots = 255;  // a slot has 8 bits and isn't 0
+
+/// The buffers that are planned so far.
+struct ImageList {
+    int32_t lastSlot = 0;
+    int32_t nodeNum = 0;
+    QCNNIMGNODE* head = nullptr;
+
+    ImageList() = default;
+    ImageList(const ImageList&) = delete;
+    ImageList& operator=(const ImageList&) = delete;
+    ~ImageList() { qcReleaseImgNodeList_Sgl(&nodeNum, &head); }
+};
 
 int64_t floats(const QCNNIMG& map) { return int64_t{map.iImgPitch} * map.iImgChnl; }
 bool sameMap(const QCNNIMG& a, const QCNNIMG& b) { return mapOf(a.iImgID) == mapOf(b.iImgID); }
@@ -32,8 +47,28 @@ std::span<QCNNIMG> laterInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer) {
     return {layer.pstInpTens + layer.iInpTensNum, net.pvdLayerInpTensorBuffer.end()};
 }
 
+QCNNIMGNODE* newNode(const QCNNIMG& map, int32_t slot) {
+    auto* const node = new (std::nothrow)
+        QCNNIMGNODE{1, map.iImgDim, slot, map.iImgChnl, map.iImgHgt, map.iImgWth, map.iImgPitch, nullptr};
+    if (!node) QCNN_LOG("malloc the new node err: %p \n", static_cast<void*>(node));
+    return node;
+}
+
+void setSlot(QCNNIMG& map, int32_t slot) {
+    map.iImgID = (map.iImgID & ~(0xFFu << 12)) | static_cast<uint32_t>(slot) << 12;
+}
+
+uint32_t giveBuffer(QCNNIMG& map, ImageList& list) {
+    if (list.nodeNum) return qcGetImgFromImgNodeList_Sgl(&map, &list.lastSlot, &list.nodeNum, list.head);
+    list.head = newNode(map, 1);
+    if (!list.head) return QCNN_BAD_PROTO;
+    list.lastSlot = list.nodeNum = 1;
+    setSlot(map, 1);
+    return 0;
+}
+
 /// Each output its own buffer, or the one of the input.
-uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list) {
+uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, ImageList& list) {
     for (QCNNIMG& out : outputs(layer)) out.iImgPitch = pitchOf(out);
     for (const QCNNIMG& in : inputs(layer))
         if (in.iImgPitch == 0) return QCNN_BAD_PROTO;  // no layer before this one makes such a map
@@ -46,7 +81,7 @@ uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list
         return 0;
     }
     for (QCNNIMG& out : outputs(layer)) {
-        if (const uint32_t word = qcGetImgFromImgNodeList_Sgl(&out, &list)) {
+        if (const uint32_t word = giveBuffer(out, list)) {
             QCNN_LOG("qcGetImgFromImgNodeList Err: %x \n", word);
             return word;
         }
@@ -55,7 +90,7 @@ uint32_t placeOutputs(QCNNLAYERUNIT& layer, int32_t framework, QCNNIMGLIST& list
 }
 
 /// Frees the buffers of what nobody reads any more. Outputs of the network stay.
-uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, QCNNIMGLIST& list) {
+uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, ImageList& list) {
     if (!layer.iOutPlace) return 0;
     for (const QCNNIMG& in : inputs(layer)) {
         const auto later = laterInputs(net, layer);
@@ -65,7 +100,8 @@ uint32_t freeInputs(const QCNNNET& net, const QCNNLAYERUNIT& layer, QCNNIMGLIST&
             QCNN_LOG("This Image Is The Output Image Of Net! %x \n", in.iImgID);
             continue;
         }
-        if (const uint32_t word = qcThrowImgToImgList_Sgl(slotOf(in.iImgID), &list)) return word;
+        if (const uint32_t word = qcThrowImgToImgList_Sgl(slotOf(in.iImgID), list.nodeNum, list.head))
+            return word;
     }
     return 0;
 }
@@ -95,7 +131,7 @@ uint32_t noteNetOutputs(QCNNNET& net, const QCNNLAYERUNIT& layer) {
     return 0;
 }
 
-uint32_t plan(QCNNNET& net, QCNNIMGLIST& list) {
+uint32_t plan(QCNNNET& net, ImageList& list) {
     for (QCNNLAYERUNIT& layer : net.pstLayerUnitHead) {
         if (const uint32_t word = placeOutputs(layer, net.enFramework, list)) {
             QCNN_LOG(layerKind(static_cast<int32_t>(layer.enLayerType))->bufferFailed, word);
@@ -114,27 +150,25 @@ uint32_t plan(QCNNNET& net, QCNNIMGLIST& list) {
     return 0;
 }
 
-uint32_t allocate(QCNNNET& net, const QCNNIMGLIST& list) {
-    if (!list.iNodeNum) {
+uint32_t allocate(QCNNNET& net, const ImageList& list) {
+    if (!list.nodeNum) {
         QCNN_LOG("Img Pond Is %d \n", 0);
         return 0;
     }
-    net.pstPondImg = Buf<QCNNPONDIMG>::zeroed(list.iNodeNum);
+    net.pstPondImg = Buf<QCNNPONDIMG>::zeroed(list.nodeNum);
     if (!net.pstPondImg) {
-        QCNN_LOG("Img Pond %d %d \n", list.iNodeNum, 0);
+        QCNN_LOG("Img Pond %d %d \n", list.nodeNum, 0);
         return QCNN_NO_MEMORY;
     }
-    for (int i = 0; i < list.iNodeNum; ++i) {
-        const QCNNIMGNODE& node = list.astNode[i];
-        const int32_t bytes = node.iImgHgt * ((node.iImgWth + 3) & ~3) * node.iImgChnl * 4;
+    for (const QCNNIMGNODE* node = list.head; node; node = node->pstNext) {
+        const int32_t bytes = node->iImgHgt * ((node->iImgWth + 3) & ~3) * node->iImgChnl * 4;
         auto* const buffer = static_cast<float*>(qcFastMalloc_Align16Byte_Sgl(static_cast<uint64_t>(bytes)));
         if (!buffer) {
             QCNN_LOG("qcFastMalloc_Align16Byte Err: %p \n", static_cast<void*>(buffer));
             return QCNN_NO_MEMORY;
         }
         std::memset(buffer, 0, static_cast<size_t>(bytes));  // kernels also read the gaps between planes
-        net.pstPondImg[i] = {kAlign, node.iSlot, bytes, 0, buffer};
-        net.iPondImgNum = i + 1;
+        net.pstPondImg[net.iPondImgNum++] = {kAlign, node->iSlot, bytes, 0, buffer};
     }
     return 0;
 }
@@ -158,46 +192,56 @@ uint32_t bindMaps(QCNNNET& net) {
 
 uint32_t qcCreateFeaturMapPond_Sgl(QCNNNET* net) {
     __atomic_store_n(&gNetTrainFrame_Sgl, static_cast<uint32_t>(net->enFramework), __ATOMIC_RELAXED);
-    QCNNIMGLIST list;
-    list.iNodeNum = 0;
+    tov::ImageList list;
     uint32_t word = tov::plan(*net, list);
     if (!word) word = tov::allocate(*net, list);
     if (!word) word = tov::bindMaps(*net);
     return word;
 }
 
-uint32_t qcGetImgFromImgNodeList_Sgl(QCNNIMG* map, QCNNIMGLIST* list) {
-    QCNNIMGNODE* const end = list->astNode + list->iNodeNum;
-    QCNNIMGNODE* const node = std::find_if(list->astNode, end, [&](const QCNNIMGNODE& n) {
-        return !n.iInUse && int64_t{n.iImgPitch} * n.iImgChnl >= tov::floats(*map);
-    });
-    if (node == end) {
-        if (list->iNodeNum == QCNNIMGLIST::kMost) {
-            QCNN_LOG("Too Many Image In Pond , Pond Is Out!!!!\n");
-            return QCNN_BAD_PROTO;
-        }
-        *node = {0, ++list->iNodeNum, map->iImgChnl, map->iImgHgt, map->iImgWth, map->iImgPitch};
+uint32_t qcGetImgFromImgNodeList_Sgl(QCNNIMG* map, int32_t* lastSlot, int32_t* nodeNum, QCNNIMGNODE* head) {
+    QCNNIMGNODE** end = &head;
+    for (; *end; end = &(*end)->pstNext) {
+        QCNNIMGNODE& node = **end;
+        // The first buffer alone is never shared: it holds the picture that came from outside.
+        if (*nodeNum == 1 || node.iInUse || int64_t{node.iImgPitch} * node.iImgChnl < tov::floats(*map))
+            continue;
+        node.iInUse = 1;
+        tov::setSlot(*map, node.iSlot);
+        return 0;
     }
-    node->iInUse = 1;
-    map->iImgID = (map->iImgID & ~(0xFFu << 12)) | static_cast<uint32_t>(node->iSlot) << 12;
+    if (*lastSlot >= tov::kMostSlots) {
+        QCNN_LOG("Too Many Image In Pond , Pond Is Out!!!!\n");
+        return QCNN_BAD_PROTO;
+    }
+    *end = tov::newNode(*map, *lastSlot + 1);
+    if (!*end) {
+        QCNN_LOG("qcAddImgNode Err \n");
+        return *nodeNum == 1 ? QCNN_BAD_OUTPUT : QCNN_BAD_PROTO;
+    }
+    tov::setSlot(*map, ++*lastSlot);
+    ++*nodeNum;
     return 0;
 }
 
-uint32_t qcThrowImgToImgList_Sgl(int32_t slot, QCNNIMGLIST* list) {
-    if (slot < 1 || slot > list->iNodeNum) {
-        if (list->iNodeNum == 1)
-            QCNN_LOG("Throw Img Err: %d  %d \n", slot, list->astNode[0].iSlot);
-        else
-            QCNN_LOG("Throw Img To Pond Err: %d \n", slot);
-        return QCNN_UNKNOWN_BUFFER;
+uint32_t qcThrowImgToImgList_Sgl(int32_t slot, int32_t nodeNum, QCNNIMGNODE* head) {
+    QCNNIMGNODE* node = head;
+    while (node && node->iSlot != slot) node = node->pstNext;
+    if (node) {
+        node->iInUse = 0;
+        return 0;
     }
-    list->astNode[slot - 1].iInUse = 0;
-    return 0;
+    if (nodeNum == 1)
+        QCNN_LOG("Throw Img Err: %d  %d \n", slot, head->iSlot);
+    else
+        QCNN_LOG("Throw Img To Pond Err: %d \n", slot);
+    return QCNN_UNKNOWN_BUFFER;
 }
 
-void qcReleaseImgNodeList_Sgl(QCNNIMGLIST* list) {
-    if (!list->iNodeNum) QCNN_LOG("Img Node List Is Null Err!!!\n");
-    list->iNodeNum = 0;
+void qcReleaseImgNodeList_Sgl(int32_t* nodeNum, QCNNIMGNODE** head) {
+    if (!*nodeNum) QCNN_LOG("Img Node List Is Null Err!!!\n");
+    while (*head) delete std::exchange(*head, (*head)->pstNext);
+    *nodeNum = 0;
 }
 
 uint32_t qcPickImgFromPond(int32_t pondNum, QCNNPONDIMG* pond, QCNNIMG* map) {

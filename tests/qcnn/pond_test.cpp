@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <memory>
-
 #include "qcnn/net.h"
 #include "support/captured_log.h"
 #include "tovalin/toolkit/qcnn.h"
@@ -13,26 +11,39 @@ namespace {
 
 QCNNIMG mapOfSize(int32_t pitch) { return {3, 7 | 0x77 << 12 | 7 << 20, 1, 1, pitch, pitch, nullptr}; }
 
-TEST(QcnnPond, GivesTheFirstFreeBufferThatIsLargeEnough) {
-    const auto list = std::make_unique<QCNNIMGLIST>();
-    QCNNIMG small = mapOfSize(4), large = mapOfSize(8), next = mapOfSize(8);
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&small, list.get()), 0u);
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&large, list.get()), 0u);
-    EXPECT_EQ(large.iImgID, 7u | 2 << 12 | 7 << 20);
-    EXPECT_EQ(qcThrowImgToImgList_Sgl(1, list.get()), 0u);
-    EXPECT_EQ(qcThrowImgToImgList_Sgl(2, list.get()), 0u);
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&next, list.get()), 0u);
-    EXPECT_EQ(slotOf(next.iImgID), 2);
-    EXPECT_EQ(qcThrowImgToImgList_Sgl(3, list.get()), QCNN_UNKNOWN_BUFFER);
+/// Begins with the buffer of the network's input, in slot 1.
+struct BufferList {
+    int32_t lastSlot = 1;
+    int32_t nodeNum = 1;
+    QCNNIMGNODE* head = new QCNNIMGNODE{1, 3, 1, 1, 1, 4, 4, nullptr};
 
-    while (list->iNodeNum < 255) {
+    ~BufferList() { qcReleaseImgNodeList_Sgl(&nodeNum, &head); }
+    uint32_t get(QCNNIMG& map) { return qcGetImgFromImgNodeList_Sgl(&map, &lastSlot, &nodeNum, head); }
+    uint32_t giveBack(int32_t slot) { return qcThrowImgToImgList_Sgl(slot, nodeNum, head); }
+};
+
+TEST(QcnnPond, GivesTheFirstFreeBufferThatIsLargeEnough) {
+    BufferList list;
+    QCNNIMG large = mapOfSize(8), next = mapOfSize(8), small = mapOfSize(3);
+    EXPECT_EQ(list.giveBack(1), 0u);
+    EXPECT_EQ(list.get(large), 0u);
+    EXPECT_EQ(large.iImgID, 7u | 2 << 12 | 7 << 20);
+    EXPECT_EQ(list.giveBack(2), 0u);
+    EXPECT_EQ(list.get(next), 0u);
+    EXPECT_EQ(slotOf(next.iImgID), 2);
+    EXPECT_EQ(list.get(small), 0u);
+    EXPECT_EQ(slotOf(small.iImgID), 1);
+    EXPECT_EQ(list.giveBack(3), QCNN_UNKNOWN_BUFFER);
+
+    while (list.nodeNum < 255) {
         next = mapOfSize(100);
-        ASSERT_EQ(qcGetImgFromImgNodeList_Sgl(&next, list.get()), 0u);
+        ASSERT_EQ(list.get(next), 0u);
     }
-    next = mapOfSize(100);
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&next, list.get()), QCNN_BAD_PROTO);
-    qcReleaseImgNodeList_Sgl(list.get());
-    EXPECT_EQ(list->iNodeNum, 0);
+    EXPECT_EQ(slotOf(next.iImgID), 255);
+    EXPECT_EQ(list.get(next), QCNN_BAD_PROTO);
+    qcReleaseImgNodeList_Sgl(&list.nodeNum, &list.head);
+    EXPECT_EQ(list.nodeNum, 0);
+    EXPECT_EQ(list.head, nullptr);
 }
 
 TEST(QcnnPond, BindsBySlotOrBySize) {
@@ -55,14 +66,13 @@ TEST(QcnnPond, BindsBySlotOrBySize) {
 }
 
 TEST(QcnnPond, SaysWhatIsMissing) {
-    const auto list = std::make_unique<QCNNIMGLIST>();
+    BufferList list;
     QCNNIMG map = mapOfSize(4);
     CapturedLog log;
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&map, list.get()), 0u);
-    EXPECT_EQ(qcThrowImgToImgList_Sgl(9, list.get()), QCNN_UNKNOWN_BUFFER);
+    EXPECT_EQ(list.giveBack(9), QCNN_UNKNOWN_BUFFER);
     EXPECT_EQ(log.take(), "Throw Img Err: 9  1 \n");
-    EXPECT_EQ(qcGetImgFromImgNodeList_Sgl(&map, list.get()), 0u);
-    EXPECT_EQ(qcThrowImgToImgList_Sgl(9, list.get()), QCNN_UNKNOWN_BUFFER);
+    EXPECT_EQ(list.get(map), 0u);
+    EXPECT_EQ(list.giveBack(9), QCNN_UNKNOWN_BUFFER);
     EXPECT_EQ(log.take(), "Throw Img To Pond Err: 9 \n");
     EXPECT_EQ(qcPickImgFromPond(0, nullptr, &map), QCNN_NO_BUFFER);
     EXPECT_EQ(log.take(), "Pick Img Buffer Err: 702007 \n");
