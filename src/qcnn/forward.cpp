@@ -104,12 +104,13 @@ uint32_t qcNetForward_Sgl(int32_t inpImgNum, const QCNNEXTIMG* inputs, int32_t, 
         layerKind(kind)->bind(layer);
         if (layer.enLayerType == kImageInput) {
             if (const uint32_t word = bindInput(layer, images, *net)) {
-                QCNN_LOG("Before the Layer ERR: %d %d @@@ %d \n", layer.iLayerIdx, kind & 0xFF, word);
+                QCNN_LOG("Before the Layer ERR: %d %d @@@ %d \n", loggedNumber(layer.iLayerIdx), kind & 0xFF,
+                         word);
                 return word;
             }
         }
         if (const uint32_t word = layer.pfLayerFunc(layer.pvdLayerParam)) {
-            QCNN_LOG("Layer ERR: %d %d ### %x \n", layer.iLayerIdx, kind & 0xFF, word);
+            QCNN_LOG("Layer ERR: %d %d ### %x \n", loggedNumber(layer.iLayerIdx), kind & 0xFF, word);
             return word;
         }
     }

@@ -260,7 +260,7 @@ uint32_t readModelWeights(const Weights& from, int64_t paramBytes, QCNNNET& net)
             continue;
         }
         if (const uint32_t word = (from.file ? kind.readWeightFile : kind.readWeights)(&at, &unit)) {
-            QCNN_LOG(from.file ? kind.weightFileFailed : kind.weightsFailed, unit.iLayerIdx);
+            QCNN_LOG(from.file ? kind.weightFileFailed : kind.weightsFailed, loggedNumber(unit.iLayerIdx));
             return word;
         }
     }

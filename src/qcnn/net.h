@@ -71,6 +71,9 @@ constexpr uint32_t mapOf(uint32_t id) { return id & 0xFFF; }
 constexpr int32_t slotOf(uint32_t id) { return static_cast<int32_t>(id >> 12 & 0xFF); }
 constexpr bool isNetOutput(uint32_t id) { return (id >> 20 & 0xF) == kNetOutput; }
 
+/// A layer's number as messages give it, which tools for old logs read.
+constexpr uint32_t loggedNumber(uint32_t layer) { return layer - 0x505000; }
+
 constexpr int32_t pitchOf(const QCNNIMG& map) { return (map.iImgHgt * map.iImgWth + 3) & ~3; }
 
 /// Whether a map of this size can be: sizes are positive, and its bytes fit an int32_t.

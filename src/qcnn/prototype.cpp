@@ -156,7 +156,7 @@ uint32_t qcCreateModelProto_Sgl(const float* proto, int32_t protoLen, int32_t in
             return QCNN_BAD_PROTO;
         }
         if (const uint32_t word = kind.setUp(&at, &unit)) {
-            QCNN_LOG(kind.setUpFailed, at.layer);
+            QCNN_LOG(kind.setUpFailed, loggedNumber(static_cast<uint32_t>(at.layer)));
             return word;
         }
         ++at.layer;

@@ -227,12 +227,12 @@ TEST(QcnnLayers, SayWhichArrayHasAnotherLength) {
         size_t at;  ///< where 99 stands in place of the length
         const char* message;
     } cases[] = {
-        {"batch norm", 0, "iABLen: 2, iBParamSize: 99 \nBN Param Set Err: 1 \n"},
+        {"batch norm", 0, "iABLen: 2, iBParamSize: 99 \nBN Param Set Err: ffafb001 \n"},
         {"batch norm", 12, "iABLen: 2, iAParamSize: 99 \n"},
         {"uneven convolution", 0, "iflag: 99 quantized weight data \n"},
         {"uneven convolution", 4,
          "iInpC: 1, iOutC : 1, iKnlH: 3, iKnlW: 2, iGroup: 1  \n"
-         "iKnlMatHgt: 1, iKnlMatWth: 6, iKnlSize: 99 \nConv Param Set Err: 1 \n"},
+         "iKnlMatHgt: 1, iKnlMatWth: 6, iKnlSize: 99 \nConv Param Set Err: ffafb001 \n"},
         {"convolution", 24, "iOutC: 2 iBiasSize: 99 \n"},
         {"weighted sum", 0, "iInpImgNum: 2, iCoeffNum: 99 \n"},
         {"full connection", 4,
@@ -264,7 +264,7 @@ TEST(QcnnLayers, SayWhereAFileEnds) {
     } cases[] = {
         {"batch norm", 2, "BatchNorm read iFileRead failed \n"},
         {"batch norm", 4, "BatchNorm read slope_data failed \n"},
-        {"convolution", 0, "read convflag faild \nCONV Param Set Err: 1 \n"},
+        {"convolution", 0, "read convflag faild \nCONV Param Set Err: ffafb001 \n"},
         {"convolution", 4, "Convolution read flag_struct failed \n"},
         {"convolution", 8, "Convolution read weight_data failed \n"},
         {"convolution", 24, "Convolution read bias_data failed \n"},
