@@ -71,6 +71,12 @@ struct Detection {
     KfdTrackList& tracks;
     Listener listener;
 
+    /// How many are tried at a scale as long as no face has shown which way the picture was taken.
+    int directions() const {
+        return e.directionMode == KFD_UP_LEFT_RIGHT ? 3 : e.directionMode == KFD_ALL_DIRECTIONS ? 4 : 1;
+    }
+    bool undecided() const { return directions() > 1 && e.foundState == 0; }
+
     KfdSeq* groups() const { return e.groups[e.direction - 1]; }
     bool holdsFace() const {
         return std::any_of(tracks.present, tracks.present + tracks.count, [](int32_t p) { return p != 0; });
@@ -92,7 +98,7 @@ struct Detection {
     }
     void scanCarrying() {
         // Until a face is found, all directions share the grid of the first one.
-        if (!e.carryPass && (e.direction == 1 || !e.undecided())) {
+        if (!e.carryPass && (e.direction == 1 || !undecided())) {
             e.carryCounts = {};
             if (!collectGrid(e)) return;
         }
@@ -115,8 +121,8 @@ struct Detection {
     void scanScale() {
         UpdateMaxFaceFactor(&e, &tracks);
         prepareScale(e);
-        if (!e.undecided()) return scanDirection();
-        for (e.direction = 1; e.direction <= e.directions(); ++e.direction) {
+        if (!undecided()) return scanDirection();
+        for (e.direction = 1; e.direction <= directions(); ++e.direction) {
             scanDirection();
             if (!holdsFace()) continue;
             e.foundState = 1;
@@ -144,8 +150,8 @@ struct Detection {
 
     /// Windows that stood alone at their scales may agree across scales.
     void groupLeftovers() {
-        const bool decided = !e.undecided();
-        const int last = decided ? e.direction : e.directions();
+        const bool decided = !undecided();
+        const int last = decided ? e.direction : directions();
         for (e.direction = decided ? last : 1; e.direction <= last; ++e.direction) {
             FDGroupFaceCandidates(memory, e.candidates, groups(), &e);
             track();

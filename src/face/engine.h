@@ -85,12 +85,6 @@ struct KfdFaceEngine {
     tov::Buf<__tag_rect> rects;
     tov::Buf<int32_t> codes;
 
-    /// How many are tried at a scale as long as no face has shown which way the picture was taken.
-    int directions() const {
-        return directionMode == KFD_UP_LEFT_RIGHT ? 3 : directionMode == KFD_ALL_DIRECTIONS ? 4 : 1;
-    }
-    bool undecided() const { return directions() > 1 && foundState == 0; }
-
     KfdSize bounds() const {
         return regionMode ? KfdSize{imageWidth, imageHeight} : KfdSize{workWidth, workHeight};
     }

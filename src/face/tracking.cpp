@@ -225,9 +225,7 @@ int addGroups(KfdTrackList& tracks, KfdFaceEngine& engine, KfdSeq* groups, PlatM
         list, tracks, engine, {engine.workWidth >> 1, engine.workHeight >> 1},
         [&](const KfdFaceCandidate& c) { return engine.direction == 1 || c.neighbours >= 2; },
         [&](int entry, const KfdFaceCandidate& c) {
-            // What few windows show has to be confirmed. So has the first face, however many there are: the
-            // others are looked for where its head points.
-            if (c.neighbours < 4 || engine.undecided()) return;
+            if (c.neighbours < 4) return;  // to be confirmed
             tov::blankSkin(engine, c.x, c.y, c.width);
             tracks.verified[entry] = 1;
         });

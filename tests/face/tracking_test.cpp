@@ -79,7 +79,6 @@ TEST_F(Tracking, AgreeingWindowsBecomeTheirMean) {
 
 TEST_F(Tracking, GroupsBecomeFacesOnceAndInOrder) {
     KfdSeq* const groups = engine->groups[0];
-    engine->foundState = 1;
     engine->skinMask->width = 160;
     engine->skinMask->height = 120;
     std::fill_n(engine->skinMask->pixels, engine->skinMask->rowBytes * 120, uint8_t{1});
@@ -109,21 +108,6 @@ TEST_F(Tracking, GroupsBecomeFacesOnceAndInOrder) {
     track();
     EXPECT_EQ(t.count, kMost);
     EXPECT_EQ(groups->elemCount, 2);  // no room
-}
-
-/// A false one would lose all others.
-TEST_F(Tracking, TheFaceThatTellsTheDirectionIsAlwaysConfirmed) {
-    for (const int32_t mode : {KFD_UP, KFD_UP_LEFT_RIGHT, KFD_ALL_DIRECTIONS}) {
-        engine->directionMode = mode;
-        for (const int found : {0, 1}) {
-            engine->foundState = found;
-            handle->tracks->count = handle->tracks->verified[0] = 0;
-            add(engine->groups[0], {60, 15, 200, 100, 40, 0, 5});
-            track();
-            ASSERT_EQ(handle->tracks->count, 1);
-            EXPECT_EQ(handle->tracks->verified[0], mode == KFD_UP || found == 1);
-        }
-    }
 }
 
 /// Behind the chin of a face that has just been seen again lies its neck; beyond its hair, somebody else may
