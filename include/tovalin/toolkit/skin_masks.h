@@ -87,7 +87,8 @@ TOV_API int64_t kfvideomskd_MaskFill(const MskdMask* mask, MskdMember member, in
                                      int32_t fill);
 /* Returns 0. */
 TOV_API int64_t kfvideomskd_MaskFill_Spec(const MskdMask* mask, uint8_t value, uint8_t fill);
-/* What hangs together with the seed across edges. The region becomes the bounds of what was filled. */
+/* What hangs together with the seed across edges, up to pixels that already have their new value. The region
+ * becomes the bounds of what was filled. */
 TOV_API int64_t kfvideomskd_MaskFillBySeed(PlatMemHandle memory, MskdMask* mask, int32_t seedX, int32_t seedY,
                                            MskdMember member, int32_t value, MskdValue fillBy, int32_t fill);
 /* On a stack of the caller's; when that is full, parts are left out. */

@@ -131,13 +131,16 @@ int64_t kfvideomskd_MaskFillBySeed(PlatMemHandle memory, MskdMask* mask, int32_t
     visit(seedX, seedY);
     while (waiting > 0) {
         const auto [x, y] = stack[--waiting];
+        uint8_t& pixel = m.at(x, y);
+        const auto filled = static_cast<uint8_t>(fillBy ? fillBy(pixel, fill) : fill);
+        if (pixel == filled) continue;
+        pixel = filled;
+        bounds.add(x - region.left, y - region.top);
+        ++count;
         visit(x - 1, y);
         visit(x + 1, y);
         visit(x, y - 1);
         visit(x, y + 1);
-        m.at(x, y) = static_cast<uint8_t>(fillBy ? fillBy(m.at(x, y), fill) : fill);
-        bounds.add(x - region.left, y - region.top);
-        ++count;
     }
     bounds.become(*mask, region);
     return count;

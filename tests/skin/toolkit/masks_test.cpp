@@ -120,6 +120,19 @@ TEST(SkinMasks, FillsReachWhatHangsTogether) {
     }
 }
 
+/// A pixel that already has its new value ends the fill, though it belongs.
+TEST(SkinMasks, FillsEndWhereNothingChanges) {
+    const auto fromOne = [](uint8_t pixel, int32_t value) -> int32_t { return pixel >= value; };
+    constexpr int kRow[] = {1, 1, 5, 1, 1};
+    OwnMask m(5, 1, [&](int x, int) { return kRow[x]; });
+    m.select({0, 0, 5, 1});
+    EXPECT_EQ(kfvideomskd_MaskFillBySeed(nullptr, &m, 0, 0, fromOne, 1, nullptr, 5), 2);
+    EXPECT_EQ(m.count(5), 3);
+    EXPECT_EQ(m.pixel(3, 0), 1);
+    EXPECT_EQ(m.right, 2);
+    EXPECT_EQ(kfvideomskd_MaskFillBySeed(nullptr, &m, 0, 0, nullptr, 5, nullptr, 5), 0);
+}
+
 TEST(SkinMasks, OutlinesGoAroundEverything) {
     // Three bars: the outline bridges the short one.
     OwnMask m(21, 21, [](int x, int y) {
