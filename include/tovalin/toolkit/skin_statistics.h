@@ -72,8 +72,8 @@ TOV_API int32_t kfvideomskd_Region_Histgram(PlatMemHandle memory, const MskdMyIm
 
 /* ---- means and variances: six numbers, three of each ---- */
 
-/* Where the mask has `value`, without the outermost rows and columns. Divides by a reciprocal in 1/65536 and
- * comes out low for large regions. MSKD_BAD_BLOCK when nothing is selected. */
+/* Where the mask has `value`, without the outermost rows and columns. Fewer than 4096 pixels are divided by a
+ * reciprocal in 1/65536, and come out up to 6 % low. MSKD_BAD_BLOCK when nothing is selected. */
 TOV_API int32_t kfvideomskd_Region_Gaussian_BGR(const MskdMyImg* image, const MskdMyImg* mask, uint8_t value,
                                                 int64_t* model);
 /* Where the mask is 255. A mask without any leaves the model as it is, and sets it to 0 for YUYV. */

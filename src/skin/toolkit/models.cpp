@@ -9,9 +9,9 @@ namespace {
 using namespace tov::skin;
 
 int64_t exactly(int64_t sum, int64_t count) { return sum / count; }
-/// As thresholds were tuned: with a reciprocal, unless it would be 0.
+/// As thresholds were tuned: with a reciprocal, as long as its rounding does little.
 int64_t nearly(int64_t sum, int64_t count) {
-    return count > 65536 ? sum / count : (sum * (65536 / count)) >> 16;
+    return count < 4096 ? (sum * (65536 / count)) >> 16 : exactly(sum, count);
 }
 
 Colour colourOf(tov::Bgr p) { return {p.b, p.g, p.r}; }

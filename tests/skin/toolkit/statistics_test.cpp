@@ -215,6 +215,15 @@ TEST(SkinStatistics, MeansDivideAsTheirThresholdsExpect) {
     EXPECT_EQ(model[0], 11);
     EXPECT_EQ(model[3], 2);
 
+    // The reciprocal does too much harm to large regions.
+    const OwnImage even(nullptr, 82, 82, 8, 3), some(nullptr, 82, 82);
+    fillColour(even, [](int, int) { return Bgr{100, 100, 100}; });
+    for (const auto& [pixels, mean] : {std::pair{3856, 94}, {4097, 100}, {6400, 100}}) {
+        fill(some, [count = pixels](int x, int y) { return (y - 1) * 80 + x - 1 < count ? 255 : 0; });
+        ASSERT_EQ(kfvideomskd_Region_Gaussian_BGR(even.get(), some.get(), 255, model), 0);
+        EXPECT_EQ(model[0], mean) << pixels;
+    }
+
     // The mask covers the rectangle only, and the model grows.
     const __tag_rect rect{1, 1, 4, 2};
     std::fill_n(model, 6, 100);
