@@ -33,7 +33,8 @@ typedef struct KfdFaceEngine KfdFaceEngine;
 
 /* The arrays belong to the caller and have room for the detector's `maxFaceNum` faces. */
 typedef struct KfdFaceResult {
-    __tag_rect* rects; /* from ear to ear, `right` and `bottom` included, in pixels of the image */
+    __tag_rect* rects; /* faces with what surrounds them: from ear to ear, a face fills about seven tenths;
+                          `right` and `bottom` included, in pixels of the image */
     int32_t count;
     int32_t* codes; /* 1 to 4: the head points up, left, right, down; 5 to 12: tilted from these, 5 and 12
                        from up, 6 and 7 from left, 10 and 11 from right, 8 and 9 from down; 0: not known */
@@ -42,7 +43,7 @@ typedef struct KfdFaceResult {
 /* The faces that a detection holds while it runs. */
 typedef struct KfdTrackList {
     int32_t count;
-    __tag_rect* rects; /* faces with their surroundings, in pixels of the reduced image, both ends included */
+    __tag_rect* rects; /* in pixels of the reduced image, both ends included */
     int32_t* present;  /* 0 free, 1 found in this call, 2 reported */
     int32_t* verified; /* 1: no further look is needed */
     int32_t* views;    /* 16 * direction + model; 16 * direction - 1 for upright faces */
@@ -82,8 +83,9 @@ TOV_API int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle*
 
 /*
  * Looks again at faces that are known from another image of the scene, say a preview of refWidth x refHeight
- * pixels, and returns those that are found there. At most (maxFaceNum + 30) / 2 faces are looked at. When one
- * image is upright and the other one lies on its side, both ways of turning are tried.
+ * pixels, and returns those that are found there. Rectangles that fit the face more closely than a detector's
+ * do as well. At most (maxFaceNum + 30) / 2 faces are looked at. When one image is upright and the other one
+ * lies on its side, both ways of turning are tried.
  */
 TOV_API int32_t KFD_FaceDetectionInLocalRegion(PlatMemHandle memory, KfdFaceHandle* handle,
                                                const __tag_PXFR_OFFSCREEN* image, KfdFaceResult* result,
@@ -379,7 +381,7 @@ TOV_API int32_t fpkf_VerifyInputFaceRect(PlatMemHandle memory, KfdTrackList* tra
 TOV_API int32_t TransformImageCoordinatestoDetectionCoordinatesFD(int32_t a, int32_t b, int32_t c,
                                                                   const KfdFaceEngine* engine, int32_t* outA,
                                                                   int32_t* outB, int32_t* outC);
-/* Copies the faces held, with their surroundings, into `view`, which it returns. */
+/* Copies the faces held into `view`, which it returns. */
 TOV_API KfdFaceResult* fpkf_kfFDExpSmooth(KfdFaceResult* view, KfdTrackList* tracks, KfdFaceEngine* engine);
 
 TOV_C_END

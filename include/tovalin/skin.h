@@ -9,7 +9,8 @@
  *     KSE_Release(engine);                 // also frees the mask, unless it was your own
  *
  * Images are YUYV, NV21, NV12, I420, NV16 or I422. Faces are rectangles in image coordinates with the angles
- * of tovalin/toolkit/skin_geometry.h; feature points make the result better. A mask of your own has the
+ * of tovalin/toolkit/skin_geometry.h; feature points make the result better, and so do rectangles that reach
+ * just from ear to ear: those of tovalin/faces.h are 3/20 wider on each side. A mask of your own has the
  * proportions of the image, at any scale. Without one, the engine makes a mask in which the largest face is
  * about 70 pixels wide.
  *

@@ -139,10 +139,9 @@ int32_t KFD_FaceDetectionInLocalRegion(PlatMemHandle memory, KfdFaceHandle* hand
         e.outOfMemory = false;
         takeFaces(*inputFaces, refWidth, refHeight, e, tracks);
         for (int i = 0; i < tracks.count; ++i) {
-            __tag_rect& r = tracks.rects[i];
-            if (!inside(r, e.imageWidth, e.imageHeight)) continue;
-            r = tov::windowAround(r);
-            if (!fpkf_VerifyInputFaceRect(memory, &tracks, &e, i)) continue;
+            if (!inside(tracks.rects[i], e.imageWidth, e.imageHeight) ||
+                !fpkf_VerifyInputFaceRect(memory, &tracks, &e, i))
+                continue;
             tracks.present[i] = tracks.verified[i] = 1;
             i += i % 2 == 0;  // the other guess at the same face
         }

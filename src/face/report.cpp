@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "base/numeric.h"
-
 namespace {
 
 /// Views of a direction, from 16 * direction - 1 on: straight heads and those turned to a side look alike to
@@ -28,19 +26,7 @@ __tag_rect squared(const __tag_rect& r) {
     return {x - half, y - half, x + half, y + half};
 }
 
-/// Moves each side outwards by a share of the rectangle's length in that direction.
-__tag_rect grown(const __tag_rect& r, double share) {
-    const int dx = tov::truncSat<int>((r.right - r.left) * share),
-              dy = tov::truncSat<int>((r.bottom - r.top) * share);
-    return {r.left - dx, r.top - dy, r.right + dx, r.bottom + dy};
-}
-
-constexpr double kFaceInWindow = 0.7;
-
 }  // namespace
-
-__tag_rect tov::faceIn(const __tag_rect& window) { return grown(window, (kFaceInWindow - 1) / 2); }
-__tag_rect tov::windowAround(const __tag_rect& face) { return grown(face, (1 / kFaceInWindow - 1) / 2); }
 
 KfdFaceResult* fpkf_kfFDExpSmooth(KfdFaceResult* view, KfdTrackList* tracks, KfdFaceEngine* engine) {
     const KfdSize bounds = engine->bounds();
@@ -59,8 +45,8 @@ void tov::scaleBack(KfdFaceResult& faces, const KfdFaceEngine& engine) {
     const auto factor = static_cast<int64_t>(engine.imageFactor * 1024);
     const auto scaled = [=](int32_t v) { return static_cast<int32_t>(v * factor >> 10); };
     for (__tag_rect* r = faces.rects; r < faces.rects + faces.count; ++r) {
-        const __tag_rect window{scaled(r->left), scaled(r->top), scaled(r->right), scaled(r->bottom)};
-        *r = inside(faceIn(window), engine.imageWidth, engine.imageHeight);
+        *r = inside({scaled(r->left), scaled(r->top), scaled(r->right), scaled(r->bottom)}, engine.imageWidth,
+                    engine.imageHeight);
     }
 }
 

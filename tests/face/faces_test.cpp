@@ -27,13 +27,13 @@ struct Found {
     Found() = default;
     Found(const Found&) = delete;
 
-    /// The only face, at a place and with about its width from ear to ear.
+    /// The only face, at a place and in a window for about its width: from ear to ear it fills seven tenths.
     ::testing::AssertionResult isOneAt(double x, double y, double width) const {
         if (status != 0 || list.count != 1)
             return ::testing::AssertionFailure() << list.count << " faces, status " << status;
         const __tag_rect& r = rects[0];
         const double dx = (r.left + r.right) / 2.0 - x, dy = (r.top + r.bottom) / 2.0 - y;
-        const double ratio = (r.right - r.left + 1) / width;
+        const double ratio = 0.7 * (r.right - r.left + 1) / width;
         if (std::hypot(dx, dy) < width / 4 && ratio > 0.75 && ratio < 1.25)
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure()
@@ -173,12 +173,12 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
         int32_t code;
         int faces;
     } const cases[] = {
-        {0, 200, 120, {104, 54, 128, 78}, 1, 1},  // the face
-        {0, 200, 120, {70, 54, 94, 78}, 1, 1},    // as a mirrored preview shows it
+        {0, 200, 120, {100, 50, 132, 82}, 1, 1},  // the face
+        {0, 200, 120, {67, 50, 99, 82}, 1, 1},    // as a mirrored preview shows it
         {0, 200, 120, {20, 10, 44, 34}, 1, 0},    // wall
-        {0, 200, 120, {104, 54, 128, 78}, 4, 0},  // upside down
+        {0, 200, 120, {100, 50, 132, 82}, 4, 0},  // upside down
         {0, 200, 120, {-9, 54, 15, 78}, 1, 0},    // partly outside
-        {1, 200, 120, {104, 54, 128, 78}, 1, 1},  // the image was turned since
+        {1, 200, 120, {100, 50, 132, 82}, 1, 1},  // the image was turned since
         {0, 200, 120, {104, 54, 104, 54}, 1, 0},  // nothing
     };
     for (const auto& c : cases) {
@@ -193,7 +193,7 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
         EXPECT_EQ(found.list.count, c.faces) << &c - cases;
         if (c.faces > 0 && c.quarters == 0) {
             EXPECT_TRUE(found.isOneAt(kLeft + kFaceCentre, kTop + kFaceCentre, kFaceWidth));
-            EXPECT_NEAR(found.rects[0].right - found.rects[0].left, kFaceWidth, 7);
+            EXPECT_NEAR(found.rects[0].right - found.rects[0].left, 60, 8);  // about as wide as given
         }
     }
     const Encoded image(room, TOV_NV21);

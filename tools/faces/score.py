@@ -12,6 +12,7 @@ import cv2
 from files import INPUTS, ROOT
 
 MOST = 40
+FACE_IN_BOX = 0.7                                  # boxes show what surrounds a face, too
 BGR888, ALL_DIRECTIONS = 0x201, 8
 DIRECTION = {0: 1, 90: 2, 180: 4, -90: 3}          # where a head points after so many degrees to the left
 FOLDED = (0, 1, 2, 3, 4, 1, 2, 2, 4, 4, 3, 3, 1)
@@ -68,7 +69,8 @@ if __name__ == "__main__":
             for left, top, w, h in boxes:
                 cx, cy = m @ [left + w / 2, top + h / 2, 1]
                 for f in free:
-                    if abs((f[0] + f[2]) / 2 - cx) < w / 2 and abs((f[1] + f[3]) / 2 - cy) < w / 2 and 0.5 < (f[2] - f[0] + 1) / w < 2:
+                    size = FACE_IN_BOX * (f[2] - f[0] + 1) / w
+                    if abs((f[0] + f[2]) / 2 - cx) < w / 2 and abs((f[1] + f[3]) / 2 - cy) < w / 2 and 0.5 < size < 2:
                         free.remove(f)
                         found += 1
                         right += f[4] == DIRECTION.get(angle, 1)

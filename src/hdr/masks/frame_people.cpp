@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 #include "base/work_memory.h"
 #include "imgproc/image/layout.h"
@@ -26,6 +27,15 @@ constexpr int64_t degreesOf(Head head) {
         default:
             return 0;
     }
+}
+
+/// The detector's windows show faces with what surrounds them: from ear to ear, a face fills seven tenths of
+/// their side. One that the frame's edge cuts fills its window up to there, which ends up to a tenth of its
+/// side before the edge.
+void leaveOutSurroundings(int32_t& low, int32_t& high, int size) {
+    const int length = high - low, margin = 3 * length / 20, onEdge = length / 10;
+    if (low > onEdge) low += margin;
+    if (high < size - 1 - onEdge) high -= margin;
 }
 
 /// The widened side of a face, as a band over its body: pixels from `begin` to `end` around `middle`.
@@ -91,8 +101,13 @@ Status hdrDetectFaces(const __tag_PXFR_OFFSCREEN& image, int scale, FaceList& fa
     KfdFaceResult result{rects, 0, heads};
     const int32_t status = KFD_StillImageFaceDetection(memory, detector, &image, &result, nullptr, nullptr);
     KFD_UninitialFaceEngine(memory, detector);
-    if (status == TOV_OK) faces.take(rects, heads, result.count, 1);
-    return static_cast<Status>(status);
+    if (status != TOV_OK) return static_cast<Status>(status);
+    for (__tag_rect& r : std::span(rects).first(static_cast<size_t>(result.count))) {
+        leaveOutSurroundings(r.left, r.right, image.width);
+        leaveOutSurroundings(r.top, r.bottom, image.height);
+    }
+    faces.take(rects, heads, result.count, 1);
+    return Status::ok;
 }
 
 Status hdrExtractSkin(const __tag_PXFR_OFFSCREEN& image, const FaceList& faces, Plane<uint8_t> skin) {

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "face/portrait.h"
+#include "hdr/masks/frame_people.h"
 #include "hdr/masks/masks.h"
 #include "hdr/masks/portrait.h"
 #include "hdr/masks/skin.h"
@@ -28,6 +30,28 @@ TwoFrameRun evenRun(double luma) {
 
 int count(const ImageMat& mask) {
     return static_cast<int>(mask.total() - std::count(mask.data, mask.data + mask.total(), uint8_t{0}));
+}
+
+/// A person at the left edge, without the first `cut` columns.
+__tag_rect faceWithout(int cut) {
+    test::ColorPicture person = test::ColorPicture(test::portrait()).enlarged(2), room(400, 300);
+    for (int y = 0; y < person.height; ++y)
+        std::copy(person.plane().row(y) + cut, person.plane().row(y) + person.width,
+                  room.plane().row(y + 50));
+    FaceList faces;
+    EXPECT_EQ(hdrDetectFaces(test::Encoded(room, TOV_NV21).image, 16, faces), Status::ok);
+    EXPECT_EQ(faces.count, 1);
+    return faces.faces[0].rect;
+}
+
+TEST(HdrSkin, IsLookedForFromEarToEar) {
+    constexpr int kFace = 2 * test::kFaceWidth, kFirst = 2 * test::kFaceCentre - kFace / 2;
+    const __tag_rect whole = faceWithout(0);
+    EXPECT_NEAR(whole.left, kFirst, 10);
+    EXPECT_NEAR(whole.right, kFirst + kFace, 10);
+    const __tag_rect cut = faceWithout(kFirst + 10);
+    EXPECT_LT(cut.left, 5);
+    EXPECT_NEAR(cut.right, kFace - 10, 10);
 }
 
 TEST(HdrSkin, TakesTheCallersFaces) {
