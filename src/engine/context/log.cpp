@@ -1,17 +1,11 @@
 #include "engine/context/log.h"
 
-#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 
 #include "engine/context/context.h"
-#include "platform/device.h"
 
 namespace {
-
-constexpr char kTag[] = "TOVZVK_C";
-
-std::atomic<TovZvkLogHook> logHook{nullptr};  // one for all contexts of the process
 
 /// What is left to say when nobody has noted a reason.
 const char* meaning(tov::Status status) {
@@ -33,17 +27,8 @@ const char* meaning(tov::Status status) {
 
 int32_t TOVZVK_SetPrintf(TovZvkContext* context, TovZvkLogHook hook) {
     if (!context) return TOV_INVALID;
-    logHook = hook;
+    tov::hookLog(hook);
     return TOV_OK;
-}
-
-void tov::zvkLogPrintf(const char* format, ...) {
-    const TovZvkLogHook hook = logHook;
-    if (!hook) return;
-    va_list arguments;
-    va_start(arguments, format);
-    hook(kTag, format, arguments);
-    va_end(arguments);
 }
 
 tov::Status tov::because(TovZvkContext& c, Status status, const char* format, ...) {
@@ -59,11 +44,6 @@ void tov::logOutcome(TovZvkContext& c, const char* request, Status status) {
     if (status != Status::ok || c.reason[0])
         logFailure(request, code(status), c.reason[0] ? c.reason.data() : meaning(status));
     c.reason[0] = 0;
-}
-
-void tov::logFailure(const char* request, int32_t status, const char* why) {
-    zvkLogPrintf("%s: status %d, %s \n", request, status, why);
-    systemLog(LogLevel::warning, kTag, "%s: status %d, %s", request, status, why);
 }
 
 void tov::logStage(const TovZvkContext& context, const char* line) {

@@ -1,5 +1,4 @@
-// The engine's log lines. They go to the host's hook, and nowhere without one; why a request failed also goes
-// to the system's log:
+// The engine's log lines, among them why a request failed:
 //
 //     if (frame.width < 2) return because(context, Status::invalid, "a frame is %d wide", frame.width);
 //     ... and where the request ends:
@@ -7,11 +6,10 @@
 #pragma once
 
 #include "base/status.h"
+#include "platform/log.h"
 #include "tovalin/toolkit/engine.h"
 
 namespace tov {
-
-__attribute__((format(printf, 1, 2))) void zvkLogPrintf(const char* format, ...);
 
 /// The line that ends a stage of a depth request. Requests at any angle have none.
 void logStage(const TovZvkContext& context, const char* line);
@@ -22,7 +20,5 @@ __attribute__((format(printf, 3, 4))) Status because(TovZvkContext& context, Sta
 
 /// One line if something went wrong, none otherwise.
 void logOutcome(TovZvkContext& context, const char* request, Status status);
-/// The same line for what has no context.
-void logFailure(const char* request, int32_t status, const char* why);
 
 }  // namespace tov
