@@ -10,12 +10,12 @@
  *
  * Images are YUYV, NV21, NV12, I420, NV16 or I422. Faces are rectangles in image coordinates with the angles
  * of tovalin/toolkit/skin_geometry.h; feature points make the result better, and so do rectangles that reach
- * just from ear to ear: those of tovalin/faces.h are 3/20 wider on each side. A mask of your own has the
- * proportions of the image, at any scale. Without one, the engine makes a mask in which the largest face is
- * about 70 pixels wide.
+ * just from ear to ear: those of tovalin/faces.h go 3/20 of their width further on each side. A mask of your
+ * own has the proportions of the image, at any scale. Without one, the engine makes a mask in which the
+ * largest face is about 70 pixels wide. An image's pitch of 0 means rows without gaps.
  *
- * Functions return 0 or one of the numbers of tovalin/toolkit/skin_objects.h. An engine serves one thread at
- * a time.
+ * Functions return 0 or one of the numbers of tovalin/toolkit/skin_objects.h; the system's log says why a
+ * call was refused. An engine serves one thread at a time.
  */
 #ifndef TOVALIN_SKIN_H
 #define TOVALIN_SKIN_H

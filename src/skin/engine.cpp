@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "platform/log.h"
 #include "skin/toolkit/chroma_layout.h"
 
 using namespace tov::skin;
@@ -58,8 +59,31 @@ void KSE_MergeMaskMax(Plane<const uint8_t> from, Plane<uint8_t> to) {
     forPlacesOf(to, [&](int x, int y) { to.at(x, y) = std::max(to.at(x, y), from.at(x, y)); });
 }
 
-bool isAccepted(const MskdImg& image) {
-    return image.format == MSKD_YUYV || chromaOf(image.format).planes != 0;
+int32_t refuse(int32_t status, const char* why) {
+    logFailure("Skin", status, why);
+    return status;
+}
+
+int32_t openImage(const MskdImg& given, MskdImg& image) {
+    image = given;
+    if (image.format != MSKD_YUYV && chromaOf(image.format).planes == 0)
+        return refuse(MSKD_UNSUPPORTED, "the image isn't YUYV, NV21, NV12, I420, NV16 or I422");
+    if (image.width < 1 || image.height < 1) return refuse(MSKD_NO_SCALE, "the image has no pixels");
+    const Layout layout = layoutOf(image.format, image.width, image.height);
+    for (int p = 0; p < layout.planes; ++p) {
+        const auto [rowBytes, rows] = layout.plane[p];
+        if (image.pitch[p] == 0) image.pitch[p] = static_cast<int32_t>(rowBytes);
+        if (rowBytes * rows > 0 && (!image.plane[p] || image.pitch[p] < rowBytes))
+            return refuse(MSKD_INVALID,
+                          "a plane of the image is missing, or its pitch is shorter than a row");
+    }
+    return 0;
+}
+
+int32_t endOfFace(int32_t status) {
+    return status == 0 || status == MSKD_NO_MEMORY
+               ? status
+               : refuse(status, "a face has no size in the image, or its points can't be right");
 }
 
 bool fits(const MskdMsk& mask, const MskdImg& image) {
@@ -79,7 +103,7 @@ MaskSize maskSizeFor(const MskdFaceInfo& faces, int width, int height) {
 }  // namespace tov::skin
 
 int64_t KSE_Create(PlatMemHandle memory, KseEngine** engine) {
-    if (!engine) return MSKD_NULL;
+    if (!engine) return refuse(MSKD_NULL, "there is no place for the engine");
     void* const block = PlatMemAlloc(memory, sizeof(KseEngine));
     *engine = block ? new (block) KseEngine(memory) : nullptr;
     return block ? 0 : MSKD_NO_MEMORY;

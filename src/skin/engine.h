@@ -63,7 +63,17 @@ struct FilmState {
 void KSE_ReleaseFaceSlot(FaceSlot& slot);
 void KSE_ReleaseVideoState(FilmState& film);
 
-bool isAccepted(const MskdImg& image);
+/// Returns `status`, and tells the system's log why a host's call ends with it.
+int32_t refuse(int32_t status, const char* why);
+constexpr char kMissing[] = "the engine, the image or the mask is missing";
+constexpr char kOtherMask[] = "the mask's proportions aren't the image's, or its pitch is shorter than a row";
+
+/// An image from outside, with the pitches that its rows really have. Refuses unknown formats, sides without
+/// pixels, missing planes and rows that overlap.
+int32_t openImage(const MskdImg& given, MskdImg& image);
+/// Passes the status of the work on one face on. Unless memory is short, the face can't be right: so says the
+/// log.
+int32_t endOfFace(int32_t status);
 /// Whether a caller's mask has the proportions of the image.
 bool fits(const MskdMsk& mask, const MskdImg& image);
 

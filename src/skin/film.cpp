@@ -13,6 +13,7 @@ using tov::Plane;
 using tov::truncSat;
 
 constexpr int kWidth = FilmState::kWidth;
+constexpr char kNoRecord[] = "there is no record";
 
 /// One call: the faces `first` to `last` of an image.
 struct Frame {
@@ -75,14 +76,15 @@ int32_t KSE_ExtractFaceSkinVideo(KseEngine& engine, const MskdFaceInfo& faces, c
                                  int64_t first, int64_t last, const MskdMask* const* masks) {
     for (int64_t i = first; i <= last; ++i) {
         const int64_t at = i - first;
+        if (!masks[at]) return refuse(MSKD_NULL, "a face has no mask");
         const MskdPoints points = faces.points ? faces.points[at] : MskdPoints{};
         const MskdFaceFeat face{faces.rects[at], faces.angles ? faces.angles[at] : 0, points.count,
                                 points.points};
         const auto mask = bytesOf(*masks[at]);
-        MSKD_TRY(engine.film.byLandmarks
-                     ? extractByLandmarks(engine, face, image, mask)
-                     : KSE_ExtractFaceSkinStill(engine, face, engine.film.slots[static_cast<size_t>(i)],
-                                                image, mask));
+        MSKD_TRY(endOfFace(engine.film.byLandmarks
+                               ? extractByLandmarks(engine, face, image, mask)
+                               : KSE_ExtractFaceSkinStill(
+                                     engine, face, engine.film.slots[static_cast<size_t>(i)], image, mask)));
     }
     return 0;
 }
@@ -195,7 +197,7 @@ int32_t beginMask(Frame& f, MskdMsk& mask) {
     if (!film.begun) film.ownMasks = mask.data != nullptr;
     film.begun = true;
     if (film.ownMasks && mask.data) {
-        if (!fits(mask, f.image)) return MSKD_BAD_MASK;
+        if (!fits(mask, f.image)) return refuse(MSKD_BAD_MASK, kOtherMask);
         clearPixels(kfvideomskd_MyMaskToMyImg(&mask));
         return 0;
     }
@@ -232,28 +234,31 @@ int32_t run(Frame& f, MskdMsk& mask) {
 }  // namespace
 
 int64_t KSE_SetCurrentFaceNo(KseEngine* engine, int32_t faceNo) {
-    if (!engine) return MSKD_INVALID;
+    if (!engine) return refuse(MSKD_INVALID, "there is no engine");
     engine->currentFaceNo = faceNo;
     return 0;
 }
 
-int64_t KSE_Video_SkinExtract(KseEngine* engine, const MskdImg* image, const MskdFaceInfo* faces,
+int64_t KSE_Video_SkinExtract(KseEngine* engine, const MskdImg* given, const MskdFaceInfo* faces,
                               MskdMsk* mask) {
-    if (!engine || !faces) return MSKD_NULL;
+    if (!engine || !faces) return refuse(MSKD_NULL, "the engine or the list of faces is missing");
     if (faces->count < 1) {
         KSE_ReleaseVideoState(engine->film);
-        return MSKD_NO_FACE;
+        return MSKD_NO_FACE;  // as usual in films, and nothing for the log
     }
-    if (!image || !mask || !faces->rects) return MSKD_NULL;
-    if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
-    if (faces->count > FilmState::kMostFaces) return MSKD_MANY_FACES;
-    if (engine->currentFaceNo >= faces->count) return MSKD_INVALID;
-    const int height = tov::div0(int64_t{image->height} * kWidth, int64_t{image->width});
-    if (height < 1) return MSKD_NO_SCALE;
+    if (!given || !mask || !faces->rects)
+        return refuse(MSKD_NULL, "the image, the mask or the faces are missing");
+    MskdImg image;
+    MSKD_TRY(openImage(*given, image));
+    if (faces->count > FilmState::kMostFaces) return refuse(MSKD_MANY_FACES, "there are more than 20 faces");
+    if (engine->currentFaceNo >= faces->count)
+        return refuse(MSKD_INVALID, "the list has no face of the current number");
+    const auto height = static_cast<int>(int64_t{image.height} * kWidth / image.width);
+    if (height < 1) return refuse(MSKD_NO_SCALE, "the image is more than 360 times as wide as high");
     const bool all = engine->currentFaceNo < 0;
     const int count = static_cast<int>(faces->count);
     Frame frame{*engine,
-                *image,
+                image,
                 *faces,
                 height,
                 all ? 0 : engine->currentFaceNo,
@@ -264,7 +269,6 @@ int64_t KSE_Video_SkinExtract(KseEngine* engine, const MskdImg* image, const Msk
 }
 
 int64_t KSE_Video_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask) {
-    if (!engine || !image || !mask) return MSKD_NULL;
     MSKD_TRY(static_cast<int32_t>(KSE_Image_AllSkinExtract(engine, image, mask)));
     const auto now = bytesOf(*mask);
     FrameMask& before = engine->allSkin;
@@ -278,17 +282,21 @@ int64_t KSE_Video_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMs
 }
 
 int64_t _DealFace_Thread(KseDealFaceParam* p) {
-    if (!p) return MSKD_NULL;
-    const bool complete = p->engine && p->faces && p->faces->rects && p->masks && p->image &&
-                          p->image->width > 0 && p->image->height > 0 && p->first >= 0 &&
-                          p->last < FilmState::kMostFaces;
-    return p->status = complete ? KSE_ExtractFaceSkinVideo(*p->engine, *p->faces, *p->image, p->first,
-                                                           p->last, p->masks)
-                                : MSKD_INVALID;
+    if (!p) return refuse(MSKD_NULL, kNoRecord);
+    const auto run = [&]() -> int32_t {
+        if (!p->engine || !p->faces || !p->faces->rects || !p->masks || !p->image)
+            return refuse(MSKD_INVALID, "the record isn't complete");
+        if (p->first < 0 || p->last >= FilmState::kMostFaces)
+            return refuse(MSKD_INVALID, "the faces aren't among the first 20");
+        MskdImg image;
+        MSKD_TRY(openImage(*p->image, image));
+        return KSE_ExtractFaceSkinVideo(*p->engine, *p->faces, image, p->first, p->last, p->masks);
+    };
+    return p->status = run();
 }
 
 int64_t _ResizeGraySimple_Thread(KseResizeParam* p) {
-    if (!p) return MSKD_NULL;
+    if (!p) return refuse(MSKD_NULL, kNoRecord);
     return p->status = _ResizeGraySimple(p->destination, p->destinationPitch, p->start, p->end, p->source,
                                          p->sourceWidth, p->sourceHeight, p->sourcePitch, p->scale);
 }

@@ -81,43 +81,45 @@ int32_t shrinkTo(PlatMemHandle memory, const MskdImg& image, const MskdMsk& mask
 
 }  // namespace
 
-int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, const MskdFaceInfo* faces,
+int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* given, const MskdFaceInfo* faces,
                               MskdMsk* mask) {
-    if (!faces || !faces->rects) return MSKD_NULL;
-    if (faces->count < 1) return MSKD_NO_FACE;
-    if (!engine || !image || !mask) return MSKD_NULL;
-    if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
-    if (image->width < 1 || image->height < 1) return MSKD_NO_SCALE;
+    if (!faces || !faces->rects) return refuse(MSKD_NULL, "there is no list of faces");
+    if (faces->count < 1) return refuse(MSKD_NO_FACE, "the list of faces is empty");
+    if (!engine || !given || !mask) return refuse(MSKD_NULL, kMissing);
+    MskdImg image;
+    MSKD_TRY(openImage(*given, image));
     if (!mask->data) {
-        const MaskSize size = maskSizeFor(*faces, image->width, image->height);
+        const MaskSize size = maskSizeFor(*faces, image.width, image.height);
         MSKD_TRY(engine->give(*mask, size.width, size.height));
-    } else if (!fits(*mask, *image)) {
-        return MSKD_BAD_MASK;
+    } else if (!fits(*mask, image)) {
+        return refuse(MSKD_BAD_MASK, kOtherMask);
     }
     clearPixels(kfvideomskd_MyMaskToMyImg(mask));
     OwnFaces adjusted(engine->memory);
     MSKD_TRY(kfvideomskd_FaceinfoCpy(engine->memory, faces, &adjusted));
-    MSKD_TRY(kfvideomskd_FaceinfoAdjust(&adjusted, image->width, image->height));
+    MSKD_TRY(kfvideomskd_FaceinfoAdjust(&adjusted, image.width, image.height));
     for (int64_t i = 0; i < adjusted.count; ++i)
-        MSKD_TRY(addFace(engine->memory, *image, adjusted, i, *mask));
+        MSKD_TRY(endOfFace(addFace(engine->memory, image, adjusted, i, *mask)));
     return 0;
 }
 
-int64_t KSE_Image_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask) {
-    if (!engine || !image || !mask) return MSKD_NULL;
-    if (!isAccepted(*image)) return MSKD_UNSUPPORTED;
-    if (image->width < 1 || image->height < 1) return MSKD_NO_SCALE;
+int64_t KSE_Image_AllSkinExtract(KseEngine* engine, const MskdImg* given, MskdMsk* mask) {
+    if (!engine || !given || !mask) return refuse(MSKD_NULL, kMissing);
+    MskdImg image;
+    MSKD_TRY(openImage(*given, image));
     if (!mask->data) {
         int64_t n = 1;
-        while (int64_t{image->width} * image->height / (n * n) > 262144) ++n;
-        MSKD_TRY(engine->give(*mask, std::max<int64_t>(image->width / n, 1),
-                              std::max<int64_t>(image->height / n, 1)));
-    } else if (!fits(*mask, *image) || mask->pitch != tov::roundUp(mask->width, 4)) {
-        return MSKD_BAD_MASK;
+        while (int64_t{image.width} * image.height / (n * n) > 262144) ++n;
+        MSKD_TRY(engine->give(*mask, std::max<int64_t>(image.width / n, 1),
+                              std::max<int64_t>(image.height / n, 1)));
+    } else if (!fits(*mask, image)) {
+        return refuse(MSKD_BAD_MASK, kOtherMask);
+    } else if (mask->pitch != tov::roundUp(mask->width, 4)) {
+        return refuse(MSKD_BAD_MASK, "the mask's pitch isn't its width, rounded up to a multiple of 4");
     }
     clearPixels(kfvideomskd_MyMaskToMyImg(mask));
     OwnPicture small(engine->memory);
-    MSKD_TRY(shrinkTo(engine->memory, *image, *mask, small));
+    MSKD_TRY(shrinkTo(engine->memory, image, *mask, small));
     const uint8_t* const table = tov::kseSkinLikelihoodTable();
     const auto out = bytesOf(*mask);
     forColours(small, [&](int x, int y, Colour p) { out.at(x, y) = tov::skinAt(table, p.a, p.b, p.c); });

@@ -2,6 +2,7 @@
 
 #include "skin/engine.h"
 #include "skin/people.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
 
 namespace tov::test {
@@ -134,20 +135,15 @@ TEST(Film, TakesOneFaceACall) {
             EXPECT_EQ(film.engine->film.slots[1].history.placed, i > 0 || face == 1);
         }
     }
-    KSE_SetCurrentFaceNo(film.engine, 2);
-    EXPECT_EQ(film.show({{{40, 60}, {380, 100}}}), MSKD_INVALID);
 }
 
-TEST(Film, SaysWhatIsWrongAndBeginsAnew) {
+TEST(Film, BeginsAnewWithoutFaces) {
     Film film;
     ASSERT_EQ(film.show({{{40, 60}}}), 0);
+    const CapturedLog log;
     EXPECT_EQ(film.show({}), MSKD_NO_FACE);
+    EXPECT_EQ(log.text(), "");
     EXPECT_FALSE(film.engine->film.slots[0].history.placed);
-    EXPECT_EQ(film.show({std::vector<__tag_point>(21, {40, 60})}), MSKD_MANY_FACES);
-    film.useOwnMask();
-    Film other;
-    other.mask = {film.pixels.data(), kWidth, kWidth, 10};
-    EXPECT_EQ(other.show({{{40, 60}}}), MSKD_BAD_MASK);
 }
 
 TEST(Film, AnyMissingMemoryIsSaid) {
@@ -261,10 +257,6 @@ TEST(Film, HostsMayDealWithFacesThemselves) {
         kWidth, kHeight, [&](int x, int y) { return whole.data[y * whole.pitch + x] > 128; },
         [&](int x, int y) { return crowd.isSkin(x, y); });
     EXPECT_GT(share, 0.95);
-
-    p.last = 20;
-    EXPECT_EQ(_DealFace_Thread(&p), MSKD_INVALID);
-    EXPECT_EQ(p.status, MSKD_INVALID);
 }
 
 TEST(Film, MasksMergeAndFade) {

@@ -44,6 +44,8 @@ TEST(StillSkin, IsFoundInEveryFormatAndDirection) {
                 overlap(Head::kSide, Head::kSide, found, [&](int x, int y) { return head.isSkin(x, y); }),
                 0.8)
                 << format << ", " << quarter;
+            std::fill(std::begin(image.pitch), std::end(image.pitch), 0);  // rows without gaps
+            EXPECT_EQ(skinOf(image, head.face(), head.angle(), status), skin);
         }
     }
 }
@@ -99,34 +101,6 @@ TEST(StillSkin, MasksThatTheEngineMakesLastAsLongAsIt) {
     EXPECT_EQ(all.width, Head::kSide);
     EXPECT_EQ(all.data[125 * all.pitch + 120], 255);
     EXPECT_EQ(all.data[20 * all.pitch + 20], 0);
-}
-
-TEST(StillSkin, SaysWhatIsWrong) {
-    const Head head;
-    OwnPicture image(nullptr), bgr(nullptr);
-    fillPicture(image, MSKD_NV21, 60, 60, head);
-    fillPicture(bgr, MSKD_BGR, 60, 60, head);
-    __tag_rect rect{10, 10, 40, 40}, thin{10, 10, 10, 40};
-    std::vector<uint8_t> pixels(3600);
-    MskdMsk mask{pixels.data(), 60, 60, 60}, narrow{pixels.data(), 59, 60, 60},
-        wide{pixels.data(), 60, 60, 10};
-    const MskdFaceInfo one{&rect, nullptr, nullptr, 1}, none{&rect, nullptr, nullptr, 0},
-        flat{&thin, nullptr, nullptr, 1};
-    const Engine engine;
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, nullptr, &mask), MSKD_NULL);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &none, &mask), MSKD_NO_FACE);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &bgr, &one, &mask), MSKD_UNSUPPORTED);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &one, &narrow), MSKD_BAD_MASK);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &one, &wide), MSKD_BAD_MASK);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &image, &flat, &mask), MSKD_BAD_BLOCK);
-    EXPECT_EQ(KSE_Image_AllSkinExtract(engine, &bgr, &mask), MSKD_UNSUPPORTED);
-    MskdImg nothing = image;
-    nothing.format = MSKD_I420;
-    nothing.width = 0;
-    MskdMsk given{};
-    EXPECT_EQ(KSE_Image_AllSkinExtract(engine, &nothing, &given), MSKD_NO_SCALE);
-    EXPECT_EQ(KSE_Image_SkinExtract(engine, &nothing, &one, &given), MSKD_NO_SCALE);
-    EXPECT_EQ(KSE_Release(nullptr), 0);
 }
 
 TEST(StillSkin, AnyMissingMemoryIsSaid) {

@@ -1,4 +1,4 @@
-// Where the chroma of each camera format lies.
+// Where the chroma of each camera format lies, and how large the planes of all formats are.
 #pragma once
 
 #include "tovalin/toolkit/skin_objects.h"
@@ -26,6 +26,23 @@ constexpr ChromaLayout chromaOf(int64_t format) {
         default:
             return {};
     }
+}
+
+struct PlaneSize {
+    int64_t rowBytes = 0, rows = 0;
+};
+struct Layout {
+    int planes = 0;  ///< 0: the format isn't known
+    PlaneSize plane[3];
+};
+
+constexpr Layout layoutOf(int64_t format, int64_t width, int64_t height) {
+    if (format == MSKD_BGR || format == MSKD_YUV444) return {1, {{3 * width, height}}};
+    if (format == MSKD_YUYV) return {1, {{2 * width, height}}};
+    const ChromaLayout c = chromaOf(format);
+    if (c.planes == 0) return {};
+    const PlaneSize chroma{width / 2 * c.step, c.shiftY ? height / 2 : height};
+    return {1 + c.planes, {{width, height}, chroma, chroma}};
 }
 
 }  // namespace tov::skin

@@ -8,26 +8,11 @@
 
 namespace {
 
+using tov::skin::Layout;
+using tov::skin::layoutOf;
+using tov::skin::PlaneSize;
+
 int32_t up4(int64_t bytes) { return static_cast<int32_t>((bytes + 3) / 4 * 4); }
-
-/// How many bytes a row of each plane has, and how many rows.
-struct PlaneSize {
-    int64_t rowBytes = 0, rows = 0;
-    int64_t pitch() const { return up4(rowBytes); }
-};
-struct Layout {
-    int planes = 0;
-    PlaneSize plane[3];
-};
-
-Layout layoutOf(int64_t format, int64_t w, int64_t h) {
-    if (format == MSKD_BGR || format == MSKD_YUV444) return {1, {{3 * w, h}}};
-    if (format == MSKD_YUYV) return {1, {{2 * w, h}}};
-    const tov::skin::ChromaLayout c = tov::skin::chromaOf(format);
-    if (c.planes == 0) return {};
-    const PlaneSize chroma{w / 2 * c.step, c.shiftY ? h / 2 : h};
-    return {1 + c.planes, {{w, h}, chroma, chroma}};
-}
 
 /// False without memory. Sizes without bytes get none, which isn't a failure.
 template <class T>
@@ -79,8 +64,8 @@ int32_t kfvideomskd_ImgCreate(PlatMemHandle memory, MskdImg* image, int64_t form
     if (layout.planes == 0) return MSKD_UNSUPPORTED;
     for (int p = 0; p < layout.planes; ++p) {
         const PlaneSize& plane = layout.plane[p];
-        image->pitch[p] = static_cast<int32_t>(plane.pitch());
-        const int64_t size = plane.pitch() * std::max<int64_t>(plane.rows, 0);
+        image->pitch[p] = up4(plane.rowBytes);
+        const int64_t size = image->pitch[p] * std::max<int64_t>(plane.rows, 0);
         if (!take(memory, size, image->plane[p])) return MSKD_NO_MEMORY;
         if (layout.planes == 1 && size > 0) PlatMemSet(image->plane[p], 0, size);
     }
