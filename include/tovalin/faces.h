@@ -10,7 +10,8 @@
  *     KFD_UninitialFaceEngine(NULL, detector);
  *
  * A detector belongs to one calling thread at a time; several detectors don't disturb each other. Functions
- * that take a memory handle take the same one for one object's whole life.
+ * that take a memory handle take the same one for one object's whole life. TOV_INVALID comes with a line in
+ * the system's log that says why.
  *
  * Below the detector's own functions stands the toolkit that it is made of: aligned memory, growing lists,
  * integral images and trained cascades. Applications don't need it.

@@ -6,6 +6,7 @@
 
 #include "face/embedded.h"
 #include "face/memory.h"
+#include "face/report.h"
 
 namespace {
 
@@ -124,7 +125,10 @@ int32_t create(KfdFaceHandle& handle, int32_t mode, int32_t scale, int32_t maxFa
 int32_t KFD_InitialFaceEngine(PlatMemHandle memory, KfdFaceHandle** handle, int32_t directionMode,
                               int32_t scale, int32_t maxFaceNum) {
     constexpr int32_t kMostFaces = 1 << 20;
-    if (!handle || maxFaceNum < 1 || maxFaceNum > kMostFaces || scale > kMostScale) return TOV_INVALID;
+    if (!handle) return tov::refuse("there is no place for the detector");
+    if (maxFaceNum < 1 || maxFaceNum > kMostFaces)
+        return tov::refuse("a detector looks for 1 to 1048576 faces");
+    if (scale > kMostScale) return tov::refuse("the scale is beyond 1000");
     auto* const made = tov::createIn<KfdFaceHandle>(memory);
     if (!made) return TOV_NO_MEMORY;
     const int32_t status = create(*made, directionMode, scale, maxFaceNum, memory);
@@ -149,7 +153,7 @@ int32_t KFD_UninitialFaceEngine(PlatMemHandle memory, KfdFaceHandle* handle) {
 }
 
 int32_t KFD_SetFaceOutPriority(KfdFaceHandle* handle, int32_t priority) {
-    if (!handle || !handle->engine) return TOV_INVALID;
+    if (!handle || !handle->engine) return tov::refuse("there is no detector");
     const bool known = priority == KFD_CENTRE_FIRST || priority == KFD_LARGEST_FIRST;
     handle->engine->outputPriority = known ? priority : int32_t{KFD_BEST_FIRST};
     return TOV_OK;

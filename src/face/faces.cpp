@@ -10,6 +10,9 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 
+constexpr char kMissing[] = "the detector, the image or the result is missing";
+constexpr char kNoPixels[] = "the image has no pixels";
+
 void clearTracks(KfdTrackList& tracks, int count) {
     tracks.count = 0;
     std::fill_n(tracks.rects, count, __tag_rect{});
@@ -87,14 +90,15 @@ void takeFaces(const KfdFaceResult& faces, int refWidth, int refHeight, const Kf
 
 int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle* handle, const Image* image,
                                     KfdFaceResult* result, KfdFaceCallback callback, void* user) {
-    if (!image || !handle || !handle->engine || !result || image->width < 1 || image->height < 1)
-        return TOV_INVALID;
+    if (!image || !handle || !handle->engine || !result) return tov::refuse(kMissing);
+    if (image->width < 1 || image->height < 1) return tov::refuse(kNoPixels);
     KfdFaceEngine& e = *handle->engine;
     const int width = image->width & ~1;
     int height = image->height & ~1;
     if (width == height) height = tov::truncSat<int>(0.99 * width);
     if (7 * int64_t{width} < height || width > 7 * int64_t{height}) return TOV_OK;
-    if (tov::SourceImage::open(*image, width, height, e.image) != tov::Status::ok) return TOV_INVALID;
+    if (const char* const why = tov::SourceImage::open(*image, width, height, e.image))
+        return tov::refuse(why);
 
     e.regionMode = 0;
     e.imageWidth = width;
@@ -119,15 +123,17 @@ int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle* handle,
 int32_t KFD_FaceDetectionInLocalRegion(PlatMemHandle memory, KfdFaceHandle* handle, const Image* image,
                                        KfdFaceResult* result, const KfdFaceResult* inputFaces,
                                        int32_t refWidth, int32_t refHeight) {
-    if (!handle || !image || !result) return TOV_INVALID;
+    if (!handle || !image || !result) return tov::refuse(kMissing);
     if (!inputFaces || inputFaces->count < 1) return TOV_OK;
-    if (!inputFaces->rects || !inputFaces->codes || refWidth < 1 || refHeight < 1 || !handle->engine ||
-        !handle->tracks || image->width < 1 || image->height < 1)
-        return TOV_INVALID;
+    if (!handle->engine || !handle->tracks) return tov::refuse(kMissing);
+    if (!inputFaces->rects || !inputFaces->codes)
+        return tov::refuse("the known faces lack their rectangles or directions");
+    if (refWidth < 1 || refHeight < 1) return tov::refuse("the image of the known faces has no size");
+    if (image->width < 1 || image->height < 1) return tov::refuse(kNoPixels);
     KfdFaceEngine& e = *handle->engine;
     KfdTrackList& tracks = *handle->tracks;
-    if (tov::SourceImage::open(*image, image->width, image->height, e.image) != tov::Status::ok)
-        return TOV_INVALID;
+    if (const char* const why = tov::SourceImage::open(*image, image->width, image->height, e.image))
+        return tov::refuse(why);
     e.imageWidth = image->width;
     e.imageHeight = image->height;
     e.imageFactor = 1;

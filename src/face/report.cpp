@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/log.h"
+
 namespace {
 
 /// Views of a direction, from 16 * direction - 1 on: straight heads and those turned to a side look alike to
@@ -56,4 +58,9 @@ void tov::reportProgress(KfdFaceResult& view, KfdTrackList& tracks, KfdFaceEngin
     if (view.count == 0) return;
     scaleBack(view, engine);
     listener.callback(&view, listener.user);
+}
+
+int32_t tov::refuse(const char* why) {
+    logFailure("Faces", TOV_INVALID, why);
+    return TOV_INVALID;
 }

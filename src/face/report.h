@@ -1,4 +1,4 @@
-// What the caller gets to see of the faces held.
+// What the caller gets to see: the faces held, or why there are none.
 #pragma once
 
 #include "face/engine.h"
@@ -11,5 +11,8 @@ void reportProgress(KfdFaceResult& view, KfdTrackList& tracks, KfdFaceEngine& en
 
 /// From pixels of the reduced image to those of the image.
 void scaleBack(KfdFaceResult& faces, const KfdFaceEngine& engine);
+
+/// TOV_INVALID; the system's log says why.
+int32_t refuse(const char* why);
 
 }  // namespace tov

@@ -4,6 +4,8 @@
 
 #include <new>
 
+#include "face/report.h"
+
 namespace tov {
 
 int32_t usableBytes(const KfdMemStorage& s) {
@@ -102,7 +104,7 @@ KfdMemStorage* fpkf_kfCreateChildMemStorage(KfdMemStorage* parent, PlatMemHandle
 }
 
 int32_t fpkf_kfReleaseMemStorage(KfdMemStorage** storage, PlatMemHandle memory) {
-    if (!storage) return TOV_INVALID;
+    if (!storage) return tov::refuse("there is no storage");
     void* released = *storage;
     if (*storage) giveBack(**storage, memory);
     *storage = nullptr;

@@ -133,10 +133,10 @@ void clearByPlanes(const SourceImage& image, const ChromaLayout& c, int64_t step
 
 int64_t zoomStep(double factor) { return truncSat<int64_t>(factor * 65536 + 0.5); }
 
-Status SourceImage::open(const __tag_PXFR_OFFSCREEN& image, int width, int height, SourceImage& out) {
+const char* SourceImage::open(const __tag_PXFR_OFFSCREEN& image, int width, int height, SourceImage& out) {
     const ChromaLayout* const chroma = chromaOf(image.format);
     const int pixelBytes = image.format == TOV_BGR888 ? 3 : image.format == TOV_YUYV ? 2 : 1;
-    if (!chroma && pixelBytes == 1 && image.format != TOV_GRAY8) return Status::invalid;
+    if (!chroma && pixelBytes == 1 && image.format != TOV_GRAY8) return "faces aren't found in this format";
     out = {image.format, width, height, {}, {}};
     const int planes = chroma ? chroma->vPlane + 1 : 1;
     for (int p = 0; p < planes; ++p) {
@@ -147,9 +147,10 @@ Status SourceImage::open(const __tag_PXFR_OFFSCREEN& image, int width, int heigh
         const int32_t given = p == 2 && !image.pitches[2] ? image.pitches[1] : image.pitches[p];
         out.planes[p] = image.planes[p];
         out.pitches[p] = given ? given : static_cast<ptrdiff_t>(tight);
-        if (!out.planes[p] || out.pitches[p] < rowBytes) return Status::invalid;
+        if (!out.planes[p] || out.pitches[p] < rowBytes)
+            return "a plane of the image is missing, or its pitch is shorter than a row";
     }
-    return Status::ok;
+    return nullptr;
 }
 
 SourceImage SourceImage::grayFrom(int x, int y) const {

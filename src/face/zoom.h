@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "base/plane.h"
-#include "base/status.h"
 #include "tovalin/faces.h"
 
 namespace tov {
@@ -61,8 +60,9 @@ struct SourceImage {
     const uint8_t* planes[3] = {};
     ptrdiff_t pitches[3] = {};
 
-    /// Invalid for unknown formats, missing planes and rows that overlap.
-    static Status open(const __tag_PXFR_OFFSCREEN& image, int width, int height, SourceImage& out);
+    /// Returns what is wrong with an image of an unknown format, or with missing planes or rows that overlap;
+    /// else null.
+    static const char* open(const __tag_PXFR_OFFSCREEN& image, int width, int height, SourceImage& out);
     /// The part from (x, y) on, for its gray values only.
     SourceImage grayFrom(int x, int y) const;
 };

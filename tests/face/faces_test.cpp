@@ -5,6 +5,7 @@
 #include <random>
 
 #include "face/portrait.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
 
 namespace tov {
@@ -142,7 +143,6 @@ TEST(Faces, TheOneInTheMiddleCanComeFirst) {
         EXPECT_TRUE(middle.isOneAt(place(kMiddle) + 2 * kFaceCentre, kTop + 2 * kFaceCentre, 2 * kFaceWidth));
     }
     EXPECT_EQ(KFD_SetFaceOutPriority(one, 7), TOV_OK);
-    EXPECT_EQ(KFD_SetFaceOutPriority(nullptr, 0), TOV_INVALID);
 }
 
 TEST(Faces, AreReportedWhileTheSearchGoesOn) {
@@ -205,30 +205,58 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
     };
     EXPECT_EQ(look(nullptr, 9), TOV_OK);
     EXPECT_EQ(look(&none, 9), TOV_OK);
-    const KfdFaceResult one{found.rects.data(), 1, found.codes.data()};
-    EXPECT_EQ(look(&one, 0), TOV_INVALID);
 }
 
-TEST(Faces, WhatCannotBeReadIsRefused) {
+/// What goes wrong comes from a host's arguments, and the system's log says which.
+TEST(Faces, RefusalsAreExplained) {
     const Detector detector;
-    const Encoded image(ColorPicture(64, 64), TOV_NV21);
-    const auto status = [&](auto change) {
-        __tag_PXFR_OFFSCREEN changed = image.image;
-        change(changed);
-        Found found;
-        detector.find(changed, found);
-        return found.status;
+    const Encoded picture(ColorPicture(64, 64), TOV_NV21);
+    struct Call {
+        KfdFaceHandle* detector;
+        __tag_PXFR_OFFSCREEN image;
+        KfdFaceResult known;
+        KfdFaceResult* result;
+        int side = 64;
     };
-    EXPECT_EQ(status([](auto&) {}), TOV_OK);
-    EXPECT_EQ(status([](auto& i) { i.format = TOV_RGBA8888; }), TOV_INVALID);
-    EXPECT_EQ(status([](auto& i) { i.planes[1] = nullptr; }), TOV_INVALID);
-    EXPECT_EQ(status([](auto& i) { i.pitches[0] = 63; }), TOV_INVALID);
-    EXPECT_EQ(status([](auto& i) { i.width = 0; }), TOV_INVALID);
-    EXPECT_EQ(KFD_StillImageFaceDetection(nullptr, nullptr, &image.image, nullptr, nullptr, nullptr),
-              TOV_INVALID);
+    constexpr bool kBoth = true, kKnown = false;  // ways in
+    const struct {
+        bool both;
+        void (*change)(Call&);
+        const char* word;  ///< of the reason
+    } cases[] = {
+        {kBoth, [](Call& c) { c.image.format = TOV_RGBA8888; }, "format"},
+        {kBoth, [](Call& c) { c.image.planes[1] = nullptr; }, "plane"},
+        {kBoth, [](Call& c) { c.image.pitches[0] = 63; }, "pitch"},
+        {kBoth, [](Call& c) { c.image.width = 0; }, "no pixels"},
+        {kBoth, [](Call& c) { c.detector = nullptr; }, "detector"},
+        {kBoth, [](Call& c) { c.result = nullptr; }, "result"},
+        {kKnown, [](Call& c) { c.known.codes = nullptr; }, "directions"},
+        {kKnown, [](Call& c) { c.side = 0; }, "no size"},
+    };
+    CapturedLog log;
+    const auto explained = [&](int32_t status, const char* word) {
+        const std::string line = log.take();
+        return status == TOV_INVALID && line.starts_with("Faces: status 2, ") && line.find(word) != line.npos;
+    };
+    for (const auto& c : cases) {
+        Found found;
+        Call call{detector, picture.image, {found.rects.data(), 1, found.codes.data()}, &found.list};
+        c.change(call);
+        EXPECT_TRUE(explained(KFD_FaceDetectionInLocalRegion(nullptr, call.detector, &call.image, call.result,
+                                                             &call.known, call.side, call.side),
+                              c.word))
+            << c.word;
+        if (!c.both) continue;
+        EXPECT_TRUE(explained(
+            KFD_StillImageFaceDetection(nullptr, call.detector, &call.image, call.result, nullptr, nullptr),
+            c.word))
+            << c.word;
+    }
     KfdFaceHandle* handle = nullptr;
-    EXPECT_EQ(KFD_InitialFaceEngine(nullptr, &handle, 2, 16, 0), TOV_INVALID);
+    EXPECT_TRUE(explained(KFD_InitialFaceEngine(nullptr, &handle, 2, 16, 0), "faces"));
+    EXPECT_TRUE(explained(KFD_InitialFaceEngine(nullptr, &handle, 2, 1001, 1), "scale"));
     EXPECT_EQ(handle, nullptr);
+    EXPECT_TRUE(explained(KFD_SetFaceOutPriority(nullptr, 0), "detector"));
 }
 
 TEST(Faces, ThinImagesAreLeftAlone) {
