@@ -7,6 +7,7 @@
 
 namespace {
 
+using tov::FaceCanvas;
 using tov::Plane;
 
 /// Where the pixels along one side read the source, in 1/1024 pixels.
@@ -38,8 +39,8 @@ void clear(const KfdImage& image) {
 }
 
 /// Features may reach a pixel out of the canvas: there it goes on as it ends.
-void integrateCanvas(const KfdFaceEngine& e) {
-    const Plane<uint8_t> frame = tov::planeOf(*e.canvasFrame);
+void integrate(const FaceCanvas& c) {
+    const Plane<uint8_t> frame = tov::planeOf(*c.canvasFrame);
     const int last = frame.width - 1;
     for (int y = 1; y < last; ++y) {
         frame.at(0, y) = frame.at(1, y);
@@ -47,7 +48,14 @@ void integrateCanvas(const KfdFaceEngine& e) {
     }
     std::copy_n(frame.row(1), frame.width, frame.row(0));
     std::copy_n(frame.row(last - 1), frame.width, frame.row(last));
-    fpkf_kfIntegral_smallrect(e.canvasFrame, e.canvasSums, e.canvasSquares);
+    fpkf_kfIntegral_smallrect(c.canvasFrame, c.canvasSums, c.canvasSquares);
+}
+
+/// Fills a part of the canvas with what lies between two corners, both included.
+void showPart(const tov::SourceImage& image, KfdPoint topLeft, KfdPoint bottomRight, const KfdImage& canvas) {
+    const float pixels = static_cast<float>(int64_t{bottomRight.x} - topLeft.x + 1);
+    tov::zoomToGray(image.grayFrom(topLeft.x, topLeft.y),
+                    tov::zoomStep(pixels / static_cast<float>(canvas.width)), tov::planeOf(canvas));
 }
 
 /// Along one side of the image: which part of it the canvas shows, and from which of its pixels on.
@@ -93,29 +101,27 @@ void ZoomFDYUV420Y_bilinear_rect(uint8_t* dst, int32_t dstPitch, const uint8_t* 
 
 void ZoomFDAndToGray_Verify_ROI(KfdFaceEngine* engine, KfdPoint topLeft, KfdPoint bottomRight,
                                 const KfdImage* canvas) {
-    const tov::SourceImage part = engine->image.grayFrom(topLeft.x, topLeft.y);
-    const float pixels = static_cast<float>(int64_t{bottomRight.x} - topLeft.x + 1);
-    tov::zoomToGray(part, tov::zoomStep(pixels / static_cast<float>(canvas->width)), tov::planeOf(*canvas));
+    showPart(engine->image, topLeft, bottomRight, *canvas);
 }
 
-void tov::showOnCanvas(const KfdFaceEngine& e, int cx, int cy, float scale) {
-    clear(*e.canvas);
-    ZoomFDYUV420Y_bilinear_rect(e.canvas->pixels, e.canvas->rowBytes, e.workGray->pixels,
-                                e.workGray->rowBytes, e.workWidth, e.workHeight, kCanvas, kCanvas, cx, cy,
-                                scale);
-    integrateCanvas(e);
+void tov::showOnCanvas(const FaceCanvas& c, Plane<const uint8_t> work, int cx, int cy, float scale) {
+    clear(*c.canvas);
+    ZoomFDYUV420Y_bilinear_rect(c.canvas->pixels, c.canvas->rowBytes, work.data,
+                                static_cast<int32_t>(work.pitch), work.width, work.height, kCanvas, kCanvas,
+                                cx, cy, scale);
+    integrate(c);
 }
 
-bool tov::showRegionOnCanvas(KfdFaceEngine& e, const __tag_rect& face) {
+bool tov::showRegionOnCanvas(const FaceCanvas& c, const SourceImage& image, const __tag_rect& face) {
     if (face.right < face.left || face.bottom < face.top) return false;
-    const Span x(face.left, face.right, e.imageWidth), y(face.top, face.bottom, e.imageHeight);
+    const Span x(face.left, face.right, image.width), y(face.top, face.bottom, image.height);
     if (x.size < 1 || y.size < 1) return false;
-    clear(*e.canvas);
-    KfdImage window = *e.canvas;
+    clear(*c.canvas);
+    KfdImage window = *c.canvas;
     window.width = x.size;
     window.height = y.size;
     window.pixels += y.offset * window.rowBytes + x.offset;
-    ZoomFDAndToGray_Verify_ROI(&e, {x.first, y.first}, {x.last, y.last}, &window);
-    integrateCanvas(e);
+    showPart(image, {x.first, y.first}, {x.last, y.last}, window);
+    integrate(c);
     return true;
 }

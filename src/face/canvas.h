@@ -6,8 +6,8 @@
 namespace tov {
 
 /// Shows the working image around (cx, cy), `scale` of its pixels for one; black where it ends.
-void showOnCanvas(const KfdFaceEngine& engine, int cx, int cy, float scale);
+void showOnCanvas(const FaceCanvas& canvas, Plane<const uint8_t> work, int cx, int cy, float scale);
 /// Shows a face of the caller's image; false for a face without size.
-bool showRegionOnCanvas(KfdFaceEngine& engine, const __tag_rect& face);
+bool showRegionOnCanvas(const FaceCanvas& canvas, const SourceImage& image, const __tag_rect& face);
 
 }  // namespace tov

@@ -72,7 +72,7 @@ void FDVerifyNewTracks(PlatMemHandle memory, KfdTrackList* tracks, KfdFaceEngine
             engine->lutCascades[static_cast<size_t>(model >= 1 && model < tov::kModels ? model : 0)];
         const int cx = (r.left + r.right + 1) >> 1, cy = (r.top + r.bottom + 1) >> 1;
         const float scale = std::max(static_cast<float>(r.right - r.left + 1) / tov::kCanvasFace, 1.0f);
-        tov::showOnCanvas(*engine, cx, cy, scale);
+        tov::showOnCanvas(*engine, engine->work(), cx, cy, scale);
         if (FDRunLUTCascadeInRect(memory, cascade, tracks, engine, i, cx, cy, model, scale)) continue;
         tracks->present[i] = 0;
         r = {};
@@ -122,7 +122,7 @@ int32_t FDRunLUTCascadeInRect(PlatMemHandle memory, KfdHaarCascade* cascade, Kfd
 int32_t fpkf_VerifyInputFaceRect(PlatMemHandle memory, KfdTrackList* tracks, KfdFaceEngine* engine,
                                  int32_t entry) {
     const __tag_rect r = tracks->rects[entry];
-    if (!tov::showRegionOnCanvas(*engine, r)) return 0;
+    if (!tov::showRegionOnCanvas(*engine, engine->image, r)) return 0;
     const float scale = std::max(static_cast<float>(r.right - r.left + 1) / tov::kCanvasFace, 1.0f);
     engine->direction = tracks->views[entry];
     for (int model = 0; model < tov::kModels; ++model) {

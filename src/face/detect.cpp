@@ -17,18 +17,18 @@ using tov::kWindow;
 using tov::Listener;
 
 /// A gray border around the scan image makes room for windows that show a face's edge outside the image.
-void padScanImage(KfdFaceEngine& e) {
-    const tov::Plane<uint8_t> level = tov::planeOf(*e.scanLevels[0]);
-    const int width = e.scanWidth, height = e.scanHeight;
-    e.scanWidth += 2 * kScanBorder;
-    e.scanHeight += 2 * kScanBorder;
+void padScanImage(tov::FaceScan& scan) {
+    const tov::Plane<uint8_t> level = tov::planeOf(*scan.scanLevels[0]);
+    const int width = scan.scanWidth, height = scan.scanHeight;
+    scan.scanWidth += 2 * kScanBorder;
+    scan.scanHeight += 2 * kScanBorder;
     for (int y = height - 1; y >= 0; --y)
         std::copy_n(level.row(y), width, level.row(y + kScanBorder) + kScanBorder);
     constexpr uint8_t kGray = 128;
-    for (int y = 0; y < e.scanHeight; ++y) {
+    for (int y = 0; y < scan.scanHeight; ++y) {
         uint8_t* const row = level.row(y);
         if (y < kScanBorder || y >= kScanBorder + height) {
-            std::fill_n(row, e.scanWidth, kGray);
+            std::fill_n(row, scan.scanWidth, kGray);
         } else {
             std::fill_n(row, kScanBorder, kGray);
             std::fill_n(row + kScanBorder + width, kScanBorder, kGray);
@@ -36,21 +36,23 @@ void padScanImage(KfdFaceEngine& e) {
     }
 }
 
-/// Makes the scan image of the current scale and what the cascades read of it.
-void prepareScale(KfdFaceEngine& e) {
-    e.scaleQ10 = tov::truncSat<int32_t>(e.scale * 1024);
-    e.scanWidth = tov::truncSat<int32_t>(e.workWidth / e.scale);
-    e.scanHeight = tov::truncSat<int32_t>(e.workHeight / e.scale);
-    ZoomFDAndToGray_YUV422(&e, nullptr, 0);
-    e.padded = e.scanWidth < 25 || e.scanHeight < 25;
-    if (e.padded) padScanImage(e);
-    const KfdImage &level = *e.scanLevels[0], &sums = *e.scanSums, &squares = *e.scanSquares;
+/// Makes the scan image of the current scale and what the cascades read of it. Carried windows have their
+/// deviations, which the sums of squares are for.
+void prepareScale(tov::Plane<const uint8_t> work, bool carried, tov::FaceScan& scan) {
+    scan.scaleQ10 = tov::truncSat<int32_t>(scan.scale * 1024);
+    scan.scanWidth = tov::truncSat<int32_t>(work.width / scan.scale);
+    scan.scanHeight = tov::truncSat<int32_t>(work.height / scan.scale);
+    tov::reduceToScale(work, scan);
+    scan.padded = scan.scanWidth < 25 || scan.scanHeight < 25;
+    if (scan.padded) padScanImage(scan);
+    const KfdImage &level = *scan.scanLevels[0], &sums = *scan.scanSums, &squares = *scan.scanSquares;
     ikfIntegralImage_8u16u_32s_C1R_Sparse_32shift(
         level.pixels, level.rowBytes, reinterpret_cast<uint16_t*>(sums.pixels), sums.rowBytes,
-        e.carryPass ? nullptr : reinterpret_cast<uint32_t*>(squares.pixels), squares.rowBytes,
-        {e.scanWidth, e.scanHeight});
+        carried ? nullptr : reinterpret_cast<uint32_t*>(squares.pixels), squares.rowBytes,
+        {scan.scanWidth, scan.scanHeight});
     for (int i = 1; i < 4; ++i)
-        fpkf_ComputeimgpyramidbasedonIntegral(e.scanLevels[i], &sums, e.scanWidth, e.scanHeight, i, 0, 0);
+        fpkf_ComputeimgpyramidbasedonIntegral(scan.scanLevels[i], &sums, scan.scanWidth, scan.scanHeight, i,
+                                              0, 0);
 }
 
 /// The windows that are worth a look at this scale; false when none fits.
@@ -120,7 +122,7 @@ struct Detection {
 
     void scanScale() {
         UpdateMaxFaceFactor(&e, &tracks);
-        prepareScale(e);
+        prepareScale(e.work(), e.carryPass != 0, e);
         if (!undecided()) return scanDirection();
         for (e.direction = 1; e.direction <= directions(); ++e.direction) {
             scanDirection();
@@ -185,25 +187,25 @@ void UpdateMaxFaceFactor(KfdFaceEngine* engine, const KfdTrackList* tracks) {
     }
 }
 
-void tov::startScaleLadder(KfdFaceEngine& e) {
-    const double most = (std::min(e.workWidth, e.workHeight) - 1) / 20.0;
+void tov::startScaleLadder(KfdSize work, FaceScan& scan) {
+    const double most = (std::min(work.width, work.height) - 1) / 20.0;
     double c = 1;
     int steps = 0;
     for (; c < most; ++steps) c *= kScaleStep;
-    e.scale = c / kScaleStep;
+    scan.scale = c / kScaleStep;
     // Two or three scales are scanned whole, so that the finest one is always carried to.
-    e.carryScale = e.scale / kScaleStep / kScaleStep;
-    if (steps % 2) e.carryScale /= kScaleStep;
+    scan.carryScale = scan.scale / kScaleStep / kScaleStep;
+    if (steps % 2) scan.carryScale /= kScaleStep;
 }
 
-bool tov::createLists(KfdFaceEngine& e, PlatMemHandle memory) {
+bool tov::createLists(FaceLists& lists, PlatMemHandle memory) {
     const auto create = [&](KfdSeq*& seq) {
-        seq = fpkf_kfCreateSeq(0, sizeof(KfdSeq), sizeof(KfdFaceCandidate), e.storage, memory);
+        seq = fpkf_kfCreateSeq(0, sizeof(KfdSeq), sizeof(KfdFaceCandidate), lists.storage, memory);
         return seq != nullptr;
     };
-    return create(e.candidates) && create(e.knownFaces) && create(e.scratch) &&
-           std::all_of(std::begin(e.groups), std::end(e.groups), create) &&
-           std::all_of(std::begin(e.auxiliary), std::end(e.auxiliary), create);
+    return create(lists.candidates) && create(lists.knownFaces) && create(lists.scratch) &&
+           std::all_of(std::begin(lists.groups), std::end(lists.groups), create) &&
+           std::all_of(std::begin(lists.auxiliary), std::end(lists.auxiliary), create);
 }
 
 int32_t fpkf_kfHaarDetectObjects(PlatMemHandle memory, KfdFaceHandle* handle, KfdMemStorage* storage,

@@ -7,6 +7,7 @@
 #include "base/buf.h"
 #include "face/candidate.h"
 #include "face/cascade.h"
+#include "face/memory.h"
 #include "face/zoom.h"
 
 namespace tov {
@@ -26,76 +27,97 @@ constexpr int kCanvasFace = 29;
 /// Tracked faces may outnumber the caller's limit while known faces are looked at again.
 constexpr int kSpareTracks = 30;
 
-}  // namespace tov
-
-struct KfdFaceEngine {
-    KfdMemManager* memManager = nullptr;  ///< holds the pixels of all images below
-
-    // The image of the current call, reduced by imageFactor.
-    tov::SourceImage image;
+/// The image of the current call, and what it was reduced to.
+struct FacePicture {
+    SourceImage image;
     int32_t imageWidth = 0, imageHeight = 0;
     float imageFactor = 1;
     KfdImage* workGray = nullptr;
     int32_t workWidth = 0, workHeight = 0;
     KfdImage* skinMask = nullptr;  ///< half as large: 1 where a face may have its centre
 
-    // The working image at the scale that is being scanned: 20 pixels for a face.
+    KfdSize workSize() const { return {workWidth, workHeight}; }
+    Plane<uint8_t> work() const { return planeOf(*workGray).window(0, 0, workWidth, workHeight); }
+};
+
+/// The working image at the scale that is being scanned: 20 pixels for a face.
+struct FaceScan {
     KfdImage* scanLevels[4] = {};
     KfdImage *scanSums = nullptr, *scanSquares = nullptr;  ///< integral images with 16 and 32 bits
     int32_t scanWidth = 0, scanHeight = 0;
     bool padded = false;  ///< a border of gray surrounds the scan image
     double scale = 1;
     int32_t scaleQ10 = 1024;
-    double minScale = 1;
-    int32_t maxTrackedWidth = 0;
+    double carryScale = 0;  ///< below it, every other scale only follows up the one before
+};
 
-    // Below carryScale, every other scale is scanned only where the one before came close to a face.
-    double carryScale = 0;
-    int32_t carryPass = 0;          ///< 1 while carried positions are looked at
-    tov::Buf<KfdWindow> positions;  ///< the grid, then what comes out of it
+/// The windows to look at.
+struct FaceWindows {
+    int32_t carryPass = 0;     ///< 1 while carried positions are looked at
+    Buf<KfdWindow> positions;  ///< the grid, then what comes out of it
     int32_t positionCount = 0;
-    tov::Buf<uint8_t> passed;  ///< of the grid, those that pass the first stages
-    std::array<std::array<int32_t, tov::kModels>, tov::kDirections> carryCounts{};
+    Buf<uint8_t> passed;  ///< of the grid, those that pass the first stages
+    std::array<std::array<int32_t, kModels>, kDirections> carryCounts{};
+};
 
+/// On which a face is looked at again.
+struct FaceCanvas {
     KfdImage* canvas = nullptr;  ///< 50 x 50 inside of canvasFrame, which repeats its border
     KfdImage *canvasFrame = nullptr, *canvasSums = nullptr, *canvasSquares = nullptr;
+};
 
-    std::array<KfdHaarCascade*, tov::kModels> lutCascades{};
-    std::array<KfdSparseCascade*, tov::kModels> sparseCascades{};
-
-    int32_t directionMode = KFD_UP_LEFT_RIGHT;
-    int32_t direction = 1;  ///< where the heads point that are being looked for
-    int32_t scaleParam = 2;
-    int32_t maxFaceNum = 0;
-    int32_t outputPriority = KFD_BEST_FIRST;
-    int32_t foundState = 0;  ///< 0 nothing yet, 1 found while scanning, 2 found afterwards
-    int32_t labelCounter = 1;
-    bool outOfMemory = false;  ///< something was lost on the way; the call says so in the end
-    int32_t regionMode = 0;    ///< 1 while known faces are looked at again, in pixels of the image itself
-
-    // Lists of the current call.
+/// Lists of the current call.
+struct FaceLists {
     KfdMemStorage* storage = nullptr;
     KfdSeq* candidates = nullptr;  ///< windows that belong to no group yet
-    KfdSeq* groups[tov::kDirections] = {};
+    KfdSeq* groups[kDirections] = {};
     KfdSeq* scratch = nullptr;
     KfdSeq* knownFaces = nullptr;
     KfdSeq* auxiliary[4] = {};
+    bool outOfMemory = false;  ///< something was lost on the way; the call says so in the end
+};
+
+/// What the host asks for.
+struct FaceSettings {
+    int32_t directionMode = KFD_UP_LEFT_RIGHT;
+    int32_t scaleParam = 2;
+    int32_t maxFaceNum = 0;
+    int32_t outputPriority = KFD_BEST_FIRST;
+};
+
+}  // namespace tov
+
+/// Exported functions take all of it, the steps behind them the parts that they need.
+struct KfdFaceEngine : tov::FacePicture,
+                       tov::FaceScan,
+                       tov::FaceWindows,
+                       tov::FaceCanvas,
+                       tov::FaceLists,
+                       tov::FaceSettings {
+    KfdMemManager* memManager = nullptr;  ///< holds the pixels of the images above
+    std::array<KfdHaarCascade*, tov::kModels> lutCascades{};
+    std::array<KfdSparseCascade*, tov::kModels> sparseCascades{};
+
+    int32_t direction = 1;  ///< where the heads point that are being looked for
+    double minScale = 1;    ///< the last one to scan
+    int32_t maxTrackedWidth = 0;
+    int32_t foundState = 0;  ///< 0 nothing yet, 1 found while scanning, 2 found afterwards
+    int32_t labelCounter = 1;
+    int32_t regionMode = 0;  ///< 1 while known faces are looked at again, in pixels of the image itself
 
     KfdFaceResult result{};
     tov::Buf<__tag_rect> rects;
     tov::Buf<int32_t> codes;
 
-    KfdSize bounds() const {
-        return regionMode ? KfdSize{imageWidth, imageHeight} : KfdSize{workWidth, workHeight};
-    }
+    KfdSize bounds() const { return regionMode ? KfdSize{imageWidth, imageHeight} : workSize(); }
 };
 
 namespace tov {
 
 /// Appends to a list of the current call.
-inline bool push(KfdFaceEngine& engine, KfdSeq* list, const KfdFaceCandidate& c, PlatMemHandle memory) {
+inline bool push(FaceLists& lists, KfdSeq* list, const KfdFaceCandidate& c, PlatMemHandle memory) {
     if (fpkf_kfSeqPush(list, &c, memory)) return true;
-    engine.outOfMemory = true;
+    lists.outOfMemory = true;
     return false;
 }
 
@@ -105,14 +127,19 @@ struct Listener {
     void* user = nullptr;
 };
 
-bool createLists(KfdFaceEngine& engine, PlatMemHandle memory);
+bool createLists(FaceLists& lists, PlatMemHandle memory);
 /// The largest scale at which the working image still holds a window, and where carrying begins.
-void startScaleLadder(KfdFaceEngine& engine);
+void startScaleLadder(KfdSize work, FaceScan& scan);
+
+/// Makes the working image and the skin mask.
+void reduceImage(const FacePicture& picture);
+/// Makes the scan image out of the working image.
+void reduceToScale(Plane<const uint8_t> work, const FaceScan& scan);
 
 /// The last step of a detection: strong single windows count when nothing better lies there.
 void selectRemaining(KfdTrackList& tracks, KfdFaceEngine& engine, PlatMemHandle memory);
 /// No face is looked for under this one again.
-void blankSkin(const KfdFaceEngine& engine, int x, int y, int width);
+void blankSkin(const FacePicture& picture, int x, int y, int width);
 
 }  // namespace tov
 

@@ -25,18 +25,18 @@ void copyResult(const KfdFaceResult& from, KfdFaceResult& to) {
     std::copy_n(from.codes, from.count, to.codes);
 }
 
-/// Sizes of the reduced image and of the mask.
-void setWorkSize(KfdFaceEngine& e) {
-    const int limit = tov::kWindow * e.scaleParam, longSide = std::max(e.imageWidth, e.imageHeight);
-    e.imageFactor = longSide > limit ? static_cast<float>(longSide) / static_cast<float>(limit) : 1.0f;
+/// Sizes of the reduced image, whose longer side has up to `limit` pixels, and of the mask.
+void setWorkSize(tov::FacePicture& picture, int limit) {
+    const int longSide = std::max(picture.imageWidth, picture.imageHeight);
+    picture.imageFactor = longSide > limit ? static_cast<float>(longSide) / static_cast<float>(limit) : 1.0f;
     const auto reduced = [&](int side) {
-        return std::min(tov::truncSat<int>(static_cast<float>(side) / e.imageFactor + 0.5f), limit);
+        return std::min(tov::truncSat<int>(static_cast<float>(side) / picture.imageFactor + 0.5f), limit);
     };
-    const int width = reduced(e.imageWidth), height = reduced(e.imageHeight);
-    e.skinMask->width = width / 2;
-    e.skinMask->height = height / 2;
-    e.workWidth = width & ~1;
-    e.workHeight = height & ~1;
+    const int width = reduced(picture.imageWidth), height = reduced(picture.imageHeight);
+    picture.skinMask->width = width / 2;
+    picture.skinMask->height = height / 2;
+    picture.workWidth = width & ~1;
+    picture.workHeight = height & ~1;
 }
 
 /// The face in pixels of the image, for both ways in which the reference image may have been turned or
@@ -64,11 +64,10 @@ bool inside(const __tag_rect& r, int width, int height) {
 }
 
 /// Two entries for each of the given faces.
-void takeFaces(const KfdFaceResult& faces, int refWidth, int refHeight, const KfdFaceEngine& e,
+void takeFaces(const KfdFaceResult& faces, int refWidth, int refHeight, int width, int height, int room,
                KfdTrackList& tracks) {
-    const int width = e.imageWidth, height = e.imageHeight;
-    const int count = std::min(faces.count, (e.maxFaceNum + tov::kSpareTracks) / 2);
-    clearTracks(tracks, e.maxFaceNum + tov::kSpareTracks);
+    const int count = std::min(faces.count, room / 2);
+    clearTracks(tracks, room);
     const int64_t factor = (int64_t{std::max(width, height)} << 10) / std::max(refWidth, refHeight);
     const auto scaled = [=](int32_t v) {
         return static_cast<int32_t>(tov::clampTo<int64_t>(v * factor >> 10, -1, INT32_MAX / 2));
@@ -103,16 +102,16 @@ int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle* handle,
     e.regionMode = 0;
     e.imageWidth = width;
     e.imageHeight = height;
-    setWorkSize(e);
+    setWorkSize(e, tov::kWindow * e.scaleParam);
     e.direction = 1;
     e.foundState = 0;
     e.maxTrackedWidth = 0;
     e.minScale = 1 - 0x1p-23;  // the ladder's last step, whatever rounding made of it
-    tov::startScaleLadder(e);
+    tov::startScaleLadder(e.workSize(), e);
     KfdMemStorage* const storage = fpkf_kfCreateMemStorage(0, memory);
     if (!storage) return TOV_NO_MEMORY;
     clearTracks(*handle->tracks, e.maxFaceNum);
-    ZoomFDAndToGray_YUV422(&e, handle->tracks, 1);
+    tov::reduceImage(e);
     const int32_t status = fpkf_kfHaarDetectObjects(memory, handle, storage, callback, user);
     fpkf_kfFDExpSmooth(&e.result, handle->tracks, &e);
     tov::scaleBack(e.result, e);
@@ -143,7 +142,8 @@ int32_t KFD_FaceDetectionInLocalRegion(PlatMemHandle memory, KfdFaceHandle* hand
     if (ready) {
         e.regionMode = 1;
         e.outOfMemory = false;
-        takeFaces(*inputFaces, refWidth, refHeight, e, tracks);
+        takeFaces(*inputFaces, refWidth, refHeight, e.imageWidth, e.imageHeight,
+                  e.maxFaceNum + tov::kSpareTracks, tracks);
         for (int i = 0; i < tracks.count; ++i) {
             if (!inside(tracks.rects[i], e.imageWidth, e.imageHeight) ||
                 !fpkf_VerifyInputFaceRect(memory, &tracks, &e, i))

@@ -33,22 +33,23 @@ KfdFaceCandidate mean(KfdFaceCandidate sum) {
 
 /// Classes of several hits go to `groups`; single ones stay, and so do those of other directions.
 void replaceByClasses(PlatMemHandle memory, KfdSeq& hits, const KfdSeq& labels,
-                      const tov::Buf<KfdFaceCandidate>& sums, KfdSeq* groups, KfdFaceEngine& engine) {
-    KfdSeq* const others = fpkf_kfClearSeq(engine.scratch);
+                      const tov::Buf<KfdFaceCandidate>& sums, KfdSeq* groups, int direction,
+                      tov::FaceLists& lists) {
+    KfdSeq* const others = fpkf_kfClearSeq(lists.scratch);
     int32_t i = 0;
     for (const KfdFaceCandidate& hit : Candidates(&hits)) {
         const int32_t label = *static_cast<int32_t*>(fpkf_kfGetSeqElem(&labels, i++, nullptr));
-        if (belongsTo(hit, engine.direction))
-            add(sums[label], hit, engine.direction);
+        if (belongsTo(hit, direction))
+            add(sums[label], hit, direction);
         else
-            tov::push(engine, others, hit, memory);
+            tov::push(lists, others, hit, memory);
     }
     fpkf_kfClearSeq(&hits);
     for (const KfdFaceCandidate& sum : sums) {
         if (sum.neighbours == 0) continue;
-        tov::push(engine, sum.neighbours > 1 ? groups : &hits, mean(sum), memory);
+        tov::push(lists, sum.neighbours > 1 ? groups : &hits, mean(sum), memory);
     }
-    for (const KfdFaceCandidate& other : Candidates(others)) tov::push(engine, &hits, other, memory);
+    for (const KfdFaceCandidate& other : Candidates(others)) tov::push(lists, &hits, other, memory);
 }
 
 /// The hit before the newest one that shows the same face; null for none.
@@ -89,7 +90,7 @@ void FDGroupFaceCandidates(PlatMemHandle memory, KfdSeq* hits, KfdSeq* groups, K
         fpkf_kfPartitionSeq(memory, hits, shortLived, &labels, FDIsSimilarRect, nullptr, 0);
     const auto sums = tov::Buf<KfdFaceCandidate>::zeroed(classes, memory);
     if (shortLived && classes > 0 && sums)
-        replaceByClasses(memory, *hits, *labels, sums, groups, *engine);
+        replaceByClasses(memory, *hits, *labels, sums, groups, engine->direction, *engine);
     else
         engine->outOfMemory = true;
     fpkf_kfReleaseMemStorage(&shortLived, memory);

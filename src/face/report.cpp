@@ -43,12 +43,12 @@ KfdFaceResult* fpkf_kfFDExpSmooth(KfdFaceResult* view, KfdTrackList* tracks, Kfd
     return view;
 }
 
-void tov::scaleBack(KfdFaceResult& faces, const KfdFaceEngine& engine) {
-    const auto factor = static_cast<int64_t>(engine.imageFactor * 1024);
+void tov::scaleBack(KfdFaceResult& faces, const FacePicture& picture) {
+    const auto factor = static_cast<int64_t>(picture.imageFactor * 1024);
     const auto scaled = [=](int32_t v) { return static_cast<int32_t>(v * factor >> 10); };
     for (__tag_rect* r = faces.rects; r < faces.rects + faces.count; ++r) {
-        *r = inside({scaled(r->left), scaled(r->top), scaled(r->right), scaled(r->bottom)}, engine.imageWidth,
-                    engine.imageHeight);
+        *r = inside({scaled(r->left), scaled(r->top), scaled(r->right), scaled(r->bottom)},
+                    picture.imageWidth, picture.imageHeight);
     }
 }
 

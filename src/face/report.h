@@ -10,7 +10,7 @@ void reportProgress(KfdFaceResult& view, KfdTrackList& tracks, KfdFaceEngine& en
                     const Listener& listener);
 
 /// From pixels of the reduced image to those of the image.
-void scaleBack(KfdFaceResult& faces, const KfdFaceEngine& engine);
+void scaleBack(KfdFaceResult& faces, const FacePicture& picture);
 
 /// TOV_INVALID; the system's log says why.
 int32_t refuse(const char* why);

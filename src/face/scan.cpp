@@ -10,6 +10,8 @@
 namespace {
 
 using tov::Candidates;
+using tov::FaceScan;
+using tov::FaceWindows;
 using tov::kScanBorder;
 using tov::kWindow;
 
@@ -19,8 +21,8 @@ constexpr int kHalfWindow = kWindow / 2;
 struct Positions {
     int shift;
 
-    explicit Positions(const KfdFaceEngine& e)
-        : shift(std::countr_zero(static_cast<uint32_t>(e.scanSums->width))) {}
+    explicit Positions(const FaceScan& scan)
+        : shift(std::countr_zero(static_cast<uint32_t>(scan.scanSums->width))) {}
     int32_t at(int x, int y) const { return (y << shift) + x; }
     KfdPoint point(int32_t position) const { return {position & ((1 << shift) - 1), position >> shift}; }
     int32_t below() const { return 1 << shift; }
@@ -29,11 +31,13 @@ struct Positions {
 /// Windows whose centre lies in a face that is held already.
 class Known {
   public:
-    Known(const KfdSeq* faces, const KfdFaceEngine& e)
-        : faces_(faces), positions_(e), none_(faces->elemCount == 0) {}
+    const Positions positions;
+
+    Known(const KfdSeq* faces, const FaceScan& scan)
+        : positions(scan), faces_(faces), none_(faces->elemCount == 0) {}
     bool operator()(int32_t position) const {
         if (none_) return false;
-        const KfdPoint p = positions_.point(position);
+        const KfdPoint p = positions.point(position);
         const int x = p.x + kHalfWindow, y = p.y + kHalfWindow;
         return std::any_of(Candidates(faces_).begin(), Candidates(faces_).end(),
                            [=](const KfdFaceCandidate& f) {
@@ -43,13 +47,12 @@ class Known {
 
   private:
     const KfdSeq* faces_;
-    Positions positions_;
     bool none_;
 };
 
-bool insideScan(const KfdFaceEngine& e, int32_t position) {
-    const KfdPoint p = Positions(e).point(position);
-    return p.x + kWindow <= e.scanWidth && p.y + kWindow <= e.scanHeight;
+bool insideScan(const FaceScan& scan, int32_t position) {
+    const KfdPoint p = Positions(scan).point(position);
+    return p.x + kWindow <= scan.scanWidth && p.y + kWindow <= scan.scanHeight;
 }
 
 /// One row of the grid. After a rejected window its right neighbour isn't worth a look, so windows of one row
@@ -72,7 +75,8 @@ struct Row {
 /// Sets `passed[i]` where the first stages accept window i of the grid. Rows don't depend on each other, so
 /// many advance side by side.
 void judgeGrid(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t count, int32_t direction,
-               int stages, const Known& known, const Positions& positions, uint8_t* passed) {
+               int stages, const Known& known, uint8_t* passed) {
+    const Positions& positions = known.positions;
     constexpr int kRows = 128;  // as far as the cache holds what they see
     Row rows[kRows];
     KfdWindow windows[kRows];
@@ -106,10 +110,11 @@ void judgeGrid(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t c
 /// Writes the windows of the grid that pass the first stages to `first`, as long as there is room, and
 /// returns the end of them. Nothing lies next to the last one.
 KfdWindow* collectPassing(const KfdSparseCascade& cascade, const KfdWindow* list, int32_t count,
-                          int32_t direction, int stages, KfdFaceEngine& e, KfdWindow* first) {
-    judgeGrid(cascade, list, count, direction, stages, Known(e.knownFaces, e), Positions(e), e.passed.data());
-    KfdWindow *next = first, *const end = e.positions.end() - 1;
-    const uint8_t* const passed = e.passed.data();
+                          int32_t direction, int stages, const Known& known, const FaceWindows& windows,
+                          KfdWindow* first) {
+    uint8_t* const passed = windows.passed.data();
+    judgeGrid(cascade, list, count, direction, stages, known, passed);
+    KfdWindow *next = first, *const end = windows.positions.end() - 1;
     for (int32_t i = 0; i < count && next < end; ++i) {
         *next = list[i];
         next += passed[i];
@@ -139,12 +144,12 @@ void forJudged(const KfdSparseCascade& cascade, const KfdWindow* next, const Kfd
 constexpr auto all = [](const KfdWindow&) { return true; };
 
 /// The square of the working image that a window shows; without width when a clipped one is too small.
-KfdFaceCandidate squareOf(const KfdFaceEngine& e, int32_t position) {
-    const KfdPoint p = Positions(e).point(position);
-    const auto scaled = [q = e.scaleQ10](int v) { return (512 + q * v) >> 10; };
+KfdFaceCandidate squareOf(const FaceScan& scan, KfdSize work, int32_t position) {
+    const KfdPoint p = Positions(scan).point(position);
+    const auto scaled = [q = scan.scaleQ10](int v) { return (512 + q * v) >> 10; };
     KfdFaceCandidate c{};
     const int size = scaled(kWindow);
-    if (!e.padded) {
+    if (!scan.padded) {
         c.x = scaled(p.x);
         c.y = scaled(p.y);
         c.width = c.height = size;
@@ -153,7 +158,7 @@ KfdFaceCandidate squareOf(const KfdFaceEngine& e, int32_t position) {
     const int x = scaled(p.x - kScanBorder), y = scaled(p.y - kScanBorder);
     c.x = std::max(x, 0);
     c.y = std::max(y, 0);
-    c.width = std::min(std::min(y + size, e.workHeight - 1) - c.y, std::min(x + size, e.workWidth - 1) - c.x);
+    c.width = std::min(std::min(y + size, work.height - 1) - c.y, std::min(x + size, work.width - 1) - c.x);
     if (c.width < kWindow) c.width = 0;
     c.height = c.width;
     return c;
@@ -220,7 +225,7 @@ void FDAddSparseCandidates(PlatMemHandle memory, const KfdWindow* window, const 
                            KfdSeq* candidates, int32_t confidence, int32_t model, int32_t direction,
                            KfdFaceEngine* engine) {
     const auto push = [&](int32_t position) {
-        KfdFaceCandidate c = squareOf(*engine, position);
+        KfdFaceCandidate c = squareOf(*engine, engine->workSize(), position);
         if (c.width == 0) return false;
         c.score = confidence;
         c.view = model + 16 * direction;
@@ -249,8 +254,8 @@ void FDRunSparseCascadeOnPositions(PlatMemHandle memory, const KfdTrackList* tra
     constexpr int kFirstStages = 2;
     FDScaleTrackedFaces(memory, tracks, engine->knownFaces, engine);
     KfdWindow* const passing = list + count;
-    const KfdWindow* const end =
-        collectPassing(*cascade, list, count, direction, kFirstStages, *engine, passing);
+    const KfdWindow* const end = collectPassing(*cascade, list, count, direction, kFirstStages,
+                                                Known(engine->knownFaces, *engine), *engine, passing);
     forJudged(*cascade, passing, end, direction, kFirstStages, all,
               [&](const KfdWindow& w, tov::Judgement j) {
                   if (j.result >= 1)
@@ -275,24 +280,24 @@ void FDRunSparseCascadeWithCarry(PlatMemHandle memory, const KfdTrackList* track
         if (j.result >= 1)
             FDAddSparseCandidates(memory, &w, cascade, candidates, j.confidence, model, direction, engine);
     };
+    const Known known(e.knownFaces, e);
     if (e.carryPass) {
-        const Known known(e.knownFaces, e);
         const auto wanted = [&](const KfdWindow& w) {
             return insideScan(e, w.position) && !known(w.position);
         };
         forJudged(*cascade, slot, slot + kept, direction, kFirstStages, wanted, add);
         return;
     }
-    const KfdWindow* const end = collectPassing(*cascade, list, count, direction, kFirstStages, e, slot);
-    const Positions positions(e);
+    const KfdWindow* const end =
+        collectPassing(*cascade, list, count, direction, kFirstStages, known, e, slot);
     KfdWindow* out = slot;
     forJudged(*cascade, slot, end, direction, kFirstStages, all, [&](const KfdWindow& w, tov::Judgement j) {
         add(w, j);
         if (j.result < 1 && j.result > -kCloseStage) return;
         // The same place at the next scale, by the centre of its window.
-        const KfdPoint p = positions.point(w.position);
+        const KfdPoint p = known.positions.point(w.position);
         const auto next = [](int v) { return ((v * 0x13333 + 0x8000) >> 16) + 2; };
-        *out++ = {positions.at(next(p.x), next(p.y)), w.invNorm};
+        *out++ = {known.positions.at(next(p.x), next(p.y)), w.invNorm};
     });
     kept += static_cast<int32_t>(out - slot);
 }

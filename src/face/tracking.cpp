@@ -13,6 +13,8 @@ namespace {
 
 using tov::Buf;
 using tov::Candidates;
+using tov::FaceLists;
+using tov::FaceSettings;
 
 struct Centre {
     int x, y;
@@ -48,13 +50,13 @@ struct Marked {
     Buf<KfdFaceCandidate> items;
     Buf<uint8_t> used;
 
-    Marked(const KfdSeq& seq, KfdFaceEngine& engine, PlatMemHandle memory)
+    Marked(const KfdSeq& seq, FaceLists& lists, PlatMemHandle memory)
         : items(Buf<KfdFaceCandidate>::alloc(seq.elemCount, memory)),
           used(Buf<uint8_t>::zeroed(seq.elemCount, memory)) {
         if (*this)
             std::copy(Candidates(&seq).begin(), Candidates(&seq).end(), items.begin());
         else
-            engine.outOfMemory = true;
+            lists.outOfMemory = true;
     }
     explicit operator bool() const { return items && used; }
     int64_t size() const { return items.size(); }
@@ -62,9 +64,9 @@ struct Marked {
     void useIn(const __tag_rect& r) const {
         for (int64_t i = 0; i < size(); ++i) used[i] |= holds(r, items[i]);
     }
-    void pushUnused(KfdSeq* seq, KfdFaceEngine& engine, PlatMemHandle memory) const {
+    void pushUnused(KfdSeq* seq, FaceLists& lists, PlatMemHandle memory) const {
         for (int64_t i = 0; i < size(); ++i) {
-            if (!used[i]) tov::push(engine, seq, items[i], memory);
+            if (!used[i]) tov::push(lists, seq, items[i], memory);
         }
     }
 };
@@ -77,14 +79,14 @@ int32_t weight(const KfdFaceCandidate& group, int W) {
 }
 
 /// A group of another size than the face that it continues keeps its centre and takes the face's size.
-void keepSize(KfdFaceCandidate& group, int W, const KfdFaceEngine& engine) {
+void keepSize(KfdFaceCandidate& group, int W, KfdSize work) {
     const int64_t was = int64_t{W} * W, is = int64_t{group.width} * group.width;
     if (2 * was >= is && was <= 2 * is) return;
     const int move = (group.width >> 1) - (W >> 1);
     group.x = std::max(group.x + move, 0);
     group.y = std::max(group.y + move, 0);
-    if (group.x + W > engine.workWidth) group.x = engine.workWidth - W;
-    if (group.y + W > engine.workHeight) group.y = engine.workHeight - W;
+    if (group.x + W > work.width) group.x = work.width - W;
+    if (group.y + W > work.height) group.y = work.height - W;
     group.width = group.height = W;
 }
 
@@ -92,8 +94,7 @@ __tag_rect rectOf(const KfdFaceCandidate& c) { return {c.x, c.y, c.x + c.width -
 
 /// Gives the best group inside a held face to that face, and uses up the others that show it. False without
 /// one.
-bool continueFace(KfdTrackList& tracks, int i, const Marked& groups, const KfdFaceEngine& engine) {
-    __tag_rect& held = tracks.rects[i];
+bool continueFace(__tag_rect& held, const Marked& groups, KfdSize work, int direction) {
     const int W = held.right - held.left + 1;
     int best = -1, most = 0;
     for (int g = 0; g < groups.size(); ++g) {
@@ -106,10 +107,9 @@ bool continueFace(KfdTrackList& tracks, int i, const Marked& groups, const KfdFa
     }
     if (best < 0) return false;
     KfdFaceCandidate winner = groups.items[best];
-    keepSize(winner, W, engine);
-    tracks.present[i] = 1;
+    keepSize(winner, W, work);
     held = rectOf(winner);
-    groups.useIn(surroundings(held, engine.direction));
+    groups.useIn(surroundings(held, direction));
     return true;
 }
 
@@ -133,11 +133,11 @@ bool better(const KfdFaceCandidate& a, const KfdFaceCandidate& than, int directi
 }
 
 /// Replaces the list by the best of each set of candidates that overlap, directly or through others.
-bool mergeOverlapping(KfdSeq* seq, int parts, KfdFaceEngine& engine, PlatMemHandle memory) {
-    const Marked all(*seq, engine, memory);
+bool mergeOverlapping(KfdSeq* seq, int parts, int direction, FaceLists& lists, PlatMemHandle memory) {
+    const Marked all(*seq, lists, memory);
     const auto queue = Buf<int32_t>::alloc(all.size(), memory);
     if (!all || !queue) {
-        engine.outOfMemory = true;
+        lists.outOfMemory = true;
         return false;
     }
     fpkf_kfClearSeq(seq);
@@ -157,9 +157,9 @@ bool mergeOverlapping(KfdSeq* seq, int parts, KfdFaceEngine& engine, PlatMemHand
         const KfdFaceCandidate* pick = &all.items[first];
         for (int32_t i = 1; i < end; ++i) {
             const KfdFaceCandidate& other = all.items[queue[i]];
-            if (better(other, *pick, engine.direction)) pick = &other;
+            if (better(other, *pick, direction)) pick = &other;
         }
-        tov::push(engine, seq, *pick, memory);
+        tov::push(lists, seq, *pick, memory);
     }
     return true;
 }
@@ -191,14 +191,14 @@ int64_t priority(const KfdFaceCandidate& c, int32_t order, KfdPoint middle) {
 /// Moves candidates that are `eligible` to the list of faces while there is room; `added(entry, candidate)`
 /// hears of each. Returns how many.
 template <class Eligible, class Added>
-int addFaces(const Marked& list, KfdTrackList& tracks, const KfdFaceEngine& engine, KfdPoint middle,
+int addFaces(const Marked& list, KfdTrackList& tracks, const FaceSettings& settings, KfdPoint middle,
              Eligible eligible, Added added) {
     int count = 0;
-    for (; tracks.count < engine.maxFaceNum; ++count) {
+    for (; tracks.count < settings.maxFaceNum; ++count) {
         int64_t best = -1, most = 0;
         for (int64_t i = 0; i < list.size(); ++i) {
             if (list.used[i] || !eligible(list.items[i])) continue;
-            const int64_t p = priority(list.items[i], engine.outputPriority, middle);
+            const int64_t p = priority(list.items[i], settings.outputPriority, middle);
             if (best >= 0 && p <= most) continue;
             best = i;
             most = p;
@@ -217,7 +217,7 @@ int addFaces(const Marked& list, KfdTrackList& tracks, const KfdFaceEngine& engi
 
 /// Adds what is left in `groups` as new faces and keeps the rest there.
 int addGroups(KfdTrackList& tracks, KfdFaceEngine& engine, KfdSeq* groups, PlatMemHandle memory) {
-    if (groups->elemCount == 0 || !mergeOverlapping(groups, 5, engine, memory)) return 0;
+    if (groups->elemCount == 0 || !mergeOverlapping(groups, 5, engine.direction, engine, memory)) return 0;
     const Marked list(*groups, engine, memory);
     if (!list) return 0;
     dropInner(list);
@@ -245,13 +245,15 @@ int32_t FDTrackFaceSeq(KfdTrackList* tracks, KfdFaceEngine* engine, KfdSeq* grou
     bool allMatched = true;
     int changes = 0;
     for (int i = 0; i < tracks->count; ++i) {
-        const __tag_rect& r = tracks->rects[i];
-        if (tracks->verified[i])
+        __tag_rect& r = tracks->rects[i];
+        if (tracks->verified[i]) {
             found.useIn(withChin(r, engine->direction));
-        else if (continueFace(*tracks, i, found, *engine))
+        } else if (continueFace(r, found, engine->workSize(), engine->direction)) {
+            tracks->present[i] = 1;
             ++changes;
-        else
+        } else {
             allMatched = false;
+        }
     }
     fpkf_kfClearSeq(scratch);
     fpkf_kfClearSeq(groups);
@@ -277,8 +279,8 @@ KfdTrackList* MoveTrackHist(KfdTrackList* tracks, KfdFaceEngine* engine) {
     return tracks;
 }
 
-void tov::blankSkin(const KfdFaceEngine& engine, int x, int y, int width) {
-    const KfdImage& mask = *engine.skinMask;
+void tov::blankSkin(const FacePicture& picture, int x, int y, int width) {
+    const KfdImage& mask = *picture.skinMask;
     const int x0 = std::max(x, 0) >> 1, y0 = std::max(y, 0) >> 1;
     const int side = std::min({width >> 1, mask.width - 1 - x0, mask.height - 1 - y0});
     for (int row = y0; row < y0 + side - 1; ++row) std::fill_n(planeOf(mask).row(row) + x0, side, uint8_t{0});
@@ -295,7 +297,7 @@ void tov::selectRemaining(KfdTrackList& tracks, KfdFaceEngine& engine, PlatMemHa
     if (tracks.count >= engine.maxFaceNum) return;
     fpkf_kfClearSeq(engine.candidates);
     all.pushUnused(engine.candidates, engine, memory);
-    if (!mergeOverlapping(engine.candidates, 4, engine, memory)) return;
+    if (!mergeOverlapping(engine.candidates, 4, engine.direction, engine, memory)) return;
     const Marked rest(*engine.candidates, engine, memory);
     if (!rest) return;
     dropInner(rest);

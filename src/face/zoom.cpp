@@ -191,18 +191,23 @@ void B8G8R8ToYUV420_Bistretch(uint8_t* dst, int32_t dstPitch, int32_t dstWidth, 
     if (mask) tov::clearWhereNoSkin(image, step, tov::planeOf(*mask));
 }
 
-void ZoomFDAndToGray_YUV422(KfdFaceEngine* engine, KfdTrackList*, int32_t mode) {
-    const KfdFaceEngine& e = *engine;
-    const tov::Plane<uint8_t> work = tov::planeOf(*e.workGray).window(0, 0, e.workWidth, e.workHeight);
-    if (mode == 0) {
-        // Rounded to a float first, like the factor of the whole image.
-        const int64_t step = tov::zoomStep(static_cast<float>(e.scale));
-        tov::zoomGray(work, step, tov::planeOf(*e.scanLevels[0]).window(0, 0, e.scanWidth, e.scanHeight));
-        return;
-    }
-    const int64_t step = tov::zoomStep(e.imageFactor);
-    const tov::Plane<uint8_t> mask = tov::planeOf(*e.skinMask);
+void tov::reduceToScale(Plane<const uint8_t> work, const FaceScan& scan) {
+    // Rounded to a float first, like the factor of the whole image.
+    const int64_t step = zoomStep(static_cast<float>(scan.scale));
+    zoomGray(work, step, planeOf(*scan.scanLevels[0]).window(0, 0, scan.scanWidth, scan.scanHeight));
+}
+
+void tov::reduceImage(const FacePicture& picture) {
+    const int64_t step = zoomStep(picture.imageFactor);
+    const Plane<uint8_t> mask = planeOf(*picture.skinMask);
     for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{1});
-    tov::zoomToGray(e.image, step, work);
-    tov::clearWhereNoSkin(e.image, step, mask);
+    zoomToGray(picture.image, step, picture.work());
+    clearWhereNoSkin(picture.image, step, mask);
+}
+
+void ZoomFDAndToGray_YUV422(KfdFaceEngine* engine, KfdTrackList*, int32_t mode) {
+    if (mode == 0)
+        tov::reduceToScale(engine->work(), *engine);
+    else
+        tov::reduceImage(*engine);
 }
