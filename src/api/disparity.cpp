@@ -15,17 +15,14 @@ namespace {
 using tov::Status;
 using Handle = _tag_TOV_ZVKP_Handle;
 
-/// noMemory ends the request: another time the people would be found, without whom the depth around them is
-/// wrong.
-Status findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image, DisparityInputList& found) {
+/// A picture whose faces can't be looked for has none: its depth is still far better than no depth.
+DisparityInputList findFaces(Handle& h, const __tag_PXFR_OFFSCREEN& image) {
     KfdFaceResult faces{h.faceRects, 0, h.faceOrientations};
-    const int32_t status =
-        KFD_StillImageFaceDetection(nullptr, h.faceDetector, &image, &faces, nullptr, nullptr);
-    if (status != TOV_OK) faces.count = 0;
+    if (KFD_StillImageFaceDetection(nullptr, h.faceDetector, &image, &faces, nullptr, nullptr) != TOV_OK)
+        faces.count = 0;
     for (int32_t& orientation : std::span(h.faceOrientations).first(static_cast<size_t>(faces.count)))
         orientation = static_cast<int32_t>(tov::headFrom(orientation));
-    found = {h.faceRects, h.faceOrientations, faces.count, 0};
-    return status == TOV_NO_MEMORY ? Status::noMemory : Status::ok;  // else a frame that can't show any
+    return {h.faceRects, h.faceOrientations, faces.count, 0};
 }
 
 /// Takes out the faces that aren't inside the image.
@@ -77,13 +74,12 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     int32_t percent[HBD_MAX_BODIES];
     const auto findPeople = [&](DisparityInputInfo& found) {
         // The detector's faces only: a host's may come from a preview with another crop.
-        TOV_TRY(findFaces(h, main, found.faces));
-        TOV_TRY(h.bodyDetector.DoDetectio(main, params.cameraRoll));
+        found.faces = findFaces(h, main);
+        h.bodyDetector.DoDetectio(main, params.cameraRoll);
         HbdResult& bodies = h.bodyDetector.result;
         std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
                        [](float confidence) { return static_cast<int32_t>(100 * confidence); });
         found.bodies = {bodies.rects, percent, bodies.count, 0};
-        return Status::ok;
     };
     if (folder) dump(h, main, aux, metadata, folder);
     return tov::calcDisparityMap(h.engine, &main, &aux, &info, !h.upright(), std::ref(findPeople));
@@ -95,12 +91,10 @@ void tov::Bodydetection_Imp::Uninit() {
     if (engine_) Tovalin_HBD_UinitEngine(nullptr, &engine_);
 }
 
-Status tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
+void tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll) {
     const uint8_t orientation = roll == 0 ? 3 : roll == 90 ? 4 : roll == 180 ? 6 : roll == 270 ? 5 : 2;
     Tovalin_HBD_SetOrt(engine_, orientation);
-    if (Tovalin_HBD_Detection(nullptr, engine_, &image, HBD_FIND, &result) == TOV_OK) return Status::ok;
-    result.count = 0;
-    return Status::noMemory;  // its network has many numbers for that, and takes every frame of a request
+    if (Tovalin_HBD_Detection(nullptr, engine_, &image, HBD_FIND, &result) != TOV_OK) result.count = 0;
 }
 
 int32_t TOV_ZVKP_CalcDisparityData(Handle* handle, const __tag_PXFR_OFFSCREEN* main,

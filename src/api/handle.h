@@ -31,8 +31,8 @@ class Bodydetection_Imp {
 
     int32_t Init() { return Tovalin_HBD_InitEngine(nullptr, &engine_); }
     void Uninit();
-    /// `roll`: how far the camera was turned, in degrees. Without success the result is empty.
-    Status DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll);
+    /// `roll`: how far the camera was turned, in degrees. When it fails, the result is empty.
+    void DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32_t roll);
 
   private:
     TovBodyDetector* engine_ = nullptr;

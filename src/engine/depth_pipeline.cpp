@@ -76,7 +76,8 @@ Status computeDepth(TovZvkContext& c, const DisparityInputInfo& given, int degre
     DisparityInputInfo info = given;
     const auto findThem = [&] {
         const WorkMemory heap(nullptr);  // detectors may keep what they make
-        return find(info);
+        find(info);
+        return Status::ok;
     };
     std::optional<StageTask<decltype(std::ref(findThem))>> finding;
     if (find) finding.emplace(c.stagePool, std::ref(findThem));

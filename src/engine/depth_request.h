@@ -8,10 +8,9 @@
 
 namespace tov {
 
-/// Fills the lists of faces and bodies in the main frame. Runs beside the first stages, on another thread. A
-/// status other than ok ends the request. Make it with std::ref: a function that captures much takes memory,
-/// and throws when there is none.
-using FindPeople = std::function<Status(DisparityInputInfo&)>;
+/// Fills the lists of faces and bodies in the main frame. Runs beside the first stages, on another thread.
+/// Make it with std::ref: a function that captures much takes memory, and throws when there is none.
+using FindPeople = std::function<void(DisparityInputInfo&)>;
 
 /// TOVZVK_CalcDisparityMap, or _Diagonal when `anyAngle`. Without `find` the lists of `info` count.
 int32_t calcDisparityMap(TovZvkContext* context, const __tag_PXFR_OFFSCREEN* main,

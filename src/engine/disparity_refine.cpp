@@ -128,7 +128,7 @@ Status removeFarSpeckles(QcvParallelPool* pool, ImageMat& map, bool wide) {
 Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map) {
     ImageMat before, solved, smooth;
     TOV_TRY(matCopyTo(map, before));
-    if (in.solver) TOV_TRY(bilateralRefineImage(pool, in.solver, in.weights, map.plane()));
+    if (in.solver) (void)bilateralRefineImage(pool, in.solver, in.weights, map.plane());
     TOV_TRY(matCopyTo(map, solved));
 
     if (in.largeRegionFlag || in.faceRegionFlag) {
@@ -139,13 +139,13 @@ Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineI
                                  .degree = in.degree};
         TOV_TRY(subjectMaskDbf(pool, scene, {in.largeRegionFlag, in.faceRegionFlag}, in.subjectLabels.plane(),
                                map.plane()));
-        TOV_TRY(removeFarSpeckles(pool, map));
+        (void)removeFarSpeckles(pool, map);
     }
     if (!matTryCreate(smooth, map.rows, map.cols, kU8)) return Status::noMemory;
     TOV_TRY(medianFilter(pool, map.plane(), smooth.plane(), 5));
-    TOV_TRY(regionThinDetailRestore(pool, in.extras, std::as_const(map).plane(), smooth.plane()));
+    (void)regionThinDetailRestore(pool, in.extras, std::as_const(map).plane(), smooth.plane());
     TOV_TRY(matCopyTo(smooth, map));
-    if (!in.largeRegionFlag) TOV_TRY(singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()}));
+    if (!in.largeRegionFlag) (void)singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
     return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 

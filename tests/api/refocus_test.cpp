@@ -377,9 +377,12 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
     }
     const Session handle(small);
     ASSERT_EQ(TOV_ZVKP_SetFilterMode(handle, 3), 0);
-    // A request that can do without some memory is as good as with it.
-    const auto failAll = [&](auto request, auto isRight) {
-        int failures = 0;
+    struct Outcomes {
+        int failed, finished;
+    };
+    // What a request can do without may cost it some detail, but the next one has everything again.
+    const auto failAll = [&](auto request, auto isClose, auto isRight) {
+        int failed = 0, finished = 0;
         // Of the hundreds that a request makes, some, and all at the end, where results change hands.
         const int count = test::countAllocations(request);
         for (int n = 1; n <= count; n = std::max(n + 1, std::min(n + 1 + n / 8, count - 12))) {
@@ -389,16 +392,26 @@ TEST_P(FailedAllocations, EveryOneIsSurvived) {
                 const test::FailAnyAllocation fail(n);
                 status = request();
             }
-            failures += status != 0;
-            EXPECT_TRUE(status == TOV_NO_MEMORY || (status == 0 && isRight())) << status;
+            ++(status ? failed : finished);
+            EXPECT_TRUE(status == TOV_NO_MEMORY || (status == 0 && isClose())) << status;
             EXPECT_TRUE(request() == 0 && isRight());
         }
-        return failures;
+        return Outcomes{failed, finished};
     };
-    EXPECT_GT(
-        failAll([&] { return measure(handle); }, [&] { return handle.fetch(depth) == 0 && depth == wanted; }),
-        10);
-    EXPECT_GT(failAll([&] { return render(handle, wanted); }, [&] { return out.pixels == picture; }), 0);
+    const auto isSameDepth = [&] { return handle.fetch(depth) == 0 && depth == wanted; };
+    const auto isCloseDepth = [&] {
+        if (handle.fetch(depth) != 0) return false;
+        const DepthMap now = unpack(depth), usual = unpack(wanted);
+        if (now.levels.size() != usual.levels.size()) return false;
+        int off = 0;
+        for (size_t i = 0; i < now.levels.size(); ++i) off += std::abs(now.levels[i] - usual.levels[i]) > 8;
+        return off < 0.02 * static_cast<double>(usual.levels.size());
+    };
+    const auto isSamePicture = [&] { return out.pixels == picture; };
+    const Outcomes depths = failAll([&] { return measure(handle); }, isCloseDepth, isSameDepth);
+    EXPECT_GT(depths.failed, 10);
+    EXPECT_GT(depths.finished, 5) << "people and corrections can be done without";
+    EXPECT_GT(failAll([&] { return render(handle, wanted); }, isSamePicture, isSamePicture).failed, 0);
 }
 
 }  // namespace

@@ -126,7 +126,8 @@ Status medianAndSmooth(QcvParallelPool* pool, ImageMat& map) {
 
 Status runDisparityBilateralRefineLite(QcvParallelPool* pool, const BilateralSolver* solver,
                                        Plane<const uint32_t> weights, ImageMat& map) {
-    TOV_TRY(bilateralRefineImageGridFill(pool, solver, weights, map.plane()));
+    const Status solved = bilateralRefineImageGridFill(pool, solver, weights, map.plane());
+    if (solved != Status::noMemory) TOV_TRY(solved);
     TOV_TRY(medianAndSmooth(pool, map));
     return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
@@ -135,12 +136,12 @@ Status runDisparityBilateralRefineInline(QcvParallelPool* pool, const DisparityR
                                          ImageMat& map) {
     ImageMat before, solved;
     TOV_TRY(matCopyTo(map, before));
-    if (in.solver) TOV_TRY(bilateralRefineImage(pool, in.solver, in.weights, map.plane()));
+    if (in.solver) (void)bilateralRefineImage(pool, in.solver, in.weights, map.plane());
     TOV_TRY(matCopyTo(map, solved));
     if (in.largeRegionFlag || in.faceRegionFlag) TOV_TRY(refineSubject(pool, in.faces, map));
-    TOV_TRY(removeFarSpeckles(pool, map));
+    (void)removeFarSpeckles(pool, map);
     TOV_TRY(medianAndSmooth(pool, map));
-    TOV_TRY(singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()}));
+    (void)singleFacePassDbf(in, {before.plane(), solved.plane(), map.plane()});
     return domainTransformSmooth(pool, map.plane(), 1, 12.0f, 6.0f);
 }
 

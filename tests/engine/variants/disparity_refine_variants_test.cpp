@@ -44,10 +44,6 @@ TEST(DisparityRefineVariants, LayHolesAndEdgesOntoThePicture) {
     }
     EXPECT_EQ(runDisparityBilateralRefineLite(nullptr, nullptr, weights.plane<uint32_t>(), map),
               Status::invalid);
-    test::failEachAllocation([&] {
-        ImageMat own = map;
-        return runDisparityBilateralRefineLite(nullptr, solver.get(), weights.plane<uint32_t>(), own);
-    });
 }
 
 TEST(DisparityRefineVariants, StraightenTheOutlineInTheMiddle) {
@@ -73,6 +69,63 @@ TEST(DisparityRefineVariants, StraightenTheOutlineInTheMiddle) {
     EXPECT_EQ(straight.row(120)[150], 60);
     EXPECT_EQ(straight.row(120)[250], 200);
     EXPECT_EQ(straight.row(114)[31], plain.row(114)[31]) << "not the subject";
+}
+
+/// A person whose depth was measured with specks. None of the forms needs all that it allocates.
+TEST(DisparityRefineVariants, GoOnWithoutMemoryForCorrections) {
+    constexpr int kWidth = 320, kHeight = 240;
+    ImageMat luma = filled(kHeight, kWidth, kU8, 80), chroma = filled(kHeight / 2, kWidth / 2, kU8C2, 128);
+    ImageMat map = filled(kHeight, kWidth, kU8, 200), weights = filled(kHeight, kWidth, kS32, 4000);
+    ImageMat subject = filled(kHeight, kWidth, kU8, 3), texture = filled(kHeight, kWidth, kU8, 9);
+    for (const __tag_rect& part : {__tag_rect{130, 50, 190, 120}, {100, 120, 220, kHeight}}) {
+        paint(luma, part, 180);
+        paint(map, part, 70);
+        paint(subject, part, 240);
+    }
+    for (int i = 0; i < 900; ++i) map.data[i * 7919 % (kWidth * kHeight)] = static_cast<uint8_t>(i * 37);
+    const std::unique_ptr<BilateralSolver, void (*)(BilateralSolver*)> solver(
+        createBilateralSolver(nullptr, std::as_const(luma).plane(), std::as_const(chroma).plane<ChromaPair>(),
+                              {24, 6, 4}, 16),
+        destroyBilateralSolver);
+    ASSERT_TRUE(solver);
+
+    const Face face{{135, 60, 185, 115}, Head::up};
+    __tag_rect extra{100, 130, 150, 180};
+    DisparityRefineInput in;
+    in.solver = solver.get();
+    in.weights = weights.plane<uint32_t>();
+    in.texture = texture.plane();
+    in.faces = {&face, 1};
+    in.extras = {&extra, nullptr, 1};
+    in.rawSegMask = in.segMask = subject;
+    const auto lite = [](QcvParallelPool* pool, const DisparityRefineInput& i, ImageMat& m) {
+        return runDisparityBilateralRefineLite(pool, i.solver, i.weights, m);
+    };
+    using Refine = Status (*)(QcvParallelPool*, const DisparityRefineInput&, ImageMat&);
+    for (const Refine refine : {runDisparityBilateralRefine, runDisparityBilateralRefineInline, +lite}) {
+        ImageMat usual;
+        ASSERT_EQ(matCopyTo(map, usual), Status::ok);
+        ASSERT_EQ(refine(nullptr, in, usual), Status::ok);
+        int finished = 0, ended = 0;
+        for (int n = 1;; ++n) {
+            ImageMat refined;
+            ASSERT_EQ(matCopyTo(map, refined), Status::ok);
+            const test::FailAllocation fail(n);
+            const Status status = refine(nullptr, in, refined);
+            if (!fail.happened()) break;
+            if (status != Status::ok) {
+                EXPECT_EQ(status, Status::noMemory);
+                ++ended;
+                continue;
+            }
+            ++finished;
+            int off = 0;
+            for (int i = 0; i < kWidth * kHeight; ++i) off += std::abs(refined.data[i] - usual.data[i]) > 8;
+            EXPECT_LT(off, kWidth * kHeight / 500) << "allocation " << n;
+        }
+        EXPECT_GT(finished, 0);
+        EXPECT_GT(ended, 0);
+    }
 }
 
 }  // namespace
