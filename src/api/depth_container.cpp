@@ -14,7 +14,6 @@ namespace {
 
 constexpr int kPieces = 50, kPiece = 1024, kFiller = 128, kFirstPiece = 1056;
 constexpr int32_t kInPieces = kPieces * kPiece;
-constexpr int32_t kMajorVersion = 2, kVersion = kMajorVersion | 100 << 16;
 
 int32_t wordAt(const uint8_t* data, int offset) {
     int32_t word;
@@ -24,9 +23,9 @@ int32_t wordAt(const uint8_t* data, int offset) {
 
 bool isContainer(const uint8_t* data, int64_t size) { return size >= 4 && !std::memcmp(data, "PMPD", 4); }
 
-/// The size of the blob inside; 0 for a container that is damaged or of another major version.
+/// The size of the blob inside; 0 for a damaged container.
 int32_t blobSizeIn(const uint8_t* container, int64_t size) {
-    if (size < kFirstPiece || (wordAt(container, 4) & 0xFFFF) != kMajorVersion) return 0;
+    if (size < kFirstPiece) return 0;
     const int64_t blob = wordAt(container, 16);
     const bool whole = blob >= kInPieces && wordAt(container, 20) == kFirstPiece &&
                        size >= blob + kFirstPiece + kPieces * kFiller;
@@ -66,6 +65,7 @@ Status DepthmapEncoder::EncodeDepth(uint8_t* blob, int32_t size, uint8_t* out) {
     if (size < kInPieces) return Status::badDisparity;
     TOV_TRY(FlipDepthmap(blob, size));
     const auto capacity = static_cast<int32_t>(size + kContainerOverhead);
+    constexpr int32_t kVersion = 2 | 100 << 16;
     const int32_t header[] = {0x44504D50, kVersion, 1, capacity, size, kFirstPiece, 0, 0};
     std::memcpy(out, header, sizeof header);
     std::memset(out + sizeof header, 0x80, kFirstPiece - sizeof header);

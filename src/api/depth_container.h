@@ -1,14 +1,13 @@
 // The form in which hosts store a depth blob: cut into pieces, with fillers between them and its rows from
 // the bottom up.
 //
-//     32 bytes   "PMPD", u16 major and minor version, u32 1, the container's capacity (at 12), the blob's
-//     size
-//                (at 16), 1056 (at 20)
+//     32 bytes   "PMPD", u16 2, u16 100, u32 1, the container's capacity (at 12), the blob's size (at 16),
+//                1056 (at 20)
 //     1024       0x80
 //     50 x 1152  1024 bytes of the blob, then 0x00 to 0x7F
 //     the rest of the blob, and one byte
 //
-// Readers take any minor version of their major one.
+// Readers look at "PMPD", the blob's size and the 1056 only: any version with this layout will do.
 #pragma once
 
 #include "base/buf.h"
@@ -33,7 +32,7 @@ Status FlipDepthmap(uint8_t* blob, int32_t size);
 /// What a host hands back: a container, or the blob itself.
 class StoredDepth {
   public:
-    /// badDisparity for a damaged container and for another major version. The blob isn't looked at.
+    /// badDisparity for a damaged container. The blob isn't looked at.
     Status open(const uint8_t* stored, int32_t storedSize);
 
     const uint8_t* data() const { return data_; }

@@ -72,11 +72,6 @@ TEST(DepthContainer, RefusesDamagedOnes) {
     for (const size_t size : {4, 31, 1055, 1056, 58656}) {
         EXPECT_EQ(open({whole.begin(), whole.begin() + static_cast<ptrdiff_t>(size)}), Status::badDisparity);
     }
-    Bytes newer = whole;
-    newer[6] = 101;  // minor
-    EXPECT_EQ(open(newer), Status::ok);
-    newer[4] = 3;  // major
-    EXPECT_EQ(open(newer), Status::badDisparity);
     std::mt19937 random(5);
     for (int i = 0; i < 400; ++i) {
         Bytes damaged = whole;
@@ -87,6 +82,16 @@ TEST(DepthContainer, RefusesDamagedOnes) {
     }
     Bytes small(20000);
     EXPECT_EQ(DepthmapEncoder::EncodeDepth(small.data(), 20000, nullptr), Status::badDisparity);
+}
+
+/// Photos outlive the version of the library that stored their depth.
+TEST(DepthContainer, ReadsEveryVersionOfItsLayout) {
+    const Bytes blob = randomBlob();
+    Bytes other = pack(blob);
+    std::fill_n(&other[4], 12, uint8_t{9});  // all between the first letters and the blob's size
+    StoredDepth depth;
+    ASSERT_EQ(depth.open(other.data(), static_cast<int32_t>(other.size())), Status::ok);
+    EXPECT_EQ(Bytes(depth.data(), depth.data() + depth.size()), blob);
 }
 
 TEST(DepthContainer, FindsTheDepthBehindAnyHeader) {
