@@ -1,6 +1,7 @@
 // The ciphers and digests of tovalin/toolkit/crypto.h, behind objects that count their references.
 #include "tovalin/toolkit/crypto.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
@@ -95,9 +96,16 @@ class Encryption final : public Counted<TOV_QMFW::IQMFWEncryption> {
         const auto* in = reinterpret_cast<const uint8_t*>(data);
         auto* out = reinterpret_cast<uint8_t*>(output);
         const Cipher cipher(k);
-        size_t left = length;
-        for (; left >= kGroup; left -= kGroup, in += kGroup, out += kGroup) (cipher.*group)(in, out);
-        tail(in, out, left, k);
+        uint8_t taken[kGroup];  // `output` may be `data`
+        for (size_t left = length; left > 0;) {
+            const size_t count = std::min(left, kGroup);
+            std::copy_n(in, count, taken);
+            if (count == kGroup)
+                (cipher.*group)(taken, out);
+            else
+                tail(taken, out, count, k);
+            left -= count, in += count, out += count;
+        }
         return 1;
     }
 };

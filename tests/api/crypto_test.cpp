@@ -86,7 +86,7 @@ TEST(Encryption, BothTypesRestoreEveryLength) {
     for (const int type : {0, 1}) {
         TOV_QMFW::IQMFWEncryption* cipher = nullptr;
         ASSERT_EQ(Create_Encryption_Obj(type, &cipher), 0);
-        for (const uint32_t length : {1u, 2u, 63u, 64u, 65u, 128u, 142u * 142u}) {
+        for (const uint32_t length : {1u, 2u, 3u, 63u, 64u, 65u, 100u, 128u, 142u * 142u}) {
             std::string data(length, 0), secret(length + 1, 'g'), plain(length + 1, 'g');
             for (size_t i = 0; i < length; ++i) data[i] = static_cast<char>(i * 7 + i / 64);
             ASSERT_EQ(cipher->EncryptData(data.data(), length, key.data(), 16, secret.data(), 0), 1);
@@ -94,6 +94,12 @@ TEST(Encryption, BothTypesRestoreEveryLength) {
             EXPECT_EQ(plain, data + 'g') << "type " << type << ", " << length << " bytes";
             EXPECT_EQ(secret.back(), 'g');
             EXPECT_NE(secret.substr(0, length), data);
+
+            std::string same = data;
+            ASSERT_EQ(cipher->EncryptData(same.data(), length, key.data(), 16, same.data(), 0), 1);
+            EXPECT_EQ(same + 'g', secret) << "type " << type << ", " << length << " bytes in place";
+            ASSERT_EQ(cipher->DecryptData(same.data(), length, key.data(), 16, same.data(), 0), 1);
+            EXPECT_EQ(same, data) << "type " << type << ", " << length << " bytes in place";
         }
         char out = 'g';
         EXPECT_EQ(cipher->EncryptData("a", 0, "k", 1, &out, 0), 0);

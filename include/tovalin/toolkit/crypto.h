@@ -25,8 +25,8 @@ class TOV_CXX_API IQMFWEncryption : public QMFWReferenceInter {
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
 
-    /// Writes `length` bytes to `output`, which doesn't overlap `data`. `mode` is ignored. 1 when done, 0
-    /// when an argument is missing or empty.
+    /// Writes `length` bytes to `output`, which may be `data`. `mode` is ignored. 1 when done, 0 when an
+    /// argument is missing or empty.
     virtual int32_t EncryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength,
                                 char* output, int32_t mode) = 0;
     virtual int32_t DecryptData(const char* data, uint32_t length, const char* key, uint32_t keyLength,
