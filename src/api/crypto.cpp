@@ -137,6 +137,9 @@ int32_t give(Interface** object) {
 }  // namespace
 }  // namespace tov
 
+TOV_QMFW::QMFWReferenceInter::~QMFWReferenceInter() = default;
+TOV_QMFW::IQMFWEncryption::~IQMFWEncryption() = default;
+TOV_QMFW::IQMFWMD5::~IQMFWMD5() = default;
 QMFWReferenceImp::~QMFWReferenceImp() = default;
 int32_t QMFWReferenceImp::QueryInterface(int32_t, void**) { return -1; }
 

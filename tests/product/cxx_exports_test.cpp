@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <typeinfo>
+
 #include "tovalin/toolkit/bokeh_base.h"
 #include "tovalin/toolkit/crypto.h"
 #include "tovalin/toolkit/light_tools.h"
@@ -34,7 +36,12 @@ TEST(Exports, LinkWithCxxNames) {
                                address(&otsuThreshold)};
     for (void* const f : functions) EXPECT_NE(f, nullptr);
 
-    TOV_QMFW::IQMFWMD5* object;
+    using namespace TOV_QMFW;
+    for (const std::type_info* const type : {&typeid(QMFWReferenceInter), &typeid(IQMFWEncryption),
+                                             &typeid(IQMFWMD5), &typeid(QMFWReferenceImp)})
+        EXPECT_NE(type, nullptr);
+
+    IQMFWMD5* object;
     ASSERT_EQ(Create_MD5_Obj(0, &object), 0);
     EXPECT_NE(dynamic_cast<QMFWReferenceImp*>(object), nullptr);
     object->Release();

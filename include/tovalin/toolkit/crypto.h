@@ -12,15 +12,19 @@
 
 #ifdef __cplusplus
 
+// The library defines all destructors, and with them the types' records. Otherwise a host would have records
+// of its own, and dynamic_cast would fail wherever it compares their addresses.
+
 namespace TOV_QMFW {
 
 class TOV_CXX_API QMFWReferenceInter {
   public:
-    virtual ~QMFWReferenceInter() = default;
+    virtual ~QMFWReferenceInter();
 };
 
 class TOV_CXX_API IQMFWEncryption : public QMFWReferenceInter {
   public:
+    ~IQMFWEncryption() override;
     /// Both return the new count.
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
@@ -35,6 +39,7 @@ class TOV_CXX_API IQMFWEncryption : public QMFWReferenceInter {
 
 class TOV_CXX_API IQMFWMD5 : public QMFWReferenceInter {
   public:
+    ~IQMFWMD5() override;
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
 
