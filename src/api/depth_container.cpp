@@ -128,8 +128,7 @@ int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
     if (!blob) return TOV_FAILED;
     if (const int32_t status = TOVZVK_GetDisparityMap(handle->engine, blob.data())) return status;
     // Where field tools look for the last depth; other systems have no such folder.
-    if (const tov::File copy = tov::openFile("/sdcard/dm.data", "wb"))
-        std::fwrite(blob.data(), 1, size, copy.get());
+    tov::writeFile("/sdcard/dm.data", blob.data(), size);
     const tov::Status status =
         tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(size), data);
     if (status != tov::Status::ok)

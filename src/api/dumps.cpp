@@ -51,8 +51,7 @@ void IQUtils_Image::DumpRefocusInputData(const Image* main, const _tag_TOV_ZVK_M
         IQUtils_Base::SaveMetadata(imagePath(to, prefix, 0, *main, "_metadata.txt"), metadata, "0",
                                    &params.i32BlurIntensity);
     if (!depth || depthSize < 1) return;
-    if (const File file = openFile(imagePath(to, prefix, 0, *main, ".disp"), "wb"))
-        std::fwrite(depth, 1, static_cast<size_t>(depthSize), file.get());
+    writeFile(imagePath(to, prefix, 0, *main, ".disp"), depth, static_cast<size_t>(depthSize));
 }
 
 void IQUtils_Image::DumpResultData(const Image* depth, const Image* result, const Params& params,
@@ -87,13 +86,14 @@ void IQUtils_Base::DumpCropSizes(const char* folder, int64_t created,
 }
 
 void IQUtils_Base::SaveCalibrationDataDecoded(const char* path, const _tagCALIBRATIONDATA& calibration) {
-    const File file = openFile(path, "w");
+    File file = openFile(path, "w");
     if (!file) return;
     const char* between = "";
     for (const float value : calibration.v) {
         std::fprintf(file.get(), "%s%f", between, static_cast<double>(value));
         between = "\r\n";
     }
+    finishFile(std::move(file), path);
 }
 
 }  // namespace tov

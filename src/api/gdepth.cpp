@@ -72,10 +72,11 @@ void dump(const Handle& h, const Record& record, const char* folder) {
     // Tools know these files by the numbers, whatever the image's size.
     const tov::FileName name("%s/GDepth_%lld_142X142.gdepth", folder,
                              static_cast<long long>(h.dumpTimestamp));
-    const tov::File file = tov::openFile(name, "wb");
+    tov::File file = tov::openFile(name, "wb");
     if (!file) return;
     std::fwrite(record.header, 1, static_cast<size_t>(record.headerSize), file.get());
     tov::writeRows(file.get(), image);
+    tov::finishFile(std::move(file), name);
 }
 
 }  // namespace

@@ -104,13 +104,13 @@ void MyINIParser::WriteRect(const char* section, const char* prefix, const __tag
 bool MyINIParser::SaveINI() {
     if (readOnly_) return false;
     if (!modified_) return true;
-    const File file = openFile(path_.c_str(), "w");
+    File file = openFile(path_.c_str(), "w");
     if (!file) return false;
     for (const INISection& s : sections_) {
         std::fprintf(file.get(), "[%s]\r\n", s.name.c_str());
         for (const INIKey& k : s.keys) std::fprintf(file.get(), "%s=%s\r\n", k.name.c_str(), k.value.c_str());
     }
-    return std::fflush(file.get()) == 0 && !std::ferror(file.get());
+    return finishFile(std::move(file), path_.c_str());
 }
 
 }  // namespace tov

@@ -46,7 +46,7 @@ class MyINIParser {
     /// Four values, named left, top, right and bottom behind `prefix`.
     void WriteRect(const char* section, const char* prefix, const __tag_rect& rect);
 
-    /// Writes the file anew when something has been set. False when that fails.
+    /// Writes the file anew when something has been set. False when that fails; there is none then.
     bool SaveINI();
 
   private:

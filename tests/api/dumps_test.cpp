@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/full_disk.h"
 #include "support/guarded_nv21.h"
 #include "support/temp_folder.h"
 
@@ -54,6 +55,21 @@ TEST(Dumps, ARefocusRequestLeavesInputAndResult) {
                                                       "TOVZVKP_5_8X6-0-0-70-1400-13-0--1-100-21-7-3-35-1-5-"
                                                       "15-20-3000-3000-450-0-1500-100-1-0-3200-4000-0-"
                                                       "0-0-0-15-0--1_res.NV21"}));
+}
+
+TEST(Dumps, AFullDiskLeavesNoPartsOfFiles) {
+    const test::TempFolder folder;
+    const Frame main(8, 6);
+    const _tag_TOV_ZVK_METADATA_INTER metadata{};
+    const uint8_t blob[] = {1, 0, 3};
+    const IQUtils_Image::DumpTarget target{folder.path().c_str(), 5};
+    {
+        const test::FullDisk disk;
+        IQUtils_Image::DumpInputDataAndParams(&main.image, &main.image, &metadata, {}, {1, 2, 3, 4}, target);
+        IQUtils_Image::DumpRefocusInputData(&main.image, &metadata, blob, 3, kDefaultParams, target);
+        IQUtils_Image::DumpResultData(&main.image, &main.image, kDefaultParams, target);
+    }
+    EXPECT_EQ(folder.names(), std::set<std::string>{});
 }
 
 TEST(Dumps, NothingHappensWithoutAFolder) {

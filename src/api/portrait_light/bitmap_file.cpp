@@ -117,13 +117,12 @@ int32_t bitmapSave2File(const Image* image, const char* path) {
     for (int y = 0; y < in.height; ++y, out -= rowBytes)
         readPacked(in.planes[0] + int64_t{y} * in.pitches[0], *packed, in.width, reinterpret_cast<Bgr*>(out));
 
-    const tov::File file = tov::openFile(path, "wb");
+    tov::File file = tov::openFile(path, "wb");
     if (!file) return TOV_CANT_OPEN_FILE;
     const Header header(image->width, image->height, size);
-    const bool written = std::fwrite(header.bytes, sizeof header.bytes, 1, file.get()) == 1 &&
-                         std::fwrite(pixels.data(), static_cast<size_t>(size), 1, file.get()) == 1 &&
-                         std::fflush(file.get()) == 0;
-    return written ? TOV_OK : TOV_FAILED;
+    std::fwrite(header.bytes, sizeof header.bytes, 1, file.get());
+    std::fwrite(pixels.data(), static_cast<size_t>(size), 1, file.get());
+    return tov::finishFile(std::move(file), path) ? TOV_OK : TOV_FAILED;
 }
 
 int32_t bufferSave2File_Int16(const int16_t* data, int32_t width, int32_t height, int32_t pitch,

@@ -1,6 +1,6 @@
 #include "engine/variants/sgm_dump.h"
 
-#include <cstdio>
+#include "base/file.h"
 
 namespace tov {
 namespace {
@@ -10,16 +10,16 @@ void write(const Region& region, const CostVolume<Sum>& sums, const char* folder
     char path[512];
     const int length = std::snprintf(path, sizeof path, "%s/a_aggcost_volume_true.txt", folder);
     if (length < 0 || length >= static_cast<int>(sizeof path)) return;
-    std::FILE* const file = std::fopen(path, "w");
+    File file = openFile(path, "w");
     if (!file) return;
     for (int y = 0; y < region.height; ++y) {
         const Range span = region.span(y);
         for (int x = span.begin; x < span.end; ++x) {
-            for (int i = 0; i < sums.dispCount; ++i) std::fprintf(file, "%d ", int{sums.at(x, y)[i]});
+            for (int i = 0; i < sums.dispCount; ++i) std::fprintf(file.get(), "%d ", int{sums.at(x, y)[i]});
         }
-        std::fputc('\n', file);
+        std::fputc('\n', file.get());
     }
-    std::fclose(file);
+    finishFile(std::move(file), path);
 }
 
 }  // namespace

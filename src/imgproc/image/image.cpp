@@ -241,20 +241,20 @@ Status PxfrOffscreenUtils::CopyPxfrOffScreenToDest(const __tag_PXFR_OFFSCREEN* s
 
 Status PxfrOffscreenUtils::SavePxfrOffScreen(const __tag_PXFR_OFFSCREEN* image, const char* path) {
     if (!image || !path) return Status::invalid;
-    const tov::File file = tov::openFile(path, "wb");
-    if (!file) return Status::failed;
     const Format* const f = formatOf(*image);
-    if (!f) return Status::failed;
+    if (!f || image->width < 1 || image->height < 1) return Status::failed;
     const tov::Layout& rows = *rowsOf(*f);
     const tov::Image withGaps = withPitches(*image, rows);
-    if (image->width < 1 || image->height < 1) return Status::failed;
+    tov::Plane<const uint8_t> planes[4];
     for (int p = 0; p < rows.planes; ++p) {
-        const tov::Plane<const uint8_t> plane{image->planes[p],
-                                              static_cast<int>(rows.in(p).rowBytes(image->width)),
-                                              rows.in(p).row(image->height), withGaps.pitches[p]};
-        if (!plane || plane.pitch < 0 || !tov::writeRows(file.get(), plane)) return Status::failed;
+        planes[p] = {image->planes[p], static_cast<int>(rows.in(p).rowBytes(image->width)),
+                     rows.in(p).row(image->height), withGaps.pitches[p]};
+        if (!planes[p] || planes[p].pitch < 0) return Status::failed;
     }
-    return std::fflush(file.get()) == 0 ? Status::ok : Status::failed;
+    tov::File file = tov::openFile(path, "wb");
+    if (!file) return Status::failed;
+    for (int p = 0; p < rows.planes; ++p) tov::writeRows(file.get(), planes[p]);
+    return tov::finishFile(std::move(file), path) ? Status::ok : Status::failed;
 }
 
 int32_t PxfrOffscreenUtils::ReadDataFromFile(const char* path, int32_t count, uint8_t* buffer) {

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <new>
 
+#include "base/file.h"
 #include "nn/gpu/half.h"
 
 namespace tov::nn::opencl {
@@ -217,18 +218,19 @@ void TovN_Ocl_DumpBlob(const TovN_Blob_Stru* blob, const char* name) {
     std::snprintf(path, sizeof path, "./brio_ocl_dump/%d_%s.data", number++, name);
     const uint64_t row = TovN_Ocl_BlobRowPitch(blob), slice = TovN_Ocl_BlobSlicePitch(blob);
     const bool flat = blob->layout == 0 || blob->layout == 4;
-    if (std::FILE* const file = std::fopen(path, "wb")) {
-        forElements(
-            *blob, flat ? 1 : static_cast<uint32_t>(blob->dims[4]), [&](int64_t z, int32_t y, int32_t x) {
-                const uint64_t i = static_cast<uint64_t>(z) * slice + static_cast<uint64_t>(y) * row +
-                                   static_cast<uint64_t>(x);
-                if (blob->data_type == kFloat16) {
-                    std::fprintf(file, "%f\n", gpu::halfToFloat(reinterpret_cast<const uint16_t*>(start)[i]));
-                } else if (blob->data_type == kFloat32) {
-                    std::fprintf(file, "%f\n", reinterpret_cast<const float*>(start)[i]);
-                }
-            });
-        std::fclose(file);
+    if (tov::File file = tov::openFile(path, "wb")) {
+        forElements(*blob, flat ? 1 : static_cast<uint32_t>(blob->dims[4]),
+                    [&](int64_t z, int32_t y, int32_t x) {
+                        const uint64_t i = static_cast<uint64_t>(z) * slice + static_cast<uint64_t>(y) * row +
+                                           static_cast<uint64_t>(x);
+                        if (blob->data_type == kFloat16) {
+                            std::fprintf(file.get(), "%f\n",
+                                         gpu::halfToFloat(reinterpret_cast<const uint16_t*>(start)[i]));
+                        } else if (blob->data_type == kFloat32) {
+                            std::fprintf(file.get(), "%f\n", reinterpret_cast<const float*>(start)[i]);
+                        }
+                    });
+        tov::finishFile(std::move(file), path);
     }
     (void)data->Unmap();
 }

@@ -1,10 +1,10 @@
 #include "nn/opencl/context.h"
 
-#include <fstream>
 #include <mutex>
 #include <new>
 #include <vector>
 
+#include "base/file.h"
 #include "nn/opencl/embedded.h"
 #include "platform/device.h"
 
@@ -52,8 +52,7 @@ void writeBuildLog(cl_program program, cl_device_id device) {
     (void)clGetProgramBuildInfoBrio(program, device, CL_PROGRAM_BUILD_LOG, 0, nullptr, &size);
     std::string log(size, '\0');
     (void)clGetProgramBuildInfoBrio(program, device, CL_PROGRAM_BUILD_LOG, size, log.data(), nullptr);
-    std::ofstream("./build_error.log", std::ios::binary)
-        .write(log.data(), static_cast<std::streamsize>(size));
+    writeFile("./build_error.log", log.data(), size);
 }
 
 }  // namespace

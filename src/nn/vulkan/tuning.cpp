@@ -5,10 +5,10 @@
 #include <cstdio>
 #include <iterator>
 #include <map>
-#include <memory>
 #include <string>
 #include <vector>
 
+#include "base/file.h"
 #include "nn/graph/graph.h"
 #include "nn/graph/log.h"
 #include "nn/vulkan/layouts.h"
@@ -151,7 +151,7 @@ VulkanObject* copyOf(VulkanImage& image) {
 template <class F>
 void writeText(const char* name, uint32_t w, uint32_t h, uint32_t c, F at) {
     const std::string path = "./tmp/" + std::to_string(dumps) + "_" + name + ".txt";
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+    File file = openFile(path.c_str(), "wb");
     if (!file) {
         logMessage("open out file error\n");
         return;
@@ -163,6 +163,7 @@ void writeText(const char* name, uint32_t w, uint32_t h, uint32_t c, F at) {
         }
         std::fputc('\n', file.get());
     }
+    finishFile(std::move(file), path.c_str());
     ++dumps;
 }
 
