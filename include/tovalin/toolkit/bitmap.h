@@ -18,9 +18,10 @@
 TOV_C_BEGIN
 
 /* ---- memory of images ----
- * For TOV_BGR888, RGB888, BGRA8888, ARGB8888, RGBA8888, YUYV, I420, GRAY8, NV12, NV21 and TOV_PLANAR8888;
- * else TOV_UNSUPPORTED. Planes follow each other in one block, rows begin at multiples of
- * 4 bytes. An odd height has room for its last chroma row, which fills and copies leave out. */
+ * For TOV_BGR888, RGB888, BGRA8888, ARGB8888, RGBA8888, YUYV, I420, GRAY8, NV12 and NV21, and in part for
+ * TOV_PLANAR8888, whose images are allocated here, copied and cropped; else TOV_UNSUPPORTED. Planes follow
+ * each other in one block, rows begin at multiples of 4 bytes. An odd height has room for its last chroma
+ * row, which fills and copies leave out. */
 
 /* Lays out and allocates the pixels of an image whose format and size are set. */
 TOV_API int32_t bitmapAlloc(PlatMemHandle memory, __tag_PXFR_OFFSCREEN* image);

@@ -61,15 +61,19 @@ int32_t forRows(const Image& image, int32_t width, int32_t height, Row row) {
     return TOV_OK;
 }
 
+/// Images of four planes come from bitmapAlloc, with zeros.
+bool isOnlyAllocated(const Image* image) { return image && image->format == TOV_PLANAR8888; }
+
 }  // namespace
 
 int32_t bitmapGetMemSize(Image* image, int32_t* size) {
     if (!size) return TOV_INVALID;
     *size = 0;
-    return layOut(image, *size);
+    return isOnlyAllocated(image) ? TOV_UNSUPPORTED : layOut(image, *size);
 }
 
 int32_t bitmapSetMem(Image* image, uint8_t* buffer, int32_t bufferSize) {
+    if (isOnlyAllocated(image)) return TOV_UNSUPPORTED;
     int32_t size = 0;
     if (const int32_t status = layOut(image, size)) return status;
     if (!buffer || size > bufferSize) return TOV_INVALID;
@@ -83,8 +87,7 @@ int32_t bitmapAlloc(PlatMemHandle memory, Image* image) {
     auto* const block = static_cast<uint8_t*>(PlatMemAlloc(memory, size));
     if (!block) return TOV_NO_MEMORY;
     // Few writers of four channels set the fourth.
-    if (getPixelFormatByteCnt(image->format) == 4 || image->format == TOV_PLANAR8888)
-        PlatMemSet(block, 0, size);
+    if (getPixelFormatByteCnt(image->format) == 4 || isOnlyAllocated(image)) PlatMemSet(block, 0, size);
     tov::placePlanes(*image, block);
     return TOV_OK;
 }
@@ -98,6 +101,7 @@ void bitmapFree(PlatMemHandle memory, Image* image) {
 
 int32_t bitmapSetValue(const Image* image, uint8_t value) {
     if (!image) return TOV_INVALID;
+    if (isOnlyAllocated(image)) return TOV_UNSUPPORTED;
     const Image out = pitched(*image);
     return forRows(out, out.width, out.height, [&](int p, int64_t y, size_t bytes) {
         std::memset(out.planes[p] + y * out.pitches[p], value, bytes);

@@ -20,11 +20,10 @@ TEST(Bitmap, LaysOutEveryFormat) {
     const struct {
         uint32_t format;
         int size, pitches[4], bytesOfPixel;
-    } cases[] = {
-        {TOV_BGR888, 80, {16}, 3},    {TOV_RGB888, 80, {16}, 3},    {TOV_BGRA8888, 100, {20}, 4},
-        {TOV_ARGB8888, 100, {20}, 4}, {TOV_RGBA8888, 100, {20}, 4}, {TOV_PLANAR8888, 160, {8, 8, 8, 8}, 3},
-        {TOV_YUYV, 60, {12}, 2},      {TOV_GRAY8, 40, {8}, 1},      {TOV_NV12, 64, {8, 8}, 1},
-        {TOV_NV21, 64, {8, 8}, 1},    {TOV_I420, 64, {8, 4, 4}, 1}};
+    } cases[] = {{TOV_BGR888, 80, {16}, 3},    {TOV_RGB888, 80, {16}, 3},    {TOV_BGRA8888, 100, {20}, 4},
+                 {TOV_ARGB8888, 100, {20}, 4}, {TOV_RGBA8888, 100, {20}, 4}, {TOV_YUYV, 60, {12}, 2},
+                 {TOV_GRAY8, 40, {8}, 1},      {TOV_NV12, 64, {8, 8}, 1},    {TOV_NV21, 64, {8, 8}, 1},
+                 {TOV_I420, 64, {8, 4, 4}, 1}};
     for (const auto& c : cases) {
         Image image{c.format, 5, 5, {}, {}};
         int32_t size = 0;
@@ -67,6 +66,27 @@ TEST(Bitmap, LaysOutEveryFormat) {
     }
     bitmapFree(nullptr, &image);
     bitmapFree(nullptr, nullptr);
+}
+
+TEST(Bitmap, FourPlanesAreAllocatedCopiedAndCropped) {
+    Bitmap image(TOV_PLANAR8888, 5, 5), copy(TOV_PLANAR8888, 5, 5);
+    EXPECT_EQ(image->pitches[3], 8);
+    EXPECT_EQ(image->planes[3], image->planes[0] + 3 * 40);
+    image.at(3, 4, 4) = 9;
+    ASSERT_EQ(bitmapCopy(&copy, &image), TOV_OK);
+    EXPECT_EQ(copy.at(3, 4, 4), 9);
+    Image view;
+    const __tag_rect corner{4, 4, 5, 5};
+    ASSERT_EQ(bitmapCropRect(&view, &image, &corner), TOV_OK);
+    EXPECT_EQ(*view.planes[3], 9);
+
+    int32_t size = 9;
+    std::vector<uint8_t> memory(160);
+    EXPECT_EQ(bitmapGetMemSize(&view, &size), TOV_UNSUPPORTED);
+    EXPECT_EQ(size, 0);
+    EXPECT_EQ(bitmapSetMem(&view, memory.data(), 160), TOV_UNSUPPORTED);
+    EXPECT_EQ(bitmapSetValue(&image, 7), TOV_UNSUPPORTED);
+    EXPECT_EQ(image.at(0, 0, 0), 0);
 }
 
 TEST(Bitmap, CopiesWhatBothImagesHave) {
