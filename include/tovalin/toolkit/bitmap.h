@@ -3,7 +3,8 @@
  * that want depth and pictures need none of it: refocus.h does it all.
  *
  * Functions return TOV_OK or one of the codes in types.h unless they say otherwise, and TOV_INVALID for null
- * arguments. Pools may be null; the result is the same. Rectangles don't include their right and bottom.
+ * arguments. Pools may be null; the result is the same, but for bitmapColorConvert_MT. Rectangles don't
+ * include their right and bottom.
  */
 #ifndef TOVALIN_BITMAP_H
 #define TOVALIN_BITMAP_H
@@ -63,7 +64,8 @@ TOV_API int32_t bufferSave2File_Float(const float* data, int32_t width, int32_t 
 /* ---- conversion and size ---- */
 
 /* Between TOV_BGR888, NV12 and NV21 of one size; equal formats do nothing. An odd last row or column stays.
- */
+ * With a pool, NV21 gets the chroma of each 2 x 2 block's first pixel, without one the block's mean; colours
+ * from NV21 come out up to 2 levels apart. */
 TOV_API int32_t bitmapColorConvert_MT(PlatMemHandle memory, QcvParallelPool* pool,
                                       const __tag_PXFR_OFFSCREEN* source,
                                       const __tag_PXFR_OFFSCREEN* destination);

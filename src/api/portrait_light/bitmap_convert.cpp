@@ -12,6 +12,7 @@
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
+using tov::Bgr;
 using tov::ChromaPair;
 using tov::isNv12OrNv21;
 using tov::Plane;
@@ -19,6 +20,24 @@ using tov::Plane;
 void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
     for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
     tov::swapChromaPairs(pool, dst);
+}
+
+/// Colour from TOV_NV21 on the calling thread: columns by eights in 1/256, the rest as elsewhere in 1/16384.
+void convertAlone(Plane<const uint8_t> luma, Plane<const ChromaPair> vu, Plane<Bgr> dst) {
+    const int eights = dst.width & ~7, rows = dst.height & ~1;
+    for (int y = 0; y < rows; ++y) {
+        const uint8_t* const from = luma.row(y);
+        const ChromaPair* const pairs = vu.row(y / 2);
+        Bgr* const to = dst.row(y);
+        for (int x = 0; x < eights; ++x) {
+            const int l = 256 * from[x], u = pairs[x / 2].u - 128, v = pairs[x / 2].v - 128;
+            to[x] = {tov::clampU8((l + 454 * u) >> 8), tov::clampU8((l - 88 * u - 183 * v) >> 8),
+                     tov::clampU8((l + 359 * v) >> 8)};
+        }
+    }
+    const int rest = dst.width - eights;
+    tov::convertNv21ToBgrQ14(nullptr, luma.window(eights, 0, rest, rows),
+                             vu.window(eights / 2, 0, rest / 2, rows / 2), dst.window(eights, 0, rest, rows));
 }
 
 using ResizePlane = decltype(&qcvResizeSingleComponentBilinear);
@@ -58,6 +77,14 @@ int32_t bitmapColorConvert_MT(PlatMemHandle, QcvParallelPool* pool, const Image*
     if (isNv12OrNv21(src) && isNv12OrNv21(dst)) {
         for (int y = 0; y < src.height; ++y) std::copy_n(in[0].row(y), src.width, out[0].row(y));
         copyPairsSwapped(pool, in[1].as<ChromaPair>(), out[1].as<ChromaPair>());
+        return TOV_OK;
+    }
+    if (!pool && src.format == TOV_NV21) {
+        convertAlone(in[0], in[1].as<ChromaPair>(), out[0].as<Bgr>());
+        return TOV_OK;
+    }
+    if (!pool && dst.format == TOV_NV21) {
+        tov::convertBgrToNv21Q14(nullptr, in[0].as<Bgr>(), out[0], out[1].as<ChromaPair>());
         return TOV_OK;
     }
     auto conversion = tov::planConversion(src, src.format, dst, dst.format, 255);

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "api/portrait_light/bitmap.h"
 #include "support/pools.h"
 #include "tovalin/toolkit/bitmap.h"
@@ -38,20 +41,61 @@ TEST(BitmapConvert, EveryPairThereAndBack) {
             }
         }
     }
-    // The picture library's arithmetic, with threads and without.
-    Bitmap expected(TOV_NV21, 22, 14), threaded(TOV_NV21, 22, 14), alone(TOV_NV21, 22, 14);
+    // With threads, the picture library's arithmetic.
+    Bitmap expected(TOV_NV21, 22, 14), threaded(TOV_NV21, 22, 14);
     ASSERT_EQ(qcvColorCvt(&colour, &expected, 255), 0);
     ASSERT_EQ(bitmapColorConvert_MT(nullptr, pool, &colour, &threaded), TOV_OK);
-    ASSERT_EQ(bitmapColorConvert_MT(nullptr, nullptr, &colour, &alone), TOV_OK);
     for (int y = 0; y < 14; ++y) {
-        for (int x = 0; x < 22; ++x) {
-            EXPECT_EQ(threaded.at(y % 2, x, y / 2), expected.at(y % 2, x, y / 2));
-            EXPECT_EQ(alone.at(y % 2, x, y / 2), expected.at(y % 2, x, y / 2));
-        }
+        for (int x = 0; x < 22; ++x) EXPECT_EQ(threaded.at(y % 2, x, y / 2), expected.at(y % 2, x, y / 2));
     }
     Bitmap map(TOV_GRAY8, 22, 14), larger(TOV_NV21, 22, 15);
     EXPECT_EQ(bitmapColorConvert_MT(nullptr, pool, &colour, &map), TOV_UNSUPPORTED);
     EXPECT_EQ(bitmapColorConvert_MT(nullptr, pool, &colour, &larger), TOV_INVALID);
+}
+
+/// Without a pool there are two formulas of its own, and the first one is coarser in whole eights of columns.
+TEST(BitmapConvert, CalculatesByItselfWithoutAPool) {
+    constexpr int kWidth = 23, kHeight = 7;
+    Bitmap yuv(TOV_NV21, kWidth, kHeight), colour(TOV_BGR888, kWidth, kHeight);
+    std::mt19937 random(4);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) yuv.at(0, x, y) = static_cast<uint8_t>(random());
+        for (int x = 0; x + 1 < kWidth; ++x) yuv.at(1, x, y / 2) = static_cast<uint8_t>(random());
+    }
+    ASSERT_EQ(bitmapColorConvert_MT(nullptr, nullptr, &yuv, &colour), TOV_OK);
+    for (int y = 0; y < 6; ++y) {
+        for (int x = 0; x < 22; ++x) {
+            const int l = yuv.at(0, x, y), v = yuv.at(1, x & ~1, y / 2) - 128,
+                      u = yuv.at(1, x | 1, y / 2) - 128;
+            const int coarse[] = {(256 * l + 454 * u) >> 8, (256 * l - 88 * u - 183 * v) >> 8,
+                                  (256 * l + 359 * v) >> 8};
+            const int fine[] = {(16384 * l + 29049 * u + 8192) >> 14,
+                                (16384 * l - 5636 * u - 11698 * v + 8192) >> 14,
+                                (16384 * l + 22987 * v + 8192) >> 14};
+            for (int i = 0; i < 3; ++i)
+                ASSERT_EQ(colour.at(0, 3 * x + i, y), std::clamp((x < 16 ? coarse : fine)[i], 0, 255))
+                    << x << ", " << y << ", " << i;
+        }
+    }
+
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < 3 * kWidth; ++x) colour.at(0, x, y) = static_cast<uint8_t>(random());
+    ASSERT_EQ(bitmapColorConvert_MT(nullptr, nullptr, &colour, &yuv), TOV_OK);
+    for (int y = 0; y < 6; y += 2) {
+        for (int x = 0; x < 22; x += 2) {
+            int v = 512, u = 512;
+            for (int i = 0; i < 4; ++i) {
+                const int px = x + i % 2, py = y + i / 2;
+                const auto at = [&](int c) { return int{colour.at(0, 3 * px + c, py)}; };
+                const int l = (9617 * at(1) + 4899 * at(2) + 1868 * at(0) + 8192) >> 14;
+                ASSERT_EQ(yuv.at(0, px, py), l);
+                v += (11682 * (at(2) - l) + 8192) >> 14;
+                u += (9241 * (at(0) - l) + 8192) >> 14;
+            }
+            ASSERT_EQ(yuv.at(1, x, y / 2), std::clamp(v >> 2, 0, 255));
+            ASSERT_EQ(yuv.at(1, x + 1, y / 2), std::clamp(u >> 2, 0, 255));
+        }
+    }
 }
 
 TEST(BitmapConvert, ResizesEveryFormat) {
