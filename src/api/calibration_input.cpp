@@ -4,14 +4,15 @@
 #include <cstring>
 
 #include "api/dumps.h"
+#include "api/refusal.h"
 #include "base/numeric.h"
 #include "engine/calibration.h"
-#include "engine/context/log.h"
 #include "tovalin/calibration.h"
 
 namespace {
 
 using Handle = _tag_TOV_ZVKP_Handle;
+constexpr char kRequest[] = "Calibration";
 constexpr int32_t kContainer = 2048, kPairContainer = 4112;
 
 /// The 24 values of one pair; the record's other six, which describe distortions that aren't round, stay.
@@ -102,15 +103,16 @@ tov::Status tov::describeCameras(Handle& h, const __tag_PXFR_OFFSCREEN& main,
 
 int32_t TOV_ZVKP_SetCaliTransParam(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                    const __tag_PXFR_OFFSCREEN* aux) {
-    if (!handle || !main || !aux || main->width < 1 || main->height < 1 || aux->width < 1 || aux->height < 1)
-        return TOV_INVALID;
+    if (!handle || !main || !aux) return tov::refuseNull(kRequest);
+    if (main->width < 1 || main->height < 1 || aux->width < 1 || aux->height < 1)
+        return tov::refuse(TOV_INVALID, "a frame is empty", kRequest);
     const tov::Status status = tov::describeCameras(*handle, *main, *aux);
-    logOutcome(*handle->engine, "Calibration", status);
+    logOutcome(*handle->engine, kRequest, status);
     return code(status);
 }
 
 int32_t TOV_ZVKP_SetCameraImageInfo(Handle* handle, const _tagTOV_REFOCUSCAMERAIMAGE_PARAM* info) {
-    if (!handle || !info) return TOV_INVALID;
+    if (!handle || !info) return tov::refuseNull();
     handle->camera = *info;
     return TOV_OK;
 }
@@ -127,14 +129,15 @@ int32_t TOV_ZVKP_SetCaliData(Handle* handle, const _tagTOV_ZV_CALDATA* calibrati
 }
 
 int32_t TOV_ZVKP_SetCaliData_Inter(Handle* handle, const _tagTOV_ZV_CALDATA* calibration, int32_t type) {
-    if (!handle || !calibration || !calibration->data || calibration->size < 1) return TOV_INVALID;
+    if (!handle || !calibration || !calibration->data) return tov::refuseNull(kRequest);
+    if (calibration->size < 1) return tov::refuse(TOV_INVALID, "it has no bytes", kRequest);
     if (!tov::IQUtils_Base::DecodeCalibrationData(*calibration, type, handle->calibration))
-        tov::logFailure("Calibration", TOV_OK, "these data can't be decoded and change nothing");
+        tov::logFailure(kRequest, TOV_OK, "these data can't be decoded and change nothing");
     return TOV_OK;
 }
 
 int32_t TOV_ZVKP_SetDistortionCoef(Handle* handle, const float* mainTable, const float* auxTable) {
-    if (!handle || !mainTable || !auxTable) return TOV_INVALID;
+    if (!handle || !mainTable || !auxTable) return tov::refuseNull();
     tov::DistortionTables& tables = handle->distortion;
     std::copy_n(mainTable, 11, tables.percent[0].begin());
     std::copy_n(auxTable, 11, tables.percent[1].begin());
@@ -144,7 +147,7 @@ int32_t TOV_ZVKP_SetDistortionCoef(Handle* handle, const float* mainTable, const
 
 int32_t TOV_ZVKP_GetImageSizeInCalibration(Handle* handle, int32_t* mainWidth, int32_t* mainHeight,
                                            int32_t* auxWidth, int32_t* auxHeight) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     const auto put = [&](int32_t* to, int from) {
         if (to) *to = tov::truncSat<int32_t>(handle->calibration.v[from]);
     };

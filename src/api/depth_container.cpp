@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "api/handle.h"
+#include "api/refusal.h"
 #include "base/file.h"
-#include "engine/context/log.h"
 
 namespace tov {
 namespace {
@@ -104,8 +104,14 @@ void describeDepth(const DisparityBlob& blob, __tag_PXFR_OFFSCREEN& image) {
 
 using Handle = _tag_TOV_ZVKP_Handle;
 
+namespace {
+
+constexpr char kRequest[] = "Stored depth", kDamaged[] = "the depth is damaged";
+
+}  // namespace
+
 int32_t TOV_ZVKP_GetDisparityDataSize(Handle* handle, uint32_t* size) {
-    if (!handle || !size) return TOV_INVALID;
+    if (!handle || !size) return tov::refuseNull();
     const int32_t status = TOVZVK_GetDispMapSize(handle->engine, size);
     handle->blobSize = status == TOV_OK ? *size : 0;
     *size += static_cast<uint32_t>(tov::kContainerOverhead);
@@ -117,28 +123,26 @@ int32_t TOV_ZVKP_GetDisparityData(Handle* handle, uint8_t* data) {
 }
 
 int32_t TOV_ZVKP_GetDisparityData_Inter(Handle* handle, uint8_t* data) {
-    if (!handle || !data) return TOV_INVALID;
+    if (!handle || !data) return tov::refuseNull(kRequest);
     uint32_t size = 0;
     if (const int32_t status = TOVZVK_GetDispMapSize(handle->engine, &size)) return status;
-    if (size != handle->blobSize) {  // the host's memory is for another map
-        tov::logFailure("Stored depth", TOV_BAD_DISPARITY, "its size wasn't asked for since it was measured");
-        return TOV_BAD_DISPARITY;
-    }
+    if (size != handle->blobSize)  // the host's memory is for another map
+        return tov::refuse(TOV_BAD_DISPARITY, "its size wasn't asked for since it was measured", kRequest);
     const tov::Buf<uint8_t> blob = tov::Buf<uint8_t>::alloc(size);
-    if (!blob) return TOV_FAILED;
+    if (!blob) return tov::refuse(TOV_FAILED, tov::kNoMemory, kRequest);
     if (const int32_t status = TOVZVK_GetDisparityMap(handle->engine, blob.data())) return status;
     // Where field tools look for the last depth; other systems have no such folder.
     tov::writeFile("/sdcard/dm.data", blob.data(), size);
     const tov::Status status =
         tov::DepthmapEncoder::EncodeDepth(blob.data(), static_cast<int32_t>(size), data);
-    if (status != tov::Status::ok)
-        tov::logFailure("Stored depth", code(status), "there is none, or too little to store");
-    return code(status);
+    if (status == tov::Status::ok) return TOV_OK;
+    return tov::refuse(code(status), "there is none, or too little to store", kRequest);
 }
 
 int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,
                                 int64_t* owned) {
-    if (!data || size < 1 || !blob || !blobSize || !owned) return -1;
+    if (!data || !blob || !blobSize || !owned) return tov::refuse(-1, tov::kNullArgument);
+    if (size < 1) return tov::refuse(-1, "there are no data");
     *blob = const_cast<uint8_t*>(data);
     *blobSize = size;
     *owned = 0;
@@ -150,7 +154,7 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
     });
     if (status != tov::Status::ok) {
         std::free(memory);
-        return -1;
+        return tov::refuse(-1, status == tov::Status::noMemory ? tov::kNoMemory : kDamaged);
     }
     *blob = memory;
     *blobSize = unpacked;
@@ -159,17 +163,17 @@ int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blo
 }
 
 int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCREEN* image) {
-    if (!blob || !image) return -1;
+    if (!blob || !image) return tov::refuse(-1, tov::kNullArgument);
     const auto view = tov::DisparityBlob::parse(blob, size);
-    if (!view) return -1;
+    if (!view) return tov::refuse(-1, kDamaged);
     tov::describeDepth(*view, *image);
     return static_cast<int32_t>(view->depth.data - blob);
 }
 
 int32_t TOV_ZVKP_GetHeaderSize(const uint8_t* blob, int32_t* width, int32_t* height, int32_t* pitch) {
-    if (!blob || !width || !height || !pitch) return -1;
+    if (!blob || !width || !height || !pitch) return tov::refuse(-1, tov::kNullArgument);
     const auto view = tov::DisparityBlob::parseWhole(blob);
-    if (!view) return -1;
+    if (!view) return tov::refuse(-1, kDamaged);
     *width = view->depth.width;
     *height = view->depth.height;
     *pitch = static_cast<int32_t>(view->depth.pitch);

@@ -6,8 +6,8 @@
 #include "api/calibration_input.h"
 #include "api/dumps.h"
 #include "api/handle.h"
+#include "api/refusal.h"
 #include "base/people.h"
-#include "engine/context/log.h"
 #include "engine/depth_request.h"
 
 namespace {
@@ -48,11 +48,9 @@ void dump(const Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
 
 constexpr char kRequest[] = "Depth request";
 
-bool isEmpty(const __tag_PXFR_OFFSCREEN* frame) { return !frame || frame->width < 1 || frame->height < 1; }
-
-/// Ends a request that doesn't reach the engine as the engine ends its own.
-int32_t refuse(TovZvkContext& engine, const __tag_PXFR_OFFSCREEN* main, Status status) {
-    tov::keepFlatDepth(engine, main);
+/// Ends a request for another picture that doesn't reach the engine as the engine ends its own.
+int32_t giveUp(TovZvkContext& engine, const __tag_PXFR_OFFSCREEN& main, Status status) {
+    tov::keepFlatDepth(engine, &main);
     logOutcome(engine, kRequest, status);
     return code(status);
 }
@@ -63,7 +61,7 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     h.dumpTimestamp = tov::millisecondsNow();
     const Status described = tov::describeCameras(h, main, aux);
     if (described != Status::ok)
-        return refuse(*h.engine, &main, described == Status::noMemory ? described : Status::failed);
+        return giveUp(*h.engine, main, described == Status::noMemory ? described : Status::failed);
     dropStrayFaces(metadata.faces, main);
     DisparityInputInfo info;
     TOVZVK_GetDefaultParam(&info);
@@ -99,8 +97,7 @@ void tov::Bodydetection_Imp::DoDetectio(const __tag_PXFR_OFFSCREEN& image, int32
 
 int32_t TOV_ZVKP_CalcDisparityData(Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                    const __tag_PXFR_OFFSCREEN* aux, const _tag_TOV_ZVKP_METADATA* given) {
-    if (!handle || !given)
-        return TOV_ZVKP_CalcDisparityData_Inter(handle, main, aux, nullptr, nullptr, 0, nullptr);
+    if (!handle || !main || !aux || !given) return tov::refuseNull(kRequest);
     _tag_TOV_ZVK_METADATA_INTER metadata{};
     metadata.faces.count = std::clamp(given->faceCount, 0, 16);
     if (given->faces) std::copy_n(given->faces, metadata.faces.count, metadata.faces.rects);
@@ -113,25 +110,24 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
                                          const __tag_PXFR_OFFSCREEN* aux, const Zorvane_Param_Image* params,
                                          _tag_TOV_ZVK_METADATA_INTER* metadata, int32_t dumps,
                                          const char* folder) {
-    if (!handle) return TOV_INVALID;
+    if (!handle || !main || !aux || !params || !metadata) return tov::refuseNull(kRequest);
     TovZvkContext& engine = *handle->engine;
-    if (engine.mode != 1) {  // its depth is the host's
-        tov::logFailure(kRequest, TOV_INVALID, "a handle of this mode only refocuses");
-        return TOV_INVALID;
-    }
-    if (isEmpty(main) || isEmpty(aux) || !params || !metadata)
-        return refuse(engine, main, because(engine, Status::invalid, "a frame or an argument is missing"));
+    if (engine.mode != 1)  // its depth is the host's
+        return tov::refuse(TOV_INVALID, "a handle of this mode only refocuses", kRequest);
+    tov::Plane<uint8_t> luma[4];  // of the auxiliary frame, whose chroma isn't needed
+    if (!tov::isWhole(*main) || planesAs(TOV_GRAY8, *aux, luma) != Status::ok)
+        return giveUp(engine, *main, because(engine, Status::invalid, "a frame lacks pixels"));
     return measure(*handle, *main, *aux, *params, *metadata, dumps == 1 ? folder : nullptr);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     if (quarters < 4) handle->params.cameraRoll = static_cast<int32_t>(quarters) * 90;
     return TOV_OK;
 }
 
 int32_t TOV_ZVKP_SetImageDegree(Handle* handle, int32_t degree) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     handle->imageDegree = degree;
     return TOV_OK;
 }

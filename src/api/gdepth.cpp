@@ -6,8 +6,8 @@
 
 #include "api/dump_files.h"
 #include "api/refocus.h"
+#include "api/refusal.h"
 #include "base/file.h"
-#include "engine/context/log.h"
 #include "imgproc/image/layout.h"
 
 namespace {
@@ -23,37 +23,44 @@ struct GDepthHeader {
     int32_t length = 0;
     int32_t unused[6] = {};
 };
+constexpr char kRequest[] = "Picture";
 constexpr int32_t kHeaderBytes = sizeof(GDepthHeader), kLeastBlock = 512;
 static_assert(kHeaderBytes == 36);
 
-int32_t fill(Handle& h, Record& record, int32_t length) {
+/// False without memory for the header.
+bool fill(Handle& h, Record& record, int32_t length) {
     const int32_t size = std::max(kLeastBlock, kHeaderBytes + length);
     if (h.gdepthHeader.size() < size) h.gdepthHeader = Buf<uint8_t>::zeroed(size);
-    if (!h.gdepthHeader) return TOV_NO_MEMORY;
+    if (!h.gdepthHeader) return false;
     GDepthHeader header;
     header.length = length;
     std::memcpy(h.gdepthHeader.data(), &header, kHeaderBytes);
     std::copy_n(h.gdepthBlob.data(), length, h.gdepthHeader.data() + kHeaderBytes);
     record.header = h.gdepthHeader.data();
     record.headerSize = size;
-    return TOV_OK;
+    return true;
 }
 
 /// Puts header and image together again.
-Status join(const Record& record, Buf<uint8_t>& blob) {
-    if (record.image.width == 0 || record.image.height == 0) return Status::failed;
+Status join(TovZvkContext& engine, const Record& record, Buf<uint8_t>& blob) {
+    if (record.image.width == 0 || record.image.height == 0)
+        return because(engine, Status::failed, "the record's image is empty");
     tov::Plane<uint8_t> planes[4];
-    if (planesAs(TOV_GRAY8, record.image, planes) != Status::ok) return Status::invalid;
+    if (planesAs(TOV_GRAY8, record.image, planes) != Status::ok)
+        return because(engine, Status::invalid, "the record's image isn't whole");
     const tov::Plane<const uint8_t> image = planes[0];
     GDepthHeader header;
-    if (record.headerSize < kHeaderBytes) return Status::badDisparity;
+    const auto damaged = [&] {
+        return because(engine, Status::badDisparity, "the record's header is damaged");
+    };
+    if (record.headerSize < kHeaderBytes) return damaged();
     std::memcpy(&header, record.header, kHeaderBytes);
     const int64_t pixels = image.pitch * image.height, size = header.length + pixels;
     constexpr int32_t kSizes = 16;  // of the depth plane, behind the marker
     if (header.length < kSizes || header.length > record.headerSize - kHeaderBytes || size > INT32_MAX)
-        return Status::badDisparity;
+        return damaged();
     blob = Buf<uint8_t>::alloc(size);
-    if (!blob) return Status::failed;
+    if (!blob) return because(engine, Status::failed, tov::kNoMemory);
     std::copy_n(record.header + kHeaderBytes, header.length, blob.data());
     uint8_t* const depth = blob.data() + header.length;
     std::fill_n(depth, pixels, uint8_t{0});
@@ -82,24 +89,25 @@ void dump(const Handle& h, const Record& record, const char* folder) {
 }  // namespace
 
 int32_t TOV_ZVKP_GetGDepthData(Handle* handle, Record* record) {
-    if (!handle || !record) return TOV_INVALID;
+    if (!handle || !record) return tov::refuseNull();
     Handle& h = *handle;
     uint32_t size = 0;
     if (const int32_t status = TOVZVK_GetDispMapSize(h.engine, &size)) return status;
     h.gdepthBlob = {};
     h.gdepthBlob = Buf<uint8_t>::alloc(size);
-    if (!h.gdepthBlob) return TOV_NO_MEMORY;
+    if (!h.gdepthBlob) return tov::refuse(TOV_NO_MEMORY, tov::kNoMemory);
     if (const int32_t status = TOVZVK_GetDisparityMap(h.engine, h.gdepthBlob.data())) return status;
     const auto blob = tov::DisparityBlob::parse(h.gdepthBlob.data(), size);
     if (!blob) return TOV_BAD_DISPARITY;
     tov::describeDepth(*blob, record->image);
-    return fill(h, *record, static_cast<int32_t>(blob->depth.data - h.gdepthBlob.data()));
+    const auto length = static_cast<int32_t>(blob->depth.data - h.gdepthBlob.data());
+    return fill(h, *record, length) ? TOV_OK : tov::refuse(TOV_NO_MEMORY, tov::kNoMemory);
 }
 
 int32_t TOV_ZVKP_ProcessWithGDepth(Handle* handle, const __tag_PXFR_OFFSCREEN* source, const Record* record,
                                    const _tag_TOV_ZVKP_REFOCUS_PARAM* request, const _tag_TOV_ZVKP_METADATA*,
                                    const __tag_PXFR_OFFSCREEN* destination) {
-    if (!handle || !request) return TOV_INVALID;
+    if (!handle || !request) return tov::refuseNull(kRequest);
     tov::HostRequest host(*handle, *request);
     return TOV_ZVKP_ProcessWithGDepth_Inter(handle, source, record, &host.params, &host.metadata, destination,
                                             0, nullptr);
@@ -111,10 +119,10 @@ int32_t TOV_ZVKP_ProcessWithGDepth_Inter(Handle* handle, const __tag_PXFR_OFFSCR
                                          const __tag_PXFR_OFFSCREEN* destination, int32_t dumps,
                                          const char* folder) {
     if (!handle || !source || !record || !record->header || !params || !metadata || !destination)
-        return TOV_INVALID;
+        return tov::refuseNull(kRequest);
     Buf<uint8_t> blob;
-    if (const Status status = join(*record, blob); status != Status::ok) {
-        tov::logFailure("Picture", code(status), "the record's image is empty, or its header damaged");
+    if (const Status status = join(*handle->engine, *record, blob); status != Status::ok) {
+        logOutcome(*handle->engine, kRequest, status);
         return code(status);
     }
     if (dumps != 0 && folder) dump(*handle, *record, folder);

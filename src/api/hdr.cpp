@@ -4,8 +4,8 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
+#include "api/refusal.h"
 #include "base/work_block.h"
-#include "engine/context/log.h"
 #include "hdr/hdr_engine.h"
 #include "tovalin/toolkit/hdr_engine.h"
 
@@ -26,6 +26,7 @@ namespace {
 using Image = __tag_PXFR_OFFSCREEN;
 using Faces = _tag_TOV_HDR_FACEINFO;
 
+constexpr char kRequest[] = "HDR request";
 constexpr _tag_TOV_ZVKP_HDR_PARAM kDefaults = {20, -10, 0, 30};
 
 std::atomic<bool> engineSeen{false};
@@ -59,12 +60,26 @@ Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
     return taken;
 }
 
-const char* reasonOf(int32_t status) {
+/// What the engine can't use.
+const char* wrongArgument(const Image* frames, int32_t count, const Image& output) {
+    if (count != 2) return "two frames are needed";
+    const Image &a = frames[0], &b = frames[1];
+    if (a.format != b.format || a.width != b.width || a.height != b.height)
+        return "the frames differ in size or format";
+    if (output.format != a.format) return "the output has another format than the frames";
+    if (std::min({a.width, a.height, output.width, output.height}) < 16)
+        return "frames and output need at least 16 x 16 pixels";
+    if (!tov::isWhole(a) || !tov::isWhole(b) || !tov::isWhole(output)) return "an image lacks pixels";
+    return "there is no such mode";
+}
+
+const char* reasonOf(int32_t status, const Image* frames, int32_t count, const Image& output) {
     switch (status) {
         case TOV_INVALID:
-            return "two frames are needed, alike in size and format, and an output of their format";
+        case TOV_UNSUPPORTED:
+            return wrongArgument(frames, count, output);
         case TOV_NO_MEMORY:
-            return "out of memory";
+            return tov::kNoMemory;
         case tov::kHdrBadFormat:
             return "frames have to be TOV_NV12 or TOV_NV21";
         default:
@@ -78,28 +93,29 @@ int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, cons
     int32_t status = KHDR_SetFaceInfo(hdr.engine, &faces);
     if (status == TOV_OK)
         status = KHDR_Run(hdr.memory.source(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
-    if (status != TOV_OK) tov::logFailure("HDR request", status, reasonOf(status));
-    return status;
+    return status == TOV_OK ? status
+                            : tov::refuse(status, reasonOf(status, frames, count, *output), kRequest);
 }
 
 }  // namespace
 
 int32_t TOV_HDR_Init(TovHdr** out, int32_t cameraType) {
-    if (!out) return TOV_INVALID;
+    if (!out) return tov::refuseNull();
     *out = new (std::nothrow) TovHdr;
-    if (!*out) return TOV_NO_MEMORY;
+    if (!*out) return tov::refuse(TOV_NO_MEMORY, tov::kNoMemory);
     TovHdr& hdr = **out;
     hdr.cameraType = cameraType == 0x100 ? cameraType : 0;
     const int32_t status = hdr.memory ? KHDR_EXP_Init(hdr.memory.source(), &hdr.engine) : TOV_NO_MEMORY;
-    if (status != TOV_OK)
+    if (status != TOV_OK) {
         TOV_HDR_Uninit(out);
-    else
-        engineSeen = true;
-    return status;
+        return tov::refuse(status, tov::kNoMemory);
+    }
+    engineSeen = true;
+    return TOV_OK;
 }
 
 int32_t TOV_HDR_Uninit(TovHdr** out) {
-    if (!out || !*out) return TOV_INVALID;
+    if (!out || !*out) return tov::refuseNull();
     const TovHdr& hdr = **out;
     const int32_t status = hdr.engine ? KHDR_EXP_Uninit(hdr.memory.source(), hdr.engine) : TOV_FAILED;
     delete *out;
@@ -117,14 +133,14 @@ const TovZvkpVersion* TOV_HDR_GetVersion_Inter() {
 }
 
 int32_t TOV_HDR_GetDefaultParam(TovHdr* hdr, _tag_TOV_ZVKP_HDR_PARAM* param) {
-    if (!hdr || !param) return TOV_INVALID;
+    if (!hdr || !param) return tov::refuseNull();
     *param = kDefaults;
     return TOV_OK;
 }
 
 int32_t TOV_HDR_GetDefaultParam_Inter(TovHdr* hdr, __tag_KHDR_Param* param, int64_t* performance,
                                       int64_t* ghostLevel) {
-    if (!hdr || !param || !performance || !ghostLevel) return TOV_INVALID;
+    if (!hdr || !param || !performance || !ghostLevel) return tov::refuseNull();
     *param = engineParams(*hdr, kDefaults);
     *performance = 2;
     *ghostLevel = 6;
@@ -133,14 +149,14 @@ int32_t TOV_HDR_GetDefaultParam_Inter(TovHdr* hdr, __tag_KHDR_Param* param, int6
 
 int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param, const Faces* faces,
                         const Image* frames, int32_t frameCount, Image* output) {
-    if (!hdr || !param || !frames || !output) return TOV_INVALID;
+    if (!hdr || !param || !frames || !output) return tov::refuseNull(kRequest);
     return run(*hdr, engineParams(*hdr, *param), faces, frames, frameCount, output);
 }
 
 int32_t TOV_HDR_Process_Inter(TovHdr* hdr, const __tag_KHDR_Param* param, const Faces* faces,
                               const Image* frames, int32_t frameCount, Image* output, int64_t performance,
                               int64_t ghostLevel, int32_t dump, const char* folder) {
-    if (!hdr || !param || !frames || !output) return TOV_INVALID;
+    if (!hdr || !param || !frames || !output) return tov::refuseNull(kRequest);
     const bool dumps = dump == 1 && folder;
     const tov::IQUtils_HDR::DumpTarget target{folder, hdr->dumpTimestamp, hdr->dumpIndex};
     if (dumps) tov::IQUtils_HDR::DumpFrames(frames, frameCount, target);
@@ -153,21 +169,21 @@ int32_t TOV_HDR_Process_Inter(TovHdr* hdr, const __tag_KHDR_Param* param, const 
 }
 
 int32_t TOV_HDR_GetCropRect(TovHdr* hdr, __tag_rect* crop) {
-    if (!hdr || !crop) return TOV_INVALID;
+    if (!hdr || !crop) return tov::refuseNull();
     *crop = {};
     return KHDR_GetCropRect(hdr->engine, crop);
 }
 
 int32_t TOV_HDR_SetPortraitImg(TovHdr* hdr, const Image* image) {
-    return hdr && image ? KHDR_SetPortraitImg(hdr->engine, image) : TOV_INVALID;
+    return hdr && image ? KHDR_SetPortraitImg(hdr->engine, image) : tov::refuseNull();
 }
 
 int32_t TOV_HDR_SetDepthMap(TovHdr* hdr, const Image* image) {
-    return hdr && image ? KHDR_SetDepthMap(hdr->engine, image) : TOV_INVALID;
+    return hdr && image ? KHDR_SetDepthMap(hdr->engine, image) : tov::refuseNull();
 }
 
 int32_t TOV_HDR_SetDumpInfo(TovHdr* hdr, int64_t timestamp, uint32_t firstIndex) {
-    if (!hdr) return TOV_INVALID;
+    if (!hdr) return tov::refuseNull();
     hdr->dumpTimestamp = timestamp;
     hdr->dumpIndex = static_cast<int32_t>(firstIndex);
     return TOV_OK;

@@ -3,12 +3,14 @@
 
 #include "api/depth_container.h"
 #include "api/handle.h"
-#include "engine/context/log.h"
+#include "api/refusal.h"
 
 namespace {
 
 using Handle = _tag_TOV_ZVKP_Handle;
 using Image = __tag_PXFR_OFFSCREEN;
+
+constexpr char kRequest[] = "HDR request";
 
 }  // namespace
 
@@ -19,7 +21,8 @@ void tov::UnInitHDR(Handle& h) {
 }
 
 int32_t TOV_ZVKP_GetDefaultParam_HDR(Handle* handle, _tag_TOV_ZVKP_HDR_PARAM* param) {
-    if (!handle || tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
+    if (!handle || !param) return tov::refuseNull();
+    if (tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
     return TOV_HDR_GetDefaultParam(handle->hdr, param);
 }
 
@@ -32,20 +35,20 @@ int32_t TOV_ZVKP_HDRProcess(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINFO* fra
 int32_t TOV_ZVKP_HDRProcess_Inter(Handle* handle, const _tag_TOV_ZVKP_EHINPUTINFO* given, const uint8_t* data,
                                   int32_t size, const _tag_TOV_ZVKP_HDR_PARAM* param,
                                   const _tag_TOV_ZVK_FACE_PARAM* faces, Image* output, __tag_rect* crop) {
-    if (!handle || !given || !data || size < 1 || !param || !output) return TOV_INVALID;
+    if (!handle || !given || !data || !param || !output) return tov::refuseNull(kRequest);
+    if (size < 1) return tov::refuse(TOV_INVALID, "the stored depth is empty", kRequest);
     Image frames[std::size(_tag_TOV_ZVKP_EHINPUTINFO{}.frames)];
-    if (given->count < 0 || given->count > std::ssize(frames)) return TOV_INVALID;
+    if (given->count < 0 || given->count > std::ssize(frames))
+        return tov::refuse(TOV_INVALID, "two frames are needed", kRequest);
     for (int64_t i = 0; i < given->count; ++i) {
-        if (!given->frames[i]) return TOV_INVALID;
+        if (!given->frames[i]) return tov::refuseNull(kRequest);
         frames[i] = *given->frames[i];
     }
     if (tov::InitHDR(*handle) != TOV_OK) return TOV_INVALID;
 
     tov::StoredDepth depth;
-    if (const auto status = depth.open(data, size); status != tov::Status::ok) {
-        tov::logFailure("HDR request", code(status), "the stored depth can't be unpacked");
-        return code(status);
-    }
+    if (const auto status = depth.open(data, size); status != tov::Status::ok)
+        return tov::refuse(code(status), "the stored depth can't be unpacked", kRequest);
     Image depthImage{};
     if (const auto blob = tov::DisparityBlob::parse(depth.data(), depth.size()))
         tov::describeDepth(*blob, depthImage);

@@ -4,6 +4,7 @@
 
 #include "api/calibration_input.h"
 #include "api/handle.h"
+#include "api/refusal.h"
 #include "base/file.h"
 
 namespace {
@@ -56,7 +57,7 @@ const TovZvkpVersion* TOV_ZVKP_GetVersion() {
 }
 
 int32_t TOV_ZVKP_GetDefaultParam(_tag_TOV_ZVKP_PARAM* param) {
-    if (!param) return TOV_INVALID;
+    if (!param) return tov::refuseNull();
     *param = {};
     return TOV_OK;
 }
@@ -72,13 +73,13 @@ int32_t TOV_ZVKP_Init(Handle** handle, int32_t mode) {
 }
 
 int32_t TOV_ZVKP_Init_Inter(Handle** handle, int32_t mode, const Tuning* tuning) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     *handle = new (std::nothrow) Handle;
-    if (!*handle) return TOV_NO_MEMORY;
+    if (!*handle) return tov::refuse(TOV_NO_MEMORY, tov::kNoMemory);
     Handle& h = **handle;
     if (const int32_t status = createEngines(h, mode)) {
         TOV_ZVKP_Uninit(handle);
-        return status;
+        return tov::refuse(status, status == TOV_INVALID ? "modes are 1, 2 and 17" : tov::kNoMemory);
     }
     h.created = tov::millisecondsNow();
     if (tuning) {
@@ -105,12 +106,12 @@ int32_t TOV_ZVKP_Uninit_Inter(Handle** handle) {
 }
 
 int32_t TOV_ZVKP_Reset(Handle* handle) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     return TOVZVK_Reset(handle->engine);
 }
 
 int32_t TOV_ZVKP_SetDumpInfo(Handle* handle, int64_t timestamp, int32_t) {
-    if (!handle) return TOV_INVALID;
+    if (!handle) return tov::refuseNull();
     handle->dumpTimestamp = timestamp;
     return TOV_OK;
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "api/dumps.h"
-#include "engine/context/log.h"
+#include "api/refusal.h"
 #include "engine/refocus.h"
 #include "imgproc/image/image.h"
 #include "imgproc/image/layout.h"
@@ -18,6 +18,8 @@ using Image = __tag_PXFR_OFFSCREEN;
 using Params = Zorvane_Param_Image;
 using Metadata = _tag_TOV_ZVK_METADATA_INTER;
 using Request = tov::PictureRequest;
+
+constexpr char kRequest[] = "Picture";
 
 void setNoise(TovZvkContext* engine, const Params& p) {
     const int32_t mode = p.addNoise ? p.nAddNoiseMode : 0;
@@ -77,10 +79,6 @@ Status choosePart(Handle& h, const Image& source, const Image& destination, __ta
         return because(engine, Status::unsupported,
                        "formats %#x and %#x, where cropping and scaling need TOV_NV12 or TOV_NV21 for both",
                        source.format, destination.format);
-    tov::Plane<uint8_t> planes[4];
-    if (tov::planesOf(destination, planes) != Status::ok)
-        return because(engine, Status::invalid, "a destination of %d x %d without room for them",
-                       destination.width, destination.height);
     part = {0, 0, source.width, source.height};
     if (!isEmpty(h.crop)) {
         if (h.crop.left < 0 || h.crop.top < 0 || h.crop.right >= source.width ||
@@ -118,6 +116,14 @@ Status renderScaled(Handle& h, const Request& request, const Image& destination)
     return status;
 }
 
+Status renderAnySize(Handle& h, const Request& request, const Image& destination) {
+    const Image& source = request.source;
+    if (!tov::isWhole(source) || !tov::isWhole(destination))
+        return because(*h.engine, Status::invalid, "the source or the destination lacks pixels");
+    const bool sameSize = source.width == destination.width && source.height == destination.height;
+    return (sameSize && isEmpty(h.crop) ? render : renderScaled)(h, request, destination);
+}
+
 void dumpInput(const Handle& h, const Request& request, const char* folder) {
     tov::IQUtils_Image::DumpRefocusInputData(&request.source, &request.metadata, request.depth.data(),
                                              request.depth.size(), request.params, {folder, h.dumpTimestamp});
@@ -144,9 +150,7 @@ Status openDepth(Handle& h, const uint8_t* data, int32_t size, StoredDepth& dept
 Status DoRefocus(Handle& h, const Request& request, const Image& destination, int32_t dumps,
                  const char* folder) {
     if (dumps == 1 && folder) dumpInput(h, request, folder);
-    const bool sameSize =
-        request.source.width == destination.width && request.source.height == destination.height;
-    const Status status = (sameSize && isEmpty(h.crop) ? render : renderScaled)(h, request, destination);
+    const Status status = renderAnySize(h, request, destination);
     h.crop = {};
     if (dumps != 0 && folder) dumpResult(h, request, destination, folder);
     return status;
@@ -171,7 +175,7 @@ void tov::SetRefocusParams(TovZvkContext* engine, const Params& p) {
 
 int32_t TOV_ZVKP_Process(Handle* handle, const uint8_t* depth, int32_t depthSize, const Image* source,
                          const _tag_TOV_ZVKP_REFOCUS_PARAM* request, const Image* destination) {
-    if (!handle || !request) return TOV_INVALID;
+    if (!handle || !request) return tov::refuseNull(kRequest);
     tov::HostRequest host(*handle, *request);
     return TOV_ZVKP_Process_Inter(handle, source, depth, depthSize, &host.params, &host.metadata, destination,
                                   0, nullptr);
@@ -180,7 +184,8 @@ int32_t TOV_ZVKP_Process(Handle* handle, const uint8_t* depth, int32_t depthSize
 int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_t* data, int32_t size,
                                const Params* params, Metadata* metadata, const Image* destination,
                                int32_t dumps, const char* folder) {
-    if (!handle || !source || !data || size == 0 || !params || !metadata || !destination) return TOV_INVALID;
+    if (!handle || !source || !data || !params || !metadata || !destination) return tov::refuseNull(kRequest);
+    if (size == 0) return tov::refuse(TOV_INVALID, "the stored depth is empty", kRequest);
     Handle& h = *handle;
     StoredDepth depth;
     Status status = openDepth(h, data, size, depth);
@@ -189,12 +194,12 @@ int32_t TOV_ZVKP_Process_Inter(Handle* handle, const Image* source, const uint8_
         tov::SetRefocusParams(h.engine, *params);
         status = DoRefocus(h, request, *destination, dumps, folder);
     }
-    logOutcome(*h.engine, "Picture", status);
+    logOutcome(*h.engine, kRequest, status);
     return code(status);
 }
 
 int32_t TOV_ZVKP_SetCropRect(Handle* handle, const __tag_rect* rect) {
-    if (!handle || !rect) return TOV_INVALID;
+    if (!handle || !rect) return tov::refuseNull();
     handle->crop = *rect;
     return TOV_OK;
 }

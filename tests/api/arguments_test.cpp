@@ -1,5 +1,6 @@
 #include <vector>
 
+#include "support/captured_log.h"
 #include "support/refuses_null.h"
 #include "tovalin/calibration.h"
 #include "tovalin/hdr.h"
@@ -8,6 +9,18 @@
 namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
+
+template <class... A>
+void reportsNull(int32_t status, const char* name, A... arguments) {
+    const tov::CapturedLog log;
+    const int refusals = tov::test::refusesNull(status, name, arguments...);
+    const std::string line = "status " + std::to_string(status) + ", an argument is null";
+    int lines = 0;
+    for (size_t at = 0; (at = log.text().find(line, at)) != std::string::npos; ++at) ++lines;
+    EXPECT_EQ(lines, refusals) << name << " says: " << log.text();
+}
+/// REFUSES_NULL, and every refusal has its line in the log.
+#define REPORTS_NULL(status, function, ...) reportsNull(status, #function, function, __VA_ARGS__)
 
 /// A handle and something valid of every kind.
 class Arguments : public testing::Test {
@@ -35,6 +48,7 @@ class Arguments : public testing::Test {
     Zorvane_Param_Image params{};
     _tag_TOV_ZVK_METADATA_INTER inner{};
     float table[11] = {};
+    _tag_TOV_ZVKP_PARAM reserved{};
     int32_t number = 0;
     uint32_t size = 0;
     int64_t wide = 0;
@@ -42,49 +56,50 @@ class Arguments : public testing::Test {
 
 TEST_F(Arguments, NullIsRefusedForDepthAndPictures) {
     const Image *const in = &image, *const out = &image;
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_Init, &handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_Reset, handle);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCameraImageInfo, handle, &sizes);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCameraImageInfo_Inter, handle, &sizes, 0, nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCaliData, handle, &calibration);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCaliData_Inter, handle, &calibration, 0);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetDistortionCoef, handle, table, table);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetImageSizeInCalibration, handle, nullptr, nullptr, nullptr, nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCaliTransParam, handle, in, in);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_CalcDisparityData, handle, in, in, &metadata);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_CalcDisparityData_Inter, handle, in, in, &params, &inner, 0, nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCameraRoll, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetImageDegree, handle, 90);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetDisparityDataSize, handle, &size);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetDisparityData, handle, data);
-    REFUSES_NULL(-1, TOV_ZVKP_DecodeDepthmap, data, 64, &data, &number, &wide);
-    REFUSES_NULL(-1, TOV_ZVKP_GetDepthmapPXFR, data, 64, &image);
-    REFUSES_NULL(-1, TOV_ZVKP_GetHeaderSize, data, &number, &number, &number);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_Process, handle, data, 64, in, &request, out);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_Process_Inter, handle, in, data, 64, &params, &inner, out, 0, nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetGDepthData, handle, &record);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_ProcessWithGDepth, handle, in, &record, &request, nullptr, out);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_ProcessWithGDepth_Inter, handle, in, &record, &params, &inner, out, 0,
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_Init, &handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetDefaultParam, &reserved);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_Reset, handle);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCameraImageInfo, handle, &sizes);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCameraImageInfo_Inter, handle, &sizes, 0, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCaliData, handle, &calibration);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCaliData_Inter, handle, &calibration, 0);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetDistortionCoef, handle, table, table);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetImageSizeInCalibration, handle, nullptr, nullptr, nullptr, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCaliTransParam, handle, in, in);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_CalcDisparityData, handle, in, in, &metadata);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_CalcDisparityData_Inter, handle, in, in, &params, &inner, 0, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCameraRoll, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetImageDegree, handle, 90);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetDisparityDataSize, handle, &size);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetDisparityData, handle, data);
+    REPORTS_NULL(-1, TOV_ZVKP_DecodeDepthmap, data, 64, &data, &number, &wide);
+    REPORTS_NULL(-1, TOV_ZVKP_GetDepthmapPXFR, data, 64, &image);
+    REPORTS_NULL(-1, TOV_ZVKP_GetHeaderSize, data, &number, &number, &number);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_Process, handle, data, 64, in, &request, out);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_Process_Inter, handle, in, data, 64, &params, &inner, out, 0, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetGDepthData, handle, &record);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_ProcessWithGDepth, handle, in, &record, &request, nullptr, out);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_ProcessWithGDepth_Inter, handle, in, &record, &params, &inner, out, 0,
                  nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetDepthMaskForNLX, handle, data, 64, in, &params, &inner, out);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetDumpInfo, handle, 1, 0);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetDepthMaskForNLX, handle, data, 64, in, &params, &inner, out);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetDumpInfo, handle, 1, 0);
 }
 
 TEST_F(Arguments, NullIsRefusedForEffects) {
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCropRect, handle, &rect);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCurrentISO, handle, 100);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetFilterMode, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetFilterIntensity, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetNoiseOnOff, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetNoiseLevel, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetShineParam, handle, 1, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehMask, handle, &image);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehDegree, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehMaskKey, handle, "sixteen letters!");
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetRefocusEffectMode, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetFullWeakBlur, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_SetCameraID, handle, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_Enhancement, handle, data, data, data, nullptr, 0);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCropRect, handle, &rect);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCurrentISO, handle, 100);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetFilterMode, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetFilterIntensity, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetNoiseOnOff, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetNoiseLevel, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetShineParam, handle, 1, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehMask, handle, &image);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehDegree, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetVyrBokehMaskKey, handle, "sixteen letters!");
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetRefocusEffectMode, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetFullWeakBlur, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_SetCameraID, handle, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_Enhancement, handle, data, data, data, nullptr, 0);
     EXPECT_EQ(TOV_ZVKP_SetEncodedVyrBokehMask(nullptr, data, 64), TOV_INVALID);
 }
 
@@ -93,18 +108,18 @@ TEST_F(Arguments, NullIsRefusedForHdr) {
     __tag_KHDR_Param all{};
     const Image frames[] = {image, image};
     const _tag_TOV_ZVKP_EHINPUTINFO pair{2, {&image, &image}};
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_Init, &hdr, 0);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_Uninit, &hdr);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_GetDefaultParam, hdr, &param);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_GetDefaultParam_Inter, hdr, &all, &wide, &wide);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_Process, hdr, &param, nullptr, frames, 2, &image);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_Process_Inter, hdr, &all, nullptr, frames, 2, &image, 0, 0, 0, nullptr);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_GetCropRect, hdr, &rect);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_SetPortraitImg, hdr, &image);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_SetDepthMap, hdr, &image);
-    REFUSES_NULL(TOV_INVALID, TOV_HDR_SetDumpInfo, hdr, 1, 1);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_GetDefaultParam_HDR, handle, &param);
-    REFUSES_NULL(TOV_INVALID, TOV_ZVKP_HDRProcess, handle, &pair, data, 64, &param, nullptr, &image, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_Init, &hdr, 0);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_Uninit, &hdr);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_GetDefaultParam, hdr, &param);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_GetDefaultParam_Inter, hdr, &all, &wide, &wide);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_Process, hdr, &param, nullptr, frames, 2, &image);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_Process_Inter, hdr, &all, nullptr, frames, 2, &image, 0, 0, 0, nullptr);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_GetCropRect, hdr, &rect);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_SetPortraitImg, hdr, &image);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_SetDepthMap, hdr, &image);
+    REPORTS_NULL(TOV_INVALID, TOV_HDR_SetDumpInfo, hdr, 1, 1);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_GetDefaultParam_HDR, handle, &param);
+    REPORTS_NULL(TOV_INVALID, TOV_ZVKP_HDRProcess, handle, &pair, data, 64, &param, nullptr, &image, nullptr);
 }
 
 TEST_F(Arguments, SizesThatCannotBeAreRefused) {

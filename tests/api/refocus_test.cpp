@@ -232,8 +232,15 @@ TEST(RefocusApi, RefusesWhatItCannotUse) {
     Image other = shot().aux.image;
     other.format = TOV_NV12;
     EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, &other, &metadata), TOV_INVALID);
-    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, nullptr, &metadata), TOV_INVALID);
     ASSERT_EQ(handle.measure(shot(), depth), 0);
+
+    // A call without a picture leaves the last one's depth alone.
+    std::vector<uint8_t> still;
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, nullptr, &metadata), TOV_INVALID);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, nullptr, &main, &metadata), TOV_INVALID);
+    EXPECT_EQ(TOV_ZVKP_CalcDisparityData(handle, &main, &main, nullptr), TOV_INVALID);
+    ASSERT_EQ(handle.fetch(still), 0);
+    EXPECT_TRUE(still == depth);
 
     Picture out;
     std::vector<uint8_t> cut(depth.begin(), depth.end() - 5000);

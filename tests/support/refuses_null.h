@@ -2,7 +2,7 @@
 //
 //     refusesNull(TOV_INVALID, "TOV_ZVKP_SetCaliData", TOV_ZVKP_SetCaliData, handle, &calibration);
 //
-// A pointer that is null already is one that may be.
+// A pointer that is null already is one that may be. Gives the number of the others.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 namespace tov::test {
 
 template <class... P, class... A>
-void refusesNull(int32_t status, const char* name, int32_t (*function)(P...), A... arguments) {
+int refusesNull(int32_t status, const char* name, int32_t (*function)(P...), A... arguments) {
     const std::tuple<P...> good{static_cast<P>(arguments)...};
     int pointers = 0;
     const auto withNull = [&]<size_t I>(std::integral_constant<size_t, I>) {
@@ -31,6 +31,7 @@ void refusesNull(int32_t status, const char* name, int32_t (*function)(P...), A.
     [&]<size_t... I>(std::index_sequence<I...>) { (withNull(std::integral_constant<size_t, I>{}), ...); }
     (std::index_sequence_for<P...>{});
     EXPECT_GT(pointers, 0) << name;
+    return pointers;
 }
 
 }  // namespace tov::test
