@@ -39,8 +39,8 @@ typedef struct _tag_TOV_ZVKP_HDR_PARAM {
 } _tag_TOV_ZVKP_HDR_PARAM;
 TOV_API int32_t TOV_HDR_GetDefaultParam(TovHdr* hdr, _tag_TOV_ZVKP_HDR_PARAM* param);
 
-/* Rectangles in pixels of the first frame, and where each head points: 1 up, 2 left, 3 right, 4 down. At most
- * ten are used; a single damaged one makes the run go without faces. */
+/* Rectangles in pixels of the first frame, and where each head points: 1 up, 2 left, 3 right, 4 down. Both
+ * are needed. At most ten are used; a single damaged one makes the run go without faces. */
 typedef struct _tag_TOV_HDR_FACEINFO {
     int32_t count;
     const __tag_rect* rects;

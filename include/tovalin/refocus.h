@@ -12,13 +12,14 @@
  *     TOV_ZVKP_Uninit(&handle);
  *
  * A handle belongs to one calling thread at a time; handles don't disturb each other. Functions return TOV_OK
- * or one of the codes in types.h; TOV_INVALID for null arguments. Why a request failed, or gave an unblurred
- * picture, stands in one line of Android's log, and goes to the hook that TOVZVK_SetPrintf of
- * toolkit/engine.h installs for the whole process.
+ * or one of the codes in types.h; TOV_INVALID for null arguments, which change nothing. Why a call was
+ * refused, a request failed, or gave an unblurred picture, stands in one line of Android's log, and goes to
+ * the hook that TOVZVK_SetPrintf of toolkit/engine.h installs for the whole process.
  *
  * Private photos: where there is a folder /sdcard that can be written, TOV_ZVKP_GetDisparityData also leaves
- * the depth that it hands out in /sdcard/dm.data, in place of the last one. Without such a folder there is no
- * copy.
+ * the depth that it hands out in /sdcard/dm.data, in place of the last one. Nothing switches that off. A host
+ * that may write there and wants no copy takes the depth from TOV_ZVKP_GetGDepthData, which writes no file,
+ * or removes the file after each call.
  */
 #ifndef TOVALIN_REFOCUS_H
 #define TOVALIN_REFOCUS_H
@@ -113,9 +114,10 @@ TOV_API int32_t TOV_ZVKP_SetCameraRoll(_tag_TOV_ZVKP_Handle* handle, uint32_t co
 /* For tuning.h only: TOV_ZVKP_CalcDisparityData takes the angle of its metadata. */
 TOV_API int32_t TOV_ZVKP_SetImageDegree(_tag_TOV_ZVKP_Handle* handle, int32_t degree);
 
-/* The last depth as one block to store; ask for the size after every depth request. The size is told without
- * a depth as well; TOV_ZVKP_GetDisparityData then gives TOV_BAD_DISPARITY, and also for depth of less than
- * 50 KiB, from very small images. After a depth request that failed, both give TOV_OK and a flat depth. */
+/* The last depth as one block to store; ask for the size after every depth request. The block's last three
+ * bytes aren't written: they stay as the host's memory had them. The size is told without a depth as well;
+ * TOV_ZVKP_GetDisparityData then gives TOV_BAD_DISPARITY, and also for depth of less than 50 KiB, from very
+ * small images. After a depth request that failed, both give TOV_OK and a flat depth. */
 TOV_API int32_t TOV_ZVKP_GetDisparityDataSize(_tag_TOV_ZVKP_Handle* handle, uint32_t* size);
 TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t* data);
 
@@ -123,7 +125,8 @@ TOV_API int32_t TOV_ZVKP_GetDisparityData(_tag_TOV_ZVKP_Handle* handle, uint8_t*
  * free(). -1 for null arguments and damaged data. */
 TOV_API int32_t TOV_ZVKP_DecodeDepthmap(const uint8_t* data, int32_t size, uint8_t** blob, int32_t* blobSize,
                                         int64_t* owned);
-/* Where the depth plane begins in an unpacked block, and its layout; -1 for a damaged one. */
+/* Returns where the depth plane begins in an unpacked block, in bytes, and describes it in `image`; -1 for a
+ * damaged one. */
 TOV_API int32_t TOV_ZVKP_GetDepthmapPXFR(uint8_t* blob, int32_t size, __tag_PXFR_OFFSCREEN* image);
 /* The same for a block that is known to be whole. */
 TOV_API int32_t TOV_ZVKP_GetHeaderSize(const uint8_t* blob, int32_t* width, int32_t* height, int32_t* pitch);
@@ -140,8 +143,9 @@ typedef struct _tag_TOV_ZVKP_REFOCUS_PARAM {
  * Renders `source`, TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888, with a shallow depth of field. It may be
  * the destination, too. `depth` is a stored block, packed or not.
  *
- * A handle of mode 1 uses the depth that it has measured last, whatever `depth` holds. For stored depth take
- * one of mode 2; it keeps the first block until TOV_ZVKP_Reset.
+ * A handle of mode 1 uses the depth that it has measured last, whatever `depth` holds; but null, a size of 0
+ * and a damaged packed block are refused there, too. For stored depth take one of mode 2; it keeps the first
+ * block until TOV_ZVKP_Reset.
  *
  * A destination of another size gets the picture, or the crop rectangle, scaled; both images are then
  * TOV_NV12 or both TOV_NV21, with sides from 5. With a flat depth the source comes back as it is, with
