@@ -4,14 +4,12 @@
 
 #include "engine/depth_camera.h"
 #include "engine/solver/bilateral_solver.h"
-#include "engine/subject/background.h"
 #include "engine/subject/corner_weights.h"
 #include "engine/subject/depth_gate.h"
 #include "engine/subject/face_region.h"
 #include "engine/subject/highlight_depth.h"
 #include "engine/subject/skin_depth.h"
 #include "engine/subject/subject_mask.h"
-#include "mat/masks.h"
 
 namespace tov {
 namespace {
@@ -76,26 +74,18 @@ Status Corrections::lights() {
 
 Status Corrections::faces(bool highAngle, bool followPerson) {
     if (people_.faces.empty() || masks_.refined.empty()) return Status::ok;
-    PeopleEvidence evidence{.pictures = {.luma = c_.mainLumaPlane.plane(),
-                                         .chroma = c_.mainChromaPlane.plane<ChromaPair>(),
-                                         .person = masks_.refined.plane()},
-                            .plain = masks_.plain.plane(),
-                            .texture = std::as_const(matched_.texture).plane(),
-                            .netMask = masks_.network.plane(),
-                            .netMaskRect = masks_.networkRect,
-                            .faces = people_.faces,
-                            .extras = people_.extras,
-                            .disparityRange = matched_.nextNumD,
-                            .highAngle = highAngle,
-                            .followPerson = followPerson};
-    ImageMat person, background;
-    if (!matTryCreate(person, masks_.refined.rows, masks_.refined.cols, kU8) ||
-        !matTryCreate(background, person.rows, person.cols, kU8))
-        return Status::noMemory;
-    TOV_TRY(findBackground(evidence, depth_.map, background.plane()));
-    subtractClampU8(c_.bandPool, evidence.pictures.person, background.plane(), person.plane());
-    evidence.pictures.person = std::as_const(person).plane();
-    evidence.background = std::as_const(background).plane();
+    const PeopleEvidence evidence{.pictures = {.luma = c_.mainLumaPlane.plane(),
+                                               .chroma = c_.mainChromaPlane.plane<ChromaPair>(),
+                                               .person = masks_.refined.plane()},
+                                  .plain = masks_.plain.plane(),
+                                  .texture = std::as_const(matched_.texture).plane(),
+                                  .netMask = masks_.network.plane(),
+                                  .netMaskRect = masks_.networkRect,
+                                  .faces = people_.faces,
+                                  .extras = people_.extras,
+                                  .disparityRange = matched_.nextNumD,
+                                  .highAngle = highAngle,
+                                  .followPerson = followPerson};
     return faceRegionMaskCorrection(c_.bandPool, evidence, depth_);
 }
 

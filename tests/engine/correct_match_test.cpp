@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/work_images.h"
+#include "support/scene/scene.h"
+
 namespace tov {
 namespace {
 
@@ -30,9 +33,12 @@ struct Request {
         matSetTo(matched.disparity, {{kWall}});
     }
     void correct() {
-        PersonStages person(c);
+        PersonStages nobody(c);
+        correct({}, nobody);
+    }
+    void correct(const SubjectLists& people, PersonStages& person) {
         MatchCorrections corrections;
-        ASSERT_EQ(correctMatch(c, {}, person, 0, matched, corrections), Status::ok);
+        ASSERT_EQ(correctMatch(c, people, person, 0, matched, corrections), Status::ok);
     }
 
     TovZvkContext c;
@@ -74,6 +80,35 @@ TEST(CorrectMatch, OpensGapsThatTheDepthCameraSees) {
         EXPECT_EQ(r.matched.disparity.row(425)[110], measured ? kWall : kNear);
         EXPECT_EQ(r.matched.disparity.row(500)[110], kNear);
     }
+}
+
+// Close to the camera, the chest lies several steps of matching behind the face. It's a part of the person
+// all the same, and what was mistaken for wall there comes back.
+TEST(CorrectMatch, KeepsTheChestWithTheFace) {
+    constexpr int kWidth = 800, kHeight = 600, kChin = 320, kChest = kNear + 4 * 4;
+    const scene::Shot shot = photograph(scene::portraitRoom(), scene::phoneRig(kWidth, kHeight));
+    Request r(kWidth, kHeight);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            if (shot.depth[static_cast<size_t>(y * kWidth + x)] < 1200)
+                r.matched.disparity.row(y)[x] = y < kChin ? kNear : kChest;
+    paint(r.matched.disparity, {370, 370, 24, 24}, kWall);
+    ASSERT_EQ(matCopyTo(r.matched.disparity, r.matched.second), Status::ok);
+
+    TovZvkContext& c = r.c;
+    c.requestMainImage = &shot.main.image;
+    c.requestAuxImage = &shot.aux.image;
+    c.workWidth = kWidth;
+    c.workHeight = kHeight;
+    c.segModelId = 60;
+    c.faces.faceCount = 1;
+    c.faces.face[0] = {{344, 240, 424, 312}, Head::up};
+    ASSERT_EQ(zvkPrepareRectifyInput(c, 0), Status::ok);
+    PersonStages person(c);
+    ASSERT_EQ(person.zvkPortraitSegPrepare(), Status::ok);
+    ASSERT_EQ(person.imagesAreReady(c.faces.faces(), {}, 0), Status::ok);
+    r.correct({c.faces.faces(), {}, {}}, person);
+    EXPECT_NEAR(r.matched.disparity.row(382)[382], kChest, 4);
 }
 
 }  // namespace

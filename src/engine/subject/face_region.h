@@ -8,15 +8,14 @@ namespace tov {
 
 /// All planes have the map's size, except for the network's own mask.
 struct PeopleEvidence {
-    SolverPictures pictures;               ///< chroma of the luma's size, and the mask drawn along edges
-    Plane<const uint8_t> plain;            ///< the mask before that
-    Plane<const uint8_t> texture;          ///< small where there was little to match
-    Plane<const uint8_t> netMask;          ///< the mask at the network's resolution
-    __tag_rect netMaskRect;                ///< the part of the image that it covers
-    Plane<const uint8_t> background = {};  ///< not 0 on what is surely none; may be missing
-    Faces faces;                           ///< largest first
-    RectListView extras = {};              ///< regions whose depth isn't the person's
-    RectListView portraits = {};           ///< people without a face; none on the way of a request
+    SolverPictures pictures;       ///< chroma of the luma's size, and the mask drawn along edges
+    Plane<const uint8_t> plain;    ///< the mask before that
+    Plane<const uint8_t> texture;  ///< small where there was little to match
+    Plane<const uint8_t> netMask;  ///< the mask at the network's resolution
+    __tag_rect netMaskRect;        ///< the part of the image that it covers
+    Faces faces;                   ///< largest first
+    RectListView extras = {};      ///< regions whose depth isn't the person's
+    RectListView portraits = {};   ///< people without a face; none on the way of a request
     int disparityRange = 128;
     bool highAngle = false;    ///< taken from high above: the floor rises to the head
     bool followPerson = true;  ///< the solver goes by the mask rather than by the luma alone

@@ -41,9 +41,7 @@ Status findSoftEdge(QcvParallelPool* pool, const PeopleEvidence& e, Plane<uint8_
     expandFaceRect(e.faces[0], {0.6f, 0.6f, 0.6f, 0.6f}, 31, {edge.width, edge.height}, inner, area);
     for (int y = 0; y < edge.height; ++y)
         for (int x = 0; x < edge.width; ++x)
-            if (x < area.left || x >= area.right || y < area.top || y >= area.bottom ||
-                (e.background && e.background.at(x, y) != 0))
-                edge.at(x, y) = 0;
+            if (x < area.left || x >= area.right || y < area.top || y >= area.bottom) edge.at(x, y) = 0;
     return Status::ok;
 }
 

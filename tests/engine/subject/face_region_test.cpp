@@ -79,13 +79,11 @@ TEST_F(FaceRegion, FillsHolesBesideTheHead) {
     const struct {
         const char* what;
         uint8_t mask, second;
-        bool background;
         int level;
         uint32_t weight;
-    } cases[] = {{"hair that the network half saw", 100, kPersonLevel, false, kPersonLevel, 16384},
-                 {"the same without a hint", 0, kPersonLevel, false, kWallLevel, 1024},
-                 {"the same where only the wall can be", 100, kPersonLevel, true, kWallLevel, 1024},
-                 {"wall", 0, 190, false, 190, 4096}};
+    } cases[] = {{"hair that the network half saw", 100, kPersonLevel, kPersonLevel, 16384},
+                 {"the same without a hint", 0, kPersonLevel, kWallLevel, 1024},
+                 {"wall", 0, 190, 190, 4096}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         DrawnPerson p;
@@ -95,11 +93,6 @@ TEST_F(FaceRegion, FillsHolesBesideTheHead) {
         DrawnPerson::paint<uint8_t>(p.plain, hole, c.mask);
         PeopleEvidence evidence = p.evidence({&p.face, 1});
         evidence.netMask = evidence.plain;
-        ImageMat background;
-        matCreate(background, DrawnPerson::kHeight, DrawnPerson::kWidth, kU8);
-        matSetTo(background, {});
-        if (c.background) DrawnPerson::paint<uint8_t>(background, hole, 255);
-        evidence.background = background.plane();
         ASSERT_EQ(faceRegionMaskCorrection(pool_, evidence, p.depth()), Status::ok);
         EXPECT_EQ(p.map.row(105)[244], c.level);
         EXPECT_EQ(p.weights.row<uint32_t>(105)[244], c.weight);
