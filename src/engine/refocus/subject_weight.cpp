@@ -199,19 +199,16 @@ Status SubjectRefinement::refineFaceWindowTables(const __tag_rect& window) const
     const Plane<uint8_t> refined = view(weight(), window);
     const ScratchMaps<2> scratch(levels.width, levels.height);
     if (!scratch) return Status::noMemory;
-    const auto [rough, joined] = scratch.planes;
+    const auto [rough, near] = scratch.planes;
     levelRampMT(r_.pool, levels, rampFor(true), rough);
     if (options_.fineRange) {
-        dilate7x7(r_.pool, rough, joined);
-        mapPixels(r_.pool, joined, joined, soft, [](uint8_t near, uint8_t s) { return near == 255 ? s : 0; });
-        maxInPlace8(r_.pool, joined, rough);
+        dilate7x7(r_.pool, rough, near);
+        mapPixels(r_.pool, near, near, soft, [](uint8_t n, uint8_t s) { return n == 255 ? s : 0; });
+        maxInPlace8(r_.pool, rough, near);
     } else {
-        addSilhouette(
-            r_.pool, rough, soft,
-            r_.guideBgr.plane<const Bgr>().window(window.left, window.top, rough.width, rough.height),
-            joined);
+        maxInPlace8(r_.pool, rough, soft);
     }
-    TOV_TRY(followPicture(window, guideRadius(levels), joined));
+    TOV_TRY(followPicture(window, guideRadius(levels), rough));
     if (options_.fineRange) return attenuateByFocusRamp(r_.pool, levels, refined);
     return attenuateRefinedWindow(r_.pool, levels, {soft, view(fringe(), window)},
                                   view(r_.guideLuma.plane(), window), refined);

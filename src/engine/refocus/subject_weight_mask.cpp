@@ -1,7 +1,6 @@
 #include "engine/refocus/subject_weight_mask.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/numeric.h"
 #include "engine/filters/morphology.h"
@@ -29,30 +28,6 @@ ToneTable focusRampFromLevels(Plane<const uint8_t> levels) {
                                                               : 255 - (i - sharp) * 255 / (blurred - sharp));
     }
     return ramp;
-}
-
-/// How much a pixel looks like its surroundings, as far as levels and silhouette agree on what these are.
-struct Likeness {
-    int subject, background;
-};
-
-Likeness likenessAround(int x, int y, Plane<const uint8_t> rough, Plane<const uint8_t> softened,
-                        Plane<const Bgr> picture) {
-    constexpr int kReach = 9, kStride = 2, kUnlike = 32, kFaint = 64, kLikely = 128;
-    const Bgr own = picture.at(x, y);
-    Likeness sum{kUnlike * kUnlike, 0};  // one pixel of the background alone proves nothing
-    for (int v = std::max(y - kReach, 0); v <= std::min(y + kReach, rough.height - 1); v += kStride) {
-        for (int u = std::max(x - kReach, 0); u <= std::min(x + kReach, rough.width - 1); u += kStride) {
-            const int focus = rough.at(u, v), mask = softened.at(u, v);
-            const bool subject = focus == 255 && mask >= kLikely, background = focus == 0 && mask < kFaint;
-            if (!subject && !background) continue;
-            const Bgr p = picture.at(u, v);
-            const int difference = std::abs(p.b - own.b) + std::abs(p.g - own.g) + std::abs(p.r - own.r);
-            const int alike = std::max(kUnlike - difference, 0);
-            (subject ? sum.subject : sum.background) += alike * alike;
-        }
-    }
-    return sum;
 }
 
 enum class Edges { ofSmoothed, ofBoth };
@@ -187,23 +162,6 @@ Status attenuateRefinedWindow(QcvParallelPool* pool, Plane<const uint8_t> levels
 Status attenuateRefinedWindow2(QcvParallelPool* pool, Plane<const uint8_t> levels, const SubjectView& subject,
                                Plane<const uint8_t> luma, Plane<uint8_t> weight) {
     return attenuate(pool, Edges::ofBoth, levels, subject, luma, weight);
-}
-
-void addSilhouette(QcvParallelPool* pool, Plane<const uint8_t> rough, Plane<const uint8_t> softened,
-                   Plane<const Bgr> picture, Plane<uint8_t> joined) {
-    forBands(pool, rough.height, bands(32, 32), [&](int first, int end, int) {
-        for (int y = first; y < end; ++y) {
-            for (int x = 0; x < rough.width; ++x) {
-                int weight = rough.at(x, y);
-                if (const int mask = softened.at(x, y); mask > weight) {
-                    const auto [subject, background] = likenessAround(x, y, rough, softened, picture);
-                    const int all = subject + background;
-                    weight = std::max(weight, mask * std::min(2 * subject, all) / all);
-                }
-                joined.at(x, y) = static_cast<uint8_t>(weight);
-            }
-        }
-    });
 }
 
 Status mergeMaskIntoRamp(QcvParallelPool* pool, Plane<const uint8_t> softened, Plane<uint8_t> ramp) {

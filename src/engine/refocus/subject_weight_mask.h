@@ -39,12 +39,6 @@ Status attenuateRefinedWindow(QcvParallelPool* pool, Plane<const uint8_t> levels
 Status attenuateRefinedWindow2(QcvParallelPool* pool, Plane<const uint8_t> levels, const SubjectView& subject,
                                Plane<const uint8_t> luma, Plane<uint8_t> weight);
 
-/// joined = the rough in-focus weight, raised to the silhouette. That finds hair which the levels miss, but
-/// is coarse and reaches past the outline. So where it alone speaks for the subject, it counts the less the
-/// more a pixel has the colours of the background nearby and not those of the subject.
-void addSilhouette(QcvParallelPool* pool, Plane<const uint8_t> rough, Plane<const uint8_t> softened,
-                   Plane<const Bgr> picture, Plane<uint8_t> joined);
-
 /// Raises the rough in-focus weight to the silhouette where that is certain, or likely and beside something
 /// in focus, with more of it around.
 Status mergeMaskIntoRamp(QcvParallelPool* pool, Plane<const uint8_t> softened, Plane<uint8_t> ramp);

@@ -84,21 +84,6 @@ TEST(SubjectWeight, TakesHairFromTheSilhouette) {
     EXPECT_LT(2 * gatherWeight(with), gatherWeight(without));
 }
 
-TEST(SubjectWeight, LeavesTheWallBesideTheHeadToTheBlur) {
-    // The silhouette is wider than the head, which the depth map shows as it is.
-    const __tag_rect& head = Portrait::kHead;
-    const __tag_rect wide{head.left - 6, head.top, head.right + 6, head.bottom};
-    Portrait p;
-    ImageMat silhouette = filled(Portrait::kHeight, Portrait::kWidth, kU8, 0);
-    for (const __tag_rect& part : {wide, Portrait::kBody}) paint(silhouette, part, 200);
-    RefocusObject r;
-    r.segMask = &silhouette;
-    r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
-    const Refined person = refine(p, r);
-    EXPECT_GT(person.head, 240);
-    for (const int x : {head.left - 4, head.right + 3}) EXPECT_LT(r.subjectWeight.row(100)[x], 15) << x;
-}
-
 TEST(SubjectWeight, TakesOnlyTheSilhouetteWhereOtherThingsAreInFocus) {
     const __tag_rect lamp{206, 60, 236, 130};
     Portrait p;
