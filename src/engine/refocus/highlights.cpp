@@ -109,12 +109,11 @@ class SpotSaturationGain {
     int gain_[129];
 };
 
-/// Picture of the kernel for each blur level. The strongest level is a step of its own; where there is no
-/// picture for it, it takes the largest. It can't go without: the farthest background always has that level,
-/// and since the blur has gathered its lights with lowered weights, they would vanish.
+/// Picture of the kernel for each blur level.
 std::array<uint8_t, 256> kernelTable(const RefocusObject& r, int steps) {
     const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(steps);
-    return resampleTableQ14b(r.blurLevelMin, std::min(steps, r.kernelImages.count - 1), step);
+    return resampleTableQ14b(r.maxBlurLevelByte, r.blurLevelMin, std::min(steps, r.kernelImages.count - 1),
+                             step);
 }
 
 /// Lightens the luma under the spots, to their own brightness with enhanceColorSpotLevel. `coverage` says how

@@ -47,13 +47,14 @@ TwoPassTables resampleTableQ14c(int offset, int kernelCount, float firstStep, fl
     return tables;
 }
 
-std::array<uint8_t, 256> resampleTableQ14b(int offset, int last, float step) {
+std::array<uint8_t, 256> resampleTableQ14b(int strongest, int offset, int last, float step) {
     std::array<uint8_t, 256> table;
     const float scale = perStep(step);
     for (int i = 0; i < 256; ++i) {
         const int whole = Position(scale * static_cast<float>(i - offset)).whole;
         table[i] = static_cast<uint8_t>(std::clamp(whole, 0, last));
     }
+    if (strongest > 0) table[strongest] = table[strongest - 1];
     return table;
 }
 

@@ -24,7 +24,8 @@ struct TwoPassTables {
 };
 TwoPassTables resampleTableQ14c(int offset, int kernelCount, float firstStep, float secondStep);
 
-/// Picture of the kernel, 0 to `last`, for painting highlights; the strongest blur keeps the largest.
-std::array<uint8_t, 256> resampleTableQ14b(int offset, int last, float step);
+/// Picture of the kernel, 0 to `last`, for painting highlights. The map's strongest level has none of its
+/// own, but takes that of the level below.
+std::array<uint8_t, 256> resampleTableQ14b(int strongest, int offset, int last, float step);
 
 }  // namespace tov

@@ -66,8 +66,8 @@ struct Plain {
     template <class Paint>
     void forEachCell(Plane<const uint8_t> gains, int scale, int kernels, bool squares, Paint paint) const {
         const float step = static_cast<float>(r.blurLevelMax - r.blurLevelMin) / static_cast<float>(kernels);
-        const auto table =
-            resampleTableQ14b(r.blurLevelMin, std::min(kernels, r.kernelImages.count - 1), step);
+        const auto table = resampleTableQ14b(r.maxBlurLevelByte, r.blurLevelMin,
+                                             std::min(kernels, r.kernelImages.count - 1), step);
         for (int sy = 0; sy < gains.height; ++sy)
             for (int sx = 0; sx < gains.width; ++sx) {
                 if (gains.at(sx, sy) < 2) continue;

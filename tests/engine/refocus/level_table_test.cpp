@@ -61,10 +61,14 @@ TEST(LevelTable, NearlyFlatScenesHaveKernelsMuchFinerThanLevels) {
     }
 }
 
-TEST(LevelTable, PaintsTheStrongestBlurWithTheLargestPicture) {
-    const auto picture = resampleTableQ14b(kOffset, kKernels - 1, 4);
-    const struct { int level, index; } cases[] = {{0, 0}, {13, 0}, {14, 1}, {85, 18}, {86, 19}, {255, 19}};
-    for (const auto& c : cases) EXPECT_EQ(picture[c.level], c.index) << c.level;
+TEST(LevelTable, PaintsTheStrongestBlurLikeTheLevelBelow) {
+    const struct {
+        int strongest, level, picture;
+    } cases[] = {{255, 0, 0},    {255, 13, 0}, {255, 14, 1}, {255, 85, 18}, {255, 86, 19},
+                 {255, 255, 19}, {86, 85, 18}, {86, 86, 18}, {87, 87, 19},  {0, 0, 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(resampleTableQ14b(c.strongest, kOffset, kKernels - 1, 4)[c.level], c.picture)
+            << c.strongest << ", " << c.level;
 }
 
 }  // namespace
