@@ -90,7 +90,7 @@ Status blurTwice(RefocusObject& r, Plane<const uint8_t> levels) {
     TOV_TRY(blur.setPicture(luma, chroma));
     blur.integralKernelBlurMT3(levels, tables.first, luma, blurredLuma);
     blur.integralKernelBlurMT4(levels, chromaTables.first, chroma, blurredChroma);
-    TOV_TRY(blur.setPicture(blurredLuma, blurredChroma));
+    blur.buildGatherIntegralsTp(blurredLuma, blurredChroma);
     blur.integralKernelBlurMT2(levels, tables.second, luma, r.blurLuma.plane());
     blur.integralKernelBlurMT4(levels, chromaTables.second, chroma, r.blurChroma.plane<ChromaPair>());
     return Status::ok;

@@ -198,9 +198,7 @@ void GatherBlur::forStrips(const Tables& t, Plane<const Pixel> picture, const Bo
 }
 
 Status GatherBlur::setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
-    lumaPicture_ = luma;
-    chromaPicture_ = chroma;
-    if (luma_.inner) return Status::ok;
+    buildGatherIntegralsTp(luma, chroma);
     luma_.inner = refocus_.gatherWeights.plane<const int16_t>();
     if (!matTryCreate(halfWeights_, luma_.inner.height / 2, luma_.inner.width / 2, kS16))
         return Status::noMemory;

@@ -15,9 +15,13 @@ class GatherBlur {
   public:
     explicit GatherBlur(const RefocusObject& refocus) : refocus_(refocus) {}
 
-    /// What to take means of, at working size, until the next one. The first picture takes over
-    /// gatherWeights and the kernels.
+    /// What to take means of, at working size, with gatherWeights and the kernels as they are now.
     Status setPicture(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma);
+    /// Another picture under the same weights. Its sums, too, are made strip by strip while it's blurred.
+    void buildGatherIntegralsTp(Plane<const uint8_t> luma, Plane<const ChromaPair> chroma) {
+        lumaPicture_ = luma;
+        chromaPicture_ = chroma;
+    }
 
     // The luma. `levels` has the size of `out`, which isn't the picture; sharp pixels are copied from
     // `sharp`. A pixel between two kernels gets a mixture of both where `mixed` isn't 0, everywhere, or

@@ -65,7 +65,7 @@ void expectBlurred(Picture& p) {
     const int width = p.r.blurLevelMap.cols, height = p.r.blurLevelMap.rows;
     GatherBlur blur(p.r);
     ASSERT_EQ(blur.setPicture(p.sharp, p.sharpChroma), Status::ok);
-    ASSERT_EQ(blur.setPicture(p.luma, p.chroma), Status::ok);  // the weights stay
+    blur.buildGatherIntegralsTp(p.luma, p.chroma);
 
     const int kernels = p.r.lumaShapes.count();
     const LevelTable table = resampleTableQ14(20, kernels, 200.0f / static_cast<float>(kernels));
