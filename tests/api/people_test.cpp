@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "api/depth_map.h"
 #include "api/iq_files.h"
 #include "api/session.h"
 
@@ -14,17 +15,8 @@ scene::World twoPeople() { return scene::portraitRoom(2); }
 
 /// The background shows between an arm and the body.
 scene::World armOnHip() {
-    static const std::vector<uint8_t> solid = [] {
-        const int size = scene::astronaut().size;
-        std::vector<uint8_t> bits(scene::astronaut().solid, scene::astronaut().solid + size * size / 8);
-        for (int y = 0; y < size; ++y)
-            for (int x = 0; x < size; ++x)
-                if (std::hypot((x - 85) / 22.0, (y - 330) / 60.0) < 1)
-                    bits[static_cast<size_t>((y * size + x) / 8)] &= static_cast<uint8_t>(~(1 << x % 8));
-        return bits;
-    }();
-    static const scene::Photo photo = {scene::astronaut().size, scene::astronaut().luma,
-                                       scene::astronaut().vu, solid.data()};
+    static const scene::Photo photo = scene::astronaut().part(
+        [](int x, int y) { return std::hypot((x - 85) / 22.0, (y - 330) / 60.0) >= 1; });
     scene::World w = scene::portraitRoom();
     for (scene::Panel& p : w.panels)
         if (p.photo) p.photo = &photo;
@@ -124,28 +116,6 @@ Share softened(const test::Image& source, const test::Image& picture, const Pers
     return share;
 }
 
-/// The depth plane of stored depth.
-class DepthMap {
-  public:
-    explicit DepthMap(const std::vector<uint8_t>& stored) {
-        int32_t size;
-        int64_t owned;
-        EXPECT_EQ(TOV_ZVKP_DecodeDepthmap(stored.data(), static_cast<int32_t>(stored.size()), &blob_, &size,
-                                          &owned),
-                  TOV_OK);
-        EXPECT_GE(TOV_ZVKP_GetDepthmapPXFR(blob_, size, &image), 0);
-        if (!owned) blob_ = nullptr;
-    }
-    ~DepthMap() { std::free(blob_); }
-    DepthMap(const DepthMap&) = delete;
-    DepthMap& operator=(const DepthMap&) = delete;
-
-    test::Image image{};
-
-  private:
-    uint8_t* blob_ = nullptr;
-};
-
 TEST(People, StandOutFromTheirSurroundings) {
     const struct {
         const char* name;
@@ -167,7 +137,7 @@ TEST(People, StandOutFromTheirSurroundings) {
         std::vector<uint8_t> depth;
         ASSERT_EQ(TOV_ZVKP_SetCameraRoll(session, static_cast<uint32_t>(c.degree / 90)), TOV_OK);
         ASSERT_EQ(session.measure(shot, depth, c.degree), TOV_OK);
-        const DepthMap stored(depth);
+        const test::DepthMap stored(depth);
         const test::Image& map = stored.image;
         const Person person(shot, map.width, map.height);
         const Mistakes m = mistakesOf(map, person);
@@ -190,7 +160,7 @@ TEST(People, AreGradedApartFromTheBackground) {
     const scene::Shot shot = photograph(scene::portraitRoom(), rig);
     std::vector<uint8_t> depth;
     ASSERT_EQ(session.measure(shot, depth), TOV_OK);
-    const DepthMap stored(depth);
+    const test::DepthMap stored(depth);
     const Person person(shot, stored.image.width, stored.image.height);
     const int scale = kWidth / stored.image.width;
 

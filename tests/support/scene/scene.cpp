@@ -14,6 +14,8 @@ namespace {
 
 constexpr double kPi = 3.14159265358979323846;
 constexpr float kNothing = std::numeric_limits<float>::max();
+constexpr Vec3 kPerson{0, 120, 1100};
+constexpr double kPersonSize = 620;
 
 Vec3 operator+(Vec3 a, Vec3 b) { return {a[0] + b[0], a[1] + b[1], a[2] + b[2]}; }
 Vec3 operator-(Vec3 a, Vec3 b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
@@ -317,6 +319,23 @@ void World::addPhoto(const Photo& photo, Vec3 centre, double size) {
         {centre - Vec3{size / 2, size / 2, 0}, {size, 0, 0}, {0, size, 0}, {1, 1, 1}, 1, &photo});
 }
 
+void World::addPerson(double distance, const Relief& relief) {
+    // Parts behind go on under those in front, so that the second camera sees no gap between them.
+    static const Photo body = astronaut().part([](int, int y) { return y > 130; }),
+                       chest = body.part([](int x, int) { return x > 100 && x < 310; }),
+                       head = astronaut().part([](int x, int y) {
+                           return y < 90 || std::hypot((x - 199) / 63.0, (y - 107) / 74.0) < 1;
+                       });
+    const struct {
+        const Photo& photo;
+        double behind;
+    } parts[] = {{body, relief.shoulders}, {chest, relief.chest}, {head, 0}};
+    for (const auto& [photo, behind] : parts) {
+        const double scale = (distance + behind) / kPerson[2];
+        addPhoto(photo, kPerson * scale, kPersonSize * scale);
+    }
+}
+
 void World::turn(int quarters) {
     const auto turned = [](Vec3& v) { v = {-v[1], v[0], v[2]}; };
     for (; quarters > 0; --quarters) {
@@ -330,9 +349,19 @@ const Photo& astronaut() {
     static const Photo photo = [] {
         constexpr int kSize = 448;
         const uint8_t* const data = embedded::person.data();
-        return Photo{kSize, data, data + kSize * kSize, data + kSize * kSize * 3 / 2};
+        const uint8_t* const solid = data + kSize * kSize * 3 / 2;
+        return Photo{kSize, data, data + kSize * kSize, {solid, solid + kSize * kSize / 8}};
     }();
     return photo;
+}
+
+Photo Photo::part(const std::function<bool(int, int)>& shows) const {
+    Photo part = *this;
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x)
+            if (!shows(x, y))
+                part.solid[static_cast<size_t>(y * size + x) / 8] &= static_cast<uint8_t>(~(1 << x % 8));
+    return part;
 }
 
 World portraitRoom(int people) {
@@ -347,7 +376,7 @@ World portraitRoom(int people) {
                             26.0 + 8 * (i % 3),
                             {1.0f, 0.94f, 0.8f}});
     if (people > 1) w.addPhoto(astronaut(), {850, 130, 2200}, 900);
-    w.addPhoto(astronaut(), {people > 1 ? -170.0 : 0.0, 120, 1100}, 620);
+    if (people > 0) w.addPhoto(astronaut(), kPerson - Vec3{people > 1 ? 170.0 : 0.0, 0, 0}, kPersonSize);
     return w;
 }
 

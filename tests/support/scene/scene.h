@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "tovalin/types.h"
@@ -37,10 +38,13 @@ Rig phoneRig(int width = 4000, int height = 3000);
 
 /// A photograph of something cut out of its surroundings.
 struct Photo {
-    int size = 0;                    ///< of its sides
-    const uint8_t* luma = nullptr;   ///< a byte a pixel
-    const uint8_t* vu = nullptr;     ///< a pair for 2 x 2 pixels
-    const uint8_t* solid = nullptr;  ///< a bit a pixel; the rest is transparent
+    int size = 0;                     ///< of its sides
+    const uint8_t* luma = nullptr;    ///< a byte a pixel
+    const uint8_t* vu = nullptr;      ///< a pair for 2 x 2 pixels
+    std::vector<uint8_t> solid = {};  ///< a bit a pixel; the rest is transparent
+
+    /// What of it lies where shows(x, y) is true, in pixels.
+    Photo part(const std::function<bool(int, int)>& shows) const;
 };
 
 /// A woman in a space suit, from the waist up. See NOTICE.txt.
@@ -62,6 +66,11 @@ struct Light {
     std::array<float, 3> colour;
 };
 
+/// How far a person's chest and shoulders lie behind the face.
+struct Relief {
+    double chest, shoulders;
+};
+
 struct World {
     std::vector<Panel> panels;
     std::vector<Light> lights;
@@ -70,6 +79,9 @@ struct World {
     void addBox(Vec3 frontCentre, Vec3 size, double degrees, std::array<float, 3> colour);
     /// A square cut-out that faces the camera.
     void addPhoto(const Photo& photo, Vec3 centre, double size);
+    /// The astronaut with her face at `distance` and the rest of her behind it. To the main camera she looks
+    /// like her flat photo in portraitRoom, however far she is.
+    void addPerson(double distance, const Relief& relief);
     /// Turns everything clockwise before the camera, as one that is held the other way sees it.
     void turn(int quarters);
 };
@@ -77,7 +89,7 @@ struct World {
 /// A near subject left of the middle, boxes at growing distances, a floor, a wall and small lights before it.
 World livingRoom();
 
-/// A person 1.1 m away before a room with shelves and lights, and a second one 2.2 m away if wanted.
+/// A person 1.1 m away before a room with shelves and lights, and a second one 2.2 m away, or nobody.
 World portraitRoom(int people = 1);
 
 struct Frame {
