@@ -112,8 +112,8 @@ TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag
  * The light stays in the context when `rows` is null. Otherwise it lies there in 16 bits, in the planes of
  * the frames' layout: whole in rows[0], or with `rowOption` 2 even rows in rows[0] and odd ones in rows[1].
  * Then both may be the frames themselves, which are lost. Black is 0 and white 16380, colours lie around
- * 8192. Above 9000 light grows ever more slowly where the scene is brighter than the reference can show.
- * Arguments without a name aren't read. */
+ * 8192. Above 9000 light grows ever more slowly where the scene is brighter than the reference can show. A
+ * scene without white is lifted towards it. Arguments without a name aren't read. */
 TOV_API int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                                const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                int32_t frameCount, const __tag_PXFR_OFFSCREEN* rows,

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "hdr/light/shoulder.h"
 #include "hdr/shot/statistics.h"
 
 namespace tov {
@@ -66,6 +65,40 @@ void setColourGains(const KmeExpSettings& host, const uint16_t* curve, int unit,
     }
 }
 
+/// Room for what is brighter than white. Light up to the knee stays; from there a hyperbola leads on, as
+/// steep as before, and gets to white where `most` is. With `most` at 1 everything stays.
+class Shoulder {
+  public:
+    explicit Shoulder(double most) : reach_((most - kKnee) / (1 - kKnee)) {}
+    double operator()(double light) const {
+        const double t = (light - kKnee) / (1 - kKnee);
+        if (t <= 0) return light;
+        return std::min(kKnee + (1 - kKnee) * t * (1 + t / (reach_ * reach_)) / (1 + t), 1.0);
+    }
+
+  private:
+    static constexpr double kKnee = 0.55;
+    double reach_;
+};
+
+/// The tone that the reference's light gets, both in units of white. Of two frames its curve is in quarters.
+class ReferenceCurve {
+  public:
+    explicit ReferenceCurve(const ShotExposures& e)
+        : curve_(e.frameTables[static_cast<size_t>(e.evMiddleIndex)]),
+          white_(e.evMiddleIndex == e.evSmallestIndex ? 4 * kWhite : kWhite) {}
+    double operator()(double light) const {
+        const double at = std::min(light, 1.0) * kWhite;
+        const auto i = static_cast<size_t>(at);
+        const double here = curve_[i], next = curve_[std::min<size_t>(i + 1, kWhite)];
+        return (here + (next - here) * (at - static_cast<double>(i))) / white_ * std::max(light, 1.0);
+    }
+
+  private:
+    const std::array<uint16_t, kWhite + 1> curve_;  ///< a copy: the frames' curves are written meanwhile
+    const double white_;
+};
+
 }  // namespace
 
 Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatching& matching) {
@@ -84,8 +117,9 @@ Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatc
     };
     const HdrHistogram& darkest = lumas(kDarkest);
     const int top = host.lumWeightTable[highlightLevel(darkest.data(), total(darkest) / 1000)];
-    matching.mostLight = std::max(ratio(kDarkest) * top / kWhite, 1.0);
-    const Shoulder shoulder(matching.mostLight);
+    const double most = std::max(ratio(kDarkest) * top / kWhite, 1.0);
+    const ReferenceCurve toned(exposures);
+    const Shoulder shoulder(std::max(toned(most), 1.0));
     // The brightest frame's curve is in quarters. Of two frames that is the reference, and has to come last.
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
         const int unit = role == kBrightest ? 4 : 1, frame = exposures.frameOf(role);
@@ -93,8 +127,8 @@ Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatc
         auto& curve = exposures.frameTables[static_cast<size_t>(frame)];
         for (size_t i = 0; i < curve.size(); ++i) {
             const double own = scale * static_cast<double>(i),
-                         light = frame == exposures.evMiddleIndex ? burntOut(own, matching.mostLight) : own;
-            curve[i] = static_cast<uint16_t>(unit * kWhite * shoulder.close(light) + 0.5);
+                         light = frame == exposures.evMiddleIndex ? burntOut(own, most) : own;
+            curve[i] = static_cast<uint16_t>(unit * kWhite * shoulder(toned(light)) + 0.5);
         }
         if (role != kReference)
             setColourGains(host, curve.data(), unit, matching.colourGains.data() + 256 * (role - 1));

@@ -5,8 +5,9 @@
 
 namespace tov {
 
-/// Draws the curves of all frames: the light that their levels would have in the reference, with a shoulder
-/// up to the scene's `mostLight`. Colours get gains to go with it.
+/// Every frame's curve becomes that of the reference, for the light that its levels have there. What is
+/// brighter than white goes on in proportion, and a shoulder brings the scene's most light back to white.
+/// Colours get gains to go with it.
 Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatching& matching);
 
 }  // namespace tov

@@ -2,7 +2,6 @@
 // the upper half and the lower one side by side.
 #include <algorithm>
 
-#include "hdr/light/bright_tone.h"
 #include "hdr/light/tone_lines.h"
 #include "hdr/light/tone_stages.h"
 #include "hdr/motion/progress.h"
@@ -76,7 +75,6 @@ struct ToneSources {
     const HdrToneTables& tables;
     const uint8_t* levels;  ///< of linear light
     int toneLevel;
-    double mostLight;
 };
 
 /// By the order in which the layout stores its chroma; planar 4:2:0 has the second kind changed.
@@ -89,14 +87,10 @@ ToneTables tablesFor(const ToneSources& tone, const uint8_t* luma, uint32_t form
 }
 
 void toneRow(const MergedRow& src, const Image& out, const Layout& layout, int y, const uint16_t* gain,
-             const ToneTables& tables, const BrightTone* bright) {
+             const ToneTables& tables) {
     const auto row = [&](int plane, int r) { return out.planes[plane] + int64_t{r} * out.pitches[plane]; };
     const int pairs = out.width / 2;
-    if (bright) {
-        (*bright)(src.luma, row(0, y), layout.y.step, out.width, gain);
-    } else {
-        toneLuma(src.luma, row(0, y), layout.y.step, out.width, gain, tables.luma);
-    }
+    toneLuma(src.luma, row(0, y), layout.y.step, out.width, gain, tables.luma);
     if (layout.planes == 1) {
         toneChroma(src.luma + 1, row(0, y) + 1, 4, pairs, tables.chroma[0]);
         toneChroma(src.luma + 3, row(0, y) + 3, 4, pairs, tables.chroma[1]);
@@ -122,15 +116,11 @@ Status toneRows(const ToneSources& tone, const Image& to, int first, int end, Pr
     if (!gain) return Status::noMemory;
     const auto light = toneOfLight(tone.tables, tone.levels);
     const ToneTables tables = tablesFor(tone, light.data(), out.format);
-    BrightTone bright;
-    const bool isBright = tone.mostLight > 1;
-    if (isBright) TOV_TRY(bright.create(tone.mostLight, tone.gains.table[32769], light.data()));
     if (!progress.start()) return Status::overTime;
     for (int y = first; y < end; ++y) {
         if (!progress.row(y)) return Status::overTime;
         toneGainLine(tone.gains, y, out.width, gain.data());
-        toneRow(mergedRow(tone.merged, tone.mergeRect, *layout, y), out, *layout, y, gain.data(), tables,
-                isBright ? &bright : nullptr);
+        toneRow(mergedRow(tone.merged, tone.mergeRect, *layout, y), out, *layout, y, gain.data(), tables);
     }
     return progress.end() ? Status::ok : Status::overTime;
 }
@@ -143,8 +133,7 @@ Status toneRows(KmeExpContext& c, const Image& out, int first, int end, const Ho
                      {c.gain, c.tone.toneGainTable.data()},
                      c.tone,
                      c.gammaTable8,
-                     c.toneParams.toneLevel,
-                     c.matching.mostLight},
+                     c.toneParams.toneLevel},
                     out, first, end, Progress(host, kind, first, out.height));
 }
 

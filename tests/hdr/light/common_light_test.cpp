@@ -60,6 +60,15 @@ Rgb slope(int x, int y) {
     return {1.2 * l, l, 0.8 * l};
 }
 
+constexpr int kSunny = 320;
+
+/// A wall half in the sun, of light and dark squares. Those in the sun are white in all frames but the
+/// darkest.
+Rgb sunnyWall(int x, int y) {
+    const double l = (x < kSunny ? 0.08 : 2.5) * ((x / 16 + y / 16) % 2 ? 0.75 : 1.25);
+    return {1.1 * l, l, 0.9 * l};
+}
+
 /// A blue sky, paler towards the dark ground.
 Rgb evening(int x, int y) {
     const double l = y < 200 ? 0.12 * std::exp2(y / 100.0) : 0.003 * std::exp2(2.0 * x / kWidth);
@@ -68,7 +77,7 @@ Rgb evening(int x, int y) {
 
 TEST(CommonLight, LetsExposuresTakeTurnsWithoutShowing) {
     for (const std::vector<double>& shot : {std::vector{1.0, 0.25}, {1.0, 0.25, 4.0}, {0.5, 2.0}})
-        for (const int tone : {0, 25}) {
+        for (const int tone : {0, 10, 25, 40}) {
             Exposed picture(slope, 1);
             ASSERT_NO_FATAL_FAILURE(merge(slope, shot, tone, picture));
             const std::string which = std::to_string(shot.size()) + " frames from " +
@@ -76,12 +85,11 @@ TEST(CommonLight, LetsExposuresTakeTurnsWithoutShowing) {
             int most = 0;
             for (int x = 0; x < kWidth; ++x) {
                 const int level = picture.at(x, 250);
-                ASSERT_GE(level, most - 3) << which << ", column " << x;
+                ASSERT_GE(level, most - 5) << which << ", column " << x;
                 most = std::max(most, level);
             }
-            EXPECT_GT(picture.at(500, 250), picture.at(400, 250) + 15)
-                << which << ": highlights have drawing";
-            EXPECT_GT(picture.at(560, 50), 225) << which << ": the lamp";
+            EXPECT_GT(picture.at(560, 50), most - 10) << which << ": the lamp";
+            if (tone > 0) continue;  // which changes luma alone
             // Colours are as strong everywhere.
             for (int x : {200, 300, 400, 500}) {
                 const double red = picture.at(x, kHeight + 125) - 128.0;
@@ -90,12 +98,37 @@ TEST(CommonLight, LetsExposuresTakeTurnsWithoutShowing) {
         }
 }
 
+TEST(CommonLight, ShowsWhatOnlyTheDarkestFrameDoes) {
+    for (const std::vector<double>& shot : {std::vector{1.0, 0.25}, {1.0, 0.25, 4.0}})
+        for (const int tone : {0, 10, 25, 40}) {
+            Exposed picture(sunnyWall, 1);
+            ASSERT_NO_FATAL_FAILURE(merge(sunnyWall, shot, tone, picture));
+            const std::string which = std::to_string(shot.size()) + " frames, tone " + std::to_string(tone);
+            double level[2] = {};
+            int white = 0, squares = 0;
+            for (int y = 40; y < kHeight - 40; y += 16)
+                for (int x = kSunny + 104; x < kWidth - 40; x += 16, ++squares) {
+                    level[(x / 16 + y / 16) % 2] += picture.at(x, y);
+                    white += picture.at(x, y) >= 250;
+                }
+            EXPECT_EQ(white, 0) << which;
+            EXPECT_GT((level[0] - level[1]) / (squares / 2), 10) << which;
+        }
+}
+
+TEST(CommonLight, LiftsScenesWithoutWhite) {
+    Exposed picture(sunnyWall, 1), reference(sunnyWall, 0.08);
+    ASSERT_NO_FATAL_FAILURE(merge(sunnyWall, {0.08, 0.02, 0.32}, 0, picture));
+    for (int x = kSunny + 104; x < kWidth - 40; x += 16)
+        EXPECT_GT(picture.at(x, 200), reference.at(x, 200) + 25) << x;
+}
+
 TEST(CommonLight, LeavesSkiesTheirBlue) {
     // The brightest frame is clear there, but its blue is cut off.
     Exposed picture(evening, 1), before(evening, 1);
     ASSERT_NO_FATAL_FAILURE(merge(evening, {1, 0.25, 4}, 10, picture));
     for (int y = 8; y < 190; y += 8)
-        EXPECT_NEAR(picture.at(321, kHeight + y / 2), before.at(321, kHeight + y / 2), 2) << y;
+        EXPECT_NEAR(picture.at(321, kHeight + y / 2), before.at(321, kHeight + y / 2), 4) << y;
 }
 
 }  // namespace
