@@ -1,3 +1,4 @@
+#include <numeric>
 #include <utility>
 
 #include "images.h"
@@ -16,14 +17,15 @@ static void mergeMosaics12MP(benchmark::State& state) {
     const struct {
         HdrRole role;
         int light;
-        int16_t gain, weight;
-    } frames[] = {{kReference, 100, 128, 100}, {kDarkest, 50, 256, 78}, {kBrightest, 200, 64, 78}};
+        int16_t change, weight;  ///< of levels, 256 for none
+    } frames[] = {{kReference, 100, 256, 100}, {kDarkest, 50, 290, 78}, {kBrightest, 200, 216, 78}};
+    std::iota(c.fusion.darkGammaTable.begin(), c.fusion.darkGammaTable.end(), uint16_t{0});
     std::mt19937 random(1);
     for (const auto& f : frames) {
         std::fill(c.cells.weightGrids[f.role].begin(), c.cells.weightGrids[f.role].end(), f.weight);
         c.fusion.fusionGrids[f.role] = Buf<int16_t>::alloc(int64_t{c.fusion.gridWidth} * c.fusion.gridHeight);
-        for (int16_t& gain : c.fusion.fusionGrids[f.role])
-            gain = static_cast<int16_t>(f.gain + random() % 32);
+        for (int16_t& change : c.fusion.fusionGrids[f.role])
+            change = static_cast<int16_t>(f.change + random() % 8);
         auto* const samples = reinterpret_cast<uint16_t*>(
             scene.frames[static_cast<size_t>(c.exposures.frameOf(f.role))].pixels.data());
         for (int i = 0; i < kFullWidth * kFullHeight; ++i)

@@ -1,27 +1,59 @@
 // Merges mosaics of 10 bits into the reference, sample by sample. The other frames have been moved onto it,
 // so that samples in one place have one colour.
 #include "hdr/merge/bands.h"
-#include "hdr/merge/cell_gains.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "platform/device.h"
 #include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {
 
 constexpr int kWhite = 1023, kBlack = 64;
 
-/// How much each frame counts, and how much brighter it has to become.
+/// By role. The reference is where the merge goes.
+using Mosaics = std::array<Plane<uint16_t>, 3>;
+
+/// What a change of levels means for the light under them.
+class LevelGains {
+  public:
+    /// `light` is that of 256 levels, `shown` the levels that changes start from; null: the frame's own.
+    LevelGains(const uint16_t* light, const uint16_t* shown) {
+        constexpr int kNoise = 8;  // of 4095; black isn't lifted out of it
+        for (size_t i = 0; i < 256; ++i) {
+            shown_[i] = shown ? shown[i] : static_cast<uint16_t>(i);
+            light_[i] = static_cast<float>(light[i] + kNoise);
+            perLight_[i] = 128 / light_[i];
+        }
+    }
+    /// 128 for 1. Changes are 256 too large.
+    int16_t operator()(size_t level, int change) const {
+        const float gain = light_[clampU8(shown_[level] + change - 256)] * perLight_[level];
+        return static_cast<int16_t>(std::min(gain + 0.5f, 32767.0f));
+    }
+
+  private:
+    std::array<uint16_t, 256> shown_;
+    std::array<float, 256> light_, perLight_;
+};
+
+/// How much each frame counts, and how its levels change.
 struct MosaicMaps {
     const ShotBlockWeights& weights;
     int cols;  ///< of their grids, with the border
     const ShotFusion& fusion;
+    std::array<LevelGains, 3> gains;  ///< by role
 
     explicit MosaicMaps(const KmeExpContext& c)
-        : weights(c.cells), cols(c.blocks.frameGridCols), fusion(c.fusion) {}
-    /// Of a role's gains, with a value for each cell of 8 x 8 samples.
-    Plane<const int16_t> gains(HdrRole role) const {
+        : weights(c.cells),
+          cols(c.blocks.frameGridCols),
+          fusion(c.fusion),
+          gains{LevelGains(c.lumWeightTable, nullptr),
+                LevelGains(c.lumWeightTable, c.fusion.darkGammaTable.data()),
+                LevelGains(c.lumWeightTable, nullptr)} {}
+    /// Of a role's levels, for each cell of 8 x 8 samples.
+    Plane<const int16_t> changes(HdrRole role) const {
         return {fusion.fusionGrids[role].data(), fusion.gridWidth, fusion.gridHeight,
                 ptrdiff_t{fusion.gridWidth} * 2};
     }
@@ -38,7 +70,8 @@ struct MosaicLines {
     std::array<int16_t*, 3> weights{}, gains{};
 
     Status create(int width) {
-        const int64_t line = int64_t{width} + CellGains::kMargin;
+        constexpr int kRoom = 16;  // that lines may be drawn beyond their end
+        const int64_t line = int64_t{width} + kRoom;
         memory = Buf<int16_t>::zeroed(6 * line);
         if (!memory) return Status::noMemory;
         for (int i = 0; i < 3; ++i) {
@@ -58,16 +91,27 @@ struct MosaicLines {
                      none);
         }
     }
-    void fillGains(const MosaicMaps& maps, int y, int x0, int x1) const {
+    /// For the rows `y` and `next`, which have to be as the camera left them: 2 x 2 samples show all colours,
+    /// and share a level.
+    void fillGains(const MosaicMaps& maps, const Mosaics& mosaics, int black, int y, int next, int x0,
+                   int x1) const {
         NoRuns none;
-        const int below = (y + 4) >> 3;
+        const int below = (y + 4) >> 3, first = x0 & ~3;
         for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-            const Plane<const int16_t> grid = maps.gains(role);
+            const Plane<const int16_t> grid = maps.changes(role);
             const auto row = [&](int r) {
                 return InnerNodes<int16_t>{grid.row(std::clamp(r, 0, grid.height - 1)), grid.width - 1};
             };
-            gridLine(gains[role], x0, x1,
-                     NodeRows<InnerNodes<int16_t>>{row(below - 1), row(below), (y + 4) & 7}, 3, 4, none);
+            int16_t* const line = gains[role];
+            fineGridLine(line, first, x1,
+                         NodeRows<InnerNodes<int16_t>>{row(below - 1), row(below), (y + 4) & 7}, none);
+            const LevelGains& gain = maps.gains[role];
+            const uint16_t *const upper = mosaics[role].row(y), *const lower = mosaics[role].row(next);
+            for (int x = first; x < x1; x += 2) {
+                const int right = std::min(x + 1, x1 - 1);
+                const int light = upper[x] + upper[right] + lower[x] + lower[right] - 4 * black;
+                line[x] = line[x + 1] = gain(KME_Gamma_Table8[clampTo(light, 0, 4095)], line[x]);
+            }
         }
     }
 };
@@ -99,9 +143,6 @@ void mergeRow(const int32_t* reciprocals, const MosaicLines& lines,
     }
 }
 
-/// By role. The reference is where the merge goes.
-using Mosaics = std::array<Plane<uint16_t>, 3>;
-
 Status mosaicsOf(const ShotFrames& shot, const ShotExposures& exposures, Mosaics& mosaics) {
     if (!shot.inputFrames) return Status::noMemory;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
@@ -120,18 +161,14 @@ Status fuse(QcvParallelPool* pool, const MosaicMaps& maps, const int32_t* recipr
     const Plane<uint16_t>& out = mosaics[kReference];
     std::array<MosaicLines, kBands> lines;
     for (MosaicLines& l : lines) TOV_TRY(l.create(out.width));
-    std::array<CellGains, 3> gains;
-    for (HdrRole role : {kReference, kDarkest, kBrightest})
-        TOV_TRY(gains[role].create(pool, mosaics[role], maps.gains(role), kBlack));
     const int left = clampTo(box.left, 0, out.width), right = clampTo(box.right, left, out.width);
     forBands(pool, out.height, evenBands(kBands), [&](int first, int end, int band) {
         const MosaicLines& l = lines[static_cast<size_t>(band)];
         for (int y = first; y < end; ++y) {
             uint16_t* const row = out.row(y);
             const bool inside = y >= box.top && y < box.bottom;
-            // Before either of the two rows is written.
-            for (size_t role = 0; role < 3 && y % 2 == 0; ++role)
-                gains[role].fill(mosaics[role], y, left, right, l.gains[role]);
+            if ((y - first) % 2 == 0)
+                l.fillGains(maps, mosaics, kBlack, y, std::min(y + 1, end - 1), left, right);
             if (inside) {
                 l.fillWeights(maps, y, left, right);
                 mergeRow(reciprocals, l, {mosaics[0].row(y), mosaics[1].row(y), mosaics[2].row(y)}, left,
@@ -204,19 +241,23 @@ int32_t KME_CombineRAW10_BayerToneThread(PlatMemHandle memory, const KmeBandRang
                                    75,
                                    band->rowEnd - band->rowBegin,
                                    band->rowBegin};
+    Mosaics mosaics;
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) mosaics[role] = frame(c.frameOf(role));
     for (int y = band->rowBegin; y < band->rowEnd; ++y) {
         if (!reports.goesOn(y)) return TOV_OVER_TIME;
         const int row = y - rect[1];
         lines.fillWeights(maps, row, 0, width);
-        lines.fillGains(maps, row, 0, width);
+        if ((y - band->rowBegin) % 2 == 0)
+            lines.fillGains(maps, mosaics, c.rawBlackLevel, row,
+                            std::min(row + 1, band->rowEnd - 1 - rect[1]), 0, width);
         toneGainLine({c.gain, c.tone.toneGainTable.data()}, row, right, gain.data());
         // Beside the rectangle samples stay as bright as they are.
         std::fill_n(gain.data(), left, uint16_t{1024});
         std::fill(gain.data() + right, gain.data() + width, uint16_t{1024});
         std::array<const uint16_t*, 3> rows{};
         for (int i = 0; i < c.frames.frameCount; ++i) rows[static_cast<size_t>(i)] = frame(i).row(row);
-        KME_BayerCominbeTone(context, gain.data(), frame(c.exposures.evMiddleIndex).row(row), width,
-                             lines.weights.data(), lines.gains.data(), rows.data());
+        KME_BayerCominbeTone(context, gain.data(), mosaics[kReference].row(row), width, lines.weights.data(),
+                             lines.gains.data(), rows.data());
     }
     return TOV_OK;
 }

@@ -348,10 +348,10 @@ void weighOnly(HdrRole only, ShotBlockWeights& cells, ShotGhosts& ghosts, ShotPr
 }
 
 /// Its levels and places stay as they are.
-void changeNothing(bool mosaic, ShotFusion& fusion, ShotCorrections& corrections, ShotShifts& shifts) {
-    for (size_t i = 0; i < fusion.fusionGrids.size(); ++i)
-        setAll(fusion.fusionGrids[i], i < 3 ? (mosaic ? 128 : 256) : 0);
+void changeNothing(ShotFusion& fusion, ShotCorrections& corrections, ShotShifts& shifts) {
+    for (size_t i = 0; i < fusion.fusionGrids.size(); ++i) setAll(fusion.fusionGrids[i], i < 3 ? 256 : 0);
     std::iota(fusion.refGammaTable.begin(), fusion.refGammaTable.end(), uint16_t{0});
+    fusion.darkGammaTable = fusion.refGammaTable;
     setAll(corrections.lumaDeltaGrid, 0);
     for (size_t k = 0; k < 3; ++k) {
         setAll(shifts.localDxGrids[k], 0);
@@ -363,7 +363,7 @@ Status showOneFrame(KmeExpContext& c) {
     if (!c.cells.deghostGrids[0]) return Status::ok;
     const HdrRole only = onlyFrame(c.byRole().lumas(kBrightest), c.sceneSubMode);
     weighOnly(only, c.cells, c.ghosts, c.premasks);
-    changeNothing(c.frames.bayerInput != 0, c.fusion, c.corrections, c.shifts);
+    changeNothing(c.fusion, c.corrections, c.shifts);
     c.alignment.alignOffsets = {};
 
     const auto index = static_cast<size_t>(c.frameOf(only));
@@ -376,19 +376,6 @@ Status showOneFrame(KmeExpContext& c) {
     return Status::ok;
 }
 
-/// What the merge of Bayer frames multiplies with: gains of linear light, 128 for 1.
-void gridsToGains(QcvParallelPool* pool, const ShotByRole& shot, const uint16_t* light, ShotFusion& fusion) {
-    constexpr int kNoise = 8;  // of 4095; black isn't lifted out of it
-    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
-        const Values grid = shot.size().plane(fusion.fusionGrids[role]);
-        mapPixels(pool, grid, ConstValues(grid), shot.reduced(role), [&](int more, int own) {
-            const int shown = role == kDarkest ? fusion.darkGammaTable[static_cast<size_t>(own)] : own;
-            const int wanted = light[clampU8(shown + more - 256)] + kNoise, from = light[own] + kNoise;
-            return std::min((128 * wanted + from / 2) / from, 32767);
-        });
-    }
-}
-
 }  // namespace
 
 Status refineGrids(KmeExpContext& c) {
@@ -397,7 +384,6 @@ Status refineGrids(KmeExpContext& c) {
     const ShotByRole shot = c.byRole();
     TOV_TRY(Refiner(c.pool, shot, c.ghosts, c.fusion).run());
     Fusion3SmallImage8(c.memory, &c);
-    if (c.frames.bayerInput) gridsToGains(c.pool, shot, c.lumWeightTable, c.fusion);
     return Status::ok;
 }
 

@@ -1,12 +1,20 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "support/fail.h"
 #include "support/hdr/merge_scene.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {
 
 constexpr int kWidth = 96, kHeight = 64;
+
+/// What a grid holds to bring light, the mean of 2 x 2 samples, to another.
+int16_t change(int from, int to) {
+    return static_cast<int16_t>(256 + KME_Gamma_Table8[4 * to] - KME_Gamma_Table8[4 * from]);
+}
 
 /// Three flat mosaics whose colours differ, with maps that are the same everywhere.
 struct Mosaics {
@@ -19,8 +27,9 @@ struct Mosaics {
         for (size_t i = 0; i < 3; ++i) {
             c.fusion.fusionGrids[i] =
                 Buf<int16_t>::zeroed(int64_t{c.fusion.gridWidth + 2} * (c.fusion.gridHeight + 2));
-            std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{128});
+            std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{256});
         }
+        std::iota(c.fusion.darkGammaTable.begin(), c.fusion.darkGammaTable.end(), uint16_t{0});
         weigh({256, 0, 0});
     }
     void fill(int frame, int level) {
@@ -53,19 +62,21 @@ TEST(Mosaic, TakesTheMeanOfTheFrames) {
     EXPECT_EQ(m.at(40, 56), 64);
 
     m.fill(0, 564);
-    m.fill(2, 164);  // the darkest, four times as bright as it shows
-    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), int16_t{512});
+    m.fill(2, 164);  // the darkest, four times as bright as it shows: half of that by its table
+    c.fusion.darkGammaTable[KME_Gamma_Table8[4 * 125]] = KME_Gamma_Table8[4 * 250];
+    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), change(250, 500));
     m.weigh({64, 192, 0});
     ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
-    EXPECT_EQ(m.at(41, 21), 64 + (500 + 3 * 400) / 4);
-    EXPECT_EQ(m.at(40, 20), 64 + (600 + 3 * 800) / 4);
+    EXPECT_NEAR(m.at(41, 21), 64 + (500 + 3 * 400) / 4, 5);
+    EXPECT_NEAR(m.at(40, 20), 64 + (600 + 3 * 800) / 4, 10);
 }
 
 TEST(Mosaic, KeepsColoursWhereOneOfThemIsBurntOut) {
     Mosaics m;
     KmeExpContext& c = *m.scene.context;
-    std::fill(c.fusion.fusionGrids[kReference].begin(), c.fusion.fusionGrids[kReference].end(), int16_t{64});
-    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), int16_t{256});
+    std::fill(c.fusion.fusionGrids[kReference].begin(), c.fusion.fusionGrids[kReference].end(),
+              change(884, 442));
+    std::fill(c.fusion.fusionGrids[kDarkest].begin(), c.fusion.fusionGrids[kDarkest].end(), change(240, 480));
     const struct {
         int dark, red;                                       ///< of the darkest frame; the picture's
     } cases[] = {{279, 64 + 2 * 315}, {100, 64 + 959 / 2}};  // the second has something else there
@@ -73,31 +84,27 @@ TEST(Mosaic, KeepsColoursWhereOneOfThemIsBurntOut) {
         m.fill(0, 923);
         m.fill(2, e.dark);
         ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
-        EXPECT_EQ(m.at(41, 21), 64 + 859 / 2);
-        EXPECT_EQ(m.at(40, 20), e.red);
+        EXPECT_NEAR(m.at(41, 21), 64 + 859 / 2, 10);
+        EXPECT_NEAR(m.at(40, 20), e.red, 10);
     }
 }
 
-/// Shadows get four times their light, beside what stays as it is. The edge runs through a cell, whose gain
-/// suits neither side.
-TEST(Mosaic, DrawsNoRimsAlongEdges) {
-    constexpr int kEdge = 44, kShadow = 100, kSun = 600;
+/// Whatever lies in a cell gets so many levels more, which mean other gains for bright things than for dark
+/// ones. Between cells they grow evenly.
+TEST(Mosaic, ChangesEachPlaceByItsOwnLevel) {
     Mosaics m;
     KmeExpContext& c = *m.scene.context;
     auto* const samples = reinterpret_cast<uint16_t*>(m.scene.frames[0].pixels.data());
-    for (int i = 0; i < kWidth * kHeight; ++i)
-        samples[i] = static_cast<uint16_t>(64 + (i % kWidth < kEdge ? kShadow : kSun));
-    for (int i = 0; i < c.fusion.gridWidth * c.fusion.gridHeight; ++i) {
-        const int left = i % c.fusion.gridWidth * 8;
-        c.fusion.fusionGrids[kReference][i] = left + 8 <= kEdge ? 512
-                                              : left < kEdge ? 128 * (4 * kShadow + kSun) / (kShadow + kSun)
-                                                             : 128;
-    }
+    const auto light = [](int x) { return x / 2 % 3 == 0 ? 80 : x / 2 % 3 == 1 ? 150 : 400; };
+    for (int i = 0; i < kWidth * kHeight; ++i) samples[i] = static_cast<uint16_t>(64 + light(i % kWidth));
+    for (int i = 0; i < c.fusion.gridWidth * c.fusion.gridHeight; ++i)
+        c.fusion.fusionGrids[kReference][i] = static_cast<int16_t>(256 + 6 * (i % c.fusion.gridWidth));
     ASSERT_EQ(Fusion(nullptr, &c), TOV_OK);
     for (int y : {20, 21})
-        for (int x = 24; x < 72; ++x) {
-            const int light = x < kEdge ? 4 * kShadow : kSun;
-            EXPECT_NEAR(m.at(x, y), 64 + light, light / 20) << x;
+        for (int x = 16; x < 80; ++x) {
+            const double more = 6 * (x / 2 * 2 - 3.5) / 8;
+            EXPECT_NEAR(KME_Gamma_Table8[4 * (m.at(x, y) - 64)], KME_Gamma_Table8[4 * light(x)] + more, 3)
+                << x;
         }
 }
 
@@ -116,7 +123,7 @@ TEST(Mosaic, SetsTheToneByBands) {
     m.scene.prepare(false);
     m.scene.prepareTone(false);
     for (size_t i = 0; i < 3; ++i)
-        std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{128});
+        std::fill(c.fusion.fusionGrids[i].begin(), c.fusion.fusionGrids[i].end(), int16_t{256});
     m.weigh({256, 0, 0});
     c.rawBlackLevel = 64;
     for (const auto& [gain, level] : {std::pair{1024, 500}, {1536, 718}}) {
