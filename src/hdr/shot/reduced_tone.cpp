@@ -222,8 +222,8 @@ Status fuseColours(KmeExpContext& c) {
     const OwnedImage& skin = c.people.skinMask;
     const bool calm = c.chromaMode == kCalmChroma;
     for (int p : {1, 2}) copyPlane<uint8_t>(c.pool, c.reduced(kBrightest, p), c.matched(kBrightest, p));
-    for (HdrRole role : {kDarkest, kBrightest})  // both have another luma than the picture
-        adjustChroma(c.pool, c.matched(role, 1), c.matched(role, 2), c.reduced(role), c.work.fused.plane());
+    adjustChroma(c.pool, c.matched(kDarkest, 1), c.matched(kDarkest, 2), c.reduced(kDarkest),
+                 c.work.fused.plane());
     const auto spare = Buf<uint8_t>::alloc(size.pixels());
     if (!spare) return Status::noMemory;
     const Bytes reference = size.plane(spare);

@@ -72,7 +72,9 @@ TEST(RunHdr, KeepsTheColoursOfShadows) {
     const Context c = test::makeContext();
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
     constexpr Part shadow = {100, 500, 500, 800};
-    EXPECT_NEAR(colourOf(f.frames[0], shadow) / colourOf(before.frames[0], shadow), 1, 0.2);
+    const double stronger = colourOf(f.frames[0], shadow) / colourOf(before.frames[0], shadow);
+    EXPECT_GT(stronger, 0.8);
+    EXPECT_LT(stronger, 1.5) << "those of the brightest frame are fused as they are";
 }
 
 /// Everything in `part` has this light; what is too much for a sensor is cut off in each colour.
