@@ -69,7 +69,9 @@ struct LevelRow {
             lines.followGuide(x, end, rows.groups);
         }
         if (takes & kSecond) lines.build(2, x, end);
-        if (lumaCurve) {
+        if constexpr (std::is_same_v<L, I420>) {
+            merge<kByGroup>(takes, x, end, state);  // these always have a curve
+        } else if (lumaCurve) {
             merge<kByPixelToCurve>(takes, x, end, state);
         } else {
             merge<kByPixel>(takes, x, end, state);
@@ -83,7 +85,7 @@ struct LevelRow {
             const LevelStretch s = {
                 from,      until,       lumaOnly, rows.groupsAt(from, takes), weights, lines.corrections(),
                 lumaCurve, chromaCurve, state};
-            if (takes == kNone && plain) return correctLevels<L, rule.lumaCurve>(s, reference, to);
+            if (takes == kNone && plain) return correctLevels<L, rule>(s, reference, to);
             const auto level = [&](int i) { return int{ownLevels[reference.luma[i * L::kLuma]]}; };
             withFrames(takes, [&](auto frames) { mergeLevels<L, frames(), rule>(s, level, reference, to); });
         });

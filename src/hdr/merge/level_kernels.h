@@ -88,27 +88,29 @@ void mergeLevels(const LevelStretch s, const Luma luma, SampleRow<const uint8_t>
     }
 }
 
-/// The same for the reference alone, by pixel and with levels as they are: most of a picture. `to` may be the
-/// reference itself.
-template <class Steps, bool lumaCurve>
+/// The same for the reference alone, with levels as they are: most of a picture. `to` may be the reference
+/// itself.
+template <class Steps, LevelRule rule>
 void correctLevels(const LevelStretch& s, const SampleRow<const uint8_t>& reference,
                    const SampleRow<uint8_t>& to) {
+    constexpr int kEach = rule.correctionPerPixel ? 1 : kMergeGroup;  // columns that share a correction
     // Bytes that are written could be anything, also the pointers in these records.
     const auto correct = [](const uint8_t* own, uint8_t* out, const int16_t* luma, int columns,
                             const uint8_t* curve) {
-        if constexpr (lumaCurve) {
+        if constexpr (rule.lumaCurve) {
             for (int i = 0; i < columns; ++i)
-                out[i * Steps::kLuma] = curve[clampTo(16 * (own[i * Steps::kLuma] + luma[i] - 256), 0, 4095)];
+                out[i * Steps::kLuma] =
+                    curve[clampTo(16 * (own[i * Steps::kLuma] + luma[i & -kEach] - 256), 0, 4095)];
             return;
         }
         TOV_INDEPENDENT
         for (int i = 0; i < columns; ++i)
-            out[i * Steps::kLuma] = clampU8(own[i * Steps::kLuma] + luma[i] - 256);
+            out[i * Steps::kLuma] = clampU8(own[i * Steps::kLuma] + luma[i & -kEach] - 256);
     };
     const auto recolour = [](const uint8_t* own, uint8_t* out, const int16_t* shift, const uint8_t* curve,
                              int pairs) {
         for (int i = 0; i < pairs; ++i)
-            out[i * Steps::kPair] = curve[16 * clampU8(own[i * Steps::kPair] + shift[2 * i])];
+            out[i * Steps::kPair] = curve[16 * clampU8(own[i * Steps::kPair] + shift[2 * i & -kEach])];
     };
     const int columns = roundUp(s.x1 - s.x0, kMergeGroup);
     correct(reference.luma, to.luma, s.corrections.luma[0] + s.x0, columns, s.lumaCurve);

@@ -74,7 +74,7 @@ Status mergePicture(KmeExpContext& c, const Image* frames, KmeProgressCallback c
         TOV_TRY(inputOf(c.exposures, frames, *layout, {0, 0, width, height}, in));
         TOV_TRY(outputOf(frames[c.frameOf(kReference)], *layout, reference));
         return inBands(c.pool, height, [&](const KmeBandRange& band) {
-            // Levels in every layout: a frame gives the same picture whatever its format.
+            // Levels in every layout, so that a shot looks the same whatever its format.
             return mergeTone<L, true>(band, c, in, reference, {callback, userData}, 75, {2});
         });
     });

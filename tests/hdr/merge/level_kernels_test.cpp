@@ -152,18 +152,18 @@ TEST(LevelKernels, ShowTheMeanOfCorrectedLevels) {
                                      from.c0.data(), l(0), d(0, 0), d(1, 0), y, c, &out);
                         });
 
-    const auto atOnce = [&](auto toCurve) {
-        return [&, toCurve](int flags, auto& from, auto& out, uint32_t*) {
-            const LevelStretch stretch = {
-                kFrom, kColumns, flags != 0, nullptr, {}, {{l(0)}, {{{d(0, 0)}, {d(1, 0)}}}}, y, c, nullptr};
-            correctLevels<NV21NV12, toCurve()>(stretch,
-                                               rowOf<const uint8_t>(from.luma.data(), from.c0.data()),
-                                               rowOf(out.luma.data(), out.c0.data()));
-        };
+    const LevelCorrections ofReference = {{l(0)}, {{{d(0, 0)}, {d(1, 0)}}}};
+    const auto atOnce = [&]<LevelRule rule>(const char* name) {
+        check<PairSteps, 2>(s, {name, rule, none}, [&](int flags, auto& from, auto& out, uint32_t*) {
+            correctLevels<NV21NV12, rule>(
+                {kFrom, kColumns, flags != 0, nullptr, {}, ofReference, y, c, nullptr},
+                rowOf<const uint8_t>(from.luma.data(), from.c0.data()),
+                rowOf(out.luma.data(), out.c0.data()));
+        });
     };
-    check<PairSteps, 2>(s, {"alone, at once", kCorrectedPixels, none}, atOnce(std::false_type()));
-    check<PairSteps, 2>(s, {"alone, at once, to the curve", kCorrectedPixelsToCurve, none},
-                        atOnce(std::true_type()));
+    atOnce.operator()<kByPixel>("alone, at once");
+    atOnce.operator()<kByPixelToCurve>("alone, at once, to the curve");
+    atOnce.operator()<kByGroup>("alone, at once, by groups");
 
     check<PlanarSteps, 3>(s, {"I420 three", kByGroup, all},
                           [&](int flags, auto& from, auto& out, uint32_t* state) {

@@ -164,7 +164,7 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
     const Context c = test::makeContext(256);  // in which all get the contrast
     std::vector<Converted> first;
     for (const auto& alike :
-         {std::vector{TOV_NV21, TOV_NV12, TOV_YUYV}, {TOV_I420, TOV_YV12, TOV_LPI422H, TOV_I422H}}) {
+         {std::vector{TOV_NV21, TOV_NV12, TOV_YUYV}, {TOV_I420, TOV_YV12}, {TOV_LPI422H, TOV_I422H}}) {
         for (uint32_t format : alike) {
             std::vector<Converted> frames;
             std::vector<__tag_PXFR_OFFSCREEN> images;
@@ -185,7 +185,7 @@ TEST(RunHdr, GivesOnePictureInEveryLayout) {
             EXPECT_LT(chroma / (640 * 480), 2) << std::hex << format;  // enlarged without interpolation
         }
     }
-    EXPECT_GT(likeness(first[0].image, first[1].image, 20, {}), 0.9);
+    for (const Converted& other : first) EXPECT_GT(likeness(first[0].image, other.image, 20, {}), 0.9);
 }
 
 TEST(RunHdr, AddsTheContrastThatTheHostSets) {
