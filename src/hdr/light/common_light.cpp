@@ -56,15 +56,6 @@ double burntOut(double light, double most) {
     return light + (std::sqrt(most) - 1) * t * t;
 }
 
-/// Frames keep what is known about colours: they grow with the light.
-void setColourGains(const KmeExpSettings& host, const uint16_t* curve, int unit, uint16_t* gains) {
-    constexpr int kNoise = 4;  // levels that say little about how strong colours are
-    for (int v = 0; v < 256; ++v) {
-        const int shown = host.gammaTable8[std::min(curve[host.lumWeightTable[v]] / unit, kWhite)];
-        gains[v] = static_cast<uint16_t>(256 * (shown + kNoise) / (v + kNoise));
-    }
-}
-
 /// Room for what is brighter than white. Light up to the knee stays; from there a hyperbola leads on, as
 /// steep as before, and gets to white where `most` is. With `most` at 1 everything stays.
 class Shoulder {
@@ -101,9 +92,7 @@ class ReferenceCurve {
 
 }  // namespace
 
-Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatching& matching) {
-    matching.colourGains = Buf<uint16_t>::alloc(2 * 256);
-    if (!matching.colourGains) return Status::noMemory;
+void shareLight(const KmeExpSettings& host, ShotExposures& exposures) {
     const auto lumas = [&](HdrRole role) -> const HdrHistogram& {
         return exposures.frameHistograms[0][static_cast<size_t>(exposures.frameOf(role))];
     };
@@ -130,10 +119,7 @@ Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatc
                          light = frame == exposures.evMiddleIndex ? burntOut(own, most) : own;
             curve[i] = static_cast<uint16_t>(unit * kWhite * shoulder(toned(light)) + 0.5);
         }
-        if (role != kReference)
-            setColourGains(host, curve.data(), unit, matching.colourGains.data() + 256 * (role - 1));
     }
-    return Status::ok;
 }
 
 }  // namespace tov

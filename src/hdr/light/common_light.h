@@ -7,7 +7,6 @@ namespace tov {
 
 /// Every frame's curve becomes that of the reference, for the light that its levels have there. What is
 /// brighter than white goes on in proportion, and a shoulder brings the scene's most light back to white.
-/// Colours get gains to go with it.
-Status shareLight(const KmeExpSettings& host, ShotExposures& exposures, ShotMatching& matching);
+void shareLight(const KmeExpSettings& host, ShotExposures& exposures);
 
 }  // namespace tov

@@ -53,7 +53,7 @@ int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpC
     const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
     context->merged.mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
     context->merged.mergedChromaPitch2 = frames[0].width / 2;
-    if (shareLight(*context, context->exposures, context->matching) != Status::ok) return TOV_NO_MEMORY;
+    shareLight(*context, context->exposures);
     return KME_BlendingImageYUYV422Interleave_dual_Stage1(memory, context, nullptr, frameCount, toneFrames,
                                                           toneOption, frames[0].width, 0, nullptr, 0, nullptr,
                                                           progress, userData);

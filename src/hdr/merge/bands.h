@@ -144,29 +144,6 @@ void refreshCorrections(const LightSources& light, RowLines& lines, const MergeI
                         lines.brightChroma());
 }
 
-/// The other frames' colours fade or grow with their light. Those that the brightest frame has begun to lose
-/// are the reference's, whose row begins at column 0.
-template <class L>
-void scaleColours(const Buf<uint16_t>& gains, const SampleRow<const uint8_t>& reference, int takes, int x,
-                  int end, uint16_t* groups) {
-    constexpr int kGrey = 128, kClear = 192, kRange = 32;
-    for (int f = 0; f < 2 && gains; ++f) {
-        if (!(takes >> f & 1)) continue;
-        const uint16_t* const gain = gains.data() + 256 * f;
-        for (int column = x; column + 1 < end; column += 2) {
-            uint16_t* const pair =
-                groups + column / kMergeGroup * kGroupSize + f * kFrameInGroup + column % kMergeGroup * 2;
-            const int level = pair[0], lost = f ? clampTo(level - kClear, 0, kRange) : 0;
-            for (size_t kind = 0; kind < 2; ++kind) {
-                uint16_t& c = pair[2 * kind + 1];
-                int own = kGrey + (((c - kGrey) * gain[level] + 128) >> 8);
-                if (lost) own += (reference.chroma[kind][column / 2 * L::kPair] - own) * lost / kRange;
-                c = clampU8(own);
-            }
-        }
-    }
-}
-
 /// Into the run's merged rows.
 template <class L>
 Status mergeStage(const KmeBandRange& band, const LightSources& light, const MergeInput<L>& in,
@@ -182,15 +159,11 @@ Status mergeStage(const KmeBandRange& band, const LightSources& light, const Mer
         const bool fresh = y % refresh.rows == 0 || y == band.rowBegin;
         if (fresh) lines.blockWeights(light.blocks, y);
         if (fresh || refresh.brightLumaEachRow) refreshCorrections(light, lines, in, y, fresh, false);
-        const LightRow<L, ToLight> row = {{in.frames[kReference].template row<L>(y, in.height),
-                                           store.open(y - in.rect.top), buffers.group.data()},
-                                          light.stretch(lines.lines()),
-                                          {}};
-        mergeRow(source.row(y), lines.runs(), [&](int takes, int x, int end, uint32_t* state) {
-            scaleColours<L>(light.matching.colourGains, row.rows.reference, takes, x, end,
-                            buffers.group.data());
-            row(takes, x, end, state);
-        });
+        mergeRow(source.row(y), lines.runs(),
+                 LightRow<L, ToLight>{{in.frames[kReference].template row<L>(y, in.height),
+                                       store.open(y - in.rect.top), buffers.group.data()},
+                                      light.stretch(lines.lines()),
+                                      {}});
     }
     return Status::ok;
 }

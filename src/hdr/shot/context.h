@@ -211,9 +211,6 @@ struct ShotMatching {
     std::array<uint8_t, 256> brightMatchTable{};
     /// 256 entries each for darkest, brightest, reference; weights; reciprocals.
     Buf<uint16_t> mergeTable, mergeTableTone;
-    /// In 1/256, how much stronger colours become in the merge: by level of the darkest frame, then of the
-    /// brightest. Absent: they stay.
-    Buf<uint16_t> colourGains;
     static constexpr int kMergeTableSize = 6016;
 };
 
