@@ -1,8 +1,6 @@
 #include "retinex/enhance.h"
 
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
 
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
@@ -35,11 +33,6 @@ struct Level {
     uint8_t luma;
 };
 
-/// What a chroma sample stands for, about 0, and the largest scale in 256ths that leaves it within its byte.
-struct Tint {
-    int value, most;
-};
-
 struct Pass {
     const LightImage& image;
     const LightStyle& style;
@@ -48,7 +41,7 @@ struct Pass {
     const BorderWeights& border;
     const uint8_t* columns;  ///< BorderWeights::column of each 2 x 2 pixels
     std::array<Level, 256> levels;
-    std::array<Tint, 256> tints;
+    std::array<int, 256> tints;  ///< what a chroma sample stands for, about 0
     std::array<int, 256> dark;
     const std::array<uint16_t, 3072>& divisors;
     int base, saturation;
@@ -71,17 +64,12 @@ uint8_t brighten(const Level& level, int gain) {
     return clampU8((((gain * level.tone) >> 14) * level.luma) >> 8);
 }
 
-/// One scale for both samples, or strong colours would turn into others where only one of them ends at its
-/// limit: red into orange, blue into cyan.
 template <bool blockGain>
 void scaleChroma(const Pass& pass, const Place& place, int gain, uint8_t& u, uint8_t& v) {
     if (pass.style.calmerChroma) gain = 256 + (((gain - 256) * place.dark) >> 10);
     int scale = (gain * pass.saturation) >> 5;
     if (blockGain) scale = (scale * place.colour + 512) >> 10;
-    const Tint &first = pass.tints[u], &second = pass.tints[v];
-    scale = std::min({scale, first.most, second.most});
-    u = static_cast<uint8_t>(((first.value * scale + 128) >> 8) + 128);
-    v = static_cast<uint8_t>(((second.value * scale + 128) >> 8) + 128);
+    for (uint8_t* const c : {&u, &v}) *c = clampU8(((pass.tints[*c] * scale + 128) >> 8) + 128);
 }
 
 /// Two rows of pixels; returns through the pointers the gains of their first pixels.
@@ -184,13 +172,10 @@ std::array<Level, 256> levelsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
     return levels;
 }
 
-std::array<Tint, 256> tintsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
-    std::array<Tint, 256> tints;
-    for (size_t i = 0; i < tints.size(); ++i) {
-        const int value = (mapped ? scene.chromaMap[i] : static_cast<int>(i)) - 128;
-        const int room = value > 0 ? 127 * 256 + 127 : 128 * 256 + 128;  // what still rounds to 127 or -128
-        tints[i] = {value, value == 0 ? INT_MAX : room / std::abs(value)};
-    }
+std::array<int, 256> tintsOf(const _tag_KDLSCENEINFO& scene, bool mapped) {
+    std::array<int, 256> tints;
+    for (size_t i = 0; i < tints.size(); ++i)
+        tints[i] = (mapped ? scene.chromaMap[i] : static_cast<int>(i)) - 128;
     return tints;
 }
 

@@ -125,17 +125,20 @@ TEST(DynamicLight, BrightensColoursWithoutChangingThem) {
     EXPECT_NEAR(double(p.v) / p.u, 0.74, 0.03);
 }
 
-TEST(DynamicLight, KeepsTheHueOfColoursThatReachTheirLimit) {
+TEST(DynamicLight, ScalesEachChromaSampleByItself) {
     for (const int64_t format : {KDL_NV21, KDL_I420, KDL_NV16, KDL_UYVY}) {
-        Picture red(format, 64, 48), blue(format, 64, 48);
-        red.fill([](int, int) { return Yuv{19, 128 - 6, 128 + 19}; });
-        blue.fill([](int, int) { return Yuv{13, 128 + 19, 128 - 4}; });
-        ASSERT_EQ(enhance(red, plain(200)), 0);
-        ASSERT_EQ(enhance(blue, plain(200)), 0);
-        EXPECT_EQ(red.at(32, 24).v, 255) << format;
-        EXPECT_NEAR(red.at(32, 24).u, 128 - 127 * 6 / 19.0, 1) << format;
-        EXPECT_EQ(blue.at(32, 24).u, 255) << format;
-        EXPECT_NEAR(blue.at(32, 24).v, 128 - 127 * 4 / 19.0, 1) << format;
+        const auto enhanced = [&](int u, int v) {
+            Picture picture(format, 64, 48);
+            picture.fill([=](int, int) { return Yuv{19, u, v}; });
+            EXPECT_EQ(enhance(picture, plain(200)), 0);
+            return picture.at(32, 24);
+        };
+        const Yuv red = enhanced(122, 147), green = enhanced(122, 109);
+        EXPECT_EQ(red.v, 255) << format;
+        EXPECT_EQ(green.v, 0) << format;
+        EXPECT_LT(red.u, 80) << format;
+        EXPECT_EQ(red.u, enhanced(122, 128).u) << format;
+        EXPECT_EQ(green.u, red.u) << format;
     }
 }
 
