@@ -88,7 +88,8 @@ enum {
  * The two functions measure the scene differently: the first one by its luma, the second one by its colours,
  * with more light for dark scenes and a stretched range for dull ones.
  *
- * Returns TOV_OK, TOV_INVALID, TOV_UNSUPPORTED, TOV_NO_MEMORY or one of the two results above.
+ * Returns TOV_OK, TOV_INVALID, TOV_UNSUPPORTED, TOV_NO_MEMORY or one of the two results above. Why a call was
+ * refused stands in the system's log.
  */
 TOV_API int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool,
                                       const _tag_KDL_OFFSCREEN* src, const _tag_KDL_PARAM* param,

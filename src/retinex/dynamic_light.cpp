@@ -35,12 +35,12 @@ void copyPlanes(const LightImage& src, const LightImage& dst) {
 LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
                                    const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result,
                                    SceneMeasure how, const LightProgress& progress) {
-    if (!source) return Status::invalid;
+    if (!source) return refuse(Status::invalid, "there is no source");
     LightImage src, dst;
     TOV_TRY(describe(*source, src));
     TOV_TRY(describe(result ? *result : *source, dst));
     if (src.width != dst.width || src.height != dst.height || src.format != dst.format)
-        return Status::invalid;
+        return refuse(Status::invalid, "source and result differ in size or layout");
 
     _tag_KDLSCENEINFO scene;
     double strength = readSettings(param, scene);
@@ -59,21 +59,28 @@ LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCRE
     return ending == Status::ok && progress.stops(100) ? LightResult::stopped() : ending;
 }
 
+int32_t run(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
+            const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst, SceneMeasure how,
+            const LightProgress& progress) {
+    const WorkMemory callers(memory);
+    const LightResult ending = kdlDynamiclightProcess(pool, src, param, dst, how, progress);
+    if (ending == Status::unsupported)
+        return code(refuse(Status::unsupported, "this layout is measured only"));
+    if (ending == Status::noMemory) return code(refuse(Status::noMemory, "out of memory"));
+    return ending.number();
+}
+
 }  // namespace
 }  // namespace tov
 
 int32_t KDL_ImageDynamiclight(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                               const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                               KdlProgress progress, void* user) {
-    const tov::WorkMemory callers(memory);
-    return tov::kdlDynamiclightProcess(pool, src, param, dst, tov::SceneMeasure::luma, {progress, user})
-        .number();
+    return tov::run(memory, pool, src, param, dst, tov::SceneMeasure::luma, {progress, user});
 }
 
 int32_t KDL_ImageDynamiclightEx(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* src,
                                 const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* dst,
                                 KdlProgress progress, void* user) {
-    const tov::WorkMemory callers(memory);
-    return tov::kdlDynamiclightProcess(pool, src, param, dst, tov::SceneMeasure::colours, {progress, user})
-        .number();
+    return tov::run(memory, pool, src, param, dst, tov::SceneMeasure::colours, {progress, user});
 }

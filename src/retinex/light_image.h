@@ -30,7 +30,11 @@ struct LightImage {
     int chromaRows = 0;                    ///< for two rows of pixels: 1 or 2
 };
 
-/// Status::invalid for what isn't a layout, odd sizes, rows that overlap and missing planes.
+/// Status::invalid for what isn't a layout, odd sizes, rows that overlap and missing planes; the system's log
+/// hears which.
 Status describe(const _tag_KDL_OFFSCREEN& image, LightImage& out);
+
+/// Returns `status`, and says in the log why a host's call ends with it.
+Status refuse(Status status, const char* why);
 
 }  // namespace tov

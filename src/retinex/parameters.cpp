@@ -1,9 +1,10 @@
 // The parameters and versions of tovalin/light.h and tovalin/toolkit/bokeh_base.h.
+#include "retinex/light_image.h"
 #include "tovalin/light.h"
 #include "tovalin/toolkit/bokeh_base.h"
 
 int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param) {
-    if (!param) return TOV_INVALID;
+    if (!param) return code(refuse(tov::Status::invalid, "there are no settings to fill in"));
     *param = {};
     param->pyramidPercent = 80;
     param->saturation = 32;

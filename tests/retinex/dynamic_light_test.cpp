@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "picture.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
 #include "support/pools.h"
 
@@ -195,34 +196,62 @@ TEST(DynamicLight, CopiesWhatNeedsNoLight) {
     EXPECT_TRUE(dst.pixels() == src.pixels());
 }
 
-TEST(DynamicLight, RefusesWhatItCannotRead) {
-    const auto param = plain();
-    const auto run = [&](const _tag_KDL_OFFSCREEN& src, const _tag_KDL_OFFSCREEN* dst = nullptr) {
-        return KDL_ImageDynamiclight(nullptr, nullptr, &src, &param, dst, nullptr, nullptr);
+TEST(DynamicLight, SaysWhyItRefusesAPicture) {
+    using Record = _tag_KDL_OFFSCREEN;
+    const char *const format = "a format isn't one of KDL_BGR24 to KDL_YYUV",
+                      *const size = "a picture of this layout can't have this size",
+                      *const plane = "a plane is missing, or its pitch can't be right",
+                      *const pair = "source and result differ in size or layout";
+    const struct {
+        void (*change)(Record&);
+        const char* why;
+    } cases[] = {{[](Record& r) { r.format = TOV_NV21; }, format},
+                 {[](Record& r) { r.format = 3; }, format},
+                 {[](Record& r) { r.format = -1; }, format},
+                 {[](Record& r) { r.width = 63; }, size},
+                 {[](Record& r) { r.height = 0; }, size},
+                 {[](Record& r) { r.width = int64_t{1} << 40; }, size},
+                 {[](Record& r) { r.data.planar.planes[1] = nullptr; }, plane},
+                 {[](Record& r) { r.data.planar.pitches[0] = 62; }, plane},
+                 {[](Record& r) { r.data.planar.pitches[1] = -64; }, plane},
+                 {[](Record& r) { r.format = KDL_NV12; }, pair},
+                 {[](Record& r) { r.height = 46; }, pair}};
+    const auto line = [](int status, const char* why) {
+        return "Light: status " + std::to_string(status) + ", " + why;
     };
-    Picture picture(KDL_NV21, 64, 48), other(KDL_NV12, 64, 48);
+    CapturedLog log;
+    Picture picture(KDL_NV21, 64, 48);
     fillRoom(picture);
-    EXPECT_EQ(KDL_ImageDynamiclight(nullptr, nullptr, nullptr, &param, nullptr, nullptr, nullptr),
-              TOV_INVALID);
-    EXPECT_EQ(run(picture.record, &other.record), TOV_INVALID);
-    const auto broken = [&](auto change) {
-        auto record = picture.record;
-        change(record);
-        return run(record);
-    };
-    EXPECT_EQ(broken([](auto& r) { r.width = 63; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.height = 0; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.width = int64_t{1} << 40; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.format = 3; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.format = -1; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.data.planar.planes[1] = nullptr; }), TOV_INVALID);
-    EXPECT_EQ(broken([](auto& r) { r.data.planar.pitches[0] = 62; }), TOV_INVALID);
+    for (const auto run : {KDL_ImageDynamiclight, KDL_ImageDynamiclightEx}) {
+        for (const auto& c : cases) {
+            Record changed = picture.record;
+            c.change(changed);
+            EXPECT_EQ(run(nullptr, nullptr, &picture.record, nullptr, &changed, nullptr, nullptr),
+                      TOV_INVALID);
+            EXPECT_EQ(log.take(), line(TOV_INVALID, c.why));
+        }
+        EXPECT_EQ(run(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), TOV_INVALID);
+        EXPECT_EQ(log.take(), line(TOV_INVALID, "there is no source"));
 
-    for (const int64_t format : {KDL_Y8_PACKED, KDL_YYUV}) {
-        Picture measured(format, 64, 48);
-        fillRoom(measured);
-        EXPECT_EQ(run(measured.record), TOV_UNSUPPORTED) << format;
+        for (const int64_t measured : {KDL_Y8_PACKED, KDL_YYUV}) {
+            Picture other(measured, 64, 48);
+            fillRoom(other);
+            EXPECT_EQ(run(nullptr, nullptr, &other.record, nullptr, nullptr, nullptr, nullptr),
+                      TOV_UNSUPPORTED);
+            EXPECT_EQ(log.take(), line(TOV_UNSUPPORTED, "this layout is measured only"));
+        }
+
+        std::vector<char> block(4096);
+        const PlatMemHandle tight = PlatMemMgrCreate(block.data(), std::ssize(block));
+        EXPECT_EQ(run(tight, nullptr, &picture.record, nullptr, nullptr, nullptr, nullptr), TOV_NO_MEMORY);
+        EXPECT_EQ(log.take(), line(TOV_NO_MEMORY, "out of memory"));
+        PlatMemMgrDestroy(tight);
+
+        EXPECT_EQ(run(nullptr, nullptr, &picture.record, nullptr, nullptr, nullptr, nullptr), TOV_OK);
+        EXPECT_EQ(log.take(), "");
     }
+    EXPECT_EQ(KDL_GetDefaultParam(nullptr), TOV_INVALID);
+    EXPECT_EQ(log.take(), line(TOV_INVALID, "there are no settings to fill in"));
 }
 
 TEST(DynamicLight, ReportsProgressAndStops) {
