@@ -20,6 +20,11 @@ endif()
 if(ANDROID)
   add_link_options(-Wl,-z,max-page-size=16384) # devices with pages of 16 KB load nothing else
 endif()
+# Libraries show only what is theirs. Where the C++ runtime is linked into them, as on phones, one would take it from
+# the other, and then load beside no other build of that one. Programs may have to show theirs, to sanitizers for
+# example.
+add_link_options("$<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>:\
+-Wl,--exclude-libs,ALL;-Wl,--version-script=${CMAKE_CURRENT_LIST_DIR}/exports.map>")
 set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 set(CMAKE_C_FLAGS_RELEASE "-O3 -DNDEBUG")
 

@@ -25,4 +25,18 @@ TEST(Exports, EveryDeclaredFunctionIsExported) {
     EXPECT_GT(found, 1600);
 }
 
+/// Builds with a C++ runtime inside the libraries, as phones need them, keep it to themselves.
+TEST(Exports, AreNothingOfTheCxxRuntime) {
+    const std::regex runtime(R"(__(cxa|gxx|emutls).*|_Unwind.*|_Z[nd][wal].*|_Z.*(St\d|__cxxabi|__gnu).*)");
+    std::ifstream file(TOV_EXPORTS);
+    int own = 0;
+    for (std::string line; std::getline(file, line);) {
+        const std::string name = line.substr(line.rfind(' ') + 1);
+        if (name.empty() || name.back() == ':') continue;  // which library the next lines are about
+        EXPECT_FALSE(std::regex_match(name, runtime)) << name;
+        own += name == "PlatMemAlloc" || name == "TOV_ZVKP_Process";
+    }
+    EXPECT_EQ(own, 2) << "one of each library";
+}
+
 }  // namespace
