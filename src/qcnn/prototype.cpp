@@ -74,7 +74,7 @@ uint32_t readNumbers(std::FILE* file, Buf<float>& numbers) {
     if (!numbers) return QCNN_NO_MEMORY;
     for (float& number : numbers) {
         if (std::fscanf(file, "%f", &number) != 1) return QCNN_BAD_PROTO;
-        std::fgetc(file);
+        (void)std::fgetc(file);
     }
     return 0;
 }
