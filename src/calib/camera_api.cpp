@@ -34,14 +34,14 @@ Mat3 matrixOf(double fx, double fy, double cx, double cy, double skew = 0) {
 int32_t KSSC_ParamTransform(const float* in, int32_t count, int32_t width1, int32_t height1, int32_t width2,
                             int32_t height2, const float* extraAngles, float* out, float scale1,
                             float scale2) {
-    if (!in || !out || !extraAngles || count != 38) return TOV_INVALID;
+    if (!in || !out || !extraAngles || count < 29 || count > 38) return TOV_INVALID;
     const struct {
         int camera;
         ImageSize now;
         float scale;
     } sides[] = {{0, {width1, height1}, scale1}, {10, {width2, height2}, scale2}};
     const bool packed = tov::PackedSize(in[8]).size != 0;
-    std::memmove(out, in, sizeof(float) * 38);
+    std::memmove(out, in, sizeof(float) * static_cast<size_t>(count));
     for (const auto& s : sides) {
         float* const c = out + s.camera;
         const tov::PackedSize width(c[8]), height(c[9]);
@@ -159,9 +159,10 @@ void undistortionPoints(const float* from, float* to, int32_t count, const _undi
     }
 }
 
-void KSSC_WTGetHMatrix_W(int32_t w, int32_t h, const float* record, float* first, float* second) {
+void KSSC_WTGetHMatrix_W(int32_t w, int32_t h, float* record, float* first, float* second) {
     tov::CameraPair pair(record);
     pair.centreOn({w, h}, {w, h});
+    pair.storeCentres(record);
     const CameraModel& main = pair.camera[0];
     const Mat3 turns[] = {{}, tov::rotationFromVector(tov::scaled(pair.rotation, -1))};
     float* const out[] = {first, second};

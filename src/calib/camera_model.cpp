@@ -73,6 +73,13 @@ void CameraPair::centreOn(ImageSize first, ImageSize second) {
     }
 }
 
+void CameraPair::storeCentres(float* record) const {
+    for (int i = 0; i < 2; ++i) {
+        record[10 * i + 2] = static_cast<float>(camera[i].cx);
+        record[10 * i + 3] = static_cast<float>(camera[i].cy);
+    }
+}
+
 DistortionCurve curveOf(const CameraModel& camera, double radius) {
     DistortionCurve curve{};
     for (int i = 1; i <= 10; ++i) {

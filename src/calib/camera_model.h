@@ -53,6 +53,8 @@ struct CameraPair {
 
     /// Moves the principal points to centred images of another size.
     void centreOn(ImageSize first, ImageSize second);
+    /// Writes the principal points to where the constructor read them.
+    void storeCentres(float* record) const;
 };
 
 using DistortionCurve = std::array<float, 11>;

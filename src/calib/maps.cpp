@@ -38,9 +38,9 @@ void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& 
     const float right = static_cast<float>(through.x.width - 1);
     const float bottom = static_cast<float>(through.x.height - 1);
     fillMap(pool, view, map, [=](float u, float v) {
-        const float x = clampTo((c.cx + c.fx * u) * scaleX, 0.0f, right);
-        const float y = clampTo((c.cy + c.fy * v) * scaleY, 0.0f, bottom);
-        const int i = truncSat<int>(x), j = truncSat<int>(y);
+        const float x = std::min((c.cx + c.fx * u) * scaleX, right);
+        const float y = std::min((c.cy + c.fy * v) * scaleY, bottom);
+        const int i = std::max(truncSat<int>(x), 0), j = std::max(truncSat<int>(y), 0);
         const int next = std::min(i + 1, through.x.width - 1), below = std::min(j + 1, through.x.height - 1);
         const float fx = x - static_cast<float>(i), fy = y - static_cast<float>(j);
         const auto between = [&](const Plane<float>& p) {

@@ -51,7 +51,9 @@ void mapByPolynomialAndCurve(QcvParallelPool* pool, const MapView& view, const D
                              const MapPlanes& map);
 
 /// Distorts by another map, such as one that a lens maker measured: what the ideal camera sees at (x, y) is
-/// found in `through` at (x scaleX, y scaleY), between its entries. Beyond its edges, the edge counts.
+/// found in `through` at (x scaleX, y scaleY), between its entries. Before the first column and row it goes
+/// on in a straight line, so that what the camera doesn't see stays outside its image; beyond the last ones,
+/// the edge counts.
 void mapThroughMap(QcvParallelPool* pool, const MapView& view, const MapPlanes& through, float scaleX,
                    float scaleY, const MapPlanes& map);
 

@@ -125,14 +125,9 @@ Status makeLookups(const Mat3 toRay[2], const int32_t* canvas1, const int32_t* c
 }
 
 /// What callers build their maps from: cameras of the images that were given.
-void storeCentres(const CameraPair& pair, float* record) {
-    for (int i = 0; i < 2; ++i) {
-        record[10 * i + 2] = static_cast<float>(pair.camera[i].cx);
-        record[10 * i + 3] = static_cast<float>(pair.camera[i].cy);
-    }
-}
-void storeWithoutNoise(const Vec3& translation, float* record) {
-    const Vec3 t = withoutNoise(translation);
+void storePair(const CameraPair& pair, float* record) {
+    pair.storeCentres(record);
+    const Vec3 t = withoutNoise(pair.translation);
     std::transform(t.begin(), t.end(), record + 26, [](double v) { return static_cast<float>(v); });
 }
 
@@ -164,8 +159,7 @@ int32_t innerRectify(float* record, const int32_t* in1, const int32_t* in2, cons
         const double values[] = {c.k1, c.k2, c.p1, c.p2, c.k3, c.o1, c.o2, c.o3};
         std::transform(values, values + 8, lenses[i], [](double v) { return static_cast<float>(v); });
     }
-    storeCentres(pair, record);
-    storeWithoutNoise(pair.translation, record);
+    storePair(pair, record);
     return TOV_OK;
 }
 
@@ -195,20 +189,19 @@ int32_t innerRectify_UsingTable(float* record, const int32_t* in1, const int32_t
     store(toRay[1], *toRay2);
     const Status made = makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2);
     if (made != Status::ok) return code(made);
-    storeCentres(pair, record);
-    storeWithoutNoise(pair.translation, record);
+    storePair(pair, record);
     return TOV_OK;
 }
 
 int32_t innerUndistort_UsingTable(float* record, const int32_t* in1, const int32_t* in2, const int32_t* out1,
-                                  const int32_t* out2, const int32_t* canvas1, const int32_t* canvas2,
+                                  const int32_t*, const int32_t* canvas1, const int32_t* canvas2,
                                   const float* measured1, const float* measured2, _tag_Matrix3f* toRay1,
                                   _tag_Matrix3f* toRay2, float* table1, float* table2, float** lookup1,
                                   float** lookup2) {
     RectifyOptions o;
     _tagRecParameters found{};
     if (missing(record, canvas2, toRay1, toRay2, table1, table2, lookup1, lookup2) ||
-        optionsOf(in1, in2, out1, out2, canvas1, 1, o) != Status::ok)
+        optionsOf(in1, in2, out1, in2, canvas1, 1, o) != Status::ok)
         return TOV_INVALID;
     if (const Status s = describe(record, o, found); s != Status::ok) return code(s);
     if (measured1 && measured2) takeMeasured(measured1, table1), takeMeasured(measured2, table2);
@@ -223,7 +216,7 @@ int32_t innerUndistort_UsingTable(float* record, const int32_t* in1, const int32
     store(toRay[0], *toRay1);
     store(toRay[1], *toRay2);
     const Status made = makeLookups(toRay, canvas1, canvas2, pair, table1, table2, lookup1, lookup2);
-    if (made == Status::ok) storeCentres(pair, record);
+    if (made == Status::ok) pair.storeCentres(record);
     return code(made);
 }
 

@@ -27,39 +27,37 @@ RectifyCameraParams recordOf(const CalibrationFloats& calibration) {
 }
 
 /// Resamples a distortion table for the crop in use. `camera` is the part of the record with the image centre
-/// and, from `size` on, the calibrated size in hundredths.
-Status cropTable(const DistortionTabTransParam& crop, const float* centre, const float* size,
-                 DistortionTable& table) {
+/// and, from `size` on, the calibrated size in hundredths. False for an impossible crop.
+bool cropTable(const DistortionTabTransParam& crop, const float* centre, const float* size,
+               DistortionTable& table) {
     float cx = crop.cx, cy = crop.cy;
     if (cx == 0 || cy == 0) {
         cx = centre[0] - (size[0] / 100 - static_cast<float>(crop.width)) * 0.5f;
         cy = centre[1] - (size[1] / 100 - static_cast<float>(crop.height)) * 0.5f;
     }
-    const bool possible =
-        KSSC_DistortionTransform(table.data(), static_cast<int>(table.size()), crop.width, crop.height,
-                                 crop.newWidth, crop.newHeight, table.data(), cx, cy) == TOV_OK;
-    return possible ? Status::ok : Status::invalid;
+    return KSSC_DistortionTransform(table.data(), static_cast<int>(table.size()), crop.width, crop.height,
+                                    crop.newWidth, crop.newHeight, table.data(), cx, cy) == TOV_OK;
 }
 
 /// Fits the calibration and the distortion tables to the frames.
-Status describeMaps(const TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree,
+Status describeMaps(TovZvkContext& c, MatSize main, MatSize aux, std::optional<int> imageDegree,
                     MapsInput& wanted) {
     wanted = {main, aux, workingSizeFor(c, main), imageDegree, recordOf(*c.calibration), c.distortion};
     float* const p = wanted.cameras.data();
     DistortionSettings& d = wanted.distortion;
     if (d.distortionMapEnabled || d.undistortByTableFirst) d.largeFovEnabled = false;
     if (d.tableCrop && d.distortionTableMain && d.distortionTableAux &&
-        (d.distortionCoefEnabled || d.undistortByTableFirst)) {
-        TOV_TRY(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.distortionTableMain));
-        TOV_TRY(cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.distortionTableAux));
-    }
-    if (c.imageCrop) {
-        const CaliTransParam& crop = *c.imageCrop;
-        const int32_t* const v = crop.values;
-        KSSC_ParamTransform(p, v[0], v[1], v[2], v[3], v[4], crop.extraAngles.data(), p, crop.scale1,
-                            crop.scale2);
-    }
-    return Status::ok;
+        (d.distortionCoefEnabled || d.undistortByTableFirst) &&
+        !(cropTable((*d.tableCrop)[0], p + 2, p + 8, *d.distortionTableMain) &&
+          cropTable((*d.tableCrop)[1], p + 12, p + 18, *d.distortionTableAux)))
+        return because(c, Status::invalid, "the distortion tables don't fit their crop");
+    if (!c.imageCrop) return Status::ok;
+    const CaliTransParam& crop = *c.imageCrop;
+    const int32_t* const v = crop.values;
+    if (KSSC_ParamTransform(p, v[0], v[1], v[2], v[3], v[4], crop.extraAngles.data(), p, crop.scale1,
+                            crop.scale2) == TOV_OK)
+        return Status::ok;
+    return because(c, Status::invalid, "the calibration can't be cropped as a record of %d values", v[0]);
 }
 
 }  // namespace
@@ -70,7 +68,7 @@ Status calibrate(TovZvkContext& c, MatSize main, MatSize aux, std::optional<int>
     const Status described = describeMaps(c, main, aux, imageDegree, wanted);
     c.workWidth = wanted.work.width;  // a failed request needs it, too
     c.workHeight = wanted.work.height;
-    if (described != Status::ok) return because(c, described, "the distortion tables don't fit their crop");
+    TOV_TRY(described);
     c.transformedCalibration = c.calibration;
     for (const Range& r : kSameValues)
         std::copy_n(&wanted.cameras[r.record], r.count, &(*c.transformedCalibration)[r.calibration]);

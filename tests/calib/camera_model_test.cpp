@@ -21,6 +21,12 @@ TEST(ParamTransform, FollowsTheCropOfEachCamera) {
     ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 3000, 2000, 2400, 1800, none, out, 0.5f, 0.25f), 0);
     for (int i = 0; i < 20; ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << i;
     EXPECT_EQ(out[22], 0);
+    // A record without its last coefficients; what stood there stays.
+    float shorter[38];
+    std::fill(std::begin(shorter), std::end(shorter), 7.0f);
+    ASSERT_EQ(KSSC_ParamTransform(record.v, 32, 3000, 2000, 2400, 1800, none, shorter, 0.5f, 0.25f), 0);
+    EXPECT_TRUE(std::equal(out, out + 32, shorter));
+    EXPECT_EQ(std::count(shorter + 32, shorter + 38, 7.0f), 6);
     ASSERT_EQ(KSSC_ParamTransform(record.v, 38, 4000, 3000, 3200, 2400, turn, record.v, 1, 1), 0);
     EXPECT_NEAR(record.v[22], -0.0174533, 1e-6);
 }
@@ -135,6 +141,12 @@ TEST(CameraModel, DistantPointsMoveByAHomography) {
     EXPECT_NEAR(p[1] / p[2], 590 + 1008 * -590 / 1205.0, 1e-2);
     EXPECT_NEAR(first[0], 1, 1e-6);
     EXPECT_NEAR(first[2], 0, 1e-3);
+
+    // Images cut from the calibrated ones have their centres elsewhere, and so has the record then.
+    KSSC_WTGetHMatrix_W(1000, 900, record.v, first, second);
+    for (const auto& [at, centre] :
+         {std::pair{2, 812 - 300}, {3, 590 - 150}, {12, 630 - 300}, {13, 489 - 150}})
+        EXPECT_EQ(record.v[at], centre) << at;
 }
 
 }  // namespace

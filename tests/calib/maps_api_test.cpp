@@ -207,8 +207,8 @@ TEST(MapSteps, EachCameraKeepsItsViewWithoutTurning) {
     const float measured[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     _tag_Matrix3f toRay[2], tele;
     float table[2][11] = {}, *lookup[3];
-    ASSERT_EQ(innerUndistort_UsingTable(record.v, kIn, kIn, kIn, kIn, kIn, kIn, measured, measured, &toRay[0],
-                                        &toRay[1], table[0], table[1], &lookup[0], &lookup[1]),
+    ASSERT_EQ(innerUndistort_UsingTable(record.v, kIn, kIn, kIn, nullptr, kIn, kIn, measured, measured,
+                                        &toRay[0], &toRay[1], table[0], table[1], &lookup[0], &lookup[1]),
               TOV_OK);
     const float* const c = cameraOf(record, 1);
     float p[] = {c[0], 0, c[2], 0, 0, c[1], c[3], 0, 0, 0, 1, 0};
@@ -264,6 +264,10 @@ TEST(MapSteps, CombinesLensesAndOtherMaps) {
               TOV_OK);
     EXPECT_NEAR(through.x[at], ideal.x[at] + 3, 0.01);
     EXPECT_NEAR(through.y[at], ideal.y[at] - 2, 0.01);
+    // The first pixel looks to the left of the other map, which goes on there; the last one beyond its end.
+    EXPECT_NEAR(through.x[0], 400 - 505 + 3, 0.01);
+    EXPECT_NEAR(through.y[0], 300 - 375 - 2, 0.01);
+    EXPECT_NEAR(through.x[202], 4 * 199 + 3, 0.01);
 }
 
 TEST(MapSteps, RefuseWhatCannotBe) {

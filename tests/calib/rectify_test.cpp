@@ -358,7 +358,8 @@ TEST(Rectify, SaysWhatArgumentsCannotBeUsed) {
         int32_t status;
     } cases[] = {
         {"no record", KSSC_ParamTransform(nullptr, 38, 4, 3, 4, 3, record, out, 1, 1)},
-        {"another record", KSSC_ParamTransform(record, 37, 4, 3, 4, 3, record, out, 1, 1)},
+        {"a record without a translation", KSSC_ParamTransform(record, 28, 4, 3, 4, 3, record, out, 1, 1)},
+        {"too long a record", KSSC_ParamTransform(record, 39, 4, 3, 4, 3, record, out, 1, 1)},
         {"no table", KSSC_DistortionTransform(nullptr, 11, 4, 3, 4, 3, out, 2, 1)},
         {"a table of nothing", KSSC_DistortionTransform(table, 11, 0, 0, 0, 0, out, 0, 0)},
         {"an infinite crop", KSSC_DistortionTransform(table, 11, 4, 3, 4, 3, out, INFINITY, 1)},

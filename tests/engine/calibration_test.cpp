@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engine/context/context.h"
+#include "support/captured_log.h"
 #include "support/scene/scene.h"
 #include "tovalin/calibration.h"
 
@@ -81,6 +82,23 @@ TEST_F(Calibration, FitsDistortionTablesToTheCrop) {
     const float x = all[24] - (all[8] / 100 - kWidth) / 2, y = all[25] - (all[9] / 100 - kHeight) / 2;
     const DistortionTable derived = tableFor(0, 140), given = tableFor(x, y);
     for (size_t i = 0; i < given.size(); ++i) EXPECT_FLOAT_EQ(derived[i], given[i]) << i;
+}
+
+// The maps of a crop that wasn't understood would be those of whole frames.
+TEST_F(Calibration, CropsTheRecordAsItIsDescribedOrNotAtAll) {
+    const double none[3] = {};
+    const auto cropped = [&](int32_t count) {
+        EXPECT_EQ(TOVZVK_SetCaliTransParam(&c_, count, kWidth, kHeight, kWidth, kHeight, none, 0.5f, 0.5f),
+                  0);
+        return prepare();
+    };
+    ASSERT_EQ(cropped(38), 0);
+    const RectifyCameraParams whole = c_.maps.madeFrom.cameras;
+    ASSERT_EQ(cropped(32), 0);
+    EXPECT_EQ(c_.maps.madeFrom.cameras, whole);
+    const CapturedLog log;
+    EXPECT_EQ(cropped(20), TOV_INVALID);
+    EXPECT_NE(log.text().find("a record of 20 values"), std::string::npos) << log.text();
 }
 
 TEST_F(Calibration, NewLensSettingsMakeNewMaps) {

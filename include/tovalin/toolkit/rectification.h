@@ -55,8 +55,9 @@ typedef struct _tagRecParameters {
 
 /*
  * Fits the record to centred crops of the calibrated images, width1 x height1 and width2 x height2, scaled by
- * scale1 and scale2, and turns the second camera by three more angles (degrees). `count` is 38. `out` may be
- * `in`.
+ * scale1 and scale2, and turns the second camera by three more angles (degrees). `count` values are copied,
+ * from 29, which is all up to the translation, to 38; those behind them stay as they are in `out`, which may
+ * be `in`.
  */
 TOV_API int32_t KSSC_ParamTransform(const float* in, int32_t count, int32_t width1, int32_t height1,
                                     int32_t width2, int32_t height2, const float* extraAngles, float* out,
@@ -101,8 +102,9 @@ typedef struct _undistPoints {
 /* The ideal places of `count` pixels: x and y of each, one after the other. `to` may be `from`. */
 TOV_API void undistortionPoints(const float* from, float* to, int32_t count, const _undistPoints* camera);
 
-/* Pixel homographies (3 x 3, by rows) that turn the second image to the main one, without distortion. */
-TOV_API void KSSC_WTGetHMatrix_W(int32_t w, int32_t h, const float* record, float* first, float* second);
+/* Pixel homographies (3 x 3, by rows) that turn the second image to the main one, without distortion. Both
+ * images are w x h, and the record's principal points are moved to them: give it a fresh copy. */
+TOV_API void KSSC_WTGetHMatrix_W(int32_t w, int32_t h, float* record, float* first, float* second);
 
 /* Where the main image's corners, far away, lie in the second image: 4 points, clockwise from the first. */
 TOV_API void KSSC_teleMap2WideBlock(const float* record, const void* unused, float* corners);

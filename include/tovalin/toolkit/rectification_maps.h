@@ -57,7 +57,7 @@ TOV_API int32_t innerRectify_UsingTable(float* record, const int32_t* in1, const
 
 /* Without turning the cameras: each keeps its own view. Without measured tables, table1 and table2 count. */
 TOV_API int32_t innerUndistort_UsingTable(float* record, const int32_t* in1, const int32_t* in2,
-                                          const int32_t* out1, const int32_t* out2, const int32_t* canvas1,
+                                          const int32_t* out1, const int32_t* unused, const int32_t* canvas1,
                                           const int32_t* canvas2, const float* measured1,
                                           const float* measured2, _tag_Matrix3f* toRay1,
                                           _tag_Matrix3f* toRay2, float* table1, float* table2,
@@ -89,14 +89,16 @@ TOV_API int32_t findDiagonalUsingTableMapMultiThread_Dis(const float* camera, co
                                                          const float* unused, const float* lookup, int32_t w,
                                                          int32_t h, tag_TovMatf* mapx, tag_TovMatf* mapy,
                                                          uint8_t* mask);
-/* The polynomial with its tangential part, then the lookup at the radius that it gives. */
+/* The polynomial with its tangential part, then the lookup at the radius that it gives. A polynomial that
+ * bends outwards leads further out than findMaxR2 tells, so this lookup always ends with a 0. */
 TOV_API int32_t findMapMultiThread_UsingTableUndistortFirst(const float* camera, const float* lens,
                                                             const _tag_Matrix3f* rotation,
                                                             const tag_TovMatf* projection,
                                                             const float* unused, const float* lookup,
                                                             tag_TovMatf* mapx, tag_TovMatf* mapy);
 /* Through another map of the lens, of `size` and with rows `pitch` bytes apart, that is scale[0] and scale[1]
- * times smaller than the camera's image. */
+ * times smaller than the camera's image. It goes on in a straight line before its first column and row, and
+ * ends with its last ones. */
 TOV_API int32_t findMapMultiThread_UsingMap(const float* throughX, const float* throughY, const int32_t* size,
                                             uint32_t pitch, const int32_t* scale, float unused,
                                             const float* camera, const _tag_Matrix3f* rotation,
