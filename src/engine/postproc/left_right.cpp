@@ -103,15 +103,15 @@ void searchRight(const T* costs, int16_t* right, int width, int first, int end, 
 }  // namespace
 
 void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, Range columns, int minDisp,
-                       int dispCount, int tolerance, const ColumnMap& map) {
+                       int dispCount, int tolerance, int16_t codeNoMatch, int16_t codeMatched,
+                       const ColumnMap& map) {
     for (int x = columns.begin; x < columns.end; ++x) {
         const int base = map.columnBase[x], disparity = left[x] >> 4;
         const int match = base - disparity;
         if (!map.contains(match)) {
-            out[x] = invalidCode(minDisp, Invalid::hidden);
+            out[x] = codeNoMatch;
         } else if (std::abs((right[map.columnMap[match]] >> 4) - disparity) > tolerance) {
-            const bool seen = pointedAt(right, base, minDisp, dispCount, map);
-            out[x] = invalidCode(minDisp, seen ? Invalid::mismatch : Invalid::hidden);
+            out[x] = pointedAt(right, base, minDisp, dispCount, map) ? codeMatched : codeNoMatch;
         }
     }
 }
@@ -122,7 +122,8 @@ void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const
     forBands(pool, region.height, splitRowsByWork(region), [&](int first, int end, int) {
         for (int y = first; y < end; ++y) {
             leftRightCheckRow(left.row(y), right.row(y), out.row(y), region.span(y), minDisp, dispCount,
-                              tolerance, map);
+                              tolerance, invalidCode(minDisp, Invalid::hidden),
+                              invalidCode(minDisp, Invalid::mismatch), map);
         }
     });
 }

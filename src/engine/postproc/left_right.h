@@ -9,13 +9,14 @@
 namespace tov {
 
 /// Checks the left disparities of `columns` of a row. Where the right pixel that one points to has a whole
-/// disparity within `tolerance`, `out` stays as it is; elsewhere it gets Invalid::mismatch when some right
-/// pixel points back to the column with any disparity from minDisp to minDisp + dispCount - 1, and
-/// Invalid::hidden when none does. `out` may be `left`.
+/// disparity within `tolerance`, `out` stays as it is; elsewhere it gets `codeMatched` when some right pixel
+/// points back to the column with any disparity from minDisp to minDisp + dispCount - 1, and `codeNoMatch`
+/// when none does. `out` may be `left`.
 void leftRightCheckRow(const int16_t* left, const int16_t* right, int16_t* out, Range columns, int minDisp,
-                       int dispCount, int tolerance, const ColumnMap& map);
+                       int dispCount, int tolerance, int16_t codeNoMatch, int16_t codeMatched,
+                       const ColumnMap& map);
 
-/// The same for every row of `region`.
+/// The same for every row of `region`, with the codes of Invalid::hidden and Invalid::mismatch.
 void invalidMarkMT(QcvParallelPool* pool, Plane<const int16_t> left, Plane<const int16_t> right,
                    Plane<int16_t> out, const Region& region, int minDisp, int dispCount, int tolerance,
                    const ColumnMap& map);

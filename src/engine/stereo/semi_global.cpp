@@ -51,7 +51,8 @@ Status sgmAggregateCostsMT2(MatchRun& run, const CostVolume<uint8_t>& costs, con
         int16_t* const right = run.disparityRight.row<int16_t>(y);
         rightDisparityWta<Sum>(sums.at(0, y), right, width, minD, numD, columns);
         leftRightCheckRow(run.disparityRaw.row<int16_t>(y), right, run.disparityChecked.row<int16_t>(y),
-                          {0, width}, minD, numD, run.tolerance(), columns);
+                          {0, width}, minD, numD, run.tolerance(), invalidCode(minD, Invalid::hidden),
+                          invalidCode(minD, Invalid::mismatch), columns);
     });
 }
 

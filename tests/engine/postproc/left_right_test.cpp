@@ -82,8 +82,8 @@ TEST(LeftRightCheck, TellsPixelsThatAreSeenFromHiddenOnes) {
     // Column 4 of the left view is pointed at by right column 2, with disparity 2.
     const int16_t right[] = {-16, -16, 32, 16 * 3 + 15, -16, -16, -16, -16};
     int16_t out[8] = {};
-    leftRightCheckRowRange(left, right, out, {3, 7}, 0, 6, 0, columns);
-    const int16_t hidden = -32, mismatch = -48;
+    const int16_t hidden = -5, mismatch = -7;
+    leftRightCheckRowRange(left, right, out, {3, 7}, 0, 6, 0, hidden, mismatch, columns);
     EXPECT_EQ(std::vector<int16_t>(out, out + 8),
               (std::vector<int16_t>{0, 0, 0, hidden, mismatch, hidden, mismatch, 0}));
 }
