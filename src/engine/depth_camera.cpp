@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/numeric.h"
+#include "engine/rectify/bordered_warp.h"
 #include "engine/rectify/remap.h"
 #include "engine/rectify/warp.h"
 #include "engine/stereo/depth_fit.h"
@@ -65,17 +66,15 @@ Status unpack(const TovZvkContext& c, const ImageMat& words, F of, ImageMat& out
     return Status::ok;
 }
 
-/// Corrects a plane of any size as the pair was. What comes in from outside is 0: nothing was measured there.
+/// Corrects a plane of any size as the pair was.
 Status warpPlaneScaled(const TovZvkContext& c, const Mat3& correction, ImageMat& plane) {
     if (correction == Mat3{}) return Status::ok;
-    ImageMat corrected;
-    if (!matTryCreate(corrected, plane.rows, plane.cols, kU8)) return Status::noMemory;
+    ImageMat before;
+    TOV_TRY(matCopyTo(plane, before));
     const Mat3 scaled =
         scaleHomographyPair(correction, static_cast<double>(plane.cols) / c.rectifiedMainLuma.cols,
                             static_cast<double>(plane.rows) / c.rectifiedMainLuma.rows);
-    warpDisparityToView(c.bandPool, plane.plane(), corrected.plane(), inverse(scaled), Filter::nearest);
-    plane = corrected;
-    return Status::ok;
+    return warpGrayPlaneNearest(c.bandPool, before.plane(), plane.plane(), scaled);
 }
 Status warpPlanePairScaled(const TovZvkContext& c, const Mat3& correction, ImageMat& a, ImageMat& b) {
     TOV_TRY(warpPlaneScaled(c, correction, a));

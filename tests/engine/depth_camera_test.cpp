@@ -183,6 +183,35 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
     }
 }
 
+// What a correction brings in from outside is mirrored: without a depth, matching would go unguided there.
+TEST_F(DepthCameraSteps, FollowTheCorrectionOfThePair) {
+    prepare();
+    sendDepth();
+    depthCamValidRatio(*context_);
+    const auto prepared = [&](const Mat3& correction, DepthCameraView& view) {
+        SelfCalibration calibration;
+        calibration.rectMatches = Buf<PointMatch>::alloc(calibration.rectMatchCount = 1);
+        calibration.rectMatches[0] = {400, 300, 390, 300};
+        calibration.correction.main = correction;
+        return prepareDepthPrior(*context_, 0, 0, calibration, view);
+    };
+    DepthCameraView still, smaller, moved;
+    ASSERT_EQ(prepared({}, still), Status::ok);
+    ASSERT_EQ(prepared({{0.9, 0, 40.02, 0, 0.9, 30.02, 0, 0, 1}}, smaller), Status::ok);
+    const auto depths = [](const DepthCameraView& v) {
+        return v.depth.total() - std::count(v.depth.data, v.depth.data + v.depth.total(), 0);
+    };
+    EXPECT_EQ(depths(still), still.depth.total());
+    EXPECT_EQ(depths(smaller), still.depth.total());
+    for (int y = 16; y < 284; ++y)
+        for (int x = 21; x < 379; ++x)  // at half the size, it moves by half as much
+            ASSERT_EQ(
+                smaller.depth.row(y)[x],
+                still.depth.row(static_cast<int>((y - 15.01) / 0.9))[static_cast<int>((x - 20.01) / 0.9)])
+                << x << ", " << y;
+    EXPECT_EQ(prepared(Mat3::translation(900, 0), moved), Status::outOfRange);
+}
+
 TEST_F(DepthCameraSteps, NeedADepthCameraThatSeesSomething) {
     std::vector<uint16_t> infrared(kWidth / kStep * kHeight / kStep, 300);
     send(infrared, TOVZVK_SetIRFromDepthCam);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/rectify/bordered_warp.h"
 #include "engine/rectify/remap_pair.h"
-#include "engine/rectify/warp.h"
 #include "engine/rectify/warp_map.h"
 #include "mat/colour.h"
 #include "mat/image_desc.h"
@@ -33,7 +33,8 @@ Status smoothedLuma(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& image, in
     return status;
 }
 
-/// The valid part of each row of a mask, which becomes solid between its ends. Without a mask, all is valid.
+/// The part of each row of a mask that isn't 0, which becomes solid between its ends. Without a mask, all is
+/// valid.
 Status findSpans(QcvParallelPool* pool, ImageMat& mask, Buf<RowSpan>& spans) {
     if (mask.empty()) return Status::ok;
     spans = Buf<RowSpan>::alloc(mask.rows);
@@ -46,8 +47,8 @@ Status moveMask(QcvParallelPool* pool, const Mat3& correction, ImageMat& mask) {
     if (mask.empty()) return Status::ok;
     ImageMat before;
     TOV_TRY(matCopyTo(mask, before));
-    warpDisparityToView(pool, before.plane(), mask.plane(), inverse(correction), Filter::nearest);
-    return Status::ok;
+    matSetTo(mask, {});
+    return warpGrayPlane(pool, before.plane(), mask.plane(), correction, {kBorderConstant, 0});
 }
 
 /// One camera's map with a correction folded in.

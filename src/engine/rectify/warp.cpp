@@ -87,12 +87,7 @@ void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<
         return warpNearest(pool, m, dst.width, dst.height, Warped<uint8_t>{src, dst});
     if (const auto shift = wholeShift(m, src.width, src.height)) return copyShifted(src, dst, *shift);
     clear(dst);
-    forSources(pool, dst.width, dst.height, m, [&](int x, int y, int u, int v) {
-        const int i = u >> 4, j = v >> 4;
-        if (i < 0 || j < 0 || i >= src.width - 1 || j >= src.height - 1) return;
-        dst.at(x, y) =
-            blend(src.at(i, j), src.at(i + 1, j), src.at(i, j + 1), src.at(i + 1, j + 1), u & 15, v & 15);
-    });
+    drawBilinear(pool, {src}, dst, m, {0, 0, 16 * (src.width - 1) - 1, 16 * (src.height - 1) - 1});
 }
 
 void warpConfidenceToView(QcvParallelPool* pool, Plane<const uint32_t> src, Plane<uint32_t> dst,

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <utility>
 
 #include "base/mat3.h"
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
+#include "mat/image_mat.h"
 #include "tovalin/types.h"
 
 namespace tov {
@@ -34,6 +36,52 @@ inline uint8_t blend(int a, int b, int c, int d, int fx, int fy) {
     return static_cast<uint8_t>((16 * left + (right - left) * fx + 128) >> 8);
 }
 
+inline ChromaPair blend(ChromaPair a, ChromaPair b, ChromaPair c, ChromaPair d, int fx, int fy) {
+    return {blend(a.v, b.v, c.v, d.v, fx, fy), blend(a.u, b.u, c.u, d.u, fx, fy)};
+}
+
+/// A plane that can be read anywhere.
+template <class T>
+struct WarpSource {
+    Plane<const T> plane;
+    BorderMode mode = kBorderConstant;
+    T value{};
+    int left = 0, top = 0;  ///< margins that belong to `plane`
+
+    T at(int x, int y) const {
+        x += left, y += top;
+        if (x >= 0 && y >= 0 && x < plane.width && y < plane.height) return plane.at(x, y);
+        const int i = borderInterpolate(x, plane.width, mode), j = borderInterpolate(y, plane.height, mode);
+        return i < 0 || j < 0 ? value : plane.at(i, j);
+    }
+};
+
+/// The source positions that count, in 1/16 pixel, both ends included.
+struct WarpReach {
+    int left = std::numeric_limits<int>::min(), top = left;
+    int right = std::numeric_limits<int>::max(), bottom = right;
+
+    bool contains(int u, int v) const { return u >= left && v >= top && u <= right && v <= bottom; }
+};
+
+/// The way back through a homography; that of a mere shift by whole pixels is one.
+struct WayBack {
+    Mat3 toSource;
+    bool shifts;
+
+    WayBack(const Mat3& toDestination, int width, int height) : toSource(inverse(toDestination)) {
+        const auto shift = wholeShift(toSource, width, height);
+        shifts = shift.has_value();
+        if (shifts) toSource = Mat3::translation(shift->x, shift->y);
+    }
+
+    /// Of a plane that has borders. Only what turns or bends looks at them: a shift moves the pixels that are
+    /// there.
+    WarpReach reach(int width, int height) const {
+        return shifts ? WarpReach{0, 0, 16 * (width - 1), 16 * (height - 1)} : WarpReach{};
+    }
+};
+
 /// Calls put(x, y, position in 1/16 of a source pixel) for every pixel that has one.
 template <class Put>
 void forSources(QcvParallelPool* pool, int width, int height, const Mat3& m, Put put) {
@@ -47,6 +95,25 @@ void forSources(QcvParallelPool* pool, int width, int height, const Mat3& m, Put
                     truncSat<int>(std::floor(16 * (start[1] + m(1, 0) * x) / d)));
             }
         }
+    });
+}
+
+/// Pixels whose position doesn't count stay as they are.
+template <class T>
+void drawNearest(QcvParallelPool* pool, const WarpSource<T>& src, Plane<T> dst, const Mat3& toSource,
+                 const WarpReach& reach) {
+    forSources(pool, dst.width, dst.height, toSource, [&](int x, int y, int u, int v) {
+        if (reach.contains(u, v)) dst.at(x, y) = src.at(u >> 4, v >> 4);
+    });
+}
+template <class T>
+void drawBilinear(QcvParallelPool* pool, const WarpSource<T>& src, Plane<T> dst, const Mat3& toSource,
+                  const WarpReach& reach) {
+    forSources(pool, dst.width, dst.height, toSource, [&](int x, int y, int u, int v) {
+        if (!reach.contains(u, v)) return;
+        const int i = u >> 4, j = v >> 4;
+        dst.at(x, y) =
+            blend(src.at(i, j), src.at(i + 1, j), src.at(i, j + 1), src.at(i + 1, j + 1), u & 15, v & 15);
     });
 }
 

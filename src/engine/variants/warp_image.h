@@ -4,6 +4,7 @@
 
 #include "base/mat3.h"
 #include "base/status.h"
+#include "engine/rectify/bordered_warp.h"
 #include "engine/rectify/warp.h"
 #include "imgproc/image/layout.h"
 #include "mat/image_mat.h"
@@ -22,29 +23,11 @@ struct WarpMargins {
 Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst, const Mat3& toDestination,
                       Filter filter, const WarpMargins& margins = {});
 
-/// What stands around a plane; `value` counts with kBorderConstant only.
-struct WarpBorder {
-    BorderMode mode = kBorderConstant;
-    uint8_t value = 0;
-};
-
-/// The part of the source that a warp looks at, as far as its corners tell, rounded.
-__tag_rect warpSourceBounds(const Mat3& toDestination, int width, int height);
-/// How many pixels around the source such a part needs.
-int64_t warpBorderMargin(int width, int height, const __tag_rect& bounds);
-
-/// Bilinear, and every pixel gets a value. outOfRange: the warp needs a wider margin than the longer side.
-Status warpGrayPlane(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                     const Mat3& toDestination, WarpBorder border);
-/// The same for values that can't be mixed, mirrored outside.
-Status warpGrayPlaneNearest(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
-                            const Mat3& toDestination);
-
 struct TwoPlanes {
     Plane<uint8_t> luma;
     Plane<ChromaPair> chroma;
 };
-/// The same with chroma of half the size, which takes the nearest pair, and of the same size.
+/// Like warpGrayPlane, with chroma of half the size, which takes the nearest pair, and of the same size.
 Status warpTwoPlaneNv21(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,
                         const Mat3& toDestination, WarpBorder luma, WarpBorder chroma);
 Status warpTwoPlane899(QcvParallelPool* pool, const TwoPlanes& src, const TwoPlanes& dst,

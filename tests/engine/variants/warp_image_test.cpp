@@ -115,11 +115,10 @@ TEST(WarpImage, ReadsMarginsThatAreThere) {
 
 TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
     const Mat3 m = tilt();
-    GuardedPlane<uint8_t> src(kWidth, kHeight), gray(kWidth, kHeight, 2), luma(kWidth, kHeight, 3);
+    GuardedPlane<uint8_t> src(kWidth, kHeight), luma(kWidth, kHeight, 3);
     GuardedPlane<ChromaPair> vu(kWidth, kHeight), vuOut(kWidth, kHeight, 2), half(kWidth / 2, kHeight / 2),
         halfOut(kWidth / 2, kHeight / 2, 2);
     src.fill(100), vu.fill({90, 170}), half.fill({90, 170});
-    ASSERT_EQ(warpGrayPlane(nullptr, src, gray, m, {kBorderConstant, 7}), Status::ok);
     const TwoPlanes full{src, vu}, fullOut{luma, vuOut}, two{src, half}, twoOut{luma, halfOut};
     ASSERT_EQ(warpTwoPlane899(nullptr, full, fullOut, m, {kBorderReflect101}, {kBorderConstant, 128}),
               Status::ok);
@@ -134,7 +133,6 @@ TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
             const double margin = std::min({p[0], p[1], kWidth - 1 - p[0], kHeight - 1 - p[1]});
             outside += margin < -3;
             if (margin > -3 && margin < 3) continue;
-            ASSERT_EQ(gray.plane().at(x, y), margin > 0 ? 100 : 7);
             ASSERT_EQ(vuOut.plane().at(x, y).u, margin > 0 ? 170 : 128);
             if (x < 2 * (kWidth / 2) && y < 2 * (kHeight / 2) && std::fabs(margin) > 5) {
                 ASSERT_EQ(halfOut.plane().at(x / 2, y / 2).v, margin > 0 ? 90 : 128);
@@ -142,18 +140,6 @@ TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
         }
     }
     EXPECT_GT(outside, 0);
-}
-
-TEST(WarpImage, NearestPixelsComeFromTheMirroredPlane) {
-    GuardedPlane<uint8_t> src(kWidth, kHeight), dst(kWidth, kHeight, 2);
-    ASSERT_EQ(warpGrayPlaneNearest(nullptr, src, dst, Mat3::translation(5, -2)), Status::ok);
-    for (int y = 0; y < kHeight; ++y) {
-        for (int x = 0; x < kWidth; ++x) {
-            const int from = std::abs(x - 5), row = y + 2 < kHeight ? y + 2 : 2 * kHeight - 2 - (y + 2);
-            ASSERT_EQ(dst.plane().at(x, y), src.plane().at(from, row)) << x << ", " << y;
-        }
-    }
-    EXPECT_EQ(warpGrayPlaneNearest(nullptr, src, dst, Mat3::translation(100, 0)), Status::outOfRange);
 }
 
 TEST(WarpImage, AgreesWithTheWarpOfResults) {
@@ -166,16 +152,6 @@ TEST(WarpImage, AgreesWithTheWarpOfResults) {
     EXPECT_EQ(dst.pixels(), results.pixels());
 }
 
-TEST(WarpImage, KnowsWhatAWarpLooksAt) {
-    const __tag_rect moved = warpSourceBounds(Mat3::translation(7.4, -3), 40, 30);
-    EXPECT_EQ(moved.left, -7);
-    EXPECT_EQ(moved.top, 3);
-    EXPECT_EQ(moved.right, 33);
-    EXPECT_EQ(moved.bottom, 33);
-    EXPECT_EQ(warpBorderMargin(40, 30, moved), 9);
-    EXPECT_EQ(warpBorderMargin(40, 30, {5, 5, 30, 20}), 0);
-}
-
 TEST(WarpImage, RefusesWhatItCannotDraw) {
     GuardedPlane<uint8_t> a(kWidth, kHeight), b(kWidth, kHeight, 2);
     GuardedPlane<ChromaPair> vu(kWidth, kHeight), vuOut(kWidth, kHeight);
@@ -186,7 +162,8 @@ TEST(WarpImage, RefusesWhatItCannotDraw) {
     EXPECT_EQ(warpProjective(nullptr, imageOf(TOV_LPI444_VU, a, vu), imageOf(TOV_LPI444_VU, b, vuOut), {},
                              Filter::nearest),
               Status::invalid);
-    EXPECT_EQ(warpGrayPlane(nullptr, a, b, Mat3::translation(100, 0), {}), Status::outOfRange);
+    const TwoPlanes src{a, vu}, dst{b, vuOut};
+    EXPECT_EQ(warpTwoPlane899(nullptr, src, dst, Mat3::translation(100, 0), {}, {}), Status::outOfRange);
 }
 
 }  // namespace
