@@ -34,28 +34,29 @@ constexpr int kChunk = 256;
 /// Which source pixels some pixels of a row show. Finding them first leaves the divisions to a loop without
 /// scattered reads, which runs in vectors.
 struct SourcePixels {
-    int32_t column[kChunk], row[kChunk];  ///< outside, -1 or the size
+    int32_t column[kChunk], row[kChunk];  ///< outside, -1 or the last one
 
-    void find(const Mat3& m, const Vec3& start, int first, int count, int width, int height) {
+    void find(const Mat3& m, const Vec3& start, int first, int count, int lastColumn, int lastRow) {
         const double x0 = start[0], y0 = start[1], z0 = start[2], dx = m(0, 0), dy = m(1, 0), dz = m(2, 0);
-        const auto pixelAt = [](double at, double size) {
+        const auto pixelAt = [](double at, double last) {
             at = at >= 0 ? at : -1;
-            return static_cast<int32_t>(at < size ? at : size);
+            return static_cast<int32_t>(at < last ? at : last);
         };
         for (int i = 0; i < count; ++i) {
             const double x = first + i, depth = z0 + dz * x;
             const double z = depth > 0 ? depth : 0;  // what lies behind the camera isn't shown
-            column[i] = pixelAt((x0 + dx * x) / z, width);
-            row[i] = pixelAt((y0 + dy * x) / z, height);
+            column[i] = pixelAt((x0 + dx * x) / z, lastColumn);
+            row[i] = pixelAt((y0 + dy * x) / z, lastRow);
         }
     }
 
     template <class T>
     void show(Plane<const T> src, int count, T* out) const {
-        const auto width = static_cast<uint32_t>(src.width), height = static_cast<uint32_t>(src.height);
+        const auto lastColumn = static_cast<uint32_t>(src.width - 1),
+                   lastRow = static_cast<uint32_t>(src.height - 1);
         for (int i = 0; i < count; ++i) {
             const bool inside =
-                static_cast<uint32_t>(column[i]) < width && static_cast<uint32_t>(row[i]) < height;
+                static_cast<uint32_t>(column[i]) < lastColumn && static_cast<uint32_t>(row[i]) < lastRow;
             out[i] = inside ? src.at(column[i], row[i]) : T{};
         }
     }
@@ -72,7 +73,7 @@ void warpNearest(QcvParallelPool* pool, const Mat3& m, int width, int height, co
             const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};
             for (int x = 0; x < width; x += kChunk) {
                 const int count = std::min(width - x, kChunk);
-                source.find(m, start, x, count, width, height);
+                source.find(m, start, x, count, width - 1, height - 1);
                 (source.show(planes.src, count, planes.dst.row(y) + x), ...);
             }
         }

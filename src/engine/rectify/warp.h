@@ -10,9 +10,9 @@ namespace tov {
 enum class Filter { nearest, bilinear };
 
 /// dst(x, y) = src(toSource (x, y, 1)) where that lies inside `src`, else 0. Both planes have one size and
-/// don't overlap. A warp that, rounded to whole pixels, moves all corners alike only copies. The nearest
-/// pixel is the one that the position lies in, so the last row and column count as well; between pixels they
-/// have no neighbours.
+/// don't overlap. A warp that, rounded to whole pixels, moves all corners alike only copies. In any other the
+/// last row and column of `src` count as outside, as they have no neighbours there. The nearest pixel is the
+/// one that a position lies in.
 void warpDisparityToView(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst,
                          const Mat3& toSource, Filter filter);
 /// The same for 32-bit values, which are never mixed.

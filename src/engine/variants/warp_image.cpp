@@ -51,8 +51,7 @@ Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst,
         return Status::invalid;
 
     const auto& [m, shifts] = WayBack(toDestination, dst.width, dst.height);
-    // The nearest pixel is the one that a position lies in; between pixels, the last one has no neighbour.
-    const int further = nearest ? 15 : shifts ? 0 : -1;
+    const int further = shifts ? 0 : -1;  // the last pixels have no neighbours
     const WarpReach reach{-16 * margins.left, -16 * margins.top,
                           16 * (src.width - 1 + margins.right) + further,
                           16 * (src.height - 1 + margins.bottom) + further};

@@ -84,7 +84,7 @@ TEST(WarpToView, FindsNearestPixelsLikeThePlainWalk) {
         expected.fill(0), wideExpected.fill(0);
         forSources(nullptr, width, height, m, [&](int x, int y, int u, int v) {
             u >>= 4, v >>= 4;
-            if (u < 0 || v < 0 || u >= width || v >= height) return;
+            if (u < 0 || v < 0 || u >= width - 1 || v >= height - 1) return;
             expected.plane().at(x, y) = src.plane().at(u, v);
             wideExpected.plane().at(x, y) = wide.plane().at(u, v);
             ++drawn;
