@@ -95,7 +95,8 @@ float focalLength(const TovZvkContext& c, float fieldOfView) {
     return (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * work / frame;
 }
 
-/// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew.
+/// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew. A pair that lies on
+/// them already is, too: only this sampling blurs frames on request, and it reads between their pixels.
 Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& calibration) {
     const __tag_rect main = placementOf(c.rectifiedMainLuma, c.rectifiedAuxLuma);
     ImageMat view;
@@ -119,7 +120,6 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
         if (disparity < -side || disparity > side)
             return because(c, Status::outOfRange, "the matches suggest a disparity of %d pixels in %d",
                            disparity, side);
-    if (!calibration.correction.corrects()) return Status::ok;
     // The correction refers to the main frame's part of the auxiliary canvas.
     const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *
                      Mat3::translation(-main.left, -main.top);

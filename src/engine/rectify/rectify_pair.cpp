@@ -54,28 +54,36 @@ Status moveMask(QcvParallelPool* pool, const Mat3& correction, ImageMat& mask) {
 /// One camera's map with a correction folded in.
 class CorrectedMap {
   public:
-    /// For a frame of the size of `like`. The mask of its valid part moves with the correction.
+    /// For a frame of the size of `like`; `stored` stays where it is. The mask of its valid part moves with
+    /// the correction.
     Status make(QcvParallelPool* pool, const FrameMap& stored, const Mat3& correction, int degree,
                 const ImageMat& like, ImageMat& mask) {
-        size_ = {like.cols, like.rows};
+        TOV_TRY(moveMask(pool, correction, mask));
+        TOV_TRY(findSpans(pool, mask, spans_));
+        const MatSize size{like.cols, like.rows};
+        if (correction == Mat3{} && degree == 0 && stored.x.width == size.width &&
+            stored.x.height == size.height) {
+            map_ = {stored.x, stored.y,
+                    spans_.data()};  // as it is; making another takes longer than using it
+            return Status::ok;
+        }
         x_ = Buf<float>::alloc(like.total());
         y_ = Buf<float>::alloc(like.total());
         if (!x_ || !y_) return Status::noMemory;
-        TOV_TRY(moveMask(pool, correction, mask));
-        TOV_TRY(findSpans(pool, mask, spans_));
+        map_ = frameMap(x_, y_, size, spans_.data());
         constexpr decltype(&warpMapByHomographyMT) kTurned[] = {
             warpMapByHomographyMT, warpMapByHomography90MT, warpMapByHomography180MT,
             warpMapByHomography270MT};
-        kTurned[degree / 90](pool, inverse(correction), stored, {size_.width, size_.height, spans_.data()},
-                             x_.plane(size_.width, size_.height), y_.plane(size_.width, size_.height));
+        kTurned[degree / 90](pool, inverse(correction), stored, {size.width, size.height, spans_.data()},
+                             x_.plane(size.width, size.height), y_.plane(size.width, size.height));
         return Status::ok;
     }
-    FrameMap pair() const { return frameMap(x_, y_, size_, spans_.data()); }
+    const FrameMap& pair() const { return map_; }
 
   private:
     Buf<float> x_, y_;
     Buf<RowSpan> spans_;
-    MatSize size_;
+    FrameMap map_;
 };
 
 /// Maps that only bring a frame to the size of `like`.
