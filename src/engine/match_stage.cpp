@@ -95,6 +95,29 @@ float focalLength(const TovZvkContext& c, float fieldOfView) {
     return (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * work / frame;
 }
 
+/// Why the matches don't lead to a correction.
+Status explain(TovZvkContext& c, Status status, const SelfCalibration::Evidence& found, int needed) {
+    if (found.residual > 0)
+        return because(
+            c, status, "%d matches agree, but still lie %.0f rows apart: the frames are turned, or %s",
+            found.kept, found.residual,
+            c.calibration ? "the calibration is another module's" : "the cameras don't lie side by side");
+    return because(c, status, "the frames show too little: %d matches found, %d of them agree, %d needed",
+                   found.found, found.kept, needed);
+}
+
+/// Hosts that exchange the frames, or signs of their calibration, get a depth like any other. They are told
+/// at once: a reason that is kept would stand for whatever fails later.
+void tellOfExchange(TovZvkContext& c, float focal, const SelfCalibration& calibration) {
+    // Cameras that have turned to each other, by a degree at most, do this to distant views as well.
+    const float byTurning = focal / 50;
+    if (calibration.maxDisparity >= 0 || static_cast<float>(calibration.minDisparity) > -byTurning) return;
+    (void)because(
+        c, Status::ok,
+        "near and far are exchanged: the frames are, or the calibration's translation has the wrong sign");
+    logOutcome(c, "Depth request", Status::ok);
+}
+
 /// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew. A pair that lies on
 /// them already is, too: only this sampling blurs frames on request, and it reads between their pixels.
 Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& calibration) {
@@ -110,16 +133,14 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (!c.requestAtAnyAngle)
         zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,
                      rule.leastMatches, found.residual);
-    if (measured == Status::outOfRange)
-        return because(c, measured,
-                       "the frames show too little: %d matches found, %d of them agree, %d needed",
-                       found.found, found.kept, rule.leastMatches);
+    if (measured == Status::outOfRange) return explain(c, measured, found, rule.leastMatches);
     TOV_TRY(measured);
     const int side = std::max(view.cols, view.rows);
     for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})
         if (disparity < -side || disparity > side)
             return because(c, Status::outOfRange, "the matches suggest a disparity of %d pixels in %d",
                            disparity, side);
+    tellOfExchange(c, focal, calibration);
     // The correction refers to the main frame's part of the auxiliary canvas.
     const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *
                      Mat3::translation(-main.left, -main.top);

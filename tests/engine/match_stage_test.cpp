@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <functional>
+#include <string>
+#include <utility>
 
 #include "engine/work_images.h"
+#include "mat/rotate.h"
 #include "room_fixture.h"
+#include "support/captured_log.h"
 
 namespace tov {
 namespace {
@@ -30,6 +34,13 @@ class MatchStage : public test::Room {
         return c.rectifiedMainLuma;
     }
 
+    /// What the log says about a request with this status.
+    std::string told(int32_t status, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OFFSCREEN& aux) {
+        const CapturedLog log;
+        EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &main, &aux, &info_), status);
+        return log.text();
+    }
+
     DisparityInputInfo info_;
 };
 
@@ -40,6 +51,67 @@ TEST_F(MatchStage, BlursPairsThatNeedNoCorrection) {
     const ImageMat sharp = matchedLuma(0), blurred = matchedLuma(3);
     ASSERT_EQ(sharp.total(), blurred.total());
     EXPECT_FALSE(std::equal(sharp.data, sharp.data + sharp.total(), blurred.data));
+}
+
+TEST_F(MatchStage, SaysThatNearAndFarAreExchanged) {
+    const __tag_PXFR_OFFSCREEN &main = shot_->main.image, &aux = shot_->aux.image;
+    constexpr char kExchanged[] = "near and far are exchanged";
+    calibrate();
+    EXPECT_EQ(told(0, main, aux), "");
+    EXPECT_NE(told(0, aux, main).find(kExchanged), std::string::npos);
+    scene::Rig mirrored = *rig_;
+    mirrored.translation = {20, 0, 0};
+    calibrate(mirrored);
+    EXPECT_NE(told(0, main, aux).find(kExchanged), std::string::npos);
+}
+
+// Cameras that have turned towards each other see what is far away exchanged, too.
+TEST_F(MatchStage, KeepsQuietAboutDistantViews) {
+    calibrate();
+    scene::Rig distant = *rig_;
+    distant.translation = {-1, 0, 0};
+    for (const double turned : {-0.5, 0.5}) {
+        distant.drift = {0, turned, 0};
+        const scene::Shot shot = photograph(scene::livingRoom(), distant);
+        EXPECT_EQ(told(0, shot.main.image, shot.aux.image), "") << turned;
+    }
+}
+
+/// A frame turned clockwise by 90 degrees.
+struct TurnedFrame {
+    ImageMat luma, chroma;
+    __tag_PXFR_OFFSCREEN image;
+
+    explicit TurnedFrame(const __tag_PXFR_OFFSCREEN& frame) : image(frame) {
+        ImageMat plane;
+        matWrapData(plane, frame.planes[0], frame.width, frame.height, frame.pitches[0], kU8);
+        EXPECT_EQ(rotateMat(nullptr, 90, plane, luma), Status::ok);
+        matWrapData(plane, frame.planes[1], frame.width / 2, frame.height / 2, frame.pitches[1], kU8C2);
+        EXPECT_EQ(rotateMat(nullptr, 90, plane, chroma), Status::ok);
+        std::swap(image.width, image.height);
+        image.planes[0] = luma.data, image.planes[1] = chroma.data;
+        image.pitches[0] = image.pitches[1] = image.width;
+    }
+};
+
+TEST_F(MatchStage, TellsTurnedFramesFromEmptyOnes) {
+    constexpr char kApart[] = "rows apart: the frames are turned";
+    calibrate();
+    scene::Rig wide = *rig_, above = *rig_;
+    wide.translation = {-60, 0, 0};
+    above.translation = {0, -60, 0};
+    const scene::Shot upright = photograph(scene::livingRoom(), wide);
+    const TurnedFrame main(upright.main.image), aux(upright.aux.image);
+    std::string why = told(TOV_BAD_DISPARITY, main.image, aux.image);
+    EXPECT_NE(why.find(kApart), std::string::npos) << why;
+
+    const scene::Shot shot = photograph(scene::livingRoom(), above);
+    why = told(TOV_BAD_DISPARITY, shot.main.image, shot.aux.image);
+    EXPECT_NE(why.find(kApart), std::string::npos) << why;
+    ASSERT_EQ(TOVZVK_Uninit(&context_), 0);
+    ASSERT_EQ(TOVZVK_Init(&context_, 1), 0);
+    why = told(TOV_BAD_DISPARITY, shot.main.image, shot.aux.image);
+    EXPECT_NE(why.find(kApart), std::string::npos) << why;
 }
 
 }  // namespace
