@@ -2,6 +2,7 @@
 // there.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -54,6 +55,14 @@ struct WarpSource {
         const int i = borderInterpolate(x, plane.width, mode), j = borderInterpolate(y, plane.height, mode);
         return i < 0 || j < 0 ? value : plane.at(i, j);
     }
+    /// Between four pixels, at a position in 1/16.
+    T between(int u, int v) const {
+        const int x = u >> 4, y = v >> 4, i = x + left, j = y + top;
+        if (i < 0 || j < 0 || i >= plane.width - 1 || j >= plane.height - 1)
+            return blend(at(x, y), at(x + 1, y), at(x, y + 1), at(x + 1, y + 1), u & 15, v & 15);
+        const T *const upper = plane.row(j) + i, *const lower = plane.row(j + 1) + i;
+        return blend(upper[0], upper[1], lower[0], lower[1], u & 15, v & 15);
+    }
 };
 
 /// The source positions that count, in 1/16 pixel, both ends included.
@@ -85,14 +94,24 @@ struct WayBack {
 /// Calls put(x, y, position in 1/16 of a source pixel) for every pixel that has one.
 template <class Put>
 void forSources(QcvParallelPool* pool, int width, int height, const Mat3& m, Put put) {
+    constexpr int kChunk = 256;
     forBands(pool, height, fineBands(height), [&](int first, int end, int) {
+        double u[kChunk], v[kChunk], depth[kChunk];
         for (int y = first; y < end; ++y) {
             const Vec3 start = m * Vec3{0, static_cast<double>(y), 1};
-            for (int x = 0; x < width; ++x) {
-                const double d = start[2] + m(2, 0) * x;
-                if (!(d > 0)) continue;
-                put(x, y, truncSat<int>(std::floor(16 * (start[0] + m(0, 0) * x) / d)),
-                    truncSat<int>(std::floor(16 * (start[1] + m(1, 0) * x) / d)));
+            const double x0 = start[0], y0 = start[1], z0 = start[2], dx = m(0, 0), dy = m(1, 0),
+                         dz = m(2, 0);
+            for (int from = 0; from < width; from += kChunk) {
+                const int count = std::min(width - from, kChunk);
+                for (int i = 0; i < count; ++i) {  // the divisions by themselves, so that they run in vectors
+                    const double x = from + i, z = z0 + dz * x;
+                    u[i] = 16 * (x0 + dx * x) / z;
+                    v[i] = 16 * (y0 + dy * x) / z;
+                    depth[i] = z;
+                }
+                for (int i = 0; i < count; ++i)
+                    if (depth[i] > 0)
+                        put(from + i, y, truncSat<int>(std::floor(u[i])), truncSat<int>(std::floor(v[i])));
             }
         }
     });
@@ -110,10 +129,7 @@ template <class T>
 void drawBilinear(QcvParallelPool* pool, const WarpSource<T>& src, Plane<T> dst, const Mat3& toSource,
                   const WarpReach& reach) {
     forSources(pool, dst.width, dst.height, toSource, [&](int x, int y, int u, int v) {
-        if (!reach.contains(u, v)) return;
-        const int i = u >> 4, j = v >> 4;
-        dst.at(x, y) =
-            blend(src.at(i, j), src.at(i + 1, j), src.at(i, j + 1), src.at(i + 1, j + 1), u & 15, v & 15);
+        if (reach.contains(u, v)) dst.at(x, y) = src.between(u, v);
     });
 }
 
