@@ -27,6 +27,7 @@ enum class Kind {
     depth,    ///< replaces the depth
     map,      ///< only its map
     loader,   ///< reads, and brings a depth with it if there is none; not when it fails
+    step,     ///< goes on with the depth, for all that follow until another one replaces it
     picture,  ///< only reads
     nothing,  ///< changes no result
 };
@@ -66,7 +67,8 @@ class AnyOrder {
 
   private:
     static bool replaces(Kind newer, Kind older) {
-        const bool isDepth = older == Kind::depth || older == Kind::map || older == Kind::loader;
+        const bool isDepth =
+            older == Kind::depth || older == Kind::map || older == Kind::loader || older == Kind::step;
         if (newer == Kind::map) return older == Kind::map;
         return (newer == Kind::depth || newer == Kind::reset) && isDepth;
     }

@@ -1,7 +1,7 @@
 /*
  * People's skin in a run over many frames (tovalin/hdr_frames.h), whose reduced frames have to be there.
  *
- * Functions return 0, or 4 without memory.
+ * Functions return 0, or 4 without memory or those frames.
  */
 #ifndef TOVALIN_HDR_SKIN_H
 #define TOVALIN_HDR_SKIN_H

@@ -21,7 +21,7 @@ TOV_C_BEGIN
 
 typedef __tag_PXFR_OFFSCREEN KmeImageAOD;
 
-/* `*image` is null after a failure. The pixels aren't set. */
+/* `*image` is null after a failure. All pixels are 0. */
 TOV_API int32_t KME_CreateImage_AOD(KmeImageAOD** image, int32_t width, int32_t height, uint32_t format,
                                     PlatMemHandle memory);
 /* Gives a record of the caller's its pixels; KME_FreeImageData_AOD takes them back. */

@@ -70,7 +70,7 @@ Status allocate(KmeImageAOD& image, int width, int height, uint32_t format, Plat
     const int64_t size = SetImageLayout_AOD(image, *kind, width, height, format);
     // An image without pixels still owns a block, so that it can be told from a failure.
     Buf<uint8_t> block;
-    if (size > 0 || width == 0 || height == 0) block = Buf<uint8_t>::alloc(size, memory);
+    if (size > 0 || width == 0 || height == 0) block = Buf<uint8_t>::zeroed(size, memory);
     if (!block) return Status::noMemory;
     uint8_t* next = block.release();
     for (int p = 0; p < kind->planes; ++p) {

@@ -6,7 +6,6 @@
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
 #include "hdr/shot/steps.h"
-#include "hdr/shot/tone_tables.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -40,11 +39,10 @@ int paintFaces(std::span<const __tag_rect> faces, Plane<const uint8_t> luma, Pla
 
 Status markFaces(const _tag_TOV_HDR_FACEINFO* found, Plane<const uint8_t> luma, ShotPeople& people) {
     TOV_TRY(people.faceMask.create(luma.width, luma.height, TOV_GRAY8));
-    const Plane<uint8_t> mask = people.faceMask.plane();
-    for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
     std::span<const __tag_rect> faces;
     if (found && found->rects && found->count > 0) faces = {found->rects, static_cast<size_t>(found->count)};
-    if (const int light = paintFaces(faces, luma, mask); light >= 0) people.faceLuma = light;
+    if (const int light = paintFaces(faces, luma, people.faceMask.plane()); light >= 0)
+        people.faceLuma = light;
     return Status::ok;
 }
 
@@ -134,7 +132,6 @@ int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OF
     const WorkMemory callers(context->memory);
     int32_t& done = context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);
-    const HostTone tone(context->toneParams);  // a shot that shows one frame alone changes it
     const int32_t status = run(*context, shot.data(), {done, progressCallback, userData});
     KME_EXP_FreeBuffer(memory, context);
     return status;

@@ -112,6 +112,7 @@ struct ShotExposures {
 /// How the run ends.
 struct ShotOutcome {
     int64_t fallbackCode = 0;  ///< not 0: the frames don't go together, and the run answers with this
+    int32_t moreTone = 0;      ///< than the host's, where one frame is shown alone
     int32_t progress = 0;
 };
 

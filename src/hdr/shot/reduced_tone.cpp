@@ -251,7 +251,8 @@ Status fuseColours(KmeExpContext& c) {
 using namespace tov;
 
 int32_t KME_TonemapYScale(PlatMemHandle, KmeExpContext* context) {
-    if (!context || !context->work.fused || !context->gain.toneGainMap) return TOV_NO_MEMORY;
+    if (!context || !context->work.fused || !context->gain.toneGainMap || !context->ghosts.deghostWeights[0])
+        return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
     return code(toneReduced(*context));
 }

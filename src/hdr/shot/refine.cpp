@@ -371,7 +371,7 @@ Status showOneFrame(KmeExpContext& c) {
     // The alignment had moved its copy.
     TOV_TRY(reduceFrame(c.pool, c.frames.inputFrames[index], reduced));
     TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(c.work.fused.get(), &reduced)));
-    c.toneParams.toneLevel += 20;
+    c.outcome.moreTone += 20;
     c.outcome.fallbackCode = 0;
     return Status::ok;
 }

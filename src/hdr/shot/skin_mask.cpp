@@ -48,10 +48,7 @@ void finish(ShotPeople& people, int faces) {
 }
 
 Status beginMask(Plane<const uint8_t> reference, ShotPeople& people) {
-    TOV_TRY(people.skinMask.create(reference.width, reference.height, TOV_GRAY8));
-    const Plane<uint8_t> mask = people.skinMask.plane();
-    for (int y = 0; y < mask.height; ++y) std::fill_n(mask.row(y), mask.width, uint8_t{0});
-    return Status::ok;
+    return people.skinMask.create(reference.width, reference.height, TOV_GRAY8);
 }
 
 Status sharedSkin(QcvParallelPool* pool, const KmeExpSettings& host, const Image& image, const Image& second,
@@ -122,14 +119,15 @@ Status maskOfReference(const KmeExpSettings& host, const ShotByRole& shot, ShotP
 using namespace tov;
 
 int32_t KME_GetSkinMaskRearCamera(PlatMemHandle memory, KmeExpContext* context) {
-    if (!context) return TOV_INVALID;
+    if (!context || !context->work.fused) return TOV_NO_MEMORY;
     const WorkMemory callers(memory);
     return code(maskOfReference(*context, context->byRole(), context->people));
 }
 
 int32_t KME_FusionWithSkinMask(PlatMemHandle memory, KmeExpContext* context) {
-    if (!context) return TOV_INVALID;
+    if (!context) return TOV_NO_MEMORY;
     if (context->outcome.fallbackCode != 0) return TOV_OK;
+    if (!context->work.fused) return TOV_NO_MEMORY;
     const WorkMemory callers(memory);
     return code(richMask(context->pool, *context, context->byRole(), context->people));
 }
@@ -143,23 +141,26 @@ int32_t GetFaceSkinMask(KmeExpContext* context, PlatMemHandle memory, void*, con
 
 int32_t KME_FusionHardMaskWithSkinMask(PlatMemHandle, KmeExpContext* context) {
     if (!context) return TOV_INVALID;
-    const KmeExpContext& c = *context;
-    if (c.people.skinFaceCount == 0 || c.blocks.frameGridRows < 4 || !c.people.skinMask) return TOV_OK;
-    const Plane<uint8_t> skin = c.people.skinMask.plane();
-    const uint16_t* const luma = c.blocks.blockGrid(c.frameOf(kReference));
-    for (int y = 1; y <= c.blocks.frameGridRows - 3; ++y) {
-        for (int x = 1; x <= c.blocks.frameGridCols - 3; ++x) {
+    const ShotPeople& people = context->people;
+    const ShotBlocks& blocks = context->blocks;
+    const auto& weights = context->cells.deghostGrids;
+    if (people.skinFaceCount == 0 || !people.skinMask || !weights[0] || blocks.frameGridRows < 4)
+        return TOV_OK;
+    const Plane<const uint8_t> skin = people.skinMask.plane();
+    const uint16_t* const luma = blocks.blockGrid(context->frameOf(kReference));
+    for (int y = 1; y <= blocks.frameGridRows - 3; ++y) {
+        for (int x = 1; x <= blocks.frameGridCols - 3; ++x) {
             const int px = 4 * (x - 1), py = 4 * (y - 1),
                       s = px < skin.width && py < skin.height ? skin.at(px, py) : 0;
             if (s == 0) continue;
-            const int64_t i = int64_t{y} * c.blocks.frameGridCols + x;
+            const int64_t i = int64_t{y} * blocks.frameGridCols + x;
             const int level = luma[i];
-            int16_t& reference = c.cells.weightGrids[kReference][i];
+            int16_t& reference = weights[kReference][i];
             // Brighter blocks keep some of the darkest frame.
             const int wanted = level < 129 ? 255 : ((256 - level) * 255 + (level - 128) * s) >> 7;
             reference = static_cast<int16_t>(level < 129 ? 255 : std::max<int>(wanted, reference));
-            c.cells.weightGrids[kDarkest][i] = static_cast<int16_t>(255 - reference);
-            c.cells.weightGrids[kBrightest][i] = 0;
+            weights[kDarkest][i] = static_cast<int16_t>(255 - reference);
+            weights[kBrightest][i] = 0;
         }
     }
     return TOV_OK;

@@ -188,7 +188,7 @@ int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __t
                          const __tag_PXFR_OFFSCREEN* toneFrames) {
     if (!context || !frames || !toneFrames) return TOV_INVALID;
     KmeExpContext& c = *context;
-    const int tone = c.toneParams.toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
+    const int tone = c.toneParams.toneLevel + c.outcome.moreTone, extra = tone >= 26 ? 2 * tone - 50 : 0;
     const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
     const int contrast =
         c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);

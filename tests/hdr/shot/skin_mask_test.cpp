@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <memory>
 
 #include "hdr/shot/context.h"
 #include "support/fail.h"
+#include "support/hdr/sunlit_room.h"
 #include "tovalin/toolkit/hdr_skin.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
@@ -27,6 +30,7 @@ struct Portrait {
         c.exposures.evLargestIndex = 1;
         c.exposures.evSmallestIndex = 2;
         c.faceList = &faces;
+        EXPECT_EQ(c.work.fused.create(kWidth, kHeight, TOV_I444), Status::ok);
         for (OwnedImage& frame : c.work.reducedFrames) {
             EXPECT_EQ(frame.create(kWidth, kHeight, TOV_I444), Status::ok);
             for (int y = 0; y < kHeight; ++y)
@@ -96,26 +100,46 @@ TEST(SkinMask, HasABodyBelowTheFaceOnly) {
 }
 
 TEST(SkinMask, BlocksOfSkinComeFromTheReference) {
-    Portrait run;
-    KmeExpContext& c = *run.context;
-    c.blocks.frameGridCols = kWidth / 4 + 2;
-    c.blocks.frameGridRows = kHeight / 4 + 2;
-    c.blocks.blockGrids = Buf<uint16_t>::zeroed(kBlockGrids * int64_t{c.blocks.gridCells()});
-    for (auto& grid : c.cells.weightGrids) {
-        grid = Buf<int16_t>::alloc(c.blocks.gridCells());
-        std::fill(grid.begin(), grid.end(), int16_t{85});
-    }
-    const auto at = [&](int x, int y) { return int64_t{y} * c.blocks.frameGridCols + x; };
-    ASSERT_EQ(KME_GetSkinMaskRearCamera(nullptr, &c), 0);
-    c.blocks.blockGrid(0)[at(26, 18)] = 192;
-    ASSERT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, &c), 0);
-    const struct {
-        int x, y, reference, darkest, brightest;
-    } cases[] = {{25, 18, 255, 0, 0}, {26, 18, 255, 0, 0}, {3, 3, 85, 85, 85}};
-    for (const auto& e : cases) {
-        EXPECT_EQ(c.cells.weightGrids[kReference][at(e.x, e.y)], e.reference);
-        EXPECT_EQ(c.cells.weightGrids[kDarkest][at(e.x, e.y)], e.darkest);
-        EXPECT_EQ(c.cells.weightGrids[kBrightest][at(e.x, e.y)], e.brightest);
+    // The left half lies in the shadow, for which the search for ghosts takes the brightest frame.
+    const test::ManyFrames f = test::sunlitRoom(640, 480, test::handHeldExposures());
+    const test::Context c = test::makeContext();
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+    ASSERT_EQ(c->people.skinMask.create(c->reducedWidth(), c->reducedHeight(), TOV_GRAY8), Status::ok);
+    const Plane<uint8_t> skin = c->people.skinMask.plane();
+    for (int y = 0; y < skin.height; ++y)
+        for (int x = 0; x < skin.width; ++x) skin.at(x, y) = x < 32 ? 200 : 0;
+    c->people.skinFaceCount = 1;
+    EXPECT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, c.get()), 0) << "there are no weights yet";
+
+    ASSERT_EQ(KME_Deghost_HardMask(nullptr, c.get()), TOV_OK);
+    const auto weights = [&](int x, int y) {
+        const int64_t i = int64_t{y} * c->blocks.frameGridCols + x;
+        const auto& grids = c->cells.deghostGrids;
+        return std::array<int, 3>{grids[kReference][i], grids[kDarkest][i], grids[kBrightest][i]};
+    };
+    uint16_t* const luma = c->blocks.blockGrid(c->frameOf(kReference)) + 9 * c->blocks.frameGridCols;
+    luma[7] = 100;
+    luma[8] = 192;
+    const auto before = weights(9, 9);
+    ASSERT_EQ(weights(7, 9)[kBrightest], 255);
+    ASSERT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, c.get()), 0);
+    EXPECT_EQ(weights(7, 9), (std::array{255, 0, 0}));
+    EXPECT_EQ(weights(8, 9), (std::array{227, 28, 0}));
+    EXPECT_EQ(weights(9, 9), before);
+}
+
+/// Before frames are registered, and once they have been forgotten.
+TEST(SkinMask, NeedsFrames) {
+    const test::ManyFrames f(64, 64, {{}, {.light = 0.5}});
+    const test::Context c = test::makeContext();
+    for (const bool forgotten : {false, true}) {
+        if (forgotten) {
+            KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 2, nullptr);
+            KME_EXP_FreeBuffer(nullptr, c.get());
+        }
+        for (const auto make : {KME_GetSkinMaskRearCamera, KME_FusionWithSkinMask})
+            EXPECT_EQ(make(nullptr, c.get()), TOV_NO_MEMORY);
+        EXPECT_EQ(KME_FusionHardMaskWithSkinMask(nullptr, c.get()), 0);
     }
 }
 
