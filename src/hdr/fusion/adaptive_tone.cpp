@@ -12,6 +12,8 @@
 namespace tov {
 namespace {
 
+constexpr int kMostBlack = 16;  ///< 8-bit levels that become black at most
+
 /// Of all 8-bit levels that 16-bit values can stand for.
 class Histogram {
   public:

@@ -9,8 +9,6 @@
 
 namespace tov {
 
-inline constexpr int kMostBlack = 16;  ///< 8-bit levels that become black at most
-
 struct AdaptiveTone {
     int shadow = 0, midtone = 0, highlight = 0, contrast = 0;  ///< 0 to 100
     /// If given, the gamma brings the mean of the pixels under the mask to that of `masked` instead.

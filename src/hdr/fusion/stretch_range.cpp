@@ -3,7 +3,6 @@
 
 #include "base/buf.h"
 #include "base/numeric.h"
-#include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/luma_steps.h"
 #include "mat/map_pixels.h"
 
@@ -47,17 +46,8 @@ Range extremes(Plane<const int16_t> luma, const ImageMat* mask, Range none) {
     return r;
 }
 
-int stretch(int v, Range from, Range to) {
-    const int above = clampTo(v, from.low, from.high) - from.low;
-    return above == 0 ? to.low : to.low + above * (to.high - to.low) / (from.high - from.low);
-}
-
-/// What the darkest levels become: black, but a scene that has none keeps most of its light there.
-int findBlack(const std::array<uint32_t, 256>& bright, int64_t pixels, int low) {
-    int64_t sum = 0;
-    int level = 0;
-    while (level < 255 && (sum += bright[static_cast<size_t>(level)]) <= pixels / 2000) ++level;
-    return std::max(std::min(16 * level, low) - 16 * kMostBlack, 0);
+int stretch(int v, Range r, int top) {
+    return r.high == r.low ? 0 : (clampTo(v, r.low, r.high) - r.low) * top / (r.high - r.low);
 }
 
 /// The fused level below which as many pixels lie as below the middle of the bright frame.
@@ -106,9 +96,9 @@ Status hdrStretchRange(const HdrFrames& run, const HdrPeople& people, HdrFusion&
     const Range faces = extremes(luma, &people.portraitMask, {4096, 0});
     const Range wide = {std::min(range.low, faces.low),
                         std::min(std::max(8 * faces.high / 7, range.high), all.high)};
-    const Range to = {findBlack(bright, pixels, range.low), std::min(all.high, kTop)};
+    const int top = std::min(all.high, kTop);
     mapPixels(run.pool, luma, luma, people.portraitMask.plane(), [=](int v, int person) {
-        return (person * stretch(v, wide, to) + (255 - person) * stretch(v, range, to)) / 255;
+        return (person * stretch(v, wide, top) + (255 - person) * stretch(v, range, top)) / 255;
     });
     centreMiddle(run, fusion);
     return Status::ok;

@@ -67,14 +67,13 @@ void decileCurve(const CurveLevels& l, uint16_t* curve) {
               high = std::min(l.fusedEnds.highlight, l.referenceEnds.highlight);
     std::iota(curve, curve + top + 1, uint16_t{0});
     if (high <= low) return;
-    const Knot dark = {low, l.referenceEnds.shadow};
-    line(curve, {0, 0}, dark);
-    line(curve, dark, {high, l.referenceEnds.highlight});
+    std::fill_n(curve, low, uint16_t{0});
+    line(curve, {low, 0}, {high, l.referenceEnds.highlight});
     line(curve, {high, l.referenceEnds.highlight}, {top, top});
     const int first = low >> shift;
     const Deciles fused = quantiles<10>(l.fused, total(l.fused, first), first),
                   reference = quantiles<10>(l.reference, total(l.reference));
-    Knot last = dark;
+    Knot last = {low, 0};
     for (size_t k = 1; k <= 10; ++k) {
         const Knot next = {fused[k] << shift, k == 10 ? top : reference[k] << shift};
         line(curve, last, next);

@@ -126,8 +126,7 @@ Status stretchLuma(QcvParallelPool* pool, CurveLevels levels, const Look& look, 
     if (!curve) return Status::noMemory;
     const LevelEnds fused = levels.fusedEnds, reference = levels.referenceEnds;
     levels.fusedEnds = {fused.shadow << shift, fused.highlight << shift};
-    levels.referenceEnds = {std::min(reference.shadow, fused.shadow + kMostBlack) << shift,
-                            reference.highlight << shift};
+    levels.referenceEnds = {0, reference.highlight << shift};
     levels.depth = depth;
     if (!work.reducedLuma16) {
         levels.fusedEnds.highlight = std::min(fused.highlight, reference.highlight);

@@ -234,30 +234,23 @@ TEST(HdrTone, CurvesBrightenAndAddContrast) {
     }
 }
 
-/// And the darkest level black, if the bright frame has any.
 TEST(HdrTone, TheMiddleOfTheBrightFrameBecomesMiddleGrey) {
-    const struct {
-        size_t darkest;
-        int becomes;
-    } cases[] = {{10, 0}, {16, 0}, {40, 187}, {100, 290}};
-    for (const auto& e : cases) {
-        TwoFrameRun run;
-        ASSERT_TRUE(matTryCreate(run.fusion.fusedLuma16, 64, 64, kS16) &&
-                    matTryCreate(run.people.portraitMask, 64, 64, kU8));
-        matSetTo(run.people.portraitMask, {});
-        // Levels 1000 to 3047, each twice; a quarter of the bright frame is darker than 128.
-        for (int i = 0; i < 4096; ++i)
-            run.fusion.fusedLuma16.row<int16_t>(0)[i] = static_cast<int16_t>(1000 + i / 2);
-        run.brightFrame().histogram[e.darkest] = 1024;
-        run.brightFrame().histogram[200] = 3072;
-        run.darkFrame().histogram[100] = 4096;
-        ASSERT_EQ(hdrStretchRange(run, run.people, run.fusion), Status::ok);
-        const int16_t* const luma = run.fusion.fusedLuma16.row<int16_t>(0);
-        EXPECT_NEAR(luma[0], e.becomes, 2) << e.darkest;
-        EXPECT_NEAR(luma[512], (e.becomes + 512) / 2, 2) << e.darkest;
-        EXPECT_NEAR(luma[1024], 512, 2) << e.darkest;
-        EXPECT_GT(luma[4095], 700) << e.darkest;
-    }
+    TwoFrameRun run;
+    ASSERT_TRUE(matTryCreate(run.fusion.fusedLuma16, 64, 64, kS16) &&
+                matTryCreate(run.people.portraitMask, 64, 64, kU8));
+    matSetTo(run.people.portraitMask, {});
+    // Levels 1000 to 3047, each twice; a quarter of the bright frame is darker than 128.
+    for (int i = 0; i < 4096; ++i)
+        run.fusion.fusedLuma16.row<int16_t>(0)[i] = static_cast<int16_t>(1000 + i / 2);
+    run.brightFrame().histogram[100] = 1024;
+    run.brightFrame().histogram[200] = 3072;
+    run.darkFrame().histogram[100] = 4096;
+    ASSERT_EQ(hdrStretchRange(run, run.people, run.fusion), Status::ok);
+    const int16_t* const luma = run.fusion.fusedLuma16.row<int16_t>(0);
+    EXPECT_EQ(luma[0], 0);
+    EXPECT_NEAR(luma[1024], 512, 2);
+    EXPECT_NEAR(luma[512], 256, 2);
+    EXPECT_GT(luma[4095], 700);
 }
 
 }  // namespace

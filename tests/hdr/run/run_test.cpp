@@ -54,15 +54,13 @@ TEST(RunHdr, ShowsShadowAndSunInOnePicture) {
     EXPECT_EQ(f.owners[2].pixels, f.owners[0].pixels);
 }
 
-/// How strong colours are for their light.
+/// How far chroma is from grey.
 double colourOf(const __tag_PXFR_OFFSCREEN& f, Part p) {
-    double colour = 0, luma = 0;
+    double colour = 0;
     for (int y = p.top; y < p.bottom; ++y)
-        for (int x = p.left; x < p.right; ++x) {
+        for (int x = p.left; x < p.right; ++x)
             colour += std::abs(f.planes[1][y / 2 * f.pitches[1] + x] - 128);
-            luma += lumaAt(f, x, y);
-        }
-    return colour / luma;
+    return colour / ((p.right - p.left) * (p.bottom - p.top));
 }
 
 TEST(RunHdr, KeepsTheColoursOfShadows) {
@@ -72,9 +70,12 @@ TEST(RunHdr, KeepsTheColoursOfShadows) {
     const Context c = test::makeContext();
     ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
     constexpr Part shadow = {100, 500, 500, 800};
-    const double stronger = colourOf(f.frames[0], shadow) / colourOf(before.frames[0], shadow);
+    const auto strength = [&](const ManyFrames& g) {
+        return colourOf(g.frames[0], shadow) / meanOf(g.frames[0], shadow);
+    };
+    const double stronger = strength(f) / strength(before);
     EXPECT_GT(stronger, 0.8);
-    EXPECT_LT(stronger, 1.5) << "those of the brightest frame are fused as they are";
+    EXPECT_LT(stronger, 2.5) << "shadows get darker, and the brightest frame's colours stay as they are";
 }
 
 /// Everything in `part` has this light; what is too much for a sensor is cut off in each colour.
@@ -99,8 +100,8 @@ TEST(RunHdr, KeepsDarkThingsGreyBeforeABrightSky) {
         paint(f.frames[k], tower, {0.03, 0.03, 0.03}, still[k].light);
     }
     ASSERT_EQ(shoot(test::makeContext().get(), f.frames), TOV_OK);
-    EXPECT_LT(colourOf(f.frames[0], {470, 220, 730, 580}), 0.05);
-    EXPECT_GT(colourOf(f.frames[0], {0, 0, 400, 580}), 0.1);
+    EXPECT_LT(colourOf(f.frames[0], {470, 220, 730, 580}), 3);
+    EXPECT_GT(colourOf(f.frames[0], {0, 0, 400, 580}), 20);
 }
 
 TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {

@@ -83,8 +83,8 @@ TEST(ReducedFusion, BringsBackWhatTheReferenceHasLost) {
     EXPECT_GT(correlation(c->work.fused.plane(), reference, clear), 0.8);
 }
 
-/// A scene without blacks doesn't get any.
-TEST(ReducedFusion, LeavesTheDarkestPlacesAsLightAsInTheReference) {
+/// Also where the scene has no blacks, as in haze.
+TEST(ReducedFusion, MakesTheDarkestPlacesBlack) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const auto shadow = [](Plane<const uint8_t> luma) {
         std::vector<uint8_t> levels;
@@ -103,7 +103,7 @@ TEST(ReducedFusion, LeavesTheDarkestPlacesAsLightAsInTheReference) {
         }
         ASSERT_EQ(Cal_SmallImg(nullptr, c.get(), nullptr, nullptr), TOV_OK);
         EXPECT_GT(shadow(reference), 30);
-        EXPECT_NEAR(shadow(c->work.fused.plane()), shadow(reference), 10) << people;
+        EXPECT_LT(shadow(c->work.fused.plane()), 15) << people;
     }
 }
 
@@ -185,23 +185,21 @@ TEST(LevelCurves, LeadFromTheFusedEndsToTheReferences) {
     std::array<uint32_t, 256> fused{}, reference{};
     for (size_t i = 20; i < 200; ++i) fused[i] = 100;
     for (size_t i = 5; i < 240; ++i) reference[i] = 77;
-    const CurveLevels levels = {fused.data(), reference.data(), {80, 800}, {20, 960}, 10};
+    const CurveLevels levels = {fused.data(), reference.data(), {80, 800}, {0, 960}, 10};
     std::vector<uint16_t> curve(1024);
     for (int kind = 0; kind < 3; ++kind) {
         if (kind == 0) stretchCurve(levels, curve.data());
         if (kind == 1) buildLevelCurve16(levels, 10, curve.data());
         if (kind == 2) decileCurve(levels, curve.data());
         EXPECT_TRUE(std::is_sorted(curve.begin(), curve.end())) << kind;
-        EXPECT_EQ(curve[0], 0) << kind;
-        EXPECT_EQ(curve[40], 10) << kind;
-        EXPECT_EQ(curve[80], 20) << kind;
+        EXPECT_EQ(curve[79], 0) << kind;
         EXPECT_NEAR(curve[800], 960, 70) << kind;
         EXPECT_EQ(curve[1023], 1023) << kind;
     }
     // Much of a scene in one shade, which is also the darkest one, stays as light as in the reference.
     fused[20] = reference[18] = 5000;
     buildLevelCurve16(levels, 10, curve.data());
-    EXPECT_EQ(curve[79], 19);
+    EXPECT_EQ(curve[79], 0);
     EXPECT_EQ(curve[80], 72);
 }
 
