@@ -8,7 +8,8 @@
  *     TOV_HDR_Uninit(&hdr);
  *
  * A handle belongs to one calling thread at a time. Functions return TOV_OK, one of the codes in types.h, 21
- * for a damaged engine, or 22 for frames of another format.
+ * for a damaged engine, or 22 for frames of another format. TOV_NV12 frames that can't be aligned give
+ * TOV_UNSUPPORTED.
  *
  * A handle keeps 120 MiB to work in. That is enough for frames of 40 megapixels; much larger ones give
  * TOV_NO_MEMORY. toolkit/hdr_engine.h takes memory of any size.
@@ -49,10 +50,10 @@ typedef struct _tag_TOV_HDR_FACEINFO {
 
 /*
  * Exactly two frames of one size, from 16 x 16, both TOV_NV21 or both TOV_NV12. The brighter one, whichever
- * that is, gives the output its geometry; the other one may have been taken by a hand that moved. Frames that
- * can't be aligned leave the brighter one in the output. `output` has the frames' format, and may be one of
- * them. A smaller one gets the picture's middle; one that is wider or higher gets as much of the middle as
- * has its proportions, scaled up. `faces` may be null.
+ * that is, gives the output its geometry; the other one may have been taken by a hand that moved. TOV_NV21
+ * frames that can't be aligned leave the brighter one in the output. `output` has the frames' format, and may
+ * be one of them. A smaller one gets the picture's middle; one that is wider or higher gets as much of the
+ * middle as has its proportions, scaled up. `faces` may be null.
  */
 TOV_API int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* param,
                                 const _tag_TOV_HDR_FACEINFO* faces, const __tag_PXFR_OFFSCREEN* frames,

@@ -121,7 +121,7 @@ TOV_API int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* con
                                                KmeProgressCallback progress, void* userData);
 
 /* The engine of hdr.h on two frames, into outFrames[outIndex], with the settings that this context has for
- * it. When it fails, the output shows the first frame. */
+ * it. When it fails, a TOV_NV21 output shows the first frame. */
 TOV_API int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                                   const __tag_PXFR_OFFSCREEN* inFrames, int32_t inCount,
                                                   __tag_PXFR_OFFSCREEN* outFrames, int32_t outIndex,

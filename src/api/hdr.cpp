@@ -61,7 +61,7 @@ Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
 }
 
 /// What the engine can't use.
-const char* wrongArgument(const Image* frames, int32_t count, const Image& output) {
+const char* wrongArgument(int32_t status, const Image* frames, int32_t count, const Image& output) {
     if (count != 2) return "two frames are needed";
     const Image &a = frames[0], &b = frames[1];
     if (a.format != b.format || a.width != b.width || a.height != b.height)
@@ -70,14 +70,15 @@ const char* wrongArgument(const Image* frames, int32_t count, const Image& outpu
     if (std::min({a.width, a.height, output.width, output.height}) < 16)
         return "frames and output need at least 16 x 16 pixels";
     if (!tov::isWhole(a) || !tov::isWhole(b) || !tov::isWhole(output)) return "an image lacks pixels";
-    return "there is no such mode";
+    return status == TOV_UNSUPPORTED ? "frames that can't be aligned have to be TOV_NV21"
+                                     : "there is no such mode";
 }
 
 const char* reasonOf(int32_t status, const Image* frames, int32_t count, const Image& output) {
     switch (status) {
         case TOV_INVALID:
         case TOV_UNSUPPORTED:
-            return wrongArgument(frames, count, output);
+            return wrongArgument(status, frames, count, output);
         case TOV_NO_MEMORY:
             return tov::kNoMemory;
         case tov::kHdrBadFormat:

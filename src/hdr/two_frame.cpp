@@ -84,7 +84,10 @@ Status fuseFrames(const KhdrHandle& engine, const Image* frames, const __tag_KHD
     crop = {0, 0, run.width, run.height};
 
     TOV_TRY(hdrAlign(run, run.alignment));
-    if (run.alignment.rejected) return hdrBrightOnly(run.pool, *run.brightFrame().input, output);
+    if (run.alignment.rejected) {
+        const Image& bright = *run.brightFrame().input;
+        return bright.format == TOV_NV21 ? hdrBrightOnly(run.pool, bright, output) : Status::unsupported;
+    }
     const __tag_rect covered = coveredPart(run.alignment.grid, run.width, run.height);
     TOV_TRY(fuse(run, stagePool.get(), output));
     crop = covered;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <bit>
 #include <optional>
 #include <vector>
@@ -106,6 +107,26 @@ TEST(HdrEngine, LooksAtTheCallBeforeTheHandle) {
     EXPECT_EQ(crop.right, 64);
     int32_t other[64] = {};  // not an engine
     EXPECT_EQ(KHDR_EXP_Uninit(host.memory, reinterpret_cast<KhdrHandle*>(other)), 21);
+}
+
+/// Nothing in them to align by.
+TEST(HdrEngine, ShowsTheBrightOneOfPlainFramesInOneOrderOfChromaOnly) {
+    const struct {
+        uint32_t format;
+        int32_t status;
+        int shown;
+    } cases[] = {{TOV_NV21, TOV_OK, 200}, {TOV_NV12, TOV_UNSUPPORTED, 7}};
+    for (const auto& c : cases) {
+        std::vector<uint8_t> pixels[3];
+        __tag_PXFR_OFFSCREEN images[3];
+        for (size_t i = 0; i < 3; ++i) {
+            pixels[i].assign(64 * 64 * 3 / 2, std::array<uint8_t, 3>{50, 200, 7}[i]);
+            images[i] = {c.format, 64, 64, {pixels[i].data(), pixels[i].data() + 64 * 64}, {64, 64}};
+        }
+        Host host(1 << 20);
+        EXPECT_EQ(host.run(images, images[2]), c.status);
+        EXPECT_EQ(pixels[2], std::vector<uint8_t>(64 * 64 * 3 / 2, static_cast<uint8_t>(c.shown)));
+    }
 }
 
 TEST(HdrEngine, WorksInItsCallersMemoryAlone) {
