@@ -361,7 +361,8 @@ TOV_API int32_t KME_GetImageEVShotInfoWithRange(PlatMemHandle memory, const __ta
                                                 int32_t minStep, int32_t maxStep, int32_t scale,
                                                 KmeEvShotInfo* info, int32_t* shotCount);
 
-/* The exposure that every block would need, from three aligned frames mixed by weights, and its steps. */
+/* The exposure that every block would need, from two or three aligned frames mixed by weights, and its steps.
+ */
 TOV_API int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const uint8_t* const* planes,
                                    int32_t count, int32_t height, int32_t, int32_t width, int32_t, int32_t,
                                    int32_t strength, int32_t, uint32_t format, KmeProgressCallback callback,

@@ -1,5 +1,5 @@
-// How bright each block would come out of three frames mixed by weights: what the choice of exposures starts
-// from.
+// How bright each block would come out of a shot's frames mixed by weights: what the choice of exposures
+// starts from.
 #include <algorithm>
 #include <array>
 
@@ -159,6 +159,16 @@ int32_t sumOne(const uint16_t* lumTable, const GrayBlock& block, const uint16_t*
     return TOV_OK;
 }
 
+/// The luma of the frames that have a role: of two frames there is no third one to look at.
+Pointers lumaOf(const ShotExposures& exposures, const uint8_t* const* planes, ptrdiff_t offset) {
+    Pointers luma{};
+    for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        const auto frame = static_cast<size_t>(exposures.frameOf(role));
+        luma[frame] = planes[frame] + offset;
+    }
+    return luma;
+}
+
 Pointers movedBy(const uint8_t* const* planes, ptrdiff_t offset) {
     return {planes[0] + offset, planes[1] + offset, planes[2] + offset};
 }
@@ -203,7 +213,7 @@ int32_t KME_PreCalGrayValueYUYV(PlatMemHandle, KmeExpContext* context, const uin
                                 int32_t, const uint16_t* lumTable, int32_t, const int32_t* recip,
                                 uint32_t* grayHist, int32_t, int32_t, int32_t lumaOffset,
                                 KmeProgressCallback callback, void* userData) {
-    const Pointers luma = movedBy(planes, lumaOffset);
+    const Pointers luma = lumaOf(context->exposures, planes, lumaOffset);
     return measureBlocks(GrayShot(*context), {luma.data(), w, h, pitch, 2, blockW, blockH, cols, rows},
                          {tables, lumTable, recip}, {out, grayHist},
                          {callback, userData, context->outcome.progress});
@@ -213,7 +223,9 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
                            int32_t count, int32_t height, int32_t, int32_t width, int32_t, int32_t,
                            int32_t strength, int32_t, uint32_t format, KmeProgressCallback callback,
                            void* userData) {
-    if (!context || !planes || count < 3) return TOV_INVALID;
+    if (!context || !planes) return TOV_INVALID;
+    for (HdrRole role : {kReference, kDarkest, kBrightest})
+        if (const int frame = context->frameOf(role); frame >= count || !planes[frame]) return TOV_INVALID;
     const WorkMemory callers(memory);
     const int cols = context->blocks.blockCols, rows = context->blocks.blockRows;
     const int64_t cells = int64_t{cols} * rows;
@@ -227,7 +239,7 @@ int32_t KME_PreCalExposure(PlatMemHandle memory, KmeExpContext* context, const u
     const uint16_t* tables[3];
     for (size_t k = 0; k < 3; ++k) tables[k] = context->exposures.frameTables[k].data();
     const bool packed = format == TOV_YUYV || format == TOV_UYVY;
-    const Pointers luma = movedBy(planes, format == TOV_UYVY ? 1 : 0);
+    const Pointers luma = lumaOf(context->exposures, planes, format == TOV_UYVY ? 1 : 0);
     const int step = packed ? 2 : 1;
     const GrayFrames frames = {luma.data(),
                                width,

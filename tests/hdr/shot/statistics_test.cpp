@@ -181,6 +181,16 @@ TEST(Exposure, JudgesBlocksOfMixedFrames) {
     const auto stop = [](int32_t, int32_t, void*) { return 6; };
     EXPECT_EQ(
         KME_PreCalExposure(nullptr, c.get(), planes, 3, 64, 0, 96, 0, 0, 80, 0, TOV_NV21, stop, nullptr), 6);
+
+    // Of two frames the brighter one is the reference as well, and nobody looks for a third.
+    c->exposures.evLargestIndex = 1;
+    const uint8_t* const pair[] = {grey.data(), grey.data(), nullptr};
+    for (const auto& [count, status] : {std::pair{2, TOV_OK}, {1, TOV_INVALID}})
+        for (uint32_t format : {TOV_NV21, TOV_UYVY})
+            EXPECT_EQ(KME_PreCalExposure(nullptr, c.get(), pair, count, 32, 0, 48, 0, 0, 80, 0, format,
+                                         nullptr, nullptr),
+                      status)
+                << count;
 }
 
 /// Half of it in the dark: sums of both halves, whatever the layout.
