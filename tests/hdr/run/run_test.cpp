@@ -634,40 +634,50 @@ TEST(RunHdr, SaysWhenMemoryRunsOut) {
     EXPECT_GT(allocations, 50);
 }
 
-/// A face before a white window, of which the darkest frame has nothing: the reference stays, and the picture
-/// goes into the brightest frame alone.
+/// Still exposures of a white window, and something before it that the darkest one shows with this light.
+ManyFrames beforeWhite(const Part& window, const Part& face, int light) {
+    ManyFrames f(640, 480, {{}, {.light = 0.25}, {.light = 4}});
+    const auto paintLuma = [&](size_t frame, const Part& p, int level) {
+        const __tag_PXFR_OFFSCREEN& image = f.frames[frame];
+        for (int y = p.top; y < p.bottom; ++y)
+            std::fill_n(image.planes[0] + y * image.pitches[0] + p.left, p.right - p.left,
+                        static_cast<uint8_t>(level));
+    };
+    for (size_t k : {0u, 1u, 2u}) paintLuma(k, window, k == 1 ? 200 : 255);
+    paintLuma(1, face, light);
+    return f;
+}
+
+/// Whether the reference is as it was once the shot has been run with these faces, at an eighth of its size.
+bool keepsReference(const ManyFrames& f, const std::vector<__tag_rect>& rects) {
+    const std::vector<int32_t> upright(rects.size(), 1);
+    const _tag_TOV_HDR_FACEINFO faces = {static_cast<int32_t>(rects.size()), rects.data(), upright.data()};
+    const auto before = f.owners[0].pixels;
+    const Context c = test::makeContext();
+    c->faceList = &faces;
+    EXPECT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    return f.owners[0].pixels == before;
+}
+
+/// Of such a face the darkest frame has nothing: the reference stays, and the picture goes into the brightest
+/// frame alone.
 TEST(RunHdr, ReturnsTheReferenceForADarkFaceInWhite) {
-    // At an eighth of the size. The second one is light enough; the darkest decides.
-    const __tag_rect rects[] = {{34, 24, 46, 36}, {18, 8, 26, 16}};
-    const int32_t upright[] = {1, 1};
-    const _tag_TOV_HDR_FACEINFO faces = {2, rects, upright};
     for (const int light : {8, 30}) {
-        const ManyFrames f(640, 480, {{}, {.light = 0.25}, {.light = 4}});
-        const auto paint = [&](size_t frame, const Part& p, int level) {
-            const __tag_PXFR_OFFSCREEN& image = f.frames[frame];
-            for (int y = p.top; y < p.bottom; ++y)
-                std::fill_n(image.planes[0] + y * image.pitches[0] + p.left, p.right - p.left,
-                            static_cast<uint8_t>(level));
-        };
-        for (size_t k : {0u, 1u, 2u}) paint(k, {128, 48, 512, 432}, k == 1 ? 200 : 255);
-        paint(1, {272, 192, 368, 288}, light);
-        const auto before = f.owners[0].pixels;
-        const Context c = test::makeContext();
-        c->faceList = &faces;
-        ASSERT_EQ(shoot(c.get(), f.frames), TOV_OK);
-        EXPECT_EQ(f.owners[0].pixels == before, light < 17) << light;
+        const ManyFrames f = beforeWhite({128, 48, 512, 432}, {272, 192, 368, 288}, light);
+        // The second one is light enough; the darkest decides.
+        EXPECT_EQ(keepsReference(f, {{34, 24, 46, 36}, {18, 8, 26, 16}}), light < 17) << light;
         EXPECT_EQ(f.owners[2].pixels == f.owners[0].pixels, light >= 17) << light;
     }
 }
 
 TEST(RunHdr, MarksFacesInsideThePictureOnly) {
-    const ManyFrames f(640, 480, test::handHeldExposures());
-    const Context c = test::makeContext();
-    const __tag_rect faces[] = {{60, 40, 500, 500}, {-20, -20, 4, 4}, {30, 30, 20, 20}};
-    const int32_t up[] = {1, 1, 1};
-    const _tag_TOV_HDR_FACEINFO list = {3, faces, up};
-    c->faceList = &list;
-    EXPECT_EQ(shoot(c.get(), f.frames), TOV_OK);
+    const struct {
+        __tag_rect face;
+        bool counts;
+    } cases[] = {{{-12, 24, 12, 36}, true}, {{-24, 24, 0, 36}, false}, {{80, 24, 92, 36}, false}};
+    for (const auto& e : cases)
+        EXPECT_EQ(keepsReference(beforeWhite({0, 48, 384, 432}, {0, 192, 96, 288}, 8), {e.face}), e.counts)
+            << e.face.left;
 }
 
 }  // namespace
