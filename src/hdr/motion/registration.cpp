@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <numeric>
 
-#include "hdr/images/reduce.h"
 #include "hdr/motion/align_frame.h"
 #include "hdr/shot/exposure.h"
+#include "hdr/shot/reduce_input.h"
 #include "hdr/shot/statistics.h"
 #include "imgproc/image/layout.h"
-#include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -80,17 +79,6 @@ Status openReference(Plane<const uint8_t> picture, CoarseFlow& flow, FeatureTrac
     return track.create(picture);
 }
 
-/// Grey in place of the two halves of a mosaic's brightness, which no stage reads: the others take these
-/// planes for colours.
-Status reduceMosaic(const __tag_PXFR_OFFSCREEN& frame, int black, const OwnedImage& reduced) {
-    BayerBlockStats stats = {black, 0, 0};
-    TOV_TRY(static_cast<Status>(KME_ScaleCropImage(&frame, reduced.get(), nullptr, kReduction, &stats)));
-    for (int p : {1, 2})
-        for (int y = 0; y < reduced->height; ++y)
-            std::fill_n(reduced.plane(p).row(y), reduced->width, uint8_t{128});
-    return Status::ok;
-}
-
 double measure(KmeExpContext& c, size_t frame) {
     uint32_t* const lumas = c.exposures.frameHistograms[0][frame].data();
     KME_CalEVAndYAverageSmall(&c, c.work.reducedFrames[frame].get(), lumas, static_cast<int32_t>(frame),
@@ -100,9 +88,7 @@ double measure(KmeExpContext& c, size_t frame) {
 
 /// A frame as it is, before anything has moved it.
 Status takeFrame(KmeExpContext& c, size_t k) {
-    const __tag_PXFR_OFFSCREEN& frame = c.frames.inputFrames[k];
-    TOV_TRY(c.frames.bayerInput ? reduceMosaic(frame, c.rawBlackLevel, c.work.reducedFrames[k])
-                                : reduceFrame(c.pool, frame, *c.work.reducedFrames[k]));
+    TOV_TRY(reduceInput(c, k));
     c.exposures.frameEvs[k] = measure(c, k);
     c.exposures.frameEvQ10[k] = static_cast<int32_t>(c.exposures.frameEvs[k] * 1024 + 0.5);
     c.alignment.flowRanges[k] = {0, 0, c.reducedWidth(), c.reducedHeight()};

@@ -8,9 +8,9 @@
 #include "base/numeric.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/images/reduce.h"
 #include "hdr/masks/mask_regions.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/reduce_input.h"
 #include "hdr/shot/speckles.h"
 #include "hdr/shot/steps.h"
 #include "mat/map_pixels.h"
@@ -367,10 +367,9 @@ Status showOneFrame(KmeExpContext& c) {
     c.alignment.alignOffsets = {};
 
     const auto index = static_cast<size_t>(c.frameOf(only));
-    KmeImageAOD& reduced = *c.work.reducedFrames[index];
     // The alignment had moved its copy.
-    TOV_TRY(reduceFrame(c.pool, c.frames.inputFrames[index], reduced));
-    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(c.work.fused.get(), &reduced)));
+    TOV_TRY(reduceInput(c, index));
+    TOV_TRY(static_cast<Status>(KME_CopyImage_AOD(c.work.fused.get(), c.work.reducedFrames[index].get())));
     c.outcome.moreTone += 20;
     c.outcome.fallbackCode = 0;
     return Status::ok;

@@ -7,6 +7,7 @@
 #include "hdr/shot/level_curves.h"
 #include "support/fail.h"
 #include "support/hdr/many_frames.h"
+#include "support/hdr/mosaic.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -145,6 +146,22 @@ TEST(ReducedFusion, ShowsOneFrameWhenTheyDontGoTogether) {
     EXPECT_EQ(c->outcome.fallbackCode, 0);
     EXPECT_EQ(c->fusion.fusionGrids[kReference][1000], 256);
     EXPECT_EQ(c->ghosts.deghostWeights[kReference][1000] + c->ghosts.deghostWeights[kBrightest][1000], 255);
+}
+
+TEST(ReducedFusion, ShowsOneMosaicWhenTheyDontGoTogether) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    const test::Mosaic mosaics[] = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
+                                    test::Mosaic(f.frames[2])};
+    const __tag_PXFR_OFFSCREEN frames[] = {mosaics[0].image, mosaics[1].image, mosaics[2].image};
+    const Context c = test::makeContext();
+    ASSERT_EQ(KME_SetRawBlack(c.get(), 64), TOV_OK);
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), frames, 3, nullptr), TOV_OK);
+    const auto reduced = pixels(c->work.reducedFrames[0]);
+    c->cells.deghostGrids[0] = Buf<int16_t>::zeroed(c->blocks.gridCells());
+    c->outcome.fallbackCode = 5;
+    c->sceneSubMode = 1;  // the reference
+    ASSERT_EQ(Cal_deletaY_Down(nullptr, c.get()), TOV_OK);
+    EXPECT_EQ(pixels(c->work.fused), reduced);
 }
 
 TEST(ReducedFusion, SaysWhenMemoryRunsOut) {
