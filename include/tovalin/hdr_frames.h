@@ -18,6 +18,7 @@
  * Statuses: TOV_OK; TOV_INVALID; TOV_UNSUPPORTED for another format; TOV_NO_MEMORY, also when a table is
  * missing; 5 when the frames can't be merged, and 23 when the reference is too plain to align others to it,
  * which both leave them as they were; 6 when the callback ended the run; 21 for a damaged engine.
+ * The system's log says which argument can't be used.
  */
 #ifndef TOVALIN_HDR_FRAMES_H
 #define TOVALIN_HDR_FRAMES_H

@@ -60,34 +60,6 @@ Faces ConvertToSDKFaceInfo(TovHdr& hdr, const Faces* given) {
     return taken;
 }
 
-/// What the engine can't use.
-const char* wrongArgument(int32_t status, const Image* frames, int32_t count, const Image& output) {
-    if (count != 2) return "two frames are needed";
-    const Image &a = frames[0], &b = frames[1];
-    if (a.format != b.format || a.width != b.width || a.height != b.height)
-        return "the frames differ in size or format";
-    if (output.format != a.format) return "the output has another format than the frames";
-    if (std::min({a.width, a.height, output.width, output.height}) < 16)
-        return "frames and output need at least 16 x 16 pixels";
-    if (!tov::isWhole(a) || !tov::isWhole(b) || !tov::isWhole(output)) return "an image lacks pixels";
-    return status == TOV_UNSUPPORTED ? "frames that can't be aligned have to be TOV_NV21"
-                                     : "there is no such mode";
-}
-
-const char* reasonOf(int32_t status, const Image* frames, int32_t count, const Image& output) {
-    switch (status) {
-        case TOV_INVALID:
-        case TOV_UNSUPPORTED:
-            return wrongArgument(status, frames, count, output);
-        case TOV_NO_MEMORY:
-            return tov::kNoMemory;
-        case tov::kHdrBadFormat:
-            return "frames have to be TOV_NV12 or TOV_NV21";
-        default:
-            return "the engine isn't whole";
-    }
-}
-
 int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, const Image* frames,
             int32_t count, Image* output) {
     const Faces faces = ConvertToSDKFaceInfo(hdr, given);
@@ -95,7 +67,7 @@ int32_t run(TovHdr& hdr, const __tag_KHDR_Param& param, const Faces* given, cons
     if (status == TOV_OK)
         status = KHDR_Run(hdr.memory.source(), hdr.engine, frames, count, output, &param, nullptr, nullptr);
     return status == TOV_OK ? status
-                            : tov::refuse(status, reasonOf(status, frames, count, *output), kRequest);
+                            : tov::refuse(status, tov::hdrReason(status, frames, count, *output), kRequest);
 }
 
 }  // namespace

@@ -1,6 +1,46 @@
 #include "hdr/hdr_engine.h"
 
+#include <algorithm>
 #include <new>
+
+#include "imgproc/image/layout.h"
+
+namespace tov {
+namespace {
+
+/// What the engine can't use.
+const char* wrongArgument(int32_t status, const Image* frames, int32_t count, const Image& output) {
+    if (!frames || count != 2) return "two frames are needed";
+    const Image &a = frames[0], &b = frames[1];
+    if (a.format != b.format || a.width != b.width || a.height != b.height)
+        return "the frames differ in size or format";
+    if (output.format != a.format) return "the output has another format than the frames";
+    if (std::min({a.width, a.height, output.width, output.height}) < 16)
+        return "frames and output need at least 16 x 16 pixels";
+    Plane<uint8_t> planes[4];
+    for (const Image* const image : {&a, &b, &output})
+        if (planesOf(*image, planes) != Status::ok) return "an image lacks pixels";
+    return status == TOV_UNSUPPORTED ? "frames that can't be aligned have to be TOV_NV21"
+                                     : "there is no such mode";
+}
+
+}  // namespace
+
+const char* hdrReason(int32_t status, const Image* frames, int32_t count, const Image& output) {
+    switch (status) {
+        case TOV_INVALID:
+        case TOV_UNSUPPORTED:
+            return wrongArgument(status, frames, count, output);
+        case TOV_NO_MEMORY:
+            return "out of memory";
+        case kHdrBadFormat:
+            return "frames have to be TOV_NV12 or TOV_NV21";
+        default:
+            return "the engine isn't whole";
+    }
+}
+
+}  // namespace tov
 
 using tov::isEngine;
 using tov::kHdrBadHandle;

@@ -17,4 +17,8 @@ inline constexpr int32_t kHdrBadFormat = 22;  ///< frames that are neither NV12 
 
 inline bool isEngine(const KhdrHandle* engine) { return engine && engine->magic == KhdrHandle::kMagic; }
 
+/// Why KHDR_Run has answered with this status, which isn't TOV_OK.
+const char* hdrReason(int32_t status, const __tag_PXFR_OFFSCREEN* frames, int32_t count,
+                      const __tag_PXFR_OFFSCREEN& output);
+
 }  // namespace tov

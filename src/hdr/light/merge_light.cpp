@@ -5,6 +5,7 @@
 #include "hdr/light/shot_stages.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/shot/refuse_shot.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
 #include "tovalin/toolkit/hdr_merge.h"
@@ -23,7 +24,8 @@ class LightMerge {
 
     /// `rows` is null, or where the host wants the light, and `option` how.
     Status run(const Image* rows, int option) {
-        if (!hasMergeInLight(frames_[0].format)) return Status::unsupported;
+        if (!hasMergeInLight(frames_[0].format))
+            return refuseShot(Status::unsupported, "frames of this format can't be merged into light");
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
@@ -110,7 +112,8 @@ int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                        const __tag_PXFR_OFFSCREEN* frames, int64_t, int32_t frameCount,
                                        const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption, int64_t,
                                        int64_t, KmeProgressCallback progressCallback, void* userData) {
-    if (!context || !frames || frameCount < 2 || frameCount > 3) return TOV_INVALID;
+    if (const char* const why = tov::faultOf(context, frames, frameCount, 2))
+        return tov::code(tov::refuseShot(tov::Status::invalid, why));
     const tov::WorkMemory callers(context->memory);
     return tov::code(
         tov::LightMerge(*context, frames, frameCount, {context->outcome.progress, progressCallback, userData})

@@ -6,6 +6,7 @@
 #include "hdr/motion/align_frame.h"
 #include "hdr/shot/exposure.h"
 #include "hdr/shot/reduce_input.h"
+#include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/statistics.h"
 #include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_motion.h"
@@ -25,20 +26,25 @@ bool canBeMerged(uint32_t format) {
            (l && l->u && l->bytes == 1 && l->u.shiftX == 1 && l->u.shiftY <= 1 && l->y.offset == 0);
 }
 
-/// All alike, with pixels, and in a layout that can be merged.
+/// Why frames can't be merged with the first one; null: they can.
+const char* fault(const __tag_PXFR_OFFSCREEN& frame, const __tag_PXFR_OFFSCREEN& first) {
+    if (frame.format != first.format) return "the frames differ in format";
+    if (frame.width != first.width || frame.height != first.height) return "the frames differ in size";
+    if (frame.width < kSmallestSide || frame.height < kSmallestSide)
+        return "frames need 64 x 64 pixels at least";
+    Plane<uint8_t> planes[4];
+    if (planesOf(frame, planes) != Status::ok)
+        return "a plane is missing, or its pitch shorter than its rows";
+    for (int p = 0; p < 4; ++p)
+        if (planes[p].data && frame.pitches[p] != first.pitches[p]) return "the frames differ in pitch";
+    return nullptr;
+}
+
 Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
-    if (count < 1 || count > kHdrRoles) return Status::invalid;
-    if (!canBeMerged(frames[0].format)) return Status::unsupported;
-    for (int k = 0; k < count; ++k) {
-        Plane<uint8_t> planes[4];
-        TOV_TRY(planesOf(frames[k], planes));
-        if (frames[k].format != frames[0].format || frames[k].width != frames[0].width ||
-            frames[k].height != frames[0].height || frames[k].width < kSmallestSide ||
-            frames[k].height < kSmallestSide)
-            return Status::invalid;
-        for (int p = 0; p < 4; ++p)
-            if (planes[p].data && frames[k].pitches[p] != frames[0].pitches[p]) return Status::invalid;
-    }
+    if (!canBeMerged(frames[0].format))
+        return refuseShot(Status::unsupported, "frames of this format can't be merged");
+    for (int k = 0; k < count; ++k)
+        if (const char* const why = fault(frames[k], frames[0])) return refuseShot(Status::invalid, why);
     return Status::ok;
 }
 
@@ -126,7 +132,6 @@ std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSC
 Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count) {
     const auto shot = pitchedFrames(frames, count);
     run = {};
-    if (!frames) return Status::invalid;
     TOV_TRY(check(shot.data(), count));
     keepFrames(shot, count, run.frames);
     run.extent.validRect.width = shot[0].width;
@@ -179,7 +184,8 @@ int32_t KME_ResetTrackFrame(PlatMemHandle memory, KmeExpContext* context, const 
 
 int32_t KME_PostProcessFrames(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                               int64_t frameCount, KmeProgressCallback progress) {
-    if (!context || frameCount < 1 || frameCount > 3) return TOV_INVALID;
+    if (const char* const why = tov::faultOf(context, frames, frameCount, 1))
+        return code(tov::refuseShot(tov::Status::invalid, why));
     KME_EXP_FreeBuffer(nullptr, context);  // with the block of a shot that was registered and never run
     const tov::WorkMemory callers(context->memory);
     return tov::code(tov::registerFrames(*context, frames, static_cast<int>(frameCount), progress));

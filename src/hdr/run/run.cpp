@@ -5,6 +5,7 @@
 #include "hdr/merge/picture.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -111,13 +112,19 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProg
     return status;
 }
 
-/// The frames that were registered, as they were.
+/// Whether they are the frames that were registered, as they were.
 bool belongs(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN* frames, int count) {
-    if (!frames || count != shot.frameCount || count < 2) return false;
-    return std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
-        return f.format == shot.frameFormat && f.width == shot.frameWidth && f.height == shot.frameHeight &&
-               f.planes[0];
-    });
+    return count == shot.frameCount &&
+           std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
+               return f.format == shot.frameFormat && f.width == shot.frameWidth &&
+                      f.height == shot.frameHeight && f.planes[0];
+           });
+}
+
+const char* whyNot(const KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    if (const char* const why = faultOf(context, frames, count, 2)) return why;
+    if (!context->work.fused) return "no frames are registered";
+    return belongs(context->frames, frames, count) ? nullptr : "these aren't the frames that were registered";
 }
 
 }  // namespace
@@ -128,7 +135,8 @@ using namespace tov;
 int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int64_t,
                int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                KmeProgressCallback progressCallback, void* userData) {
-    if (!context || !context->work.fused || !belongs(context->frames, frames, frameCount)) return TOV_INVALID;
+    if (const char* const why = whyNot(context, frames, frameCount))
+        return code(refuseShot(Status::invalid, why));
     const WorkMemory callers(context->memory);
     int32_t& done = context->outcome.progress = 0;
     const auto shot = pitchedFrames(frames, frameCount);

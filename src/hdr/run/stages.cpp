@@ -4,6 +4,7 @@
 
 #include "hdr/hdr_engine.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/refuse_shot.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -109,7 +110,8 @@ int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* c
                                           __tag_PXFR_OFFSCREEN* outFrames, int32_t outIndex,
                                           const __tag_KHDR_Param* param, int64_t, KmeProgressCallback, void*,
                                           const _tag_TOV_HDR_FACEINFO* faceList, int32_t faceCount) {
-    if (!context || !outFrames || !param || outIndex < 0) return TOV_INVALID;
+    if (!context || !outFrames || !param || outIndex < 0)
+        return code(refuseShot(Status::invalid, "a context, outputs and settings are needed"));
     context->faceList = faceList;
     context->faceCount = faceCount;
     __tag_KHDR_Param own = *param;
@@ -118,6 +120,8 @@ int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* c
     __tag_PXFR_OFFSCREEN& out = outFrames[outIndex];
     const int32_t status =
         KHDR_Run(memory, context->engineHandle, inFrames, inCount, &out, &own, nullptr, nullptr);
+    if (status != TOV_OK)
+        (void)refuseShot(static_cast<Status>(status), hdrReason(status, inFrames, inCount, out));
     // A camera has to show something.
     if (status != TOV_OK && inFrames && inCount > 0 && outFrames[0].format == TOV_NV21) {
         const __tag_PXFR_OFFSCREEN& from = inFrames != outFrames ? inFrames[0] : outFrames[0];

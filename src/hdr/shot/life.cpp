@@ -5,6 +5,7 @@
 
 #include "hdr/hdr_engine.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/refuse_shot.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -39,13 +40,15 @@ void setDefaults(KmeExpSettings& s) {
     s.weightRecipTable = t.reciprocals.data();
 }
 
+int32_t refuseNull() { return code(refuseShot(Status::noMemory, "there is no context")); }
+
 }  // namespace
 }  // namespace tov
 
 using namespace tov;
 
 int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context) {
-    if (!context) return TOV_INVALID;
+    if (!context) return code(refuseShot(Status::invalid, "there is no place for the context"));
     *context = nullptr;
     void* const block = PlatMemAlloc(memory, sizeof(KmeExpContext));
     if (!block) return TOV_NO_MEMORY;
@@ -59,7 +62,7 @@ int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context
 }
 
 int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     const int32_t status = KHDR_EXP_Uninit(memory, context->engineHandle);
     qcvParallelUninit(context->pool);
     context->~KmeExpContext();
@@ -68,29 +71,29 @@ int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context) {
 }
 
 int32_t KME_EXP_FreeBuffer(PlatMemHandle, KmeExpContext* context) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     static_cast<HdrRunState&>(*context) = HdrRunState{};
     context->dropBlock();
     return TOV_OK;
 }
 
 int32_t KME_SetGhostSuppressionLevel(PlatMemHandle, KmeExpContext* context, int32_t level) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     context->ghostLevel = level;
     return TOV_OK;
 }
 int32_t KME_SetBacklightPortrait(PlatMemHandle, KmeExpContext* context, int32_t value) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     context->backlightPortrait = value;
     return TOV_OK;
 }
 int32_t KME_SetRawBlack(KmeExpContext* context, int32_t level) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     context->rawBlackLevel = level;
     return TOV_OK;
 }
 int32_t KME_SetSceneMode(PlatMemHandle, KmeExpContext* context, uint16_t mode) {
-    if (!context) return TOV_NO_MEMORY;
+    if (!context) return refuseNull();
     context->chromaMode = mode;
     return TOV_OK;
 }

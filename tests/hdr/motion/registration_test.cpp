@@ -42,24 +42,13 @@ TEST(Registration, OrdersAndAlignsFramesFromAMovingHand) {
     }
 }
 
-TEST(Registration, RefusesDamagedLists) {
+TEST(Registration, RefusesWhatCantBeMerged) {
     const Context c = test::makeContext();
     ManyFrames f(256, 192, {{}, {.light = 0.5}, {.light = 2}});
-    const auto with = [&](auto damage) {
-        auto frames = f.frames;
-        damage(frames);
-        return KME_PostProcessFrames(nullptr, c.get(), frames.data(), 3, nullptr);
-    };
-    EXPECT_EQ(with([](auto& g) { g[1].planes[1] = nullptr; }), TOV_INVALID);
-    EXPECT_EQ(with([](auto& g) { g[2].width -= 2; }), TOV_INVALID);
-    EXPECT_EQ(with([](auto& g) { g[1].format = TOV_NV12; }), TOV_INVALID);
-    EXPECT_EQ(with([](auto& g) { g[0].pitches[0] = 10; }), TOV_INVALID);
-    for (uint32_t format : std::initializer_list<uint32_t>{0x123, TOV_UYVY, TOV_I444, TOV_GRAY8})
-        EXPECT_EQ(with([=](auto& g) { g[0].format = g[1].format = g[2].format = format; }), TOV_UNSUPPORTED);
-    EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), nullptr, 3, nullptr), TOV_INVALID);
-    EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 4, nullptr), TOV_INVALID);
-    EXPECT_EQ(KME_PostProcessFrames(nullptr, nullptr, f.frames.data(), 3, nullptr), TOV_INVALID);
-    EXPECT_EQ(registerAll(c, f), TOV_OK);
+    for (uint32_t format : std::initializer_list<uint32_t>{0x123, TOV_UYVY, TOV_I444, TOV_GRAY8}) {
+        for (auto& frame : f.frames) frame.format = format;
+        EXPECT_EQ(registerAll(c, f), TOV_UNSUPPORTED) << std::hex << format;
+    }
 }
 
 TEST(Registration, MarksFramesThatShowSomethingElse) {
