@@ -13,8 +13,6 @@
 namespace tov {
 namespace {
 
-Status of(int32_t status) { return static_cast<Status>(status); }
-
 /// After each stage.
 Status goOn(const HostProgress& progress) {
     if (progress.callback) progress.done += 5;
@@ -50,7 +48,7 @@ Status markFaces(const _tag_TOV_HDR_FACEINFO* found, Plane<const uint8_t> luma, 
 Status decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProgress& progress) {
     const bool mosaic = c.frames.bayerInput != 0;
     TOV_TRY(markFaces(c.faceList, c.reduced(kDarkest), c.people));
-    TOV_TRY(of(KME_AdjustImagesBasedAlignment(c.memory, &c, frames)));
+    TOV_TRY(adjustImages(c, frames));
     TOV_TRY(goOn(progress));
     TOV_TRY(maskOfReference(c, c.byRole(), c.people));
     TOV_TRY(makePremasks(c.pool, c.byRole(), mosaic, c.premasks));
@@ -58,12 +56,12 @@ Status decide(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostPr
     TOV_TRY(findGhosts(c));
     TOV_TRY(fuseSmall(c, c.toneParams));
     TOV_TRY(goOn(progress));
-    TOV_TRY(of(KME_TonePreStage(c.memory, &c, frames, frames)));
+    TOV_TRY(setTone(c, frames[0].width, frames[0]));
     TOV_TRY(toneReduced(c));
     TOV_TRY(writeChanges(c));
     TOV_TRY(refineGrids(c));
     TOV_TRY(goOn(progress));
-    TOV_TRY(of(PrepareForTonemapping(c.memory, &c, frames, c.frames.frameCount, frames, 0)));
+    TOV_TRY(prepareMerge(c, frames[0], c.frames.frameCount, frames, 0));
     TOV_TRY(goOn(progress));
     if (mosaic) return Status::ok;  // no colours of their own, and grids without borders
     TOV_TRY(fuseColours(c));

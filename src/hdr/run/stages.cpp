@@ -5,6 +5,7 @@
 #include "hdr/hdr_engine.h"
 #include "hdr/shot/context.h"
 #include "hdr/shot/refuse_shot.h"
+#include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -15,7 +16,7 @@ int even(int v) { return v & ~1; }
 
 /// Takes away what the frame of a role doesn't show. Offsets are those of the reference's pixels to the
 /// frame's.
-void narrow(const ShotFrames& frames, const ShotShifts& shifts, size_t role, const __tag_point& moved,
+void narrow(const ShotFrames& frames, const ShotShifts& shifts, size_t role, const HdrShift& moved,
             __tag_rect& r) {
     const int width = frames.frameWidth, height = frames.frameHeight;
     const auto columns = [&](int dx) {
@@ -26,18 +27,18 @@ void narrow(const ShotFrames& frames, const ShotShifts& shifts, size_t role, con
         r.top = std::max(r.top, dy);
         r.bottom = std::min(r.bottom, height + std::min(dy, 0));
     };
-    columns(moved.x);
-    rows(moved.y);
+    columns(moved.dx);
+    rows(moved.dy);
     const Buf<int32_t>&dx = shifts.localDxGrids[role], &dy = shifts.localDyGrids[role];
     if (!dx || !dy) return;
     const int64_t cols = shifts.localGridCols, last = shifts.localGridRows - 1;
     for (int64_t row = 0; row <= last; ++row) {
-        r.left = std::max(r.left, moved.x + dx[row * cols]);
-        r.right = std::min(r.right, width + std::min(moved.x + dx[row * cols + cols - 1], 0));
+        r.left = std::max(r.left, moved.dx + dx[row * cols]);
+        r.right = std::min(r.right, width + std::min(moved.dx + dx[row * cols + cols - 1], 0));
     }
     for (int64_t col = 0; col < cols; ++col) {
-        r.top = std::max(r.top, moved.y + dy[col]);
-        r.bottom = std::min(r.bottom, height + std::min(moved.y + dy[last * cols + col], 0));
+        r.top = std::max(r.top, moved.dy + dy[col]);
+        r.bottom = std::min(r.bottom, height + std::min(moved.dy + dy[last * cols + col], 0));
     }
 }
 
@@ -54,7 +55,40 @@ void keepCropBox(const ShotFrames& frames, const __tag_rect& r, __tag_rect& box)
            std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
 
+void setExtent(KmeExpContext& c, const std::array<HdrShift, 3>& moved, int count, int width, int height) {
+    c.frames.frameWidth = width;
+    c.frames.frameHeight = height;
+    c.extent.mergeRect = c.extent.validRect = {0, 0, downTo(width, 8), even(height)};
+    c.extent.toneSplitRow = downTo(height / 2, 128);
+    if (c.outcome.fallbackCode) {
+        c.extent.cropBox = {0, 0, width, height};
+        return;
+    }
+    __tag_rect r = {0, 0, width, height};
+    for (size_t k = 0; k < static_cast<size_t>(std::clamp(count, 0, kHdrRoles)); ++k)
+        narrow(c.frames, c.shifts, k, moved[k], r);
+    r.left = even(r.left + 1);
+    r.top = even(r.top + 1);
+    c.extent.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
+                          std::max(even(r.bottom) - r.top, 0)};
+    keepCropBox(c.frames, r, c.extent.cropBox);
+}
+
 }  // namespace
+
+Status prepareMerge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame, int count,
+                    const __tag_PXFR_OFFSCREEN* out, int toneOption) {
+    setExtent(c, c.alignment.alignOffsets, count == 2 ? kHdrRoles : count, frame.width, frame.height);
+    c.merged.bands[0].rings = {};
+    TOV_TRY(prepareBands(c, out, toneOption));
+    for (HdrBandBuffers& band : c.merged.bands) {
+        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.merged.mergedLumaPitch + 192);
+        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.merged.mergedLumaPitch} + 64);
+        if (!band.toneLine || !band.toneWork) return Status::noMemory;
+    }
+    return Status::ok;
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -62,23 +96,10 @@ using namespace tov;
 int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* align, int32_t frameCount,
                                   int32_t width, int32_t height, void*) {
     if (!context) return TOV_OK;
-    KmeExpContext& c = *context;
-    c.frames.frameWidth = width;
-    c.frames.frameHeight = height;
-    c.extent.mergeRect = c.extent.validRect = {0, 0, downTo(width, 8), even(height)};
-    c.extent.toneSplitRow = downTo(height / 2, 128);
-    if (c.outcome.fallbackCode) {
-        c.extent.cropBox = {0, 0, width, height};
-        return TOV_OK;
-    }
-    __tag_rect r = {0, 0, width, height};
-    for (int k = 0; k < std::min(frameCount, 3); ++k)
-        narrow(c.frames, c.shifts, static_cast<size_t>(k), align[k], r);
-    r.left = even(r.left + 1);
-    r.top = even(r.top + 1);
-    c.extent.validRect = {r.left, r.top, downTo(std::max(even(r.right) - r.left, 0), 8),
-                          std::max(even(r.bottom) - r.top, 0)};
-    keepCropBox(c.frames, r, c.extent.cropBox);
+    std::array<HdrShift, 3> moved{};
+    for (size_t k = 0; k < static_cast<size_t>(std::clamp(frameCount, 0, kHdrRoles)); ++k)
+        moved[k] = {align[k].x, align[k].y};
+    setExtent(*context, moved, frameCount, width, height);
     return TOV_OK;
 }
 
@@ -86,23 +107,9 @@ int32_t PrepareForTonemapping(PlatMemHandle memory, KmeExpContext* context,
                               const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
                               const __tag_PXFR_OFFSCREEN* toneFrames, int32_t toneOption) {
     if (!context || !frames || !toneFrames) return TOV_INVALID;
+    if (!context->frames.inputFrames) return TOV_NO_MEMORY;
     const WorkMemory callers(memory);
-    KmeExpContext& c = *context;
-    const __tag_point align[3] = {{c.alignment.alignOffsets[0].dx, c.alignment.alignOffsets[0].dy},
-                                  {c.alignment.alignOffsets[1].dx, c.alignment.alignOffsets[1].dy},
-                                  {c.alignment.alignOffsets[2].dx, c.alignment.alignOffsets[2].dy}};
-    KME_GetCropImageAlignSize(context, align, frameCount == 2 ? 3 : frameCount, frames[0].width,
-                              frames[0].height, nullptr);
-    c.merged.bands[0].rings = {};
-    const int32_t status = KME_BlendingImageYUYV422Interleave_Stage1(memory, context, toneFrames, toneOption,
-                                                                     nullptr, 0, nullptr);
-    if (status != TOV_OK) return status;
-    for (HdrBandBuffers& band : c.merged.bands) {
-        band.toneLine = Buf<uint16_t>::alloc(int64_t{3} * c.merged.mergedLumaPitch + 192);
-        band.toneWork = Buf<uint16_t>::alloc(int64_t{c.merged.mergedLumaPitch} + 64);
-        if (!band.toneLine || !band.toneWork) return TOV_NO_MEMORY;
-    }
-    return TOV_OK;
+    return code(prepareMerge(*context, frames[0], frameCount, toneFrames, toneOption));
 }
 
 int32_t KME_RunAlignHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,

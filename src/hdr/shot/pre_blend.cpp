@@ -289,6 +289,14 @@ void drawGrids(QcvParallelPool* pool, const ShotFrames& frames, const ShotExposu
 
 }  // namespace
 
+Status prepareBands(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* out, int toneOption) {
+    const int width = c.frames.inputFrames[0].width;
+    TOV_TRY(preBlend(c, out, toneOption, width));
+    for (size_t band = 1; band < c.merged.bands.size(); ++band)
+        TOV_TRY(openBand(c.extent.mergeRect, width, c.merged.bands[band]));
+    return Status::ok;
+}
+
 Status prepareBlend(KmeExpContext& c) {
     TOV_TRY(extendGrids(c.fusion));
     c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
@@ -325,11 +333,7 @@ int32_t KME_BlendingImageYUYV422Interleave_Stage1(PlatMemHandle, KmeExpContext* 
                                                   const void*, int32_t, const void*) {
     if (!context || !context->frames.inputFrames) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    const int width = context->frames.inputFrames[0].width;
-    Status status = preBlend(*context, toneFrames, toneOption, width);
-    for (size_t band = 1; band < context->merged.bands.size() && status == Status::ok; ++band)
-        status = openBand(context->extent.mergeRect, width, context->merged.bands[band]);
-    return code(status);
+    return code(prepareBands(*context, toneFrames, toneOption));
 }
 
 int32_t KME_BlendingImageYUYV422Interleave_dual_Stage1(PlatMemHandle, KmeExpContext* context,

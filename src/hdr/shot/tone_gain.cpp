@@ -15,23 +15,40 @@ constexpr int kCell = 8;
 
 /// Makes the map of light(x, y), linear light of 12 bits.
 template <class Light>
-int32_t makeMap(QcvParallelPool* pool, ShotToneGain& gain, int width, int height, const Light& light) {
+Status makeMap(QcvParallelPool* pool, ShotToneGain& gain, int width, int height, const Light& light) {
     auto map = Buf<int16_t>::zeroed(int64_t{width} * height);
     const auto levels = Buf<uint16_t>::alloc(int64_t{width} * height);
-    if (!map || !levels) return TOV_NO_MEMORY;
+    if (!map || !levels) return Status::noMemory;
     if (width > 0 && height > 0) {
         const Plane<uint16_t> plane = levels.plane(width, height);
         forEachRow(pool, height, [&](int y) {
             for (int x = 0; x < width; ++x) plane.row(y)[x] = static_cast<uint16_t>(light(x, y));
         });
-        const Status status = hdrLogGain(pool, plane, map.plane(width, height));
-        if (status != Status::ok) return code(status);
+        TOV_TRY(hdrLogGain(pool, plane, map.plane(width, height)));
     }
     gain = {std::move(map), width, height};
-    return TOV_OK;
+    return Status::ok;
+}
+
+Status mapNormal(KmeExpContext& c, int width, int height) {
+    const Plane<uint8_t> luma = c.work.fused.plane();
+    const int w = std::min(2 * (width / 16), luma.width), h = std::min(2 * (height / 16), luma.height);
+    return makeMap(c.pool, c.gain, w, h, [&](int x, int y) { return c.lumWeightTable[luma.row(y)[x]]; });
+}
+
+Status mapMosaic(KmeExpContext& c) {
+    const Plane<uint8_t> high = c.work.fused.plane(0), low = c.work.fused.plane(1);
+    return makeMap(c.pool, c.gain, high.width, high.height, [&](int x, int y) {
+        const int level = (high.row(y)[x] << 8 | low.row(y)[x]) & 1023;
+        return c.lumWeightTable10[level] + 2;
+    });
 }
 
 }  // namespace
+
+Status mapGains(KmeExpContext& c, int width, int height) {
+    return c.frames.bayerInput ? mapMosaic(c) : mapNormal(c, width, height);
+}
 
 void toneGainLine(const ToneGains& gains, int y, int width, uint16_t* __restrict line) {
     const int cols = gains.map.toneGainMapWidth, rows = gains.map.toneGainMapHeight;
@@ -76,20 +93,13 @@ int32_t KME_GenerateTonemappingNormal(PlatMemHandle, KmeExpContext* context, con
                                       int32_t, int32_t width, int32_t height, uint32_t) {
     if (!context || !context->work.fused) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    const Plane<uint8_t> luma = context->work.fused.plane();
-    const int w = std::min(2 * (width / 16), luma.width), h = std::min(2 * (height / 16), luma.height);
-    return makeMap(context->pool, context->gain, w, h,
-                   [&](int x, int y) { return context->lumWeightTable[luma.row(y)[x]]; });
+    return code(mapNormal(*context, width, height));
 }
 
 int32_t KME_GenerateTonemappingBayer(PlatMemHandle, KmeExpContext* context) {
     if (!context || !context->work.fused) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    const Plane<uint8_t> high = context->work.fused.plane(0), low = context->work.fused.plane(1);
-    return makeMap(context->pool, context->gain, high.width, high.height, [&](int x, int y) {
-        const int level = (high.row(y)[x] << 8 | low.row(y)[x]) & 1023;
-        return context->lumWeightTable10[level] + 2;
-    });
+    return code(mapMosaic(*context));
 }
 
 int32_t KME_GenerateTonemapping4Normal(PlatMemHandle, KmeExpContext* context,
@@ -99,11 +109,11 @@ int32_t KME_GenerateTonemapping4Normal(PlatMemHandle, KmeExpContext* context,
     const WorkMemory callers(context->memory);
     const Plane<const uint8_t> luma = lumaPlane(*frame);
     const int w = std::min(width, luma.width) / 4, h = std::min(height, luma.height) / 4;
-    return makeMap(context->pool, context->gain, w, h, [&](int x, int y) {
+    return code(makeMap(context->pool, context->gain, w, h, [&](int x, int y) {
         const uint8_t *const top = luma.row(4 * y) + 4 * x, *const bottom = luma.row(4 * y + 3) + 4 * x;
         const int mean = (top[1] + top[2] + bottom[1] + bottom[2] + 2) >> 2;
         return context->lumWeightTable[mean];
-    });
+    }));
 }
 
 int32_t KME_GenerateTonemapping(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN*, void*,
@@ -119,11 +129,11 @@ int32_t KME_GenerateTonemapping(PlatMemHandle, KmeExpContext* context, const __t
                left;
     };
     // Two pixels of the second row and two of the last but one stand for a cell.
-    return makeMap(context->pool, context->gain, width / 8, height / 8, [&](int x, int y) {
+    return code(makeMap(context->pool, context->gain, width / 8, height / 8, [&](int x, int y) {
         const uint16_t *const top = row(8 * y + 1), *const bottom = row(8 * y + 6);
         const int first = packed ? 16 * x + 6 : 8 * x + 3, second = first + (packed ? 2 : 1);
         return (top[first] + top[second] + bottom[first] + bottom[second] + 2) >> 4;
-    });
+    }));
 }
 
 void KME_TonemapExposure_Line(int32_t start, int32_t row, int32_t width, uint16_t* lineBuffer, const void*,

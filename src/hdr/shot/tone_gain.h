@@ -9,6 +9,9 @@ namespace tov {
 /// Lines have room for that many columns more than the picture.
 inline constexpr int kToneLineRoom = 16;
 
+/// Makes the map from the fused picture, for a frame of this size.
+Status mapGains(KmeExpContext& c, int width, int height);
+
 /// The gain of each place, and what the map's values stand for.
 struct ToneGains {
     const ShotToneGain& map;

@@ -5,6 +5,8 @@
 
 #include "base/numeric.h"
 #include "hdr/shot/context.h"
+#include "hdr/shot/steps.h"
+#include "hdr/shot/tone_gain.h"
 #include "hdr/shot/tone_tables.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -110,6 +112,24 @@ std::array<uint8_t, 4096> toneOfLight(const HdrToneTables& tone, const uint8_t* 
     return curve;
 }
 
+Status setTone(KmeExpContext& c, int width, const __tag_PXFR_OFFSCREEN& out) {
+    const int tone = c.toneParams.toneLevel + c.outcome.moreTone, extra = tone >= 26 ? 2 * tone - 50 : 0;
+    const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
+    const int contrast =
+        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
+    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
+    const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
+
+    c.merged.mergedLumaPitch = width;
+    c.merged.mergedChromaPitch1 = isNv(out.format) ? width : width / 2;
+    c.merged.mergedChromaPitch2 = width / 2;
+    setContrast(c.tone, contrast);
+    KME_InitSaturationTable(&c, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
+    KME_SetTonemapDetail(c.memory, &c, 0, brightness, 0);
+    KME_GenerateFillLighrGainLUT(c.tone.toneGainTable.data(), tone, 1024);
+    return mapGains(c, out.width, out.height);
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -184,27 +204,10 @@ int32_t KME_CalExposureCurve(int32_t, double gain, uint16_t* curve) {
     return TOV_OK;
 }
 
-int32_t KME_TonePreStage(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
+int32_t KME_TonePreStage(PlatMemHandle, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                          const __tag_PXFR_OFFSCREEN* toneFrames) {
     if (!context || !frames || !toneFrames) return TOV_INVALID;
-    KmeExpContext& c = *context;
-    const int tone = c.toneParams.toneLevel + c.outcome.moreTone, extra = tone >= 26 ? 2 * tone - 50 : 0;
-    const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
-    const int contrast =
-        c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);
-    const bool alike = std::abs(c.matching.matchOffsets[0]) + std::abs(c.matching.matchOffsets[1]) < 16;
-    const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
-
-    c.merged.mergedLumaPitch = frames[0].width;
-    c.merged.mergedChromaPitch1 = isNv(toneFrames[0].format) ? frames[0].width : frames[0].width / 2;
-    c.merged.mergedChromaPitch2 = frames[0].width / 2;
-    setContrast(c.tone, contrast);
-    KME_InitSaturationTable(context, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
-    KME_SetTonemapDetail(memory, context, 0, brightness, 0);
-    const __tag_PXFR_OFFSCREEN& out = toneFrames[0];
-    const int32_t status =
-        c.frames.bayerInput
-            ? KME_GenerateTonemappingBayer(memory, context)
-            : KME_GenerateTonemappingNormal(memory, context, frames, 0, out.width, out.height, out.format);
-    return status != TOV_OK ? status : KME_TonemapGainLUT(memory, context, tone);
+    if (!context->work.fused) return TOV_NO_MEMORY;
+    const WorkMemory callers(context->memory);
+    return code(setTone(*context, frames[0].width, toneFrames[0]));
 }
