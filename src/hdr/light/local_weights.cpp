@@ -159,6 +159,33 @@ Status finishWeights(const GhostScene& scene, const RoleShifts& moved, const Wei
     return Status::ok;
 }
 
+Status settleWeights(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
+                     const RoleShifts& moved) {
+    LumaFrames f;
+    const Status s = lumaFrames(c.exposures, frames, count, f);
+    if (s != Status::ok) return s == Status::unsupported ? Status::ok : s;
+    if (!BlockSources(c).areReady() || !areThere(c.cells)) return Status::noMemory;
+    for (BlockSlot& slot : c.align.slots) slot.crops = {};
+    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
+    for (HdrRole role : {kDarkest, kBrightest})
+        for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
+            extendOffsets(grid->data(), cols, rows, f.width % kHdrWarpCell == 0,
+                          f.height % kHdrWarpCell == 0);
+
+    WeightMaps maps{{}, (cols - 2) * kCells, (rows - 2) * kCells};
+    for (size_t role = 0; role < 3; ++role)
+        maps.byRole[role] = c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
+    TOV_TRY(
+        finishWeights({c.blocks, c.exposures.evMiddleIndex, c.corrections, c.align}, moved, maps, c.outcome));
+    if (c.outcome.fallbackCode == kCantMerge) showOnly(kReference, c.cells);
+    if (c.align.scene.shadowPoint == 16) {  // the scene lies in shadow as a whole
+        showOnly(kBrightest, c.cells);
+        for (auto* grids : {&c.shifts.localDxGrids, &c.shifts.localDyGrids})
+            for (const Buf<int32_t>& grid : *grids) setAll(grid, 0);
+    }
+    return Status::ok;
+}
+
 }  // namespace tov
 
 using namespace tov;
@@ -180,30 +207,6 @@ int32_t KME_AlignmentByRef_Local_Post(PlatMemHandle, KmeExpContext* context,
                                       const __tag_PXFR_OFFSCREEN* frames, int32_t frameCount,
                                       const int32_t* globalOffsets, KmeProgressCallback, void*) {
     if (!context || !globalOffsets) return TOV_INVALID;
-    KmeExpContext& c = *context;
-    const WorkMemory callers(c.memory);
-    LumaFrames f;
-    Status s = lumaFrames(c.exposures, frames, frameCount, f);
-    if (s != Status::ok) return s == Status::unsupported ? TOV_OK : code(s);
-    if (!BlockSources(c).areReady() || !areThere(c.cells)) return TOV_NO_MEMORY;
-    for (BlockSlot& slot : c.align.slots) slot.crops = {};
-    const int cols = c.shifts.localGridCols, rows = c.shifts.localGridRows;
-    for (HdrRole role : {kDarkest, kBrightest})
-        for (const Buf<int32_t>* grid : {&c.shifts.localDxGrids[role], &c.shifts.localDyGrids[role]})
-            extendOffsets(grid->data(), cols, rows, f.width % kHdrWarpCell == 0,
-                          f.height % kHdrWarpCell == 0);
-
-    WeightMaps maps{{}, (cols - 2) * kCells, (rows - 2) * kCells};
-    for (size_t role = 0; role < 3; ++role)
-        maps.byRole[role] = c.cells.weightGrids[role].plane(c.blocks.frameGridCols, c.blocks.frameGridRows);
-    s = finishWeights({c.blocks, c.exposures.evMiddleIndex, c.corrections, c.align},
-                      shiftsFrom(globalOffsets), maps, c.outcome);
-    if (s != Status::ok) return code(s);
-    if (c.outcome.fallbackCode == kCantMerge) showOnly(kReference, c.cells);
-    if (c.align.scene.shadowPoint == 16) {  // the scene lies in shadow as a whole
-        showOnly(kBrightest, c.cells);
-        for (auto* grids : {&c.shifts.localDxGrids, &c.shifts.localDyGrids})
-            for (const Buf<int32_t>& grid : *grids) setAll(grid, 0);
-    }
-    return TOV_OK;
+    const WorkMemory callers(context->memory);
+    return code(settleWeights(*context, frames, frameCount, shiftsFrom(globalOffsets)));
 }

@@ -46,4 +46,8 @@ struct WeightMaps {
 Status finishWeights(const GhostScene& scene, const RoleShifts& moved, const WeightMaps& maps,
                      ShotOutcome& outcome);
 
+/// The same for all grids of the context, once both halves have been weighed.
+Status settleWeights(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
+                     const RoleShifts& moved);
+
 }  // namespace tov

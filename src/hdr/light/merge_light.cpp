@@ -8,9 +8,6 @@
 #include "hdr/shot/refuse_shot.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
-#include "tovalin/toolkit/hdr_merge.h"
-#include "tovalin/toolkit/hdr_motion.h"
-#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
@@ -40,18 +37,15 @@ class LightMerge {
             rows = own.data();
             option = 0;
         }
-        TOV_TRY(of(KME_AlignHighDynamicRangeImage_dual_Stage3(c_.memory, &c_, frames_, 0, count_, rows,
-                                                              option, nullptr, nullptr)));
+        TOV_TRY(openMerge(c_, frames_, rows, option, {}));
         TOV_TRY(report(10));
         TOV_TRY(merge());
-        progress_.done += 10;
-        TOV_TRY(of(KME_AlignHighDynamicRangeImage_Stage5(c_.memory, &c_, frames_, 0, count_, 0, 0, 0,
-                                                         progress_.callback, progress_.userData)));
+        TOV_TRY(joinRows(c_, c_.frames.frameFormat));
+        TOV_TRY(report(14));
         return report(49 - progress_.done);
     }
 
   private:
-    static Status of(int32_t status) { return static_cast<Status>(status); }
     Status report(int more) {
         progress_.done += more;
         return progress_.report() ? Status::ok : Status::overTime;
@@ -70,10 +64,7 @@ class LightMerge {
 
     Status merge() {
         const int half = c_.extent.toneSplitRow, height = c_.extent.mergeRect.height;
-        const auto band = [this](const KmeBandRange& range) {
-            return of(KME_AlignHighDynamicRangeImage_Stage4_Thread(&range, &c_, frames_, 0, count_, 0, 0, 0,
-                                                                   nullptr, nullptr));
-        };
+        const auto band = [this](const KmeBandRange& range) { return mergeRows(range, c_, frames_, {}); };
         StageTask upper(c_.pool, [&] { return band({0, 0, half, 0}); });
         const Status lower = band({1, half, height, half});
         TOV_TRY(upper.join());

@@ -2,7 +2,10 @@
 // to merged rows.
 #include "hdr/light/common_light.h"
 #include "hdr/light/formats.h"
+#include "hdr/light/local_weights.h"
+#include "hdr/light/shot_stages.h"
 #include "hdr/merge/layouts.h"
+#include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_merge.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
@@ -31,32 +34,50 @@ Status mergeToneOf(const KmeBandRange& band, KmeExpContext& c, const Image* fram
 }
 
 }  // namespace
+
+Status openMerge(KmeExpContext& c, const Image* frames, const Image* rows, int option,
+                 const HostCallback& host) {
+    const int width = frames[0].width, height = frames[0].height;
+    const RoleShifts& moved = c.alignment.alignOffsets;
+    TOV_TRY(settleWeights(c, frames, kHdrRoles, moved));
+    setExtent(c, moved, kHdrRoles, width, height);
+    c.extent.mergeRect = {0, 0, width, height};  // the tone is set to the end of each row
+    const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
+    c.merged.mergedChromaPitch1 = pairs ? width : width / 2;
+    c.merged.mergedChromaPitch2 = width / 2;
+    shareLight(c, c.exposures);
+    return prepareHalves(c, rows, option, width, host.callback, host.userData);
+}
+
+Status mergeRows(const KmeBandRange& band, KmeExpContext& c, const Image* frames, const HostCallback& host) {
+    const Layout* const layout = layoutOf(frames[0].format);
+    return withLayout(layout, [&]<class L>(L) {
+        MergeInput<L> in;
+        TOV_TRY(inputOf(c.exposures, frames, *layout, c.extent.mergeRect, in));
+        return mergeLightBand(band, c, in, host);
+    });
+}
+
+Status joinRows(KmeExpContext& c, uint32_t format) {
+    return withLayout(layoutOf(format), [&]<class L>(L) {
+        finishBands<L>(c.merged, c.extent.mergeRect, c.extent.toneSplitRow);
+        return Status::ok;
+    });
+}
+
 }  // namespace tov
 
 using namespace tov;
 
-int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpContext* context,
+int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle, KmeExpContext* context,
                                                    const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                    int32_t frameCount, const __tag_PXFR_OFFSCREEN* toneFrames,
                                                    int32_t toneOption, KmeProgressCallback progress,
                                                    void* userData) {
     if (!isShot(context, frames, frameCount) || !toneFrames) return TOV_INVALID;
-    const HdrShift* const shifts = context->alignment.alignOffsets.data();
-    int32_t status = KME_AlignmentByRef_Local_Post(memory, context, frames, kHdrRoles, &shifts[kDarkest].dx,
-                                                   progress, userData);
-    if (status != TOV_OK) return status;
-    const __tag_point align[3] = {
-        {shifts[0].dx, shifts[0].dy}, {shifts[1].dx, shifts[1].dy}, {shifts[2].dx, shifts[2].dy}};
-    KME_GetCropImageAlignSize(context, align, 3, frames[0].width, frames[0].height, nullptr);
-    context->extent.mergeRect = {0, 0, frames[0].width,
-                                 frames[0].height};  // the tone is set to the end of each row
-    const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
-    context->merged.mergedChromaPitch1 = pairs ? frames[0].width : frames[0].width / 2;
-    context->merged.mergedChromaPitch2 = frames[0].width / 2;
-    shareLight(*context, context->exposures);
-    return KME_BlendingImageYUYV422Interleave_dual_Stage1(memory, context, nullptr, frameCount, toneFrames,
-                                                          toneOption, frames[0].width, 0, nullptr, 0, nullptr,
-                                                          progress, userData);
+    const WorkMemory callers(context->memory);
+    context->frames.frameCount = frameCount;
+    return code(openMerge(*context, frames, toneFrames, toneOption, {progress, userData}));
 }
 
 int32_t KME_AlignHighDynamicRangeImage_Stage4_Thread(const KmeBandRange* band, KmeExpContext* context,
@@ -65,12 +86,7 @@ int32_t KME_AlignHighDynamicRangeImage_Stage4_Thread(const KmeBandRange* band, K
                                                      KmeProgressCallback progress, void* userData) {
     if (!band || !isShot(context, frames, frameCount)) return TOV_INVALID;
     if (!hasMergeInLight(frames[0].format)) return TOV_OK;
-    const Layout* const layout = layoutOf(frames[0].format);
-    return code(withLayout(layout, [&]<class L>(L) {
-        MergeInput<L> in;
-        TOV_TRY(inputOf(context->exposures, frames, *layout, context->extent.mergeRect, in));
-        return mergeLightBand(*band, *context, in, {progress, userData});
-    }));
+    return code(mergeRows(*band, *context, frames, {progress, userData}));
 }
 
 int32_t KME_AlignHighDynamicRangeImage_Stage5(PlatMemHandle, KmeExpContext* context,
@@ -78,12 +94,8 @@ int32_t KME_AlignHighDynamicRangeImage_Stage5(PlatMemHandle, KmeExpContext* cont
                                               int64_t, int64_t, int64_t, KmeProgressCallback progress,
                                               void* userData) {
     if (!isShot(context, frames, frameCount)) return TOV_INVALID;
-    const auto join = [&]<class L>(L) {
-        finishBands<L>(context->merged, context->extent.mergeRect, context->extent.toneSplitRow);
-        return Status::ok;
-    };
     const uint32_t format = frames[0].format;
-    const int32_t status = hasMergeInLight(format) ? code(withLayout(layoutOf(format), join)) : TOV_OK;
+    const int32_t status = hasMergeInLight(format) ? code(joinRows(*context, format)) : TOV_OK;
     if (!progress) return status;
     context->outcome.progress += 4;
     if (progress(context->outcome.progress, 0, userData) == 6) return TOV_OVER_TIME;

@@ -1,6 +1,7 @@
-// The first stage of a merge into light.
+// The first stage of a merge into light, and the last ones.
 #pragma once
 
+#include "hdr/merge/bands.h"
 #include "hdr/motion/progress.h"
 #include "hdr/shot/context.h"
 
@@ -9,5 +10,13 @@ namespace tov {
 /// Measures two or three frames at their full size, puts them in order, and finds how they have moved.
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    const HostProgress& progress);
+
+/// Settles the weights, the light that frames share, and where merged rows go.
+Status openMerge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const __tag_PXFR_OFFSCREEN* rows,
+                 int option, const HostCallback& host);
+/// Merges a band of rows, and joins the bands in the end. The format is one that has a merge into light.
+Status mergeRows(const KmeBandRange& band, KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames,
+                 const HostCallback& host);
+Status joinRows(KmeExpContext& c, uint32_t format);
 
 }  // namespace tov

@@ -55,6 +55,8 @@ void keepCropBox(const ShotFrames& frames, const __tag_rect& r, __tag_rect& box)
            std::min(before.right, r.right & ~15), std::min(before.bottom, r.bottom & ~15)};
 }
 
+}  // namespace
+
 void setExtent(KmeExpContext& c, const std::array<HdrShift, 3>& moved, int count, int width, int height) {
     c.frames.frameWidth = width;
     c.frames.frameHeight = height;
@@ -73,8 +75,6 @@ void setExtent(KmeExpContext& c, const std::array<HdrShift, 3>& moved, int count
                           std::max(even(r.bottom) - r.top, 0)};
     keepCropBox(c.frames, r, c.extent.cropBox);
 }
-
-}  // namespace
 
 Status prepareMerge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame, int count,
                     const __tag_PXFR_OFFSCREEN* out, int toneOption) {

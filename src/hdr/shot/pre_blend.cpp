@@ -297,6 +297,15 @@ Status prepareBands(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* out, int toneO
     return Status::ok;
 }
 
+Status prepareHalves(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* out, int toneOption, int width,
+                     KmeProgressCallback callback, void* userData) {
+    TOV_TRY(preBlend(c, out, toneOption, width));
+    if (callback && callback(c.outcome.progress += 2, 0, userData) == 6) return Status::overTime;
+    TOV_TRY(openBand(c.extent.mergeRect, width, c.merged.bands[1]));
+    for (size_t band : {0u, 1u}) TOV_TRY(openRings(out[0], c.merged.bands[band].rings));
+    return openRings(out[0], c.merged.seamRows);
+}
+
 Status prepareBlend(KmeExpContext& c) {
     TOV_TRY(extendGrids(c.fusion));
     c.fusion.blendPitch = c.frames.inputFrames->width + kRoom;
@@ -344,16 +353,8 @@ int32_t KME_BlendingImageYUYV422Interleave_dual_Stage1(PlatMemHandle, KmeExpCont
                                                        KmeProgressCallback callback, void* userData) {
     if (!context) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    KmeExpContext& c = *context;
-    c.frames.frameCount = frameCount;
-    Status status = preBlend(c, toneFrames, toneOption, width);
-    if (status != Status::ok) return code(status);
-    if (callback && callback(c.outcome.progress += 2, 0, userData) == 6) return TOV_OVER_TIME;
-    status = openBand(c.extent.mergeRect, width, c.merged.bands[1]);
-    for (size_t band : {0u, 1u})
-        if (status == Status::ok) status = openRings(toneFrames[0], c.merged.bands[band].rings);
-    if (status == Status::ok) status = openRings(toneFrames[0], c.merged.seamRows);
-    return code(status);
+    context->frames.frameCount = frameCount;
+    return code(prepareHalves(*context, toneFrames, toneOption, width, callback, userData));
 }
 
 int32_t KME_BlendingImage_UVRegion(PlatMemHandle, KmeExpContext* context, int32_t, int32_t,

@@ -20,9 +20,14 @@ Status toneReduced(KmeExpContext& c);
 /// What every frame changes by to look like the fused picture, and its refinement.
 Status writeChanges(KmeExpContext& c);
 Status refineGrids(KmeExpContext& c);
-/// What the merging threads read, and room for them; `out` receives the rows.
+/// What every frame covers, by how far each has moved as a whole (hdr/run).
+void setExtent(KmeExpContext& c, const std::array<HdrShift, 3>& moved, int count, int width, int height);
+/// What the merging threads read, and room for them; `out` receives the rows. Two threads have rings of rows
+/// that wait for each other, and the host hears of them.
 Status prepareBands(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* out, int toneOption);
-/// The same with what every frame covers, and lines for the tone (hdr/run).
+Status prepareHalves(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* out, int toneOption, int width,
+                     KmeProgressCallback callback, void* userData);
+/// Both of it for bands, with lines for the tone (hdr/run).
 Status prepareMerge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN& frame, int count,
                     const __tag_PXFR_OFFSCREEN* out, int toneOption);
 Status fuseColours(KmeExpContext& c);
