@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "tovalin/network.h"
 
@@ -24,11 +25,13 @@ SegStatus BrioModel<Pixel>::init() {
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::makeSpare() {
-    static_cast<void>(uninit());
+    SEG_TRY(make(this->entry_.spare));
     onSpare_ = true;
-    return make(this->entry_.spare);
+    return SegStatus::ok;
 }
 
+/// The network that there was stays until the new one stands: without memory for that, the next call needs
+/// it.
 template <class Pixel>
 SegStatus BrioModel<Pixel>::make(const NetworkData& e) {
     if (!e.graph || !e.weights || e.graphSize < TovN_GetModelHeaderSize()) return SegStatus::invalid;
@@ -36,14 +39,16 @@ SegStatus BrioModel<Pixel>::make(const NetworkData& e) {
     const uint32_t workspaceBytes = TovN_GetModelMemSize(e.graph, TOVN_WORKSPACE_SIZE);
 
     // The engine runs the graph in place and needs room behind it.
-    graph_ = Buf<uint8_t>::zeroed(graphBytes, memory_);
-    if (workspaceBytes != 0) workspace_ = Buf<uint8_t>::alloc(workspaceBytes, memory_);
-    if (!graph_ || (workspaceBytes != 0 && !workspace_)) return SegStatus::modelMemory;
-    std::memcpy(graph_.data(), e.graph, static_cast<size_t>(std::min<int64_t>(e.graphSize, graphBytes)));
-    SEG_TRY(fromNetwork(TovN_CreateNet(&net_, graph_.data(), graphBytes, e.weights, e.weightSize,
-                                       workspace_.data(), workspaceBytes, nullptr)));
-    ready_ = true;
-    return SegStatus::ok;
+    Network fresh{nullptr, Buf<uint8_t>::zeroed(graphBytes, memory_), {}};
+    if (workspaceBytes != 0) fresh.workspace = Buf<uint8_t>::alloc(workspaceBytes, memory_);
+    if (!fresh.graph || (workspaceBytes != 0 && !fresh.workspace)) return SegStatus::modelMemory;
+    std::memcpy(fresh.graph.data(), e.graph, static_cast<size_t>(std::min<int64_t>(e.graphSize, graphBytes)));
+    const SegStatus status =
+        fromNetwork(TovN_CreateNet(&fresh.handle, fresh.graph.data(), graphBytes, e.weights, e.weightSize,
+                                   fresh.workspace.data(), workspaceBytes, nullptr));
+    if (status == SegStatus::ok) std::swap(net_, fresh);
+    if (fresh.handle) TovN_ReleaseNet(fresh.handle);
+    return status;
 }
 
 template <class Pixel>
@@ -67,45 +72,42 @@ SegStatus BrioModel<Pixel>::makeInput(int index, const Pixel* image, data_format
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::forward(const Pixel* const* inputs, float* const* outputs, data_format layout) {
-    if (!inputs || !outputs || !ready_ ||
+    if (!inputs || !outputs || !net_.handle ||
         (layout != data_format::interleaved && layout != data_format::planar))
         return SegStatus::invalid;
-    const SegStatus status = run(inputs, outputs, layout);
+    for (int i = 0; i < this->entry_.inputCount; ++i) SEG_TRY(makeInput(i, inputs[i], layout));
+    const SegStatus status = run(outputs);
     if (status == SegStatus::ok || onSpare_) return status;
     // Some drivers take a network, and refuse to run it.
     SEG_TRY(makeSpare());
-    return run(inputs, outputs, layout);
+    return run(outputs);
 }
 
 template <class Pixel>
-SegStatus BrioModel<Pixel>::run(const Pixel* const* inputs, float* const* outputs, data_format layout) {
+SegStatus BrioModel<Pixel>::run(float* const* outputs) {
     const int32_t noPadding[] = {1, 1, 1, 1};
+    TovN_NetHandle* const net = net_.handle;
     for (int i = 0; i < this->entry_.inputCount; ++i) {
-        SEG_TRY(makeInput(i, inputs[i], layout));
         const auto index = static_cast<uint32_t>(i);
-        TovN_SetInputParam4(net_, index, noPadding);
-        TovN_SetInputData(net_, index, tensors_[index].data());
-        TovN_SetInputDataType(net_, index, kFloat32);
-        TovN_SetInputLayout(net_, index, kPlanes);
+        TovN_SetInputParam4(net, index, noPadding);
+        TovN_SetInputData(net, index, tensors_[index].data());
+        TovN_SetInputDataType(net, index, kFloat32);
+        TovN_SetInputLayout(net, index, kPlanes);
     }
     for (int i = 0; i < this->entry_.outputCount; ++i) {
         const auto index = static_cast<uint32_t>(i);
-        TovN_SetOutputParam4(net_, index, noPadding);
-        TovN_SetOutputData(net_, index, outputs[i]);
-        TovN_SetOutputDataType(net_, index, kFloat32);
-        TovN_SetOutputLayout(net_, index, kPlanes);
+        TovN_SetOutputParam4(net, index, noPadding);
+        TovN_SetOutputData(net, index, outputs[i]);
+        TovN_SetOutputDataType(net, index, kFloat32);
+        TovN_SetOutputLayout(net, index, kPlanes);
     }
-    return fromNetwork(TovN_Forward(net_, nullptr));
+    return fromNetwork(TovN_Forward(net, nullptr));
 }
 
 template <class Pixel>
 SegStatus BrioModel<Pixel>::uninit() {
-    SegStatus status = SegStatus::ok;
-    if (net_) status = fromNetwork(TovN_ReleaseNet(net_));
-    net_ = nullptr;
-    ready_ = false;
-    graph_ = {};
-    workspace_ = {};
+    const SegStatus status = net_.handle ? fromNetwork(TovN_ReleaseNet(net_.handle)) : SegStatus::ok;
+    net_ = {};
     for (Buf<float>& t : tensors_) t = {};
     return status;
 }

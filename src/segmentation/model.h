@@ -69,16 +69,19 @@ class BrioModel final : public Model<Pixel> {
     SegStatus uninit() override;
 
   private:
+    struct Network {
+        TovN_NetHandle* handle = nullptr;
+        tov::Buf<uint8_t> graph, workspace;
+    };
+
     SegStatus make(const NetworkData& data);
     SegStatus makeSpare();
-    SegStatus run(const Pixel* const* inputs, float* const* outputs, data_format layout);
+    SegStatus run(float* const* outputs);
     SegStatus makeInput(int index, const Pixel* image, data_format layout);
 
     PlatMemHandle memory_;
-    TovN_NetHandle* net_ = nullptr;
-    bool ready_ = false;    ///< a network whose making failed can be released, but not run
+    Network net_;
     bool onSpare_ = false;  ///< or there is none
-    tov::Buf<uint8_t> graph_, workspace_;
     /// Kept from call to call: a new address would make the engine prepare the network again.
     std::array<tov::Buf<float>, 3> tensors_;
 };

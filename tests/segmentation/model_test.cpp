@@ -8,6 +8,7 @@
 #include "nn/graph/lists.h"
 #include "nn/graph/ops.h"
 #include "nn/models/models.h"
+#include "support/fail.h"
 
 namespace {
 
@@ -27,13 +28,16 @@ ModelEntry entryWith(const NetworkData& data) {
     return entry;
 }
 
-/// Whether it runs, and finds nobody in a gray picture.
-bool findsNobody(BrioModel<unsigned char>& model) {
-    const std::vector<uint8_t> image(size_t{3} * kPixels, 90);
-    std::vector<float> scores(size_t{2} * kPixels);
+/// Runs it on a gray picture, in which it mustn't find anybody.
+SegStatus findNobody(BrioModel<unsigned char>& model) {
+    static const std::vector<uint8_t> image(size_t{3} * kPixels, 90);
+    static std::vector<float> scores(size_t{2} * kPixels);
     const uint8_t* const in[] = {image.data()};
     float* const out[] = {scores.data()};
-    return model.forward(in, out, data_format::planar) == SegStatus::ok && scores[0] > scores[kPixels];
+    scores[0] = 0, scores[kPixels] = 1;
+    const SegStatus status = model.forward(in, out, data_format::planar);
+    EXPECT_EQ(scores[0] > scores[kPixels], status == SegStatus::ok);
+    return status;
 }
 
 /// In a process of its own, which finds no driver. It ends without looking for leaks: leak checkers may trip
@@ -48,25 +52,49 @@ TEST(BrioModelDeathTest, RunsOnTheProcessorWithoutADriver) {
         entry.spare = dataFor(tov::nn::kNeon);
         BrioModel<unsigned char> model(entry, nullptr);
         if (model.init() != SegStatus::ok) std::_Exit(2);
-        std::_Exit(findsNobody(model) ? 0 : 3);
+        std::_Exit(findNobody(model) == SegStatus::ok && !testing::Test::HasFailure() ? 0 : 3);
     };
     EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
-TEST(BrioModel, TurnsToItsSpareWhenTheDeviceRefusesToRun) {
-    const NetworkData sound = dataFor(tov::nn::kNeon);
-    std::vector<uint8_t> graph(sound.graph, sound.graph + sound.graphSize);
-    auto* const net = reinterpret_cast<tov::nn::TovN_Net_Stru*>(graph.data());
-    const uint32_t first = tov::nn::entries(net, net->layers)[0];
-    tov::nn::at<tov::nn::ConvOp>(net, first)->group = 5;  // which only shows when it runs
-    ModelEntry entry = entryWith({graph.data(), sound.graphSize, sound.weights, sound.weightSize});
-    for (const NetworkData& spare : {NetworkData{}, sound}) {
-        entry.spare = spare;
-        BrioModel<unsigned char> model(entry, nullptr);
-        ASSERT_EQ(model.init(), SegStatus::ok);
-        EXPECT_EQ(findsNobody(model), spare.graph != nullptr);
-        EXPECT_EQ(findsNobody(model), spare.graph != nullptr);
+/// A network whose first run fails, as some drivers refuse theirs.
+class RefusedNetwork : public testing::Test {
+  protected:
+    RefusedNetwork() {
+        auto* const net = reinterpret_cast<tov::nn::TovN_Net_Stru*>(graph_.data());
+        const uint32_t first = tov::nn::entries(net, net->layers)[0];
+        tov::nn::at<tov::nn::ConvOp>(net, first)->group = 5;
     }
+
+    const NetworkData sound_ = dataFor(tov::nn::kNeon);
+    std::vector<uint8_t> graph_{sound_.graph, sound_.graph + sound_.graphSize};
+    ModelEntry entry_ = entryWith({graph_.data(), sound_.graphSize, sound_.weights, sound_.weightSize});
+};
+
+TEST_F(RefusedNetwork, GivesWayToItsSpare) {
+    for (const NetworkData& spare : {NetworkData{}, sound_}) {
+        entry_.spare = spare;
+        BrioModel<unsigned char> model(entry_, nullptr);
+        ASSERT_EQ(model.init(), SegStatus::ok);
+        for (int run = 0; run < 2; ++run) {
+            EXPECT_EQ(findNobody(model), spare.graph ? SegStatus::ok : SegStatus::invalid);
+        }
+    }
+}
+
+TEST_F(RefusedNetwork, GivesWayLaterWhereMemoryIsShort) {
+    entry_.spare = sound_;
+    const int allocations = tov::test::failEachAllocation([&](auto fromHere) {
+        BrioModel<unsigned char> model(entry_, nullptr);
+        EXPECT_EQ(model.init(), SegStatus::ok);
+        fromHere();
+        const SegStatus status = findNobody(model);
+        if (status != SegStatus::ok) {
+            EXPECT_EQ(findNobody(model), SegStatus::ok);
+        }
+        return statusOf(code(status));
+    });
+    EXPECT_GE(allocations, 3);  // the input, and the spare's two blocks
 }
 
 }  // namespace
