@@ -600,10 +600,11 @@ void together(Cases& cases) {
                           : side == 2 ? (x + w / 2) / 80
                                       : (y + h / 2) / 40;
                }()));
-    // Without a second size there is no box between the two.
+    // Without a second size there is no box between the two. The picture's own size is stored.
     cases.net<kPriorbox>("PriorboxOfOneSize")
-        .takes({{1, 5, 2, 4, 1}, {1, 3, 40, 80, 1}})
+        .takes({{1, 5, 2, 4, 1}, {1, 3, 7, 9, 1}})
         .with([](auto& op) {
+            op.img_h = 40, op.img_w = 80;
             op.min_sizes[0] = 8, op.aspect_ratios[0] = 4, op.variance[0] = 0.5f, op.offset = 0.25f;
             op.min_size_count = op.aspect_ratio_count = op.variance_count = 1, op.num_priors = 2;
         })

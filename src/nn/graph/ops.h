@@ -718,8 +718,8 @@ static_assert(sizeof(ShuffChannelOp) == 76);
 
 /// Priorbox.
 struct PriorboxOp : TovN_Op_Stru {
-    int32_t img_w;
     int32_t img_h;
+    int32_t img_w;
     float step_h;
     float step_w;
     float variance[4];

@@ -39,30 +39,31 @@ struct CellBoxes {
     float imageW, imageH;
     float* to;
 
-    void square(float x, float y, float side) {
-        add((x - side / 2) / imageW, (y - side / 2) / imageH, (x + side / 2) / imageW,
-            (y + side / 2) / imageH);
+    /// `Real` is what its corners are computed in.
+    template <class Real>
+    void add(Real x, Real y, Real w, Real h) {
+        for (const Real v :
+             {(x - w / 2) / imageW, (y - h / 2) / imageH, (x + w / 2) / imageW, (y + h / 2) / imageH}) {
+            const auto corner = static_cast<float>(v);
+            *to++ = op.clip ? (corner > 0 ? std::min(corner, 1.0f) : 0) : corner;
+        }
     }
-    void stretched(double x, double y, float side, float ratio) {
-        const double w = double{side * std::sqrt(ratio)} / 2, h = double{side / std::sqrt(ratio)} / 2;
-        add(static_cast<float>((x - w) / imageW), static_cast<float>((y - h) / imageH),
-            static_cast<float>((x + w) / imageW), static_cast<float>((y + h) / imageH));
-    }
-    void all(float x, float y) {
+    /// addStretched(x, y, side, ratio) adds a box of the square's area, `ratio` times as wide as high.
+    template <class AddStretched>
+    void all(float x, float y, AddStretched addStretched) {
         for (uint32_t k = 0; k < op.min_size_count; ++k) {
-            square(x, y, op.min_sizes[k]);
-            if (op.max_size_count > 0) square(x, y, std::sqrt(op.min_sizes[k] * op.max_sizes[k]));
+            const float side = op.min_sizes[k];
+            add(x, y, side, side);
+            if (op.max_size_count > 0) {
+                const float between = std::sqrt(side * op.max_sizes[k]);
+                add(x, y, between, between);
+            }
             for (uint32_t i = 0; i < op.aspect_ratio_count; ++i) {
-                if (isStretched(op.aspect_ratios[i])) stretched(x, y, op.min_sizes[k], op.aspect_ratios[i]);
+                if (isStretched(op.aspect_ratios[i])) addStretched(x, y, side, op.aspect_ratios[i]);
             }
         }
     }
     static bool isStretched(float ratio) { return std::abs(double{ratio} - 1) >= 1e-6; }
-
-  private:
-    void add(float x0, float y0, float x1, float y1) {
-        for (const float v : {x0, y0, x1, y1}) *to++ = op.clip ? (v > 0 ? std::min(v, 1.0f) : 0) : v;
-    }
 };
 
 /// How many boxes the record's sizes and ratios make for a cell; -1 for a record that says more than it

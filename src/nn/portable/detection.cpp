@@ -111,10 +111,14 @@ NetStatus priorbox(TovN_Net_Stru* net, PriorboxOp& op) {
     const float stepH = steps ? op.step_h : imageH / static_cast<float>(h);
 
     CellBoxes boxes{op, imageW, imageH, out.data};
+    const auto addStretched = [&](float x, float y, float side, float ratio) {
+        const float root = std::sqrt(ratio);
+        boxes.add<double>(x, y, side * root, side / root);
+    };
     for (int y = 0; y < h; ++y) {
         for (int x = 0; x < w; ++x) {
             boxes.all(stepW * (op.offset + static_cast<float>(x)),
-                      stepH * (op.offset + static_cast<float>(y)));
+                      stepH * (op.offset + static_cast<float>(y)), addStretched);
         }
     }
     float* const variances = out.data + out.plane;

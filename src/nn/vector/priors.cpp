@@ -38,9 +38,15 @@ NetStatus mf_TovN_PriorBox_C_FL(int32_t layerHeight, int32_t layerWidth, int32_t
     };
     const float down = step(stepY, height, layerHeight), across = step(stepX, width, layerWidth);
     portable::CellBoxes boxes{op, width, height, out};
+    // Here the root alone is precise, and not the corners.
+    const auto addStretched = [&](float x, float y, float side, float ratio) {
+        const double root = std::sqrt(double{ratio});
+        boxes.add(x, y, static_cast<float>(root * side), static_cast<float>(side / root));
+    };
     for (int y = 0; y < layerHeight; ++y) {
         for (int x = 0; x < layerWidth; ++x) {
-            boxes.all(across * (static_cast<float>(x) + offset), down * (static_cast<float>(y) + offset));
+            boxes.all(across * (static_cast<float>(x) + offset), down * (static_cast<float>(y) + offset),
+                      addStretched);
         }
     }
     for (int i = 0; i < count / 4 * 4; ++i) out[plane + i] = variances[varianceCount == 1 ? 0 : i % 4];
