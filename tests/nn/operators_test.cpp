@@ -196,7 +196,28 @@ void arranged(Cases& cases) {
         .takes({{1, 3, 4, 5, 1}})
         .with([](auto& op) { op.perm[1] = 1, op.perm[2] = 2, op.perm[3] = 4, op.perm[4] = 3; })
         .gives({{1, 3, 5, 4, 1}}, GIVES(t.a(p.c, p.x, p.y)))
-        .butNotOn({kHost, kNeon});
+        .butNotOn({kHost});
+    // Two groups of three channels, as frameworks with the channels behind the pixels write it, and the
+    // others.
+    cases.net<kTranspose>("TransposeGroups")
+        .takes({{1, 6, 4, 5, 1}})
+        .with([](auto& op) {
+            op.perm[1] = 1, op.perm[2] = 2, op.perm[3] = 4, op.perm[4] = 3;
+            op.extents[0] = 1, op.extents[1] = 4, op.extents[2] = 5, op.extents[3] = 2, op.extents[4] = 3;
+        })
+        .gives({{1, 6, 5, 4, 1}}, GIVES([&] {
+                   const int place = 4 * p.y + p.x;
+                   return t.a(p.c % 2 * 3 + p.c / 2, place / 5, place % 5);
+               }()))
+        .butNotOn({kHost});
+    cases.net<kTranspose>("TransposeGroupsOfPlanes")
+        .takes({{1, 6, 4, 5, 1}})
+        .with([](auto& op) {
+            op.perm[1] = 2, op.perm[2] = 1, op.perm[3] = 3, op.perm[4] = 4;
+            op.extents[0] = 1, op.extents[1] = 2, op.extents[2] = 3, op.extents[3] = 4, op.extents[4] = 5;
+        })
+        .gives({{1, 1, 4, 5, 6}}, GIVES(t.a(p.d % 2 * 3 + p.d / 2, p.y, p.x)))
+        .butNotOn({kHost, kOpenCl});
     cases.net<kSlice>("Slice")
         .takes({{1, 10, 3, 4, 1}})
         .with([](auto& op) {

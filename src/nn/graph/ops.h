@@ -742,7 +742,12 @@ static_assert(sizeof(PriorboxOp) == 488);
 struct TransposeOp : TovN_Op_Stru {
     uint8_t unused0[8];
     int32_t perm[5];
-    uint8_t unused1[52];
+    int32_t extents[5];  ///< of the tensor as `perm` counts its axes; all 0: those that it has
+    uint8_t unused1[32];
+
+    bool countsItsOwnAxes() const {
+        return extents[0] || extents[1] || extents[2] || extents[3] || extents[4];
+    }
 };
 static_assert(sizeof(TransposeOp) == 112);
 

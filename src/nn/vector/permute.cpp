@@ -117,7 +117,36 @@ NetStatus mf_TovN_Permute_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t 
     return NetStatus::ok;
 }
 
-/// Exchanges two axes of N, C, D, H, W: the second with the third, or the last two.
+namespace {
+
+/// From one block to the next if `count` of them fill each image of the tensor, else 0.
+ptrdiff_t blockPitch(const Tensor<float>& t, int64_t count, int64_t size) {
+    const int64_t plane = int64_t{t.h} * t.w;
+    if (size == plane && count == int64_t{t.c} * t.d) return t.plane;
+    return t.plane == plane && t.item % size == 0 && t.item / size == count ? size : 0;
+}
+
+/// Takes what lies one behind the other as `rows` x `columns` blocks, and exchanges these two.
+NetStatus transposeBlocks(const Tensor<float>& in, const Tensor<float>& out, int rows, int columns,
+                          int64_t size) {
+    if (!in || !out || in.n != out.n || rows < 1 || columns < 1 || size < 1) return NetStatus::invalid;
+    const int64_t count = int64_t{rows} * columns;
+    const ptrdiff_t from = blockPitch(in, count, size), to = blockPitch(out, count, size);
+    if (from < 1 || to < 1) return NetStatus::invalid;
+    for (int n = 0; n < in.n; ++n) {
+        for (int64_t i = 0; i < count; ++i) {
+            std::copy_n(in.planeAt(n, 0) + i * from, size,
+                        out.planeAt(n, 0) + (i % columns * rows + i / columns) * to);
+        }
+    }
+    return NetStatus::ok;
+}
+
+}  // namespace
+
+/// Exchanges two axes of N, C, D, H, W: the second with the third, or the last two. Where the record counts
+/// the axes itself, groups of channels are exchanged with the channels in them: whole planes move, whichever
+/// of the axes they take.
 NetStatus mf_TovN_Transpose_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t offset) {
     const auto& op = *at<TransposeOp>(net, offset);
     std::array<int32_t, 5> perm;
@@ -126,6 +155,12 @@ NetStatus mf_TovN_Transpose_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_
     if (!planes && !pixels) {
         return fail({"mf_TovN_Transpose_OpEnv_Neon_run", 108}, NetStatus::invalid,
                     "Unsupported perm in Transpose op.");
+    }
+    if (op.countsItsOwnAxes()) {
+        const auto in = tensor<float>(bottom(net, op)), out = tensor<float>(top(net, op));
+        const int32_t* const e = op.extents;
+        return planes ? transposeBlocks(in, out, e[1], e[2], int64_t{e[3]} * e[4])
+                      : transposeBlocks(in, out, e[3], e[4], int64_t{e[1]} * e[2]);
     }
     const Order order = planes ? Order{kAxisN, kAxisD, kAxisH, kAxisW, kAxisC}
                                : Order{kAxisN, kAxisC, kAxisW, kAxisH, kAxisD};
