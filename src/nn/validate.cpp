@@ -78,11 +78,15 @@ class Validator {
         return offset % kUnit == 0 && offset < net_->used_end && uses_[offset / kUnit] == use;
     }
 
-    bool vector(const TovN_Vec& v, uint32_t entryBytes) {
+    bool vector(TovN_Vec& v, uint32_t entryBytes) {
         if (v.count > v.capacity) return false;
+        // An empty list without an array may still speak of the room that it had.
+        if (v.count == 0 && v.offset == 0) v.capacity = 0;
         return v.capacity == 0 || take(v.offset, uint64_t{v.capacity} * entryBytes, Use::taken);
     }
     bool vectors() {
+        // Converters release this heap, which even keeps its count then.
+        if (net_->weight_heap.offset == 0) net_->weight_heap = {};
         return vector(net_->weight_heap, 8) && vector(net_->workspace_heap, 8) && vector(net_->blobs, 4) &&
                vector(net_->inputs, 4) && vector(net_->layers, 4) && vector(net_->outputs, 4);
     }
@@ -116,7 +120,7 @@ class Validator {
     bool vulkanPool() {
         if (net_->inputs.count == 0 || net_->outputs.count == 0) return false;
         if (!net_->pool || !take(net_->pool, sizeof(vulkan::VulkanPool), Use::taken)) return false;
-        const auto& pool = *at<vulkan::VulkanPool>(net_, net_->pool);
+        auto& pool = *at<vulkan::VulkanPool>(net_, net_->pool);
         if (idOf(pool.class_ref) != backEnd_->pool || !vector(pool.records, 4)) return false;
         for (uint32_t i = 0; i < pool.records.count; ++i) {
             const uint32_t offset = entries(net_, pool.records)[i];

@@ -124,6 +124,20 @@ TEST(Network, NeedsNoElementsWhereOnlySizesCount) {
     }
 }
 
+/// Converters give back what only they needed. That clears an offset, not what the list says that it holds.
+TEST(Network, RunsWithListsThatWereReleased) {
+    for (const uint32_t device : {kHost, kNeon}) {
+        GraphWriter w(device, 7);
+        w.output(w.input({1, 1, 1, 2, 1}));
+        Network net(w.finish(), [](Network& n) {
+            n.header().weight_heap = {2, 1, 0};
+            n.header().layers = {4, 0, 0};
+        });
+        ASSERT_EQ(net.created, 0u);
+        EXPECT_THAT(net.run({-1, 2}), ElementsAre(-1, 2));
+    }
+}
+
 TEST(Network, NeedsMemoryForWhatOperatorsWrite) {
     GraphWriter w(kHost, 7);
     const uint32_t in = w.input({1, 1, 1, 2, 1});
