@@ -152,7 +152,7 @@ class Validator {
             if (net_->device_type == kNeon) vector::setStorage(blob);
             const int64_t bytes = storedBytes(blob);
             // The sizes of a window needn't be those of a tensor; hasElements() sees to the others.
-            if (bytes < 0 && blob.data_type != kNone) return false;
+            if (bytes < 0 && backEnd_->remote) return false;
             // A net made once more from the same buffer may have smaller tensors than planned.
             blob.planned_size =
                 std::max(blob.planned_size, static_cast<uint32_t>(std::max<int64_t>(bytes, 0)));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "nn/attributes.h"
+#include "nn/graph/lists.h"
 #include "nn/graph/ops.h"
 #include "nn/runtime.h"
 #include "support/fail.h"
@@ -88,27 +89,44 @@ TEST(Network, LeavesItsWorkspaceToOthersBetweenRuns) {
     }
 }
 
-TEST(Network, NeedsNoElementsWhereOnlySizesCount) {
+/// By device and the type of the tensor whose sizes are the window.
+class NetworkWindow : public testing::TestWithParam<std::tuple<uint32_t, uint32_t>> {};
+
+TEST_P(NetworkWindow, NeedsNoElements) {
+    const auto [device, type] = GetParam();
+    // From its first column and row on, also one whose numbers would make a huge tensor.
+    for (const Shape& window : {Shape{1, 1, 2, 3, 1}, Shape{0, 1, 2, 3, 1}, Shape{1, 0, 2, 3, 1},
+                                Shape{0, 0, 2, 3, 1}, Shape{100, 200, 300, 400, 1}}) {
+        GraphWriter w(device, 7);
+        const bool large = window[0] == 100;
+        const Shape picture = large ? Shape{1, 1, 500, 500, 1} : Shape{1, 1, 4, 5, 1};
+        const uint32_t source = w.input(picture);
+        const uint32_t place = w.input({1, 1, window[2], window[3], 1}, type);
+        w.output(w.top(w.op(kCrop, {source, place})));
+        Model model = w.finish();
+        // The writer plans memory for a tensor, which a window needn't be.
+        auto* const graph = reinterpret_cast<TovN_Net_Stru*>(model.graph.data());
+        auto& input = *at<InputOp>(graph, entries(graph, graph->inputs)[1]);
+        std::copy(window.begin(), window.end(), input.dims);
+        std::copy(window.begin(), window.end(), top(graph, input)->dims);
+        Network net(model);
+        ASSERT_EQ(net.created, 0u) << window[0] << " " << window[1];
+        std::vector<float> in(static_cast<size_t>(picture[2] * picture[3]));
+        std::iota(in.begin(), in.end(), 0.0f);
+        const auto out = net.run(in);
+        ASSERT_EQ(net.status, 0u);
+        ASSERT_EQ(out.size(), static_cast<size_t>(window[2] * window[3]));
+        const int first = window[1] * picture[3] + window[0];
+        EXPECT_EQ(out.front(), static_cast<float>(first));
+        EXPECT_EQ(out.back(), static_cast<float>(first + (window[2] - 1) * picture[3] + window[3] - 1));
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Typed, NetworkWindow,
+                         testing::Combine(testing::Values(kHost, kNeon),
+                                          testing::Values(kNone, kFloat32, kU8)));
+
+TEST(Network, NeedsNoElementsOfThePictureThatBoxesLieIn) {
     for (const uint32_t device : {kHost, kNeon}) {
-        // A window from its first column and row on, also one whose numbers would make a huge tensor.
-        for (const Shape& window : {Shape{1, 1, 2, 3, 1}, Shape{0, 1, 2, 3, 1}, Shape{1, 0, 2, 3, 1},
-                                    Shape{0, 0, 2, 3, 1}, Shape{100, 200, 300, 400, 1}}) {
-            GraphWriter w(device, 7);
-            const bool large = window[0] == 100;
-            const Shape picture = large ? Shape{1, 1, 500, 500, 1} : Shape{1, 1, 4, 5, 1};
-            w.output(w.top(w.op(kCrop, {w.input(picture), w.input(window, kNone)})));
-            Network net(w.finish());
-            ASSERT_EQ(net.created, 0u) << device << " " << window[0] << " " << window[1];
-            std::vector<float> in(static_cast<size_t>(picture[2] * picture[3]));
-            std::iota(in.begin(), in.end(), 0.0f);
-            const auto out = net.run(in);
-            ASSERT_EQ(net.status, 0u);
-            ASSERT_EQ(out.size(), static_cast<size_t>(window[2] * window[3]));
-            const int first = window[1] * picture[3] + window[0];
-            EXPECT_EQ(out.front(), static_cast<float>(first));
-            EXPECT_EQ(out.back(), static_cast<float>(first + (window[2] - 1) * picture[3] + window[3] - 1));
-        }
-        // The picture that boxes lie in, as the bytes that it came in.
         GraphWriter w(device, 7);
         const uint32_t map = w.input({1, 2, 1, 1, 1}), picture = w.input({1, 3, 20, 40, 1}, kU8);
         const uint32_t boxes = w.op(kPriorbox, {map, picture});

@@ -84,6 +84,11 @@ inline View pairs(View v, bool exchanged) {
     return v;
 }
 
+/// Whether only the sizes of an input count: then it was given no memory.
+inline bool isWindow(const TovN_Blob_Stru& input) {
+    return !input.data && (input.location != 0 || storedBytes(input) < 0);
+}
+
 enum class Direction { in, out };
 
 inline NetStatus transfer(const View& user, const View& blob, Direction direction) {

@@ -71,6 +71,7 @@ NetStatus input(TovN_Net_Stru* net, const InputOp& op) {
     if (op.user_data_type == kNone) {
         return blob && blob->data_type == kNone ? NetStatus::ok : NetStatus::invalid;
     }
+    if (blob && isWindow(*blob)) return NetStatus::ok;
     return transferAll(op.user_data, op.user_data_type, op.user_layout, op.align, blob, Direction::in);
 }
 

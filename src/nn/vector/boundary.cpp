@@ -151,6 +151,7 @@ NetStatus mf_TovN_Input_OpEnv_Neon_run(TovN_Net_Stru* net, uint32_t, uint32_t of
     if (op.user_data_type == kNone) {
         return blob->data_type == kNone ? NetStatus::ok : NetStatus::invalid;
     }
+    if (isWindow(*blob)) return NetStatus::ok;
     if (!op.user_data || !blob->data) return NetStatus::invalid;
     const End end{op.user_data, op.user_layout, op.align, *blob, Direction::in, m};
     const bool flat = op.user_layout == TOVN_LAYOUT_NCHW || op.user_layout == TOVN_LAYOUT_NHWC;
