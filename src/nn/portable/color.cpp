@@ -21,12 +21,17 @@ struct Yuv {
     ptrdiff_t lumaPitch, lumaStep;
     ptrdiff_t chromaPitch, chromaStep;  ///< from one row or pair of columns to the next
     int rowsPerChroma;
+    int firstU, firstV;  ///< their places in a row of chroma
 
     uint8_t& y(int x, int y) const { return luma[y * lumaPitch + x * lumaStep]; }
     ptrdiff_t chromaAt(int x, int y) const {
         return y / rowsPerChroma * chromaPitch + static_cast<ptrdiff_t>(x / 2) * chromaStep;
     }
-    /// The pixels of a picture that have chroma: where sides are odd, the last ones have none.
+    /// Whether the row has a sample for this column: the last one of an odd width has half a pair or none.
+    bool hasSample(int first, int x) const {
+        return first + static_cast<ptrdiff_t>(x / 2) * chromaStep < chromaPitch;
+    }
+    /// The pixels of a picture that have both: where sides are odd, the last ones don't.
     Size coloured(int w, int h) const { return {w / 2 * 2, h / rowsPerChroma * rowsPerChroma}; }
 };
 
@@ -36,17 +41,17 @@ Yuv yuvPicture(YuvLayout layout, uint8_t* data, int h, int w, int bytes) {
     uint8_t* const chroma = data + luma;
     switch (layout) {
         case YuvLayout::nv21:
-            return {data, chroma + 1, chroma, w, 1, w, 2, 2};
+            return {data, chroma + 1, chroma, w, 1, w, 2, 2, 1, 0};
         case YuvLayout::nv12:
-            return {data, chroma, chroma + 1, w, 1, w, 2, 2};
+            return {data, chroma, chroma + 1, w, 1, w, 2, 2, 0, 1};
         case YuvLayout::i420:
-            return {data, chroma, chroma + luma / 4, w, 1, w / 2, 1, 2};
+            return {data, chroma, chroma + luma / 4, w, 1, w / 2, 1, 2, 0, 0};
         case YuvLayout::yv12:
-            return {data, chroma + luma / 4, chroma, w, 1, w / 2, 1, 2};
+            return {data, chroma + luma / 4, chroma, w, 1, w / 2, 1, 2, 0, 0};
         case YuvLayout::yuv422p:
-            return {data, chroma, chroma + luma / 2, w, 1, w / 2, 1, 1};
+            return {data, chroma, chroma + luma / 2, w, 1, w / 2, 1, 1, 0, 0};
         case YuvLayout::yuyv:
-            return {data, data + 1, data + 3, bytes, 2, bytes, 4, 1};
+            return {data, data + 1, data + 3, bytes, 2, bytes, 4, 1, 1, 3};
     }
     return {};
 }
@@ -114,8 +119,12 @@ Yuv pictureIn(const TovN_Blob_Stru* blob, YuvLayout layout, int h, int w) {
     const auto t = tensor<uint8_t>(blob);
     const Yuv yuv = yuvPicture(layout, t.data, h, w, t.w);
     if (h < 1 || w < 1) return yuv;
-    const uint8_t* const last = std::max(
-        {&yuv.y(w - 1, h - 1), yuv.u + yuv.chromaAt(w - 1, h - 1), yuv.v + yuv.chromaAt(w - 1, h - 1)});
+    const auto lastSample = [&](int first) {
+        const Size coloured = yuv.coloured(w, h);
+        return yuv.chromaAt(yuv.hasSample(first, w - 1) ? w - 1 : coloured.w - 1, coloured.h - 1);
+    };
+    const uint8_t* const last =
+        std::max({&yuv.y(w - 1, h - 1), yuv.u + lastSample(yuv.firstU), yuv.v + lastSample(yuv.firstV)});
     return last < t.data + t.item ? yuv : Yuv{};
 }
 
@@ -153,9 +162,9 @@ NetStatus convertToYuv(const TovN_Blob_Stru* in, const TovN_Blob_Stru* out, YuvL
             const ptrdiff_t i = static_cast<ptrdiff_t>(y) * rgb.w + x, chroma = yuv.chromaAt(x, y);
             const YuvPixel pixel = toYuv(rgb.r[i], rgb.g[i], rgb.b[i]);
             yuv.y(x, y) = pixel.y;
-            if (x >= coloured.w || y >= coloured.h) continue;
-            yuv.u[chroma] = pixel.u;
-            yuv.v[chroma] = pixel.v;
+            if (y >= coloured.h) continue;
+            if (yuv.hasSample(yuv.firstU, x)) yuv.u[chroma] = pixel.u;
+            if (yuv.hasSample(yuv.firstV, x)) yuv.v[chroma] = pixel.v;
         }
     }
     return NetStatus::ok;

@@ -66,7 +66,13 @@ TEST(Color, LiesWhereTheLayoutSays) {
         Dims yuv;
         Bytes picture;
     };
+    // Rows of odd widths end with half a pair, where samples come in pairs.
     const uint8_t y = 29, u = 255, v = 107, x = 0xA5;  // x is never written
+    const Bytes odd{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255};
+    EXPECT_EQ(convert<NV21ToRGBOp>(273, 0, 0, {1, 3, 2, 3}, odd, {1, 2, 2, 3}),
+              (Bytes{0, 0, 0, 0, 0, y, 128, 128, v, x, x, x}));
+    EXPECT_EQ(convert<ColorOp>(669, 0, 0, {1, 3, 2, 3}, odd, {1, 1, 2, 6}),
+              (Bytes{0, 128, 0, 128, 0, 128, 0, 128, 0, 128, y, u}));
     for (const Case& c : {Case{273, {1, 2, 2, 2}, {0, 0, 0, y, v, u, x, x}},
                           Case{661, {1, 2, 2, 2}, {0, 0, 0, y, u, v, x, x}},
                           Case{657, {1, 2, 2, 2}, {0, 0, 0, y, v, u, x, x}},
