@@ -71,13 +71,16 @@ int32_t SegClf2Mask(float* scores, int32_t width, int32_t height, uint8_t* outpu
     const int64_t own = channel == 1 ? size : 0, other = size - own;
     float least = std::numeric_limits<float>::max(), most = 0;
     for (int64_t i = 0; i < size; ++i) {
-        const float p = 1 / (1 + std::exp(scores[other + i] - scores[own + i]));
+        const float sure = std::exp(scores[own + i]), sum = sure + std::exp(scores[other + i]);
+        // Where these leave the range of floats, their quotient still has a value.
+        const bool inside = sum > 0 && sum <= std::numeric_limits<float>::max();
+        const float p = inside ? sure / sum : 1 / (1 + std::exp(scores[other + i] - scores[own + i]));
         scores[i] = p;
         least = std::min(least, p);
         most = std::max(most, p);
     }
     // One probability all over says nothing about where somebody is.
-    const float scale = most > least ? 255 / (most - least) : 0;
-    for (int64_t i = 0; i < size; ++i) output[i] = tov::truncSat<uint8_t>((scores[i] - least) * scale);
+    const float range = most > least ? most - least : 1;
+    for (int64_t i = 0; i < size; ++i) output[i] = tov::truncSat<uint8_t>((scores[i] - least) * 255 / range);
     return 0;
 }

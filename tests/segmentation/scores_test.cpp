@@ -32,6 +32,21 @@ TEST(Scores, MaskOfTwoClassesUsesTheWholeRange) {
     EXPECT_EQ(mask[0], 0);
     EXPECT_NEAR(mask[1], 255 * (0.5 - 0.1192) / (0.9526 - 0.1192), 1);
     EXPECT_EQ(mask[2], 255);
+    // The quotient of both exponentials, to the last bit, and still one where they leave the range of floats.
+    std::vector<float> many;
+    for (int i = 0; i < 200; ++i) many.push_back(0.07f * static_cast<float>(i % 100 - 50));
+    std::vector<float> quotients = many;
+    std::vector<uint8_t> bytes(100);
+    ASSERT_EQ(SegClf2Mask(quotients.data(), 100, 1, bytes.data(), 0), 0);
+    for (size_t i = 0; i < 100; ++i) {
+        const float own = std::exp(many[i]);
+        EXPECT_EQ(quotients[i], own / (own + std::exp(many[100 + i])));
+    }
+    std::vector<float> far = {200, -200, 200, 198, -202, -200};
+    ASSERT_EQ(SegClf2Mask(far.data(), 3, 1, mask, 0), 0);
+    EXPECT_NEAR(far[0], 0.8808f, 1e-4f);
+    EXPECT_NEAR(far[1], 0.8808f, 1e-4f);
+    EXPECT_EQ(far[2], 1);
     std::vector<float> flat(6, 1.0f);
     ASSERT_EQ(SegClf2Mask(flat.data(), 3, 1, mask, 0), 0);
     EXPECT_EQ(mask[0], 0);
