@@ -62,7 +62,6 @@ int32_t mergeHands(PlatMemHandle memory, const uint8_t* const* hands, const __ta
                    float minArea, Weak weak) {
     if (handCount < 1) return 0;
     if (!hands || !rects || !body || height < 1 || width < 1) return 2;
-    if (std::all_of(rects, rects + handCount, isEmpty)) return 0;
     const int32_t sure = handThreshold < 0 ? 220 : handThreshold;
     const int64_t size = int64_t{width} * height;
     const auto work = Buf<uint8_t>::alloc(size, memory);

@@ -113,12 +113,15 @@ TEST(Hands, JoinTheBody) {
         EXPECT_EQ(at(24, 20), 30);
         EXPECT_EQ(at(35, 17), 0);
     }
-    std::vector<uint8_t> untouched = body;
+    std::vector<uint8_t> untouched = body, smooth = body;
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, rects, 0, untouched.data(), kSide, kSide, -1, -1), 0);
     EXPECT_EQ(untouched, body);
+    // Without a hand in sight the mask is as smooth as with one.
     const __tag_rect empty[] = {{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN}};
+    ASSERT_EQ(media_filer(body.data(), smooth.data(), kSide, kSide, 3), 0);
+    ASSERT_NE(smooth, body);
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, empty, 1, untouched.data(), kSide, kSide, -1, -1), 0);
-    EXPECT_EQ(untouched, body);
+    EXPECT_EQ(untouched, smooth);
     // A rectangle that reaches beyond the body's mask.
     const __tag_rect outside[] = {{35, -5, 45, 5}};
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, outside, 1, untouched.data(), kSide, kSide, -1, -1), 0);
