@@ -75,7 +75,8 @@ NetStatus transferPicture(const End& end) {
     const Picture picture = userPlanes(end.layout, h, w, Alignment(end.align));
     auto* const data = reinterpret_cast<uint8_t*>(end.data);
     NN_TRY(transfer(planeView(data, picture, 0, n), inside.part(kAxisC, 0, 1), end.direction));
-    if (h < 2 || end.layout == TOVN_LAYOUT_YUYV) return NetStatus::ok;
+    const bool shared = end.layout != TOVN_LAYOUT_YUV422P;  // two rows have one of chroma
+    if ((h < 2 && shared) || end.layout == TOVN_LAYOUT_YUYV) return NetStatus::ok;
 
     const View channel = inside.part(kAxisC, 1, 1), chroma = planeView(data, picture, 1, n);
     if (end.layout == TOVN_LAYOUT_NV21 || end.layout == TOVN_LAYOUT_NV12) {

@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "judge.h"
 
 namespace tov::nn {
@@ -130,6 +132,21 @@ TEST(VectorBoundary, KeepsPicturesPlaneByPlane) {
         ASSERT_EQ(out.run(kOutput), NetStatus::ok);
         EXPECT_TRUE(std::equal(back.begin(), back.begin() + static_cast<ptrdiff_t>(used), user.begin()));
     }
+}
+
+TEST(VectorBoundary, GivesEachRowOfPicturesWithFullHeightChromaItsOwn) {
+    std::vector<uint8_t> user(16), back(16);
+    std::iota(user.begin(), user.end(), uint8_t{1});
+    OneOperator<InputOp> in;
+    describe(in.op, user.data(), kU8, TOVN_LAYOUT_YUV422P, false);
+    in.output<uint8_t>({1, 2, 1, 8});
+    ASSERT_EQ(in.run(kInput), NetStatus::ok);
+    EXPECT_EQ(in.result<uint8_t>(), user);
+    OneOperator<OutputOp> out;
+    describe(out.op, back.data(), kU8, TOVN_LAYOUT_YUV422P, false);
+    out.input({1, 2, 1, 8}, user);
+    ASSERT_EQ(out.run(kOutput), NetStatus::ok);
+    EXPECT_EQ(back, user);
 }
 
 TEST(VectorBoundary, RefusesWhatItCannotCopy) {
