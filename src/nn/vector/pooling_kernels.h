@@ -45,6 +45,9 @@ struct Job {
     ptrdiff_t outRow, outPlane;
     int padValue = 0;
 
+    /// From this column on outputs are computed one by one, and not four at a time: some means are rounded
+    /// otherwise there.
+    int firstSingle() const { return outWidth / 4 * 4; }
     const T* window(int c, int oy, int ox) const {
         return in + c * inPlane + y.begin(oy) * inRow + x.begin(ox);
     }
@@ -70,6 +73,7 @@ struct Greatest {
         }
         return most;
     }
+    static T single(const T* in, ptrdiff_t row) { return whole(in, row); }
     /// Beyond the edge lies the nearest cell.
     static T part(const Job<T>& job, int c, int oy, int ox) {
         T most = std::numeric_limits<T>::lowest();
@@ -92,15 +96,21 @@ struct Mean {
         if constexpr (sizeof(T) == 1) return toByte(mean + 0.5f);
         return static_cast<T>(mean);
     }
-    static T whole(const T* in, ptrdiff_t row) {
-        using Sum = std::conditional_t<sizeof(T) == 1, int, float>;
-        Sum sum = 0;
+    static T finishWhole(float sum) { return finish(sum * kFactor); }
+    static T finishSingle(float sum) {
+        if constexpr (sizeof(T) == 1) return finishWhole(sum);
+        return static_cast<T>(kNinths ? double{sum} * 0.11111 : sum / (KH * KW));
+    }
+    static T whole(const T* in, ptrdiff_t row) { return finishWhole(total(in, row)); }
+    static T single(const T* in, ptrdiff_t row) { return finishSingle(total(in, row)); }
+    static float total(const T* in, ptrdiff_t row) {
+        std::conditional_t<sizeof(T) == 1, int, float> sum = 0;
         for (int v = 0; v < KH; ++v) {
-            Sum across = 0;
+            decltype(sum) across = 0;
             for (int u = 0; u < KW; ++u) across += in[v * row + u];
             sum += across;
         }
-        return finish(static_cast<float>(sum) * kFactor);
+        return static_cast<float>(sum);
     }
     static T part(const Job<T>& job, int c, int oy, int ox) {
         float sum = 0;
@@ -111,7 +121,7 @@ struct Mean {
         });
         sum += static_cast<float>(outside * job.padValue);
         const int counted = job.y.counted(oy) * job.x.counted(ox);
-        if (kNinths) return finish(sum * kFactor);
+        if (kNinths) return ox < job.firstSingle() ? finishWhole(sum) : finishSingle(sum);
         return counted > 0 ? finish(sum / static_cast<float>(counted)) : T{0};
     }
 };
@@ -129,7 +139,9 @@ void pool(const Job<T>& job) {
             for (int x = 0; x < from; ++x) out[x] = Cell::part(job, c, y, x);
             if (from < to) {
                 const T* const in = job.window(c, y, 0);
-                for (int x = from; x < to; ++x) out[x] = Cell::whole(in + x * kStride, job.inRow);
+                const int single = std::clamp(job.firstSingle(), from, to);
+                for (int x = from; x < single; ++x) out[x] = Cell::whole(in + x * kStride, job.inRow);
+                for (int x = single; x < to; ++x) out[x] = Cell::single(in + x * kStride, job.inRow);
             }
             for (int x = to; x < job.outWidth; ++x) out[x] = Cell::part(job, c, y, x);
         }

@@ -51,8 +51,11 @@ TEST(VectorPooling, PoolsAsThePortableOneDoes) {
             const int64_t count = int64_t{10} * c.h * c.w;
             const auto floats = noise<float>(count, -2, -1);
             const auto bytes = noise<uint8_t>(count, 0, 256);
+            // Means of 3 x 3 neighbours take a ninth that ends after five digits.
+            const bool coarse = method == kMean && c.kernelH == 3 && c.stride == 1;
             test::expectNear(pooled<float, OneOperator>(c, method, floats, kId),
-                             pooled<float, PortableOperator>(c, method, floats, kPortableFloats), 3e-6);
+                             pooled<float, PortableOperator>(c, method, floats, kPortableFloats),
+                             coarse ? 18 * (1 / 9.0 - 0.11111) : 3e-6);
             test::expectNear(pooled<uint8_t, OneOperator>(c, method, bytes, kId),
                              pooled<uint8_t, PortableOperator>(c, method, bytes, kPortableBytes),
                              method == kMean ? 1 : 0);
@@ -87,6 +90,24 @@ TEST(VectorPooling, SeesTheEdgeBeyondItAndMeansOfFloatsZeros) {
     ASSERT_EQ(means.run(kId), NetStatus::ok);
     const auto first = means.result<float>();
     test::expectNear(std::vector<float>(first.begin(), first.begin() + 3), {12 / 9.0f, 3, 24 / 9.0f}, 1e-6);
+}
+
+TEST(VectorPooling, RoundsTheColumnsThatFoursLeaveOverOtherwise) {
+    const auto in = noise<float>(10 * 5 * 15, 1, 2);
+    const auto sumAt = [&](int x) {
+        float sum = 0;
+        for (size_t y = 0; y < 3; ++y) {
+            const float* const row = &in[15 * y + static_cast<size_t>(x)];
+            sum += row[0] + row[1] + row[2];
+        }
+        return sum;
+    };
+    const auto neighbours = pooled<float, OneOperator>({5, 15, 3, 3, 1, 0, 3, 13, 0}, kMean, in, kId);
+    const auto apart = pooled<float, OneOperator>({5, 15, 3, 3, 2, 0, 2, 7, 0}, kMean, in, kId);
+    EXPECT_EQ(neighbours[11], sumAt(11) * 0.111111f);
+    EXPECT_EQ(neighbours[12], static_cast<float>(double{sumAt(12)} * 0.11111));
+    EXPECT_EQ(apart[3], sumAt(6) * (1 / 9.0f));
+    for (const size_t x : {4, 5, 6}) EXPECT_EQ(apart[x], sumAt(2 * static_cast<int>(x)) / 9);
 }
 
 struct NamedKernel {
