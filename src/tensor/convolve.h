@@ -9,9 +9,10 @@
 namespace tov {
 
 /// out[o] = bias[o] + the sum over the input maps i of o's group, and the taps of the window, of
-/// weight[o][i][tap] times the pixel under the tap. The sum is formed in that order, taps row by row, or
-/// column by column where every input map is a group of its own and products are fused. Maps are divided
-/// among `groups` evenly, in order. `bias` may be null. Input and output don't overlap.
+/// weight[o][i][tap] times the pixel under the tap. The sum is formed in that order, taps row by row. There
+/// is one exception: where products are fused and groups have a single input map, 5 x 5 windows go column by
+/// column, unless they are dilated or move by more than two pixels. Maps are divided among `groups` evenly,
+/// in order. `bias` may be null. Input and output don't overlap.
 ///
 /// The only failure is missing memory, which it takes from `memory`.
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,

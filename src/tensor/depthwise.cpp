@@ -17,16 +17,14 @@ struct Kernel {
     float start;
 };
 
-/// H rows of the output by one vector, for any window. All tiles sum in one order, column by column.
+/// H rows of the output by one vector, for any window. All tiles sum row by row, but for one.
 template <int H>
 struct AnyTile {
     static constexpr int kHeight = H;
 
     [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
         const ptrdiff_t inPitch = kernel.in.outputPitch();
-        const Window& w = kernel.window;
-        for (int i = 0, t = 0; i < w.taps(); ++i, t += w.width) {
-            if (t >= w.taps()) t -= w.taps() - 1;
+        for (int t = 0; t < kernel.window.taps(); ++t) {
             const Lanes weight = lanesOf(kernel.weights[t]);
             const float* const p = in + kernel.in.taps()[t];
             TOV_UNROLL for (int y = 0; y < H; ++y) {
@@ -36,26 +34,25 @@ struct AnyTile {
     }
 };
 
-/// The same for K x K windows that move by S pixels and aren't dilated. The weights of a column stay in
-/// registers, and an input pixel is read once for all output rows that see it.
+/// The same for K x K windows that move by S pixels and aren't dilated. An input pixel is read once for all
+/// output rows that see it. The 25 weights of 5 x 5 windows don't fit into the registers, and those of a
+/// column do: these go column by column, which takes a fifth less time.
 template <int K, int S, int H>
 struct SharingTile {
     static constexpr int kHeight = H;
 
     [[gnu::always_inline]] static void add(const Kernel& kernel, const float* in, Lanes (&sum)[H]) {
         const ptrdiff_t rowPitch = kernel.in.outputPitch() / S;
-        unrolled<K>([&](auto i) __attribute__((always_inline)) {
-            Lanes weights[K];
-            TOV_UNROLL for (int j = 0; j < K; ++j) weights[j] = lanesOf(kernel.weights[j * K + i]);
-            const float* const column = in + kernel.in.taps()[i];
-            unrolled<(H - 1) * S + K>([&](auto row) __attribute__((always_inline)) {
-                const Lanes x = load<Lanes>(column + row * rowPitch);
-                unrolled<H>([&](auto y) __attribute__((always_inline)) {
-                    constexpr int j = row - y * S;
-                    if constexpr (j >= 0 && j < K) {
-                        sum[y] = multiplyAdd<Rounding::fused>(weights[j], x, sum[y]);
-                    }
-                });
+        constexpr bool kByColumn = K == 5;
+        constexpr int kRows = (H - 1) * S + K;
+        unrolled<kRows * K>([&](auto n) __attribute__((always_inline)) {
+            constexpr int i = kByColumn ? n / kRows : n % K, row = kByColumn ? n % kRows : n / K;
+            const Lanes x = load<Lanes>(in + kernel.in.taps()[i] + row * rowPitch);
+            unrolled<H>([&](auto y) __attribute__((always_inline)) {
+                constexpr int j = row - y * S;
+                if constexpr (j >= 0 && j < K) {
+                    sum[y] = multiplyAdd<Rounding::fused>(lanesOf(kernel.weights[j * K + i]), x, sum[y]);
+                }
             });
         });
     }

@@ -45,7 +45,8 @@ float pixel(Maps<const float> in, int c, int x, int y, const Window& w) {
 void plainConvolve(Maps<const float> in, const Window& w, int groups, const float* weights, const float* bias,
                    Maps<float> out, Rounding rounding) {
     const int from = in.count / groups;
-    const bool byColumns = from == 1 && rounding == Rounding::fused;
+    const bool plain = w.strideY == w.strideX && w.strideX <= 2 && w.dilationY == 1 && w.dilationX == 1;
+    const bool byColumns = from == 1 && rounding == Rounding::fused && w.height == 5 && w.width == 5 && plain;
     for (int o = 0; o < out.count; ++o) {
         for (int y = 0; y < out.height; ++y) {
             for (int x = 0; x < out.width; ++x) {

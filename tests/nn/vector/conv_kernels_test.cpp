@@ -152,10 +152,17 @@ TEST(FloatKernels, KeepTheOrderOfTheirSums) {
 
 // The same for products that are added with one rounding. An only map is no group of its own.
 TEST(FloatKernels, AddFusedProductsRowByRow) {
-    const auto* const k = std::find_if(std::begin(kFloatKernels), std::end(kFloatKernels),
-                                       [](const auto& e) { return e.function == mf_TovN_Conv7x7S1_Neon_FL; });
-    for (const int maps : {1, 2}) {
-        const Size s{maps, 3, 5, 8};
+    struct Layer {
+        uint32_t (*function)(const FloatConv*);
+        int maps;
+    };
+    for (const Layer& layer : {Layer{mf_TovN_Conv7x7S1_Neon_FL, 1}, Layer{mf_TovN_Conv7x7S1_Neon_FL, 2},
+                               Layer{mf_TovN_ConvDW3x3S1_Neon_FL, 3}, Layer{mf_TovN_ConvDW3x3S2_Neon_FL, 3},
+                               Layer{mf_TovN_ConvDW7x7S2_Neon_FL, 3}}) {
+        const auto* const k = std::find_if(std::begin(kFloatKernels), std::end(kFloatKernels),
+                                           [&](const auto& e) { return e.function == layer.function; });
+        SCOPED_TRACE(k->name);
+        const Size s{layer.maps, 3, 5, 8};
         FloatCall call(*k, s, true);
         ASSERT_EQ(k->function(&call.conv), 0u);
         forPixels(s, [&](const Pixel& p) {
@@ -165,7 +172,7 @@ TEST(FloatKernels, AddFusedProductsRowByRow) {
                                   call.conv.input[c * call.conv.inputPlane + y * call.conv.inputWidth + x],
                                   sum);
             });
-            ASSERT_EQ(call.result(p), sum) << maps << ": " << p.o << ", " << p.y << ", " << p.x;
+            ASSERT_EQ(call.result(p), sum) << layer.maps << ": " << p.o << ", " << p.y << ", " << p.x;
         });
     }
 }
