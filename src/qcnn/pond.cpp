@@ -151,6 +151,7 @@ uint32_t plan(QCNNNET& net, ImageList& list) {
 }
 
 uint32_t allocate(QCNNNET& net, const ImageList& list) {
+    qcReleaseNetArmImgPond_Sgl(&net);  // callers may plan a network's buffers anew
     if (!list.nodeNum) {
         QCNN_LOG("Img Pond Is %d \n", 0);
         return 0;

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "qcnn/net.h"
+#include "qcnn/pond.h"
 #include "support/captured_log.h"
 #include "support/fail.h"
 #include "support/qcnn_writer.h"
@@ -81,7 +82,12 @@ TEST(QcnnNetwork, ComputesWhatPlainLoopsDo) {
     const Nets nets(qcnnRecord(proto, skip.writer.param));
     ASSERT_NE(nets.handle, nullptr);
     constexpr int kOut = 2 * Skip::kSide;
-    for (const unsigned seed : {7u, 8u}) {  // the second run finds the first one's buffers
+    const int buffers = (*nets.handle)->iPondImgNum;
+    for (const unsigned seed : {7u, 8u, 9u}) {  // the second run finds the first one's buffers
+        if (seed == 9) {
+            ASSERT_EQ(qcCreateFeaturMapPond_Sgl(*nets.handle), 0u);  // new ones instead of those
+            ASSERT_EQ((*nets.handle)->iPondImgNum, buffers);
+        }
         Floats x = noise(Skip::kSide * Skip::kSide, seed), y(4 * kOut * kOut);
         ASSERT_EQ(run(nets.handle, qcnnImage("data", 1, Skip::kSide, Skip::kSide, x.data()),
                       {qcnnImage("all", 4, kOut, kOut, y.data())}),
