@@ -286,6 +286,8 @@ int64_t _DealFace_Thread(KseDealFaceParam* p) {
     const auto run = [&]() -> int32_t {
         if (!p->engine || !p->faces || !p->faces->rects || !p->masks || !p->image)
             return refuse(MSKD_INVALID, "the record isn't complete");
+        if (p->image->width < 1 || p->image->height < 1)
+            return refuse(MSKD_INVALID, "the image has no pixels");
         if (p->first < 0 || p->last >= FilmState::kMostFaces)
             return refuse(MSKD_INVALID, "the faces aren't among the first 20");
         MskdImg image;

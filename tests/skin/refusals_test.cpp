@@ -64,7 +64,8 @@ TEST(SkinRefusals, AreExplained) {
         const char* word;  ///< of the reason
     } cases[] = {
         {kAll, [](Arguments& a) { a.picture.format = MSKD_BGR; }, MSKD_UNSUPPORTED, "NV21"},
-        {kAll, [](Arguments& a) { a.picture.width = 0; }, MSKD_NO_SCALE, "no pixels"},
+        {kWholeMask, [](Arguments& a) { a.picture.width = 0; }, MSKD_NO_SCALE, "no pixels"},
+        {kStep, [](Arguments& a) { a.picture.width = 0; }, MSKD_INVALID, "no pixels"},
         {kAll, [](Arguments& a) { a.picture.plane[0] = nullptr; }, MSKD_INVALID, "plane"},
         {kAll, [](Arguments& a) { a.picture.plane[1] = nullptr; }, MSKD_INVALID, "plane"},
         {kAll, [](Arguments& a) { a.picture.pitch[0] = kSide - 1; }, MSKD_INVALID, "pitch"},
