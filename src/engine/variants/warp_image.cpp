@@ -50,11 +50,12 @@ Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst,
         (words && !nearest) || (full && nearest))
         return Status::invalid;
 
-    const auto& [m, shifts] = WayBack(toDestination, dst.width, dst.height);
-    const int further = shifts ? 0 : -1;  // the last pixels have no neighbours
-    const WarpReach reach{-16 * margins.left, -16 * margins.top,
-                          16 * (src.width - 1 + margins.right) + further,
-                          16 * (src.height - 1 + margins.bottom) + further};
+    const WayBack back(toDestination, dst.width, dst.height);
+    const Mat3& m = back.toSource;
+    const WarpReach withMargin{-16 * margins.left, -16 * margins.top,
+                               16 * (src.width - 1 + margins.right) - 1,  // the last pixel has no neighbour
+                               16 * (src.height - 1 + margins.bottom) - 1};
+    const WarpReach reach = back.shifts ? back.reach(src.width, src.height) : withMargin;
     if (words) {
         drawNearest(pool, withMargins<uint32_t>(from[0], margins), to[0].as<uint32_t>(), m, reach);
         return Status::ok;

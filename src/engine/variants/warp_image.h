@@ -19,7 +19,8 @@ struct WarpMargins {
 /// dst(x, y) = src(toDestination^-1 (x, y, 1)); pixels whose source lies outside `src` and its margins stay
 /// as they are. Both images have one size and format: gray, 32-bit values (nearest only), 4:2:0 with pairs,
 /// whose chroma is never mixed, or a pair for every pixel (bilinear only). A warp that, rounded to whole
-/// pixels, moves all corners alike only copies. Invalid: anything else, and a warp in place.
+/// pixels, moves all corners alike only copies, and leaves the margins alone. Invalid: anything else, and a
+/// warp in place.
 Status warpProjective(QcvParallelPool* pool, const Image& src, const Image& dst, const Mat3& toDestination,
                       Filter filter, const WarpMargins& margins = {});
 

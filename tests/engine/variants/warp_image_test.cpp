@@ -85,32 +85,47 @@ TEST(WarpImage, FollowsTheHomographyAndLeavesTheRest) {
     }
 }
 
+/// 32-bit values, whose warps never mix them.
+Image wordsOf(Plane<uint32_t> p) {
+    return imageOf(TOV_WORD32, {reinterpret_cast<uint8_t*>(p.data), 0, 0, p.pitch});
+}
+
 TEST(WarpImage, CopiesShiftsByWholePixels) {
-    GuardedPlane<uint8_t> src(kWidth, kHeight), dst(kWidth, kHeight, 2);
-    dst.fill(3);
-    ASSERT_EQ(warpProjective(nullptr, imageOf(TOV_GRAY8, src), imageOf(TOV_GRAY8, dst),
-                             Mat3::translation(3.2, -1.9), Filter::bilinear),
-              Status::ok);
-    for (int y = 0; y < kHeight; ++y) {
-        for (int x = 0; x < kWidth; ++x) {
-            const bool inside = x >= 3 && y < kHeight - 2;
-            ASSERT_EQ(dst.plane().at(x, y), inside ? src.plane().at(x - 3, y + 2) : 3);
+    GuardedPlane<uint32_t> wide(kWidth + 8, kHeight + 8), dst(kWidth, kHeight, 2);
+    const Plane<uint32_t> src = wide.plane().window(4, 4, kWidth, kHeight);
+    for (const WarpMargins& margins : {WarpMargins{}, WarpMargins{4, 4, 4, 4}}) {
+        dst.fill(3);
+        ASSERT_EQ(warpProjective(nullptr, wordsOf(src), wordsOf(dst), Mat3::translation(3.2, -1.9),
+                                 Filter::nearest, margins),
+                  Status::ok);
+        for (int y = 0; y < kHeight; ++y) {
+            for (int x = 0; x < kWidth; ++x) {
+                const bool inside = x >= 3 && y < kHeight - 2;
+                ASSERT_EQ(dst.plane().at(x, y), inside ? src.at(x - 3, y + 2) : 3);
+            }
         }
     }
 }
 
 TEST(WarpImage, ReadsMarginsThatAreThere) {
-    GuardedPlane<uint32_t> src(kWidth + 8, kHeight + 8), dst(kWidth, kHeight, 2);
-    const Plane<uint32_t> inner = src.plane().window(4, 4, kWidth, kHeight);
-    const auto image = [](Plane<uint32_t> p) {
-        return imageOf(0x710, {reinterpret_cast<uint8_t*>(p.data), 0, 0, p.pitch});
-    };
-    ASSERT_EQ(warpProjective(nullptr, image(inner), image(dst), Mat3::translation(4, 4), Filter::nearest,
-                             {4, 4, 4, 4}),
+    constexpr int kMargin = 4;
+    GuardedPlane<uint32_t> wide(kWidth + 2 * kMargin, kHeight + 2 * kMargin), dst(kWidth, kHeight, 2);
+    ASSERT_EQ(warpProjective(nullptr, wordsOf(wide.plane().window(kMargin, kMargin, kWidth, kHeight)),
+                             wordsOf(dst), tilt(), Filter::nearest, {kMargin, kMargin, kMargin, kMargin}),
               Status::ok);
+    int fromMargins = 0;
     for (int y = 0; y < kHeight; ++y) {
-        for (int x = 0; x < kWidth; ++x) ASSERT_EQ(dst.plane().at(x, y), src.plane().at(x, y));
+        for (int x = 0; x < kWidth; ++x) {
+            const Vec3 p = sourceOf(tilt(), x, y);
+            const double inside = std::min({p[0], p[1], kWidth - 1 - p[0], kHeight - 1 - p[1]});
+            if (inside < 0.1 - kMargin) continue;
+            fromMargins += inside < 0;
+            ASSERT_EQ(dst.plane().at(x, y),
+                      wide.plane().at(static_cast<int>(p[0] + kMargin), static_cast<int>(p[1] + kMargin)))
+                << x << ", " << y;
+        }
     }
+    EXPECT_GT(fromMargins, 50);
 }
 
 TEST(WarpImage, BordersFillWhatTheFrameDoesNotShow) {
