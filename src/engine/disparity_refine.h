@@ -24,7 +24,8 @@ struct DisparityRefineInput {
     bool faceRegionFlag = false;
 };
 
-/// Corrections for which there is no memory are left out: a slightly rougher map is better than none.
+/// Where memory is short, the solver, the removal of specks and what is done for extra regions and a single
+/// face are left out: a slightly rougher map is better than none.
 Status runDisparityBilateralRefine(QcvParallelPool* pool, const DisparityRefineInput& in, ImageMat& map);
 
 /// Removes islands of at most 64 pixels whose level is on the other side of the map's lower third than what
