@@ -73,6 +73,12 @@ struct Carried {
     Plane<T> to;
 
     Carried(const ImageMat& a, ImageMat& b) : from(a.plane<T>()), to(b.plane<T>()) {}
+
+    /// A block that lies inside the result as a whole.
+    void carry(int x, int y, Place place) const {
+        const Plane<T> block = to.window(place.x, place.y, 2, 2);
+        block.at(0, 0) = block.at(1, 0) = block.at(0, 1) = block.at(1, 1) = from.at(x, y);
+    }
 };
 
 /// Where the block of every pixel lies. Bands write rows of the result rather than read rows of the source:
@@ -105,6 +111,10 @@ class Blocks {
             const Place* const row = places_.data() + int64_t{y} * width_;
             for (int x = 0; x < width; ++x) {
                 const Place p = row[x];
+                if (p.x >= 0 && p.x < last && p.y >= first && p.y + 1 < end) {
+                    (maps.carry(x, y, p), ...);
+                    continue;
+                }
                 if (p.x < -1 || p.x > last) continue;
                 const int left = std::max<int>(p.x, 0), right = std::min(p.x + 1, last);
                 for (int j = std::max<int>(p.y, first); j < std::min(p.y + 2, end); ++j)

@@ -55,20 +55,28 @@ struct Chunk {
         for (int i = 0; i < count; ++i)
             outside |=
                 (static_cast<uint32_t>(column[i]) >= right) | (static_cast<uint32_t>(row[i]) >= bottom);
+        if (!outside) {  // as nearly everywhere: a loop that asks nothing
+            for (int i = 0; i < count; ++i) fetchInside(src, i);
+            return;
+        }
         for (int i = 0; i < count; ++i) {
-            if (outside &&
-                (static_cast<uint32_t>(column[i]) >= right || static_cast<uint32_t>(row[i]) >= bottom)) {
+            if (static_cast<uint32_t>(column[i]) >= right || static_cast<uint32_t>(row[i]) >= bottom) {
                 upper[i] = pair(src, column[i], row[i], mirrored);
                 lower[i] = pair(src, column[i], row[i] + 1, mirrored);
             } else {
-                const auto* const p = reinterpret_cast<const uint8_t*>(src.row(row[i]) + column[i]);
-                std::memcpy(&upper[i], p, sizeof(Two));
-                std::memcpy(&lower[i], p + src.pitch, sizeof(Two));
+                fetchInside(src, i);
             }
         }
     }
 
   private:
+    template <class T>
+    void fetchInside(Plane<const T> src, int i) {
+        const auto* const p = reinterpret_cast<const uint8_t*>(src.row(row[i]) + column[i]);
+        std::memcpy(&upper[i], p, sizeof(Two));
+        std::memcpy(&lower[i], p + src.pitch, sizeof(Two));
+    }
+
     template <class T>
     static Two pair(Plane<const T> src, int x, int y, bool mirrored) {
         const T two[] = {pixelAt(src, x, y, mirrored), pixelAt(src, x + 1, y, mirrored)};
