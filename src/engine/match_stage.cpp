@@ -95,23 +95,32 @@ float focalLength(const TovZvkContext& c, float fieldOfView) {
     return (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * work / frame;
 }
 
-/// Why the matches don't lead to a correction.
-Status explain(TovZvkContext& c, Status status, const SelfCalibration::Evidence& found, int needed) {
-    if (found.residual > 0)
+/// Why the matches don't lead to a correction. When a camera is covered, some of them agree by chance.
+Status explain(TovZvkContext& c, Status status, const SelfCalibration::Evidence& found) {
+    if (found.residual > 0 && found.kept > found.found / 2)
         return because(
             c, status, "%d matches agree, but still lie %.0f rows apart: the frames are turned, or %s",
             found.kept, found.residual,
             c.calibration ? "the calibration is another module's" : "the cameras don't lie side by side");
-    return because(c, status, "the frames show too little: %d matches found, %d of them agree, %d needed",
-                   found.found, found.kept, needed);
+    return because(c, status, "the frames have too little in common: %d matches found, %d of them agree",
+                   found.found, found.kept);
 }
 
-/// Hosts that exchange the frames, or signs of their calibration, get a depth like any other. They are told
-/// at once: a reason that is kept would stand for whatever fails later.
-void tellOfExchange(TovZvkContext& c, float focal, const SelfCalibration& calibration) {
-    // Cameras that have turned to each other, by a degree at most, do this to distant views as well.
-    const float byTurning = focal / 50;
-    if (calibration.maxDisparity >= 0 || static_cast<float>(calibration.minDisparity) > -byTurning) return;
+/// The disparity of what is infinitely far. A correction leaves the middle of its frame in its column, so
+/// cameras that have turned to each other see everything displaced. Such a turn shows in the last row of the
+/// homography.
+double disparityAtInfinity(const RectifyingPair& correction, double focal) {
+    const auto turn = [focal](const Mat3& h) { return focal * h(2, 0) / h(2, 2); };
+    return focal * (turn(correction.main) - turn(correction.aux));
+}
+
+/// Hosts that exchange the frames, or signs of their calibration, get a depth like any other, of things that
+/// lie beyond infinity. They are told at once: a reason that is kept would stand for whatever fails later.
+void tellOfExchange(TovZvkContext& c, double focal, const SelfCalibration& calibration) {
+    const double infinity = disparityAtInfinity(calibration.correction, focal);
+    const double most = infinity - calibration.minDisparity, least = infinity - calibration.maxDisparity;
+    // A lens that moves to hold the picture still displaces it, too, by a degree at most.
+    if (most < focal / 60 || most + least < 0) return;
     (void)because(
         c, Status::ok,
         "near and far are exchanged: the frames are, or the calibration's translation has the wrong sign");
@@ -133,7 +142,7 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (!c.requestAtAnyAngle)
         zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,
                      rule.leastMatches, found.residual);
-    if (measured == Status::outOfRange) return explain(c, measured, found, rule.leastMatches);
+    if (measured == Status::outOfRange) return explain(c, measured, found);
     TOV_TRY(measured);
     const int side = std::max(view.cols, view.rows);
     for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "engine/work_images.h"
 #include "mat/rotate.h"
@@ -65,15 +66,16 @@ TEST_F(MatchStage, SaysThatNearAndFarAreExchanged) {
     EXPECT_NE(told(0, main, aux).find(kExchanged), std::string::npos);
 }
 
-// Cameras that have turned towards each other see what is far away exchanged, too.
-TEST_F(MatchStage, KeepsQuietAboutDistantViews) {
+// They see everything displaced, and what is far away exchanged.
+TEST_F(MatchStage, KeepsQuietAboutCamerasThatTurnedToEachOther) {
     calibrate();
-    scene::Rig distant = *rig_;
-    distant.translation = {-1, 0, 0};
-    for (const double turned : {-0.5, 0.5}) {
-        distant.drift = {0, turned, 0};
-        const scene::Shot shot = photograph(scene::livingRoom(), distant);
-        EXPECT_EQ(told(0, shot.main.image, shot.aux.image), "") << turned;
+    const struct { double apart, turned; } cases[] = {{20, -2.5}, {1, -0.5}, {1, 0.5}};
+    for (const auto& [apart, turned] : cases) {
+        scene::Rig rig = *rig_;
+        rig.translation = {-apart, 0, 0};
+        rig.drift = {0, turned, 0};
+        const scene::Shot shot = photograph(scene::livingRoom(), rig);
+        EXPECT_EQ(told(0, shot.main.image, shot.aux.image), "") << apart << " mm, " << turned;
     }
 }
 
@@ -94,15 +96,22 @@ struct TurnedFrame {
     }
 };
 
-TEST_F(MatchStage, TellsTurnedFramesFromEmptyOnes) {
+TEST_F(MatchStage, TellsTurnedFramesFromACoveredCamera) {
     constexpr char kApart[] = "rows apart: the frames are turned";
     calibrate();
+    std::vector<uint8_t> grey(shot_->aux.pixels.size(), 128);
+    __tag_PXFR_OFFSCREEN covered = shot_->aux.image;
+    for (int i = 0; i < 2; ++i)
+        covered.planes[i] = grey.data() + (covered.planes[i] - shot_->aux.pixels.data());
+    std::string why = told(TOV_BAD_DISPARITY, shot_->main.image, covered);
+    EXPECT_NE(why.find("too little in common"), std::string::npos) << why;
+
     scene::Rig wide = *rig_, above = *rig_;
     wide.translation = {-60, 0, 0};
     above.translation = {0, -60, 0};
     const scene::Shot upright = photograph(scene::livingRoom(), wide);
     const TurnedFrame main(upright.main.image), aux(upright.aux.image);
-    std::string why = told(TOV_BAD_DISPARITY, main.image, aux.image);
+    why = told(TOV_BAD_DISPARITY, main.image, aux.image);
     EXPECT_NE(why.find(kApart), std::string::npos) << why;
 
     const scene::Shot shot = photograph(scene::livingRoom(), above);
