@@ -114,8 +114,9 @@ double disparityAtInfinity(const RectifyingPair& correction, double focal) {
     return focal * (turn(correction.main) - turn(correction.aux));
 }
 
-/// Hosts that exchange the frames, or signs of their calibration, get a depth like any other, of things that
-/// lie beyond infinity. They are told at once: a reason that is kept would stand for whatever fails later.
+/// Hosts that exchange the frames, turn them upside down or mistake a sign of their calibration get a depth
+/// like any other, of things that lie beyond infinity. They are told at once: a reason that is kept would
+/// stand for whatever fails later.
 void tellOfExchange(TovZvkContext& c, double focal, const SelfCalibration& calibration) {
     const double infinity = disparityAtInfinity(calibration.correction, focal);
     const double most = infinity - calibration.minDisparity, least = infinity - calibration.maxDisparity;
@@ -123,7 +124,8 @@ void tellOfExchange(TovZvkContext& c, double focal, const SelfCalibration& calib
     if (most < focal / 60 || most + least < 0) return;
     (void)because(
         c, Status::ok,
-        "near and far are exchanged: the frames are, or the calibration's translation has the wrong sign");
+        "near and far are exchanged: the frames are, or turned by 180 degrees, or the calibration's "
+        "translation has the wrong sign");
     logOutcome(c, "Depth request", Status::ok);
 }
 

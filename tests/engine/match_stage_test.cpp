@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "engine/work_images.h"
@@ -13,6 +12,23 @@
 
 namespace tov {
 namespace {
+
+/// A frame turned clockwise.
+struct TurnedFrame {
+    ImageMat luma, chroma;
+    __tag_PXFR_OFFSCREEN image;
+
+    TurnedFrame(const __tag_PXFR_OFFSCREEN& frame, int degree) : image(frame) {
+        ImageMat plane;
+        matWrapData(plane, frame.planes[0], frame.width, frame.height, frame.pitches[0], kU8);
+        EXPECT_EQ(rotateMat(nullptr, degree, plane, luma), Status::ok);
+        matWrapData(plane, frame.planes[1], frame.width / 2, frame.height / 2, frame.pitches[1], kU8C2);
+        EXPECT_EQ(rotateMat(nullptr, degree, plane, chroma), Status::ok);
+        image.width = image.pitches[0] = image.pitches[1] = luma.cols;
+        image.height = luma.rows;
+        image.planes[0] = luma.data, image.planes[1] = chroma.data;
+    }
+};
 
 class MatchStage : public test::Room {
   protected:
@@ -60,6 +76,8 @@ TEST_F(MatchStage, SaysThatNearAndFarAreExchanged) {
     calibrate();
     EXPECT_EQ(told(0, main, aux), "");
     EXPECT_NE(told(0, aux, main).find(kExchanged), std::string::npos);
+    const TurnedFrame mainTurned(main, 180), auxTurned(aux, 180);
+    EXPECT_NE(told(0, mainTurned.image, auxTurned.image).find(kExchanged), std::string::npos);
     scene::Rig mirrored = *rig_;
     mirrored.translation = {20, 0, 0};
     calibrate(mirrored);
@@ -79,23 +97,6 @@ TEST_F(MatchStage, KeepsQuietAboutCamerasThatTurnedToEachOther) {
     }
 }
 
-/// A frame turned clockwise by 90 degrees.
-struct TurnedFrame {
-    ImageMat luma, chroma;
-    __tag_PXFR_OFFSCREEN image;
-
-    explicit TurnedFrame(const __tag_PXFR_OFFSCREEN& frame) : image(frame) {
-        ImageMat plane;
-        matWrapData(plane, frame.planes[0], frame.width, frame.height, frame.pitches[0], kU8);
-        EXPECT_EQ(rotateMat(nullptr, 90, plane, luma), Status::ok);
-        matWrapData(plane, frame.planes[1], frame.width / 2, frame.height / 2, frame.pitches[1], kU8C2);
-        EXPECT_EQ(rotateMat(nullptr, 90, plane, chroma), Status::ok);
-        std::swap(image.width, image.height);
-        image.planes[0] = luma.data, image.planes[1] = chroma.data;
-        image.pitches[0] = image.pitches[1] = image.width;
-    }
-};
-
 TEST_F(MatchStage, TellsTurnedFramesFromACoveredCamera) {
     constexpr char kApart[] = "rows apart: the frames are turned";
     calibrate();
@@ -110,7 +111,7 @@ TEST_F(MatchStage, TellsTurnedFramesFromACoveredCamera) {
     wide.translation = {-60, 0, 0};
     above.translation = {0, -60, 0};
     const scene::Shot upright = photograph(scene::livingRoom(), wide);
-    const TurnedFrame main(upright.main.image), aux(upright.aux.image);
+    const TurnedFrame main(upright.main.image, 90), aux(upright.aux.image, 90);
     why = told(TOV_BAD_DISPARITY, main.image, aux.image);
     EXPECT_NE(why.find(kApart), std::string::npos) << why;
 
