@@ -95,15 +95,18 @@ float focalLength(const TovZvkContext& c, float fieldOfView) {
     return (pair[kMainFocalX] + pair[kMainFocalY]) / 2 * work / frame;
 }
 
-/// Why the matches don't lead to a correction. When a camera is covered, some of them agree by chance.
-Status explain(TovZvkContext& c, Status status, const SelfCalibration::Evidence& found) {
-    if (found.residual > 0 && found.kept > found.found / 2)
+/// Why the matches don't lead to a correction.
+Status explain(TovZvkContext& c, Status status, const SelfCalibration::Evidence& found, int leastMatches) {
+    // When a camera is covered, enough of them may agree by chance, but never most.
+    const int needed = found.residual > 0 ? found.found / 2 + 1 : leastMatches;
+    if (found.residual > 0 && found.kept >= needed)
         return because(
             c, status, "%d matches agree, but still lie %.0f rows apart: the frames are turned, or %s",
             found.kept, found.residual,
             c.calibration ? "the calibration is another module's" : "the cameras don't lie side by side");
-    return because(c, status, "the frames have too little in common: %d matches found, %d of them agree",
-                   found.found, found.kept);
+    return because(c, status,
+                   "the frames have too little in common: %d matches found, %d of them agree, %d needed",
+                   found.found, found.kept, needed);
 }
 
 /// The disparity of what is infinitely far. A correction leaves the middle of its frame in its column, so
@@ -144,7 +147,7 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
     if (!c.requestAtAnyAngle)
         zvkLogPrintf("EPRT matches = %d, kept = %d, needed = %d, residual = %.2f \n", found.found, found.kept,
                      rule.leastMatches, found.residual);
-    if (measured == Status::outOfRange) return explain(c, measured, found);
+    if (measured == Status::outOfRange) return explain(c, measured, found, rule.leastMatches);
     TOV_TRY(measured);
     const int side = std::max(view.cols, view.rows);
     for (const int disparity : {calibration.minDisparity, calibration.maxDisparity})
