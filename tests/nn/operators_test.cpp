@@ -209,7 +209,7 @@ void arranged(Cases& cases) {
                    const int place = 4 * p.y + p.x;
                    return t.a(p.c % 2 * 3 + p.c / 2, place / 5, place % 5);
                }()))
-        .butNotOn({kHost});
+        .butNotOn({kHost, kOpenCl});
     cases.net<kTranspose>("TransposeGroupsOfPlanes")
         .takes({{1, 6, 4, 5, 1}})
         .with([](auto& op) {

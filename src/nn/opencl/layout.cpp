@@ -122,21 +122,16 @@ struct Permute : SingleKernel<Permute> {
     }
 };
 
-/// Exchanges height and width, or groups of channels with the channels in them.
+/// Exchanges height and width.
 struct Transpose : SingleKernel<Transpose> {
     static constexpr const char* kKernel = "transpose";
     static bool fits(const Call& c) {
         constexpr int32_t kOnly[] = {0, 1, 2, 4, 3};
         const auto& op = c.record<TransposeOp>();
-        const int32_t *const e = op.extents, *const in = c.in().dims;
-        const bool whole =
-            !op.countsItsOwnAxes() || (int64_t{e[1]} * e[2] == int64_t{in[2]} * in[3] &&
-                                       int64_t{e[3]} * e[4] == in[1] && e[3] > 0 && in[4] == 1);
-        return whole && std::equal(std::begin(kOnly), std::end(kOnly), op.perm);
+        return std::equal(std::begin(kOnly), std::end(kOnly), op.perm);
     }
     static void arguments(const Call& c, Arguments& a) {
-        const int32_t* const e = c.record<TransposeOp>().extents;
-        a.tensor(c.in()).tensor(c.out()).numbers(e[4], e[3]);
+        a.tensor(c.in()).tensor(c.out()).numbers(c.word(19), c.word(18));
     }
 };
 

@@ -95,6 +95,8 @@ TEST(OclOperators, TransposePlanes) {
     NEED_DEVICE;
     const auto out = runOne<TransposeOp>(27, {{1, 2, 2, 3, 1}}, {}, {counted(12)}, [](TransposeOp& op) {
         for (int i = 0; i < 5; ++i) op.perm[i] = i < 3 ? i : 7 - i;
+        // Nothing depends on these here.
+        op.extents[0] = 1, op.extents[1] = 2, op.extents[2] = 1, op.extents[3] = 2, op.extents[4] = 3;
     });
     EXPECT_EQ(out, (std::vector<float>{1, 4, 2, 5, 3, 6, 7, 10, 8, 11, 9, 12}));
 }

@@ -24,12 +24,8 @@ __kernel void KERNEL(INPUT(in), int inW, int inH, PITCHES(in), OUTPUT(out), int 
 }
 
 #elif defined(OP_transpose)
-// Exchanges columns with rows; or groups of channels with the channels in them, whose planes move whole, though
-// the names of their sides are exchanged.
-__kernel void KERNEL(INPUT(in), PITCHES(in), OUTPUT(out), PITCHES(out), int perGroup, int groups, WORK) {
-    EACH_ELEMENT(out, const int from = groups ? c % groups * perGroup + c / groups : c;
-                 const int place = groups ? y * workW + x : x * workH + y;
-                 value = GET(in, place % workH, place / workH, (n * workC + from) * workD + d);)
+__kernel void KERNEL(INPUT(in), PITCHES(in), OUTPUT(out), PITCHES(out), int unused0, int unused1, WORK) {
+    EACH_ELEMENT(out, value = GET(in, y, x, z);)
 }
 
 #elif defined(OP_shuffle_channel)
