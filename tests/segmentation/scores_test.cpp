@@ -34,7 +34,7 @@ TEST(Scores, MaskOfTwoClassesUsesTheWholeRange) {
     EXPECT_EQ(mask[2], 255);
     // The quotient of both exponentials, to the last bit, and still one where they leave the range of floats.
     std::vector<float> many;
-    for (int i = 0; i < 200; ++i) many.push_back(0.07f * static_cast<float>(i % 100 - 50));
+    for (int i = 0; i < 200; ++i) many.push_back(0.07f * static_cast<float>(i * 37 % 101 - 50));
     std::vector<float> quotients = many;
     std::vector<uint8_t> bytes(100);
     ASSERT_EQ(SegClf2Mask(quotients.data(), 100, 1, bytes.data(), 0), 0);
