@@ -63,7 +63,7 @@ Model modelOf(uint32_t device, uint32_t type, uint32_t dataType) {
     GraphWriter w(device, 1);
     std::vector<uint32_t> inputs;
     for (uint32_t i = 0; i < inputsOf(type); ++i) inputs.push_back(w.input(kSide, dataType));
-    if (takesWindow(type)) inputs.push_back(w.input({0, 2, 4, 3, 1}, kNone));
+    if (takesWindow(type)) inputs.push_back(w.input({0, 2, 4, 3, 1}, dataType));
     const std::vector<float> weights(8 * 8, 0.25f), offsets(8, 1.0f);
     std::vector<Constant> constants(4, Constant::floats({8, 1, 1, 1, 1}, offsets));
     constants[0] = Constant::floats({8, 8, 1, 1, 1}, weights);

@@ -54,14 +54,11 @@ void update(TovN_Net_Stru* net, const TovN_Vec& ends, NetFlag changed) {
     net->flags = (net->flags & ~uint32_t{changed}) | kShapesStale;
 }
 
-/// Whether this tensor comes from a caller, and nobody reads elements of it: then its sizes may be anything.
+/// Whether no operator reads elements of this tensor, or computes some: then its sizes may be anything.
 bool isWindow(TovN_Net_Stru* net, uint32_t blob) {
     const bool onProcessor = net->device_type == kHost || net->device_type == kNeon;
+    if (!onProcessor) return false;
     const auto has = [&](const TovN_List& list, uint32_t i) { return listAt(net, list, i) == blob; };
-    const uint32_t* const inputs = entries(net, net->inputs);
-    const bool given = std::any_of(inputs, inputs + net->inputs.count,
-                                   [&](uint32_t op) { return has(at<TovN_Op_Stru>(net, op)->tops, 0); });
-    if (!onProcessor || !given) return false;
     const NetStatus onlySizes = forOps(net, [&](uint32_t offset) {
         const auto& op = *at<TovN_Op_Stru>(net, offset);
         const uint32_t type = typeOf(net, offset);

@@ -125,6 +125,25 @@ INSTANTIATE_TEST_SUITE_P(Typed, NetworkWindow,
                          testing::Combine(testing::Values(kHost, kNeon),
                                           testing::Values(kNone, kFloat32, kU8)));
 
+/// A damaged network may lack the input that gives the window. Nothing has checked its sizes then.
+TEST(Network, ReadsNoElementsOfWindowsThatNobodyGives) {
+    for (const uint32_t device : {kHost, kNeon}) {
+        GraphWriter w(device, 7);
+        const uint32_t source = w.input({1, 1, 4, 5, 1}), place = w.input({1, 1, 2, 3, 1}, kFloat32);
+        w.output(w.top(w.op(kCrop, {source, place})));
+        Network net(w.finish(), [](Network& n) {
+            auto& graph = n.header();
+            TovN_Blob_Stru& window = *top(&graph, *at<InputOp>(&graph, entries(&graph, graph.inputs)[1]));
+            window.dims[4] = 1 << 30;
+            window.device_dims[3] = 16;  // as if its rows had gaps
+            graph.inputs.count = 1;
+        });
+        EXPECT_EQ(net.created, 0u);
+        net.run(std::vector<float>(20, 1.0f));
+        EXPECT_EQ(net.status, 0u);
+    }
+}
+
 TEST(Network, NeedsNoElementsOfThePictureThatBoxesLieIn) {
     for (const uint32_t device : {kHost, kNeon}) {
         GraphWriter w(device, 7);
