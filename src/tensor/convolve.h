@@ -11,8 +11,8 @@ namespace tov {
 /// out[o] = bias[o] + the sum over the input maps i of o's group, and the taps of the window, of
 /// weight[o][i][tap] times the pixel under the tap. The sum is formed in that order, taps row by row. There
 /// is one exception: where products are fused and groups have a single input map, 5 x 5 windows go column by
-/// column, unless they are dilated or move by more than two pixels. Maps are divided among `groups` evenly,
-/// in order. `bias` may be null. Input and output don't overlap.
+/// column if they aren't dilated and move by one pixel, or by two, in both directions. Maps are divided among
+/// `groups` evenly, in order. `bias` may be null. Input and output don't overlap.
 ///
 /// The only failure is missing memory, which it takes from `memory`.
 Status convolve(Maps<const float> in, const Window& window, int groups, const float* weights,
