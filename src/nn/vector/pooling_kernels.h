@@ -115,10 +115,12 @@ struct Mean {
     static T part(const Job<T>& job, int c, int oy, int ox) {
         float sum = 0;
         int outside = KH * KW;
-        job.forCells(c, oy, ox, [&](T value) {
-            sum += value;
-            --outside;
-        });
+        for (int v = job.y.from(oy); v < job.y.to(oy); ++v) {
+            float across = 0;
+            for (int u = job.x.from(ox); u < job.x.to(ox); ++u, --outside)
+                across += job.in[c * job.inPlane + v * job.inRow + u];
+            sum += across;
+        }
         sum += static_cast<float>(outside * job.padValue);
         const int counted = job.y.counted(oy) * job.x.counted(ox);
         if (kNinths) return ox < job.firstSingle() ? finishWhole(sum) : finishSingle(sum);

@@ -110,6 +110,24 @@ TEST(VectorPooling, RoundsTheColumnsThatFoursLeaveOverOtherwise) {
     for (const size_t x : {4, 5, 6}) EXPECT_EQ(apart[x], sumAt(2 * static_cast<int>(x)) / 9);
 }
 
+/// Inside and at the edge, where cells beyond it are zeros.
+TEST(VectorPooling, AddsTheSumsOfRows) {
+    constexpr int kHeight = 5, kWidth = 12;
+    const auto in = noise<float>(10 * kHeight * kWidth, 1, 2);
+    const auto out =
+        pooled<float, OneOperator>({kHeight, kWidth, 3, 3, 1, 1, kHeight, kWidth, 0}, kMean, in, kId);
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            float sum = 0;
+            for (int v = std::max(y - 1, 0); v < std::min(y + 2, kHeight); ++v) {
+                const auto row = in.begin() + v * kWidth;
+                sum += std::accumulate(row + std::max(x - 1, 0), row + std::min(x + 2, kWidth), 0.0f);
+            }
+            EXPECT_EQ(out[static_cast<size_t>(y * kWidth + x)], sum * 0.111111f) << x << ", " << y;
+        }
+    }
+}
+
 struct NamedKernel {
     uint32_t method;
     int height, width, stride;
