@@ -214,10 +214,12 @@ Status preBlend(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* toneFrames, int to
         corrections.brightWeightGrid = Buf<int16_t>::zeroed(c.blocks.gridCells());
         if (!corrections.brightWeightGrid) return Status::noMemory;
     }
-    for (size_t r = 0; r < 3; ++r)
-        if (c.cells.deghostGrids[r])
-            std::copy(c.cells.deghostGrids[r].begin(), c.cells.deghostGrids[r].end(),
-                      c.cells.weightGrids[r].begin());
+    for (size_t r = 0; r < 3; ++r) {
+        const Buf<int16_t>&searched = c.cells.deghostGrids[r], &weights = c.cells.weightGrids[r];
+        if (searched) std::copy(searched.begin(), searched.end(), weights.begin());
+        // Negative ones are marks, which a host leaves there that doesn't settle them.
+        for (int16_t& w : weights) w = std::max<int16_t>(w, 0);
+    }
     setResultRows(toneFrames, toneOption == 2, c.exposures.evMiddleIndex, c.merged);
     c.merged.mergedLumaPitch = width;
     return Status::ok;

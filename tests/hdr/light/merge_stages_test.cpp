@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "support/fail.h"
 #include "support/hdr/merge_scene.h"
 #include "tovalin/hdr_frames.h"
 #include "tovalin/memory.h"
 #include "tovalin/toolkit/hdr_merge.h"
+#include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
@@ -171,6 +174,25 @@ TEST(LightStage, LeavesOtherFormatsAlone) {
                   TOV_OK);
         EXPECT_TRUE(light.rows == std::vector<uint16_t>(light.rows.size(), 1)) << std::hex << format;
     }
+}
+
+/// Cells where frames show different things are marked until KME_AlignmentByRef_Local_Post settles them. With
+/// marks for weights the merge would read beyond its tables.
+TEST(LightStage, LeavesNoMarksToTheMerge) {
+    const test::ManyFrames f(640, 480, test::handHeldExposures());
+    const test::Context c = test::makeContext();
+    const __tag_PXFR_OFFSCREEN* const frames = f.frames.data();
+    for (const auto stage : {KME_AlignHighDynamicRangeImage_Stage1, KME_AlignHighDynamicRangeImage_Stage2_1,
+                             KME_AlignHighDynamicRangeImage_Stage2_2})
+        ASSERT_EQ(stage(nullptr, c.get(), frames, 0, 3, 0, 0, 0, nullptr, nullptr), TOV_OK);
+    const auto hasMarks = [&] {
+        return std::ranges::any_of(c->cells.weightGrids, [](const Buf<int16_t>& weights) {
+            return std::any_of(weights.begin(), weights.end(), [](int16_t w) { return w < 0; });
+        });
+    };
+    EXPECT_TRUE(hasMarks());
+    ASSERT_EQ(PrepareForTonemapping(nullptr, c.get(), frames, 3, frames, 0), TOV_OK);
+    EXPECT_FALSE(hasMarks());
 }
 
 TEST(LightRun, TakesAllItsMemoryFromItsHost) {
