@@ -355,4 +355,9 @@ struct KmeExpContext : KmeExpSettings, tov::ShotMemory, tov::HdrRunState {
     tov::HdrToneTables tone;
 
     bool atNight() const { return modeValue == 1024; }
+    KmeToneParams shotTone() const {
+        KmeToneParams shots = toneParams;
+        shots.toneLevel += outcome.moreTone;
+        return shots;
+    }
 };

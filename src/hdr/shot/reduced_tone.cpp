@@ -121,10 +121,10 @@ Status findClear(QcvParallelPool* pool, const ShotByRole& shot, const Buf<int16_
 }
 
 /// A little less gain under the mask.
-Status easeGains(const ToneRun& run, const WideLuma& wide, Plane<const uint8_t> mask) {
+Status easeGains(const ToneRun& run, const WideLuma& wide, int toneLevel, Plane<const uint8_t> mask) {
     const auto gains = Buf<uint16_t>::zeroed(65536);
     if (!gains) return Status::noMemory;
-    KME_GenerateFillLighrGainLUT(gains.data(), std::max(run.host.toneParams.toneLevel - 5, 0), 1024);
+    KME_GenerateFillLighrGainLUT(gains.data(), std::max(toneLevel - 5, 0), 1024);
     ToneRun eased = run;
     eased.table = gains.data();
     forEachRow(run.pool, run.luma.height, [&](int y) {
@@ -209,7 +209,7 @@ Status toneReduced(KmeExpContext& c) {
         if (!clear) return Status::noMemory;
         const Bytes mask = clear.plane(luma.width, luma.height);
         TOV_TRY(findClear(c.pool, c.byRole(), c.ghosts.deghostWeights[kBrightest], c.atNight(), mask));
-        return easeGains(run, wide, mask);
+        return easeGains(run, wide, c.shotTone().toneLevel, mask);
     }
     // Skin that got brighter than it was looks washed out.
     const bool washedOut = c.ghosts.found.restoreReference &&

@@ -243,7 +243,7 @@ int32_t Cal_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*,
                      const KmeToneParams* toneParams) {
     if (!context || !context->premasks.premaskMid || !context->work.fused) return TOV_NO_MEMORY;
     const WorkMemory callers(context->memory);
-    return code(fuseSmall(*context, toneParams ? *toneParams : context->toneParams));
+    return code(fuseSmall(*context, toneParams ? *toneParams : context->shotTone()));
 }
 
 int32_t CalculateLowRatio() { return 0; }

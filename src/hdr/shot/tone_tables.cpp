@@ -113,7 +113,7 @@ std::array<uint8_t, 4096> toneOfLight(const HdrToneTables& tone, const uint8_t* 
 }
 
 Status setTone(KmeExpContext& c, int width, const __tag_PXFR_OFFSCREEN& out) {
-    const int tone = c.toneParams.toneLevel + c.outcome.moreTone, extra = tone >= 26 ? 2 * tone - 50 : 0;
+    const int tone = c.shotTone().toneLevel, extra = tone >= 26 ? 2 * tone - 50 : 0;
     const int brightness = c.toneParams.brightnessLevel - (tone >= 26 ? 5 : 0);
     const int contrast =
         c.sceneValueB + extra + (c.sceneValueA > 10 ? 10 : 0) + (c.fusion.blendMode ? 25 : 5);

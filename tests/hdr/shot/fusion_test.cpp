@@ -148,6 +148,24 @@ TEST(ReducedFusion, ShowsOneFrameWhenTheyDontGoTogether) {
     EXPECT_EQ(c->ghosts.deghostWeights[kReference][1000] + c->ghosts.deghostWeights[kBrightest][1000], 255);
 }
 
+TEST(ReducedFusion, TonesAFrameAloneAsIfTheHostWantedMore) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    const auto toned = [&](int tone, int more) {
+        const Context c = test::makeContext();
+        EXPECT_EQ(fuse(c.get(), f), TOV_OK);
+        c->toneParams.toneLevel = tone;
+        c->outcome.moreTone = more;
+        EXPECT_EQ(Cal_SmallImg(nullptr, c.get(), nullptr, nullptr), TOV_OK);
+        EXPECT_EQ(KME_TonePreStage(nullptr, c.get(), f.frames.data(), f.frames.data()), TOV_OK);
+        const Buf<int16_t>& brightest = c->ghosts.deghostWeights[kBrightest];
+        std::fill(brightest.begin(), brightest.end(), int16_t{256});  // where gains are eased
+        EXPECT_EQ(KME_TonemapYScale(nullptr, c.get()), TOV_OK);
+        return pixels(c->work.fused);
+    };
+    EXPECT_EQ(toned(10, 20), toned(30, 0));
+    EXPECT_NE(toned(10, 20), toned(10, 0));
+}
+
 TEST(ReducedFusion, ShowsOneMosaicWhenTheyDontGoTogether) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const test::Mosaic mosaics[] = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
