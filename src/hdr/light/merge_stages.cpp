@@ -7,8 +7,6 @@
 #include "hdr/merge/layouts.h"
 #include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_merge.h"
-#include "tovalin/toolkit/hdr_motion.h"
-#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {

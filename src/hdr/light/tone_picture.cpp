@@ -26,6 +26,19 @@ struct ToneChoice {
     }
 };
 
+/// Gives the host its settings back, which steps of a call change for the steps after them.
+class HostTone {
+  public:
+    explicit HostTone(KmeToneParams& params) : params_(params), host_(params) {}
+    ~HostTone() { params_ = host_; }
+    HostTone(const HostTone&) = delete;
+    HostTone& operator=(const HostTone&) = delete;
+
+  private:
+    KmeToneParams& params_;
+    const KmeToneParams host_;
+};
+
 bool isPairs(uint32_t format) { return format >= TOV_NV12 && format <= TOV_LPI422H; }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_images.h"
-#include "tovalin/toolkit/hdr_steps.h"
+#include "tovalin/toolkit/hdr_tools.h"
 
 namespace tov {
 namespace {

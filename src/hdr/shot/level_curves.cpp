@@ -1,7 +1,6 @@
 #include "hdr/shot/level_curves.h"
 
 #include <algorithm>
-#include <array>
 #include <numeric>
 
 #include "hdr/align/deciles.h"

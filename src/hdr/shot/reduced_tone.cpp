@@ -1,6 +1,5 @@
 // Tone and colours of the fused reduced picture: the look that the merge then carries over to every pixel.
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/numeric.h"
 #include "hdr/frames/plane_tools.h"

@@ -2,7 +2,6 @@
 // reference, and what each frame lacks to that look becomes a grid that the merge draws over it.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <numeric>
 
 #include "base/numeric.h"

@@ -17,17 +17,4 @@ void setContrast(HdrToneTables& tone, int contrast);
 /// gives for 12 bits of light.
 std::array<uint8_t, 4096> toneOfLight(const HdrToneTables& tone, const uint8_t* levels);
 
-/// Gives the host its settings back, which steps of a call change for the steps after them.
-class HostTone {
-  public:
-    explicit HostTone(KmeToneParams& params) : params_(params), host_(params) {}
-    ~HostTone() { params_ = host_; }
-    HostTone(const HostTone&) = delete;
-    HostTone& operator=(const HostTone&) = delete;
-
-  private:
-    KmeToneParams& params_;
-    const KmeToneParams host_;
-};
-
 }  // namespace tov
