@@ -99,7 +99,8 @@ TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* conte
 /* Makes the picture from the frames that were registered last, of what all of them cover. It ends up in the
  * reference among them and in the brightest other one; only there when a dark face before white surroundings
  * speaks against changing the reference. Mosaics aren't cropped and change the reference alone. After it the
- * context keeps nothing of the shot, whatever the answer. Arguments without a name aren't read. */
+ * context keeps nothing of the shot, whatever the answer, unless frames are refused as others than those.
+ * Arguments without a name aren't read. */
 TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames,
                        int64_t, int32_t frameCount, const __tag_PXFR_OFFSCREEN*, int32_t, int64_t, int64_t,
                        KmeProgressCallback progress, void* userData);

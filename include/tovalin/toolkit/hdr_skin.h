@@ -20,7 +20,8 @@ TOV_API int32_t KME_FusionWithSkinMask(PlatMemHandle memory, KmeExpContext* cont
 TOV_API int32_t GetFaceSkinMask(KmeExpContext* context, PlatMemHandle memory, void* unused,
                                 const __tag_PXFR_OFFSCREEN* image, const __tag_PXFR_OFFSCREEN* second,
                                 const __tag_PXFR_OFFSCREEN* mask, int32_t* faceCount);
-/* Takes blocks of skin from the reference frame, as far as it isn't too bright. */
+/* Takes blocks of skin from the reference frame, as far as it isn't too bright. Changes what
+ * KME_Deghost_HardMask has decided, and before that nothing. */
 TOV_API int32_t KME_FusionHardMaskWithSkinMask(PlatMemHandle memory, KmeExpContext* context);
 
 TOV_C_END

@@ -19,7 +19,8 @@ struct CurveLevels {
 
 /// Straight from the fused ends to the reference's, and from there to white.
 void stretchCurve(const CurveLevels& levels, uint16_t* curve);
-/// With a knot where `percent` of the pixels lie below, unless that would darken the picture.
+/// With a knot where `percent` of the pixels lie below, unless the fused picture is darker there than the
+/// reference, or that one has many blacks.
 void buildLevelCurve16(const CurveLevels& levels, int percent, uint16_t* curve);
 /// Through all deciles: for pictures of people.
 void decileCurve(const CurveLevels& levels, uint16_t* curve);
