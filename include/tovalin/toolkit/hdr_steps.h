@@ -275,8 +275,8 @@ TOV_API int32_t KME_TonemapI420(PlatMemHandle memory, KmeExpContext* context, co
                                 KmeProgressCallback callback, void* userData);
 
 /* All of it for pictures merged by rows: tables and gains from the strength of the tone, 0 to 100, then both
- * halves at once. _stage1 prepares, 2_1 and 2_2 are the halves. With `toneOption` 2 the output takes the size
- * of what was merged. */
+ * halves at once. _stage1 prepares, 2_1 and 2_2 are the halves. The output has the format of the frames that
+ * were merged, and is no larger; with `toneOption` 2 it takes their size. */
 TOV_API int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
                                                  const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
                                                  __tag_PXFR_OFFSCREEN* out, int32_t toneLevel,

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "hdr/light/formats.h"
 #include "hdr/light/tone_stages.h"
+#include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/tone_tables.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/stage_task.h"
@@ -41,6 +43,19 @@ class HostTone {
 
 bool isPairs(uint32_t format) { return format >= TOV_NV12 && format <= TOV_LPI422H; }
 
+/// Why light that was merged from `shot` can't become `out`; null: it can. Rows of light are as long as those
+/// of `frame`, and lie as in its layout.
+const char* misfit(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN& frame,
+                   const __tag_PXFR_OFFSCREEN& out) {
+    if (frame.format != shot.frameFormat || frame.width != shot.frameWidth ||
+        frame.height != shot.frameHeight || !hasMergeInLight(frame.format))
+        return "these aren't the frames that were merged into light";
+    if (out.format != frame.format) return "the output has another format than the frames";
+    if (out.width > frame.width || out.height > frame.height) return "the output is larger than the frames";
+    Plane<uint8_t> planes[4];
+    return planesOf(out, planes) == Status::ok ? nullptr : "the output lacks pixels";
+}
+
 }  // namespace
 }  // namespace tov
 
@@ -58,9 +73,11 @@ int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpCont
     if (toneOption == 2) {
         out->width = c.extent.mergeRect.width;
         out->height = c.extent.mergeRect.height;
-    } else {
-        c.merged.mergedLumaPitch = frames[0].width;
     }
+    if (c.merged.mergedEvenRows)
+        if (const char* const why = misfit(c.frames, frames[0], *out))
+            return code(refuseShot(Status::invalid, why));
+    if (toneOption != 2) c.merged.mergedLumaPitch = frames[0].width;
     c.merged.mergedChromaPitch1 =
         isPairs(out->format) ? c.merged.mergedLumaPitch : c.merged.mergedLumaPitch / 2;
     c.merged.mergedChromaPitch2 = c.merged.mergedLumaPitch / 2;

@@ -78,6 +78,9 @@ struct Merged {
         c.merged.mergedEvenRows = luma.data();
         c.merged.mergedEvenChroma = {chroma.data(), nullptr};
         c.extent.toneSplitRow = height / 2 / 128 * 128;
+        c.frames.frameFormat = TOV_NV21;
+        c.frames.frameWidth = width;
+        c.frames.frameHeight = height;
         image = {TOV_NV21, width, height, {out.data(), out.data() + luma.size()}, {width, width}};
     }
     std::vector<uint16_t> luma, chroma;

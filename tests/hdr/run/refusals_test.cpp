@@ -5,6 +5,7 @@
 
 #include "support/captured_log.h"
 #include "support/hdr/many_frames.h"
+#include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {
 namespace {
@@ -26,6 +27,14 @@ int32_t fuseTwo(KmeExpContext* c, Frames& f, const __tag_KHDR_Param* param) {
     __tag_PXFR_OFFSCREEN out = f[0];
     return KME_RunAlignHighDynamicRangeImage(nullptr, c, f.data(), static_cast<int32_t>(f.size()), &out, 0,
                                              param, 0, nullptr, nullptr, nullptr, 0);
+}
+/// Merges the frames and sets the tone, after `change` has made the output or the frames others.
+template <class Change>
+int32_t toneLight(KmeExpContext* c, Frames& f, const Change& change) {
+    EXPECT_EQ(mergeLight(c, f), TOV_OK);
+    __tag_PXFR_OFFSCREEN out = f[0];
+    change(out);
+    return KME_TonemapHighDynamicRangeImage(nullptr, c, f.data(), 0, &out, 20, 0, nullptr, nullptr);
 }
 
 TEST(HdrShot, SaysWhyItIsRefused) {
@@ -103,6 +112,14 @@ TEST(HdrShot, SaysWhyItIsRefused) {
          TOV_INVALID, "the frames differ in size or format"},
         {[](auto* c, Frames& f) { return fuseTwo(c, f, nullptr); }, TOV_INVALID,
          "a context, outputs and settings are needed"},
+        {[](auto* c, Frames& f) { return toneLight(c, f, [](auto& out) { out.format = TOV_GRAY8; }); },
+         TOV_INVALID, "the output has another format than the frames"},
+        {[](auto* c, Frames& f) { return toneLight(c, f, [](auto& out) { out.height += 2; }); }, TOV_INVALID,
+         "the output is larger than the frames"},
+        {[](auto* c, Frames& f) { return toneLight(c, f, [](auto& out) { out.planes[1] = nullptr; }); },
+         TOV_INVALID, "the output lacks pixels"},
+        {[](auto* c, Frames& f) { return toneLight(c, f, [&](auto&) { f[0].width -= 2; }); }, TOV_INVALID,
+         "these aren't the frames that were merged into light"},
         {[](auto*, Frames&) { return KME_SetRawBlack(nullptr, 64); }, TOV_NO_MEMORY, "there is no context"},
     };
     for (const auto& e : cases) {
