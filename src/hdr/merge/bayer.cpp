@@ -146,8 +146,10 @@ void mergeRow(const int32_t* reciprocals, const MosaicLines& lines,
 Status mosaicsOf(const ShotFrames& shot, const ShotExposures& exposures, Mosaics& mosaics) {
     if (!shot.inputFrames) return Status::noMemory;
     for (HdrRole role : {kReference, kDarkest, kBrightest}) {
+        const __tag_PXFR_OFFSCREEN& frame = shot.inputFrames[exposures.frameOf(role)];
         Plane<uint8_t> planes[4];
-        TOV_TRY(planesOf(shot.inputFrames[exposures.frameOf(role)], planes));
+        TOV_TRY(planesOf(frame, planes));
+        if (layoutOf(frame.format)->bytes != 2) return Status::unsupported;
         mosaics[role] = planes[0].as<uint16_t>();
     }
     return Status::ok;

@@ -135,6 +135,16 @@ TEST(Mosaic, SetsTheToneByBands) {
     EXPECT_EQ(merge([](int32_t, int32_t, void*) { return 6; }), 6);
 }
 
+/// They have half as many bytes as mosaics.
+TEST(Mosaic, LeavesFramesWithLumaAlone) {
+    test::MergeScene s(TOV_NV21, kWidth, kHeight);
+    s.prepare(false);
+    s.prepareTone(false);
+    const std::vector<uint8_t> before = s.frames[0].pixels;
+    EXPECT_EQ(Fusion(nullptr, s.context.get()), TOV_UNSUPPORTED);
+    EXPECT_EQ(s.frames[0].pixels, before);
+}
+
 TEST(Mosaic, SaysWhenMemoryRunsOut) {
     Mosaics m;
     EXPECT_GE(test::failEachAllocation([&](auto fromHere) {
