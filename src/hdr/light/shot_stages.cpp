@@ -51,6 +51,7 @@ Status alignShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames) {
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    const HostProgress& progress) {
     if (!c.blocks.blockGrids || !isOpen(c.frames, frames, count)) TOV_TRY(openShot(c, frames, count));
+    c.merged = {};  // cells are weighed anew, which no band may read before they are settled
     frames = c.frames.inputFrames;
     const double samples =
         static_cast<double>(frames[0].width) * frames[0].height / (kSampleStep * kSampleStep);

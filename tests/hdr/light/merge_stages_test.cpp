@@ -182,6 +182,9 @@ TEST(LightStage, LeavesNoMarksToTheMerge) {
     const test::ManyFrames f(640, 480, test::handHeldExposures());
     const test::Context c = test::makeContext();
     const __tag_PXFR_OFFSCREEN* const frames = f.frames.data();
+    ASSERT_EQ(
+        KME_AlignHighDynamicRangeImage(nullptr, c.get(), frames, 0, 3, nullptr, 0, 0, 0, nullptr, nullptr),
+        TOV_OK);
     for (const auto stage : {KME_AlignHighDynamicRangeImage_Stage1, KME_AlignHighDynamicRangeImage_Stage2_1,
                              KME_AlignHighDynamicRangeImage_Stage2_2})
         ASSERT_EQ(stage(nullptr, c.get(), frames, 0, 3, 0, 0, 0, nullptr, nullptr), TOV_OK);
@@ -191,6 +194,10 @@ TEST(LightStage, LeavesNoMarksToTheMerge) {
         });
     };
     EXPECT_TRUE(hasMarks());
+    const KmeBandRange band = {0, 0, 480, 0};
+    EXPECT_EQ(
+        KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, c.get(), frames, 0, 3, 0, 0, 0, nullptr, nullptr),
+        TOV_NO_MEMORY);
     ASSERT_EQ(PrepareForTonemapping(nullptr, c.get(), frames, 3, frames, 0), TOV_OK);
     EXPECT_FALSE(hasMarks());
 }
