@@ -14,6 +14,8 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 
+constexpr int kSplitRows = 2;  ///< even and odd rows lie apart
+
 class LightMerge {
   public:
     LightMerge(KmeExpContext& context, const Image* frames, int count, const HostProgress& progress)
@@ -26,18 +28,24 @@ class LightMerge {
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
+        for (int i = 0; rows && i < (option == kSplitRows ? 2 : 1); ++i)
+            for (int p = 0; p < layout.planes; ++p)
+                if (!rows[i].planes[p])
+                    return refuseShot(Status::noMemory, "a plane for the light is missing");
         TOV_TRY(measureShot(c_, frames_, count_, progress_));
         progress_.done = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
         TOV_TRY(weigh());
         TOV_TRY(report(5));
-        std::array<Image, 3> own;
-        if (!rows) {
-            TOV_TRY(openRows(layout, own));
-            rows = own.data();
+        std::array<Image, 3> light;  // one for each frame, though the host has one or two
+        if (rows) {
+            light.fill(rows[0]);
+            if (option == kSplitRows) light[1] = rows[1];
+        } else {
+            TOV_TRY(openRows(layout, light));
             option = 0;
         }
-        TOV_TRY(openMerge(c_, frames_, rows, option, {}));
+        TOV_TRY(openMerge(c_, frames_, light.data(), option, {}));
         TOV_TRY(report(10));
         TOV_TRY(merge());
         TOV_TRY(joinRows(c_, c_.frames.frameFormat));

@@ -48,6 +48,12 @@ Status check(const __tag_PXFR_OFFSCREEN* frames, int count) {
     return Status::ok;
 }
 
+/// Without those that only some shots read.
+bool hasTables(const KmeExpSettings& s) {
+    return s.lumWeightTable && s.lumWeightTable10 && s.gammaTable8 && s.mergeWeightTable &&
+           s.weightRecipTable;
+}
+
 void keepFrames(const std::array<__tag_PXFR_OFFSCREEN, kHdrRoles>& shot, int count, ShotFrames& frames) {
     frames.shot = shot;
     frames.inputFrames = frames.shot.data();
@@ -129,10 +135,12 @@ std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSC
     return shot;
 }
 
-Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count) {
+Status openShot(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count) {
     const auto shot = pitchedFrames(frames, count);
+    HdrRunState& run = context;
     run = {};
     TOV_TRY(check(shot.data(), count));
+    if (!hasTables(context)) return refuseShot(Status::noMemory, "a table of the settings is missing");
     keepFrames(shot, count, run.frames);
     run.extent.validRect.width = shot[0].width;
     run.extent.validRect.height = shot[0].height;

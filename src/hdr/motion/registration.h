@@ -13,7 +13,7 @@ inline constexpr int kFlowSpacing = 128;
 std::array<__tag_PXFR_OFFSCREEN, kHdrRoles> pitchedFrames(const __tag_PXFR_OFFSCREEN* frames, int count);
 
 /// Throws away what an earlier shot left, and takes the sizes of two or three frames that are alike.
-Status openShot(HdrRunState& run, const __tag_PXFR_OFFSCREEN* frames, int count);
+Status openShot(KmeExpContext& context, const __tag_PXFR_OFFSCREEN* frames, int count);
 
 /// Of a frame of the registered shot; kReference for every other number.
 HdrRole roleOf(const KmeExpContext* context, int frame);

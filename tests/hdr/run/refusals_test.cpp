@@ -19,8 +19,8 @@ int32_t run(KmeExpContext* c, const Frames& f) {
     return RunHDR(nullptr, c, f.data(), 0, static_cast<int32_t>(f.size()), nullptr, 0, 0, 0, nullptr,
                   nullptr);
 }
-int32_t mergeLight(KmeExpContext* c, const Frames& f) {
-    return KME_AlignHighDynamicRangeImage(nullptr, c, f.data(), 0, static_cast<int32_t>(f.size()), nullptr, 0,
+int32_t mergeLight(KmeExpContext* c, const Frames& f, const __tag_PXFR_OFFSCREEN* light = nullptr) {
+    return KME_AlignHighDynamicRangeImage(nullptr, c, f.data(), 0, static_cast<int32_t>(f.size()), light, 0,
                                           0, 0, nullptr, nullptr);
 }
 int32_t fuseTwo(KmeExpContext* c, Frames& f, const __tag_KHDR_Param* param) {
@@ -103,6 +103,12 @@ TEST(HdrShot, SaysWhyItIsRefused) {
              return mergeLight(c, f);
          },
          TOV_UNSUPPORTED, "frames of this format can't be merged into light"},
+        {[](auto* c, Frames& f) {
+             Frames light{f[0]};
+             light[0].planes[1] = nullptr;
+             return mergeLight(c, f, light.data());
+         },
+         TOV_NO_MEMORY, "a plane for the light is missing"},
         {[&](auto* c, Frames& f) { return fuseTwo(c, f, &param); }, TOV_INVALID, "two frames are needed"},
         {[&](auto* c, Frames& f) {
              f.pop_back();
@@ -128,6 +134,25 @@ TEST(HdrShot, SaysWhyItIsRefused) {
         CapturedLog log;
         EXPECT_EQ(e.call(c.get(), frames), e.status) << e.why;
         EXPECT_EQ(log.text(), "HDR shot: status " + std::to_string(e.status) + ", " + e.why);
+    }
+}
+
+/// The host has put none in place of one that was there.
+TEST(HdrShot, NeedsTheTablesOfItsSettings) {
+    const test::ManyFrames taken(256, 192, {{}, {.light = 0.5}, {.light = 2}});
+    void (*const kTakeAway[])(KmeExpContext&) = {
+        [](KmeExpContext& c) { c.lumWeightTable = nullptr; },
+        [](KmeExpContext& c) { c.lumWeightTable10 = nullptr; },
+        [](KmeExpContext& c) { c.gammaTable8 = nullptr; },
+        [](KmeExpContext& c) { c.mergeWeightTable = nullptr; },
+        [](KmeExpContext& c) { c.weightRecipTable = nullptr; },
+    };
+    for (const auto takeAway : kTakeAway) {
+        const test::Context c = test::makeContext();
+        takeAway(*c);
+        const CapturedLog log;
+        EXPECT_EQ(take(c.get(), taken.frames), TOV_NO_MEMORY);
+        EXPECT_EQ(log.text(), "HDR shot: status 4, a table of the settings is missing");
     }
 }
 
