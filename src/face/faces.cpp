@@ -19,6 +19,8 @@ void clearTracks(KfdTrackList& tracks, int count) {
     for (int32_t* const list : {tracks.present, tracks.verified, tracks.views}) std::fill_n(list, count, 0);
 }
 
+bool hasRoom(const KfdFaceResult* result) { return result && result->rects && result->codes; }
+
 void copyResult(const KfdFaceResult& from, KfdFaceResult& to) {
     to.count = from.count;
     std::copy_n(from.rects, from.count, to.rects);
@@ -89,7 +91,7 @@ void takeFaces(const KfdFaceResult& faces, int refWidth, int refHeight, int widt
 
 int32_t KFD_StillImageFaceDetection(PlatMemHandle memory, KfdFaceHandle* handle, const Image* image,
                                     KfdFaceResult* result, KfdFaceCallback callback, void* user) {
-    if (!image || !handle || !handle->engine || !result) return tov::refuse(kMissing);
+    if (!image || !handle || !handle->engine || !hasRoom(result)) return tov::refuse(kMissing);
     if (image->width < 1 || image->height < 1) return tov::refuse(kNoPixels);
     KfdFaceEngine& e = *handle->engine;
     const int width = image->width & ~1;
@@ -124,7 +126,7 @@ int32_t KFD_FaceDetectionInLocalRegion(PlatMemHandle memory, KfdFaceHandle* hand
                                        int32_t refWidth, int32_t refHeight) {
     if (!handle || !image || !result) return tov::refuse(kMissing);
     if (!inputFaces || inputFaces->count < 1) return TOV_OK;
-    if (!handle->engine || !handle->tracks) return tov::refuse(kMissing);
+    if (!handle->engine || !handle->tracks || !hasRoom(result)) return tov::refuse(kMissing);
     if (!inputFaces->rects || !inputFaces->codes)
         return tov::refuse("the known faces lack their rectangles or directions");
     if (refWidth < 1 || refHeight < 1) return tov::refuse("the image of the known faces has no size");

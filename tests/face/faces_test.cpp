@@ -230,6 +230,8 @@ TEST(Faces, RefusalsAreExplained) {
         {kBoth, [](Call& c) { c.image.width = 0; }, "no pixels"},
         {kBoth, [](Call& c) { c.detector = nullptr; }, "detector"},
         {kBoth, [](Call& c) { c.result = nullptr; }, "result"},
+        {kBoth, [](Call& c) { c.result->rects = nullptr; }, "result"},
+        {kBoth, [](Call& c) { c.result->codes = nullptr; }, "result"},
         {kKnown, [](Call& c) { c.known.codes = nullptr; }, "directions"},
         {kKnown, [](Call& c) { c.side = 0; }, "no size"},
     };
