@@ -86,10 +86,15 @@ TEST(SegmentationImages, EachFormatIsSampledInItsWay) {
     std::vector<uint8_t> frame(kPitch * kSide * 3 / 2, 128), result(3 * kHalf * kHalf);
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) frame[static_cast<size_t>(y * kPitch + x)] = x % 2 ? 200 : 100;
-    std::vector<uint8_t> chroma(frame.begin() + kPitch * kSide, frame.end());
+    std::vector<uint8_t> chroma(frame.begin() + kPitch * kSide, frame.end()), gapless = chroma;
+    std::fill(gapless.begin() + kSide * kSide / 2, gapless.end(), uint8_t{0});  // these aren't the frame's
+    const struct {
+        uint8_t* plane;
+        int32_t pitch;
+    } places[] = {{frame.data() + kPitch * kSide, kPitch}, {chroma.data(), kPitch}, {gapless.data(), 0}};
     const __tag_PXFR_OFFSCREEN small{TOV_BGR888, kHalf, kHalf, {result.data()}, {3 * kHalf}};
-    for (uint8_t* const plane : {frame.data() + kPitch * kSide, chroma.data()}) {
-        __tag_PXFR_OFFSCREEN image{TOV_NV12, kSide, kSide, {frame.data(), plane}, {kPitch, kPitch}};
+    for (const auto& [plane, pitch] : places) {
+        __tag_PXFR_OFFSCREEN image{TOV_NV12, kSide, kSide, {frame.data(), plane}, {kPitch, pitch}};
         ASSERT_EQ(NV122RGB_Resize_Rotate_sgl(nullptr, 0, &image, &small, nullptr), 0);
         EXPECT_EQ(result, std::vector<uint8_t>(result.size(), 100));
         image.format = TOV_NV21;
