@@ -7,7 +7,7 @@
  *     Tovalin_HBD_UinitEngine(memory, &detector);
  *
  * A detector belongs to one thread at a time, and to the memory handle that it was made with. Functions
- * return TOV_OK or one of the codes in types.h.
+ * return TOV_OK or one of the codes in types.h; the system's log says why a call was refused.
  */
 #ifndef TOVALIN_BODIES_H
 #define TOVALIN_BODIES_H

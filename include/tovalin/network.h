@@ -12,7 +12,8 @@
  *
  * Statuses: 0 success; 1 a buffer is too small or memory ran out; 2 an argument, a damaged graph or a net
  * that isn't there; 3 nothing runs graphs for this device; 4 tensors whose sizes don't fit; 5 another
- * version, or weights of another graph; 6 interrupted; 101 not supported.
+ * version, or weights of another graph; 6 interrupted; 101 not supported. The system's log says what is wrong
+ * with a call.
  *
  * A net belongs to one thread at a time. Different nets are independent.
  */

@@ -9,7 +9,8 @@
  *     PortraitFilter_Process(filter, &picture);
  *     PortraitFilter_Uninit(filter);
  *
- * A filter belongs to one calling thread at a time. Setters ignore a null filter.
+ * A filter belongs to one calling thread at a time. Setters ignore a null filter. Why another call was
+ * refused stands in the system's log.
  */
 #ifndef TOVALIN_PORTRAIT_LIGHT_H
 #define TOVALIN_PORTRAIT_LIGHT_H

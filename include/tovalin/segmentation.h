@@ -11,7 +11,8 @@
  *
  * An engine belongs to one thread at a time. Functions return 0; 2 for an argument that can't be used; 3 for
  * what isn't supported; 1 or 4 without memory; 12 when there is no such model; other numbers come from the
- * image library (negative) and from tovalin/network.h. Buffers have no gaps between rows.
+ * image library (negative) and from tovalin/network.h. The system's log says which argument can't be used.
+ * Buffers have no gaps between rows.
  *
  * Applications that want depth or refocused pictures don't need this: tovalin/refocus.h does it for them.
  */

@@ -73,13 +73,15 @@ int32_t TOV_ZVKP_Init(Handle** handle, int32_t mode) {
 }
 
 int32_t TOV_ZVKP_Init_Inter(Handle** handle, int32_t mode, const Tuning* tuning) {
-    if (!handle) return tov::refuseNull();
+    constexpr char kRequest[] = "TOV_ZVKP_Init";
+    if (!handle) return tov::refuseNull(kRequest);
     *handle = new (std::nothrow) Handle;
-    if (!*handle) return tov::refuse(TOV_NO_MEMORY, tov::kNoMemory);
+    if (!*handle) return tov::refuse(TOV_NO_MEMORY, tov::kNoMemory, kRequest);
     Handle& h = **handle;
     if (const int32_t status = createEngines(h, mode)) {
         TOV_ZVKP_Uninit(handle);
-        return tov::refuse(status, status == TOV_INVALID ? "modes are 1, 2 and 17" : tov::kNoMemory);
+        return tov::refuse(status, status == TOV_INVALID ? "modes are 1, 2 and 17" : tov::kNoMemory,
+                           kRequest);
     }
     h.created = tov::millisecondsNow();
     if (tuning) {

@@ -6,6 +6,7 @@
 
 #include "base/numeric.h"
 #include "bodies/frame_input.h"
+#include "platform/log.h"
 
 namespace tov {
 namespace {
@@ -71,6 +72,8 @@ void collect(const TovBodyDetector& d, HbdNet& net, HbdResult& result) {
     }
 }
 
+constexpr char kOtherMemory[] = "the detector was made with other memory";
+
 /// Single finds and single misses don't show: nobody is reported until most of the last calls found somebody.
 void gate(TovBodyDetector& d, HbdResult& result) {
     const int found = std::popcount(d.history);
@@ -95,7 +98,7 @@ void report(TovBodyDetector& d, HbdNet& net, int32_t mode, const __tag_rect& las
 }  // namespace tov
 
 int32_t Tovalin_HBD_InitEngine(PlatMemHandle memory, TovBodyDetector** engine) {
-    if (!engine) return TOV_INVALID;
+    if (!engine) return tov::refuseNull();
     void* const block = PlatMemAlloc(memory, sizeof(TovBodyDetector));
     *engine = block ? new (block) TovBodyDetector{} : nullptr;
     if (!block) return TOV_NO_MEMORY;
@@ -108,7 +111,8 @@ int32_t Tovalin_HBD_InitEngine(PlatMemHandle memory, TovBodyDetector** engine) {
 }
 
 int32_t Tovalin_HBD_UinitEngine(PlatMemHandle memory, TovBodyDetector** engine) {
-    if (!engine || !*engine || (*engine)->memory != memory) return TOV_INVALID;
+    if (!engine || !*engine) return tov::refuseNull();
+    if ((*engine)->memory != memory) return tov::refuse(TOV_INVALID, tov::kOtherMemory);
     Tovalin_BodyDetection_UnInit(memory, &(*engine)->wholeFrame);
     Tovalin_BodyDetection_UnInit(memory, &(*engine)->surroundings);
     PlatMemFree(memory, *engine);
@@ -117,7 +121,7 @@ int32_t Tovalin_HBD_UinitEngine(PlatMemHandle memory, TovBodyDetector** engine) 
 }
 
 int32_t Tovalin_HBD_SetOrt(TovBodyDetector* engine, uint8_t orientation) {
-    if (!engine) return TOV_INVALID;
+    if (!engine) return tov::refuseNull();
     engine->orientation = orientation;
     return TOV_OK;
 }
@@ -125,7 +129,8 @@ int32_t Tovalin_HBD_SetOrt(TovBodyDetector* engine, uint8_t orientation) {
 int32_t Tovalin_HBD_Detection(PlatMemHandle memory, TovBodyDetector* engine,
                               const __tag_PXFR_OFFSCREEN* frame, int32_t mode, HbdResult* result) {
     using namespace tov;
-    if (!engine || !frame || !result || engine->memory != memory) return TOV_INVALID;
+    if (!engine || !frame || !result) return refuseNull();
+    if (engine->memory != memory) return refuse(TOV_INVALID, kOtherMemory);
     TovBodyDetector& d = *engine;
     *result = {};
     if (frame->width != d.frameWidth || frame->height != d.frameHeight) {
@@ -141,7 +146,10 @@ int32_t Tovalin_HBD_Detection(PlatMemHandle memory, TovBodyDetector* engine,
     const int32_t prepared =
         whole ? crop_img_raw_hbd(frame, &net.input, d.orientation, d.transform)
               : crop_img_raw_roi_hbd(frame, &net.input, d.orientation, &d.last, d.transform);
-    if (prepared != TOV_OK) return prepared;
+    if (prepared != TOV_OK)
+        return refuse(prepared, prepared == TOV_UNSUPPORTED
+                                    ? "bodies aren't looked for in frames of this format"
+                                    : "the frame lacks pixels");
     if (const int32_t status = Tovalin_BodyDetection_Forward(memory, &net)) return status;
     report(d, net, mode, last, *result);
     return TOV_OK;

@@ -161,7 +161,12 @@ Status refocus(TovZvkContext& c, const Request& request) {
     const Plan plan = planBlur(c, request, range.low, range.high);
     if (plan.level <= 0) return copyUnblurred(c.bandPool, request.source, request.destination);
 
-    TOV_TRY(checkPictures(request.source, request.destination));
+    const Status fitting = checkPictures(request.source, request.destination);
+    if (fitting == Status::unsupported)
+        return because(c, fitting,
+                       "formats %#x and %#x, where both must be TOV_NV12, TOV_NV21, TOV_BGR888 or TOV_RGB888",
+                       request.source.format, request.destination.format);
+    TOV_TRY(fitting);
     const RefocusInput input = inputOf(c, request.source);
     if (!c.refocusObject || c.refocusObject->madeFrom != input) {
         TOV_TRY(makeObject(c, request, plan, input));

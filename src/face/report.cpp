@@ -60,7 +60,4 @@ void tov::reportProgress(KfdFaceResult& view, KfdTrackList& tracks, KfdFaceEngin
     listener.callback(&view, listener.user);
 }
 
-int32_t tov::refuse(const char* why) {
-    logFailure("Faces", TOV_INVALID, why);
-    return TOV_INVALID;
-}
+int32_t tov::refuse(const char* why) { return refuse(TOV_INVALID, why, "Faces"); }

@@ -7,6 +7,7 @@
 #include "nn/graph/ops.h"
 #include "nn/registry.h"
 #include "nn/runtime.h"
+#include "platform/log.h"
 #include "tovalin/memory.h"
 
 namespace tov::nn {
@@ -56,7 +57,7 @@ NetStatus create(Net** out, const NetBuffers& buffers) {
     Net* const net = buffers.graph;
     if (!buffers.workspace && net->workspace_size != 0) {
         *out = nullptr;
-        return NetStatus::invalid;
+        return refuse(NetStatus::invalid, "the graph needs a workspace", "TovN_CreateNet");
     }
     net->net_methods = reinterpret_cast<uint64_t>(&kMethods);
     return setUp(net);

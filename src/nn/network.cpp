@@ -8,6 +8,7 @@
 #include "nn/graph/net_methods.h"
 #include "nn/registry.h"
 #include "nn/validate.h"
+#include "platform/log.h"
 
 using namespace tov::nn;
 
@@ -32,6 +33,27 @@ template <class T, class F>
 T call(TovN_NetHandle* handle, T otherwise, F f) {
     const NetMethods* const methods = methodsOf(handle);
     return methods ? f(*methods, netOf(handle)) : otherwise;
+}
+
+/// The same for what ends with a status, which is invalid without a net.
+template <class F>
+NetStatus run(TovN_NetHandle* handle, F f, const char* name = __builtin_FUNCTION()) {
+    const NetMethods* const methods = methodsOf(handle);
+    return methods ? f(*methods, netOf(handle)) : tov::refuse(NetStatus::invalid, "there is no net", name);
+}
+
+uint32_t refuseOption(const char* name = __builtin_FUNCTION()) {
+    return number(tov::refuse(NetStatus::invalid, "there is no option record, or no such bit", name));
+}
+
+/// Says what a host can have described wrongly. Devices and memory fail without its doing.
+NetStatus explained(NetStatus status) {
+    const char* const why =
+        status == NetStatus::invalid       ? "the net isn't ready, or an input or output can't be used"
+        : status == NetStatus::badShape    ? "the sizes of inputs and outputs don't fit the net"
+        : status == NetStatus::unsupported ? "the net doesn't know this option, type or layout"
+                                           : nullptr;
+    return why ? tov::refuse(status, why, "TovN_Forward") : status;
 }
 
 using Ends = NetMethods::Ends;
@@ -68,36 +90,42 @@ NetStatus takeWorkspace(const NetBuffers& buffers) {
 
 using Create = decltype(NetMethods::create);
 
-NetStatus make(TovN_NetHandle** handle, const NetBuffers& buffers, Create NetMethods::*create) {
+NetStatus make(TovN_NetHandle** handle, const NetBuffers& buffers, Create NetMethods::*create,
+               const char* call = __builtin_FUNCTION()) {
     constexpr int64_t kWeightHeader = 24;
+    constexpr char kTooSmall[] = "the buffer of the graph or of the weights is too small",
+                   kDamaged[] = "the graph is damaged";
+    const auto refuse = [&](NetStatus status, const char* why) { return tov::refuse(status, why, call); };
     Net* const net = buffers.graph;
-    if (!handle || !net || !buffers.weights) return NetStatus::invalid;
-    if (buffers.graphSize < static_cast<int64_t>(sizeof *net) || buffers.weightSize < kWeightHeader) {
-        return NetStatus::noMemory;
-    }
+    if (!handle || !net || !buffers.weights) return refuse(NetStatus::invalid, tov::kNullArgument);
+    if (buffers.graphSize < static_cast<int64_t>(sizeof *net) || buffers.weightSize < kWeightHeader)
+        return refuse(NetStatus::noMemory, kTooSmall);
     const auto* const weights = static_cast<const uint8_t*>(buffers.weights);
-    if (!versionsMatch(net, weights)) return NetStatus::badVersion;
-    if (buffers.graphSize < net->working_size || buffers.weightSize < net->weight_size) {
-        return NetStatus::noMemory;
-    }
-    if (!validHeader(net)) return NetStatus::invalid;
+    if (!versionsMatch(net, weights))
+        return refuse(NetStatus::badVersion, "another version, or weights of another graph");
+    if (buffers.graphSize < net->working_size || buffers.weightSize < net->weight_size)
+        return refuse(NetStatus::noMemory, kTooSmall);
+    if (!validHeader(net)) return refuse(NetStatus::invalid, kDamaged);
 
     uint32_t* const topBlock = at<uint32_t>(net, net->working_size - 8);
     topBlock[0] = net->used_end;
     topBlock[1] = net->working_size - 8 - net->used_end;
     net->net_methods = net->env = 0;
     net->weight_base = reinterpret_cast<uint64_t>(weights) - 8;
-    NN_TRY(takeWorkspace(buffers));
+    if (const NetStatus status = takeWorkspace(buffers); status != NetStatus::ok)
+        return refuse(status, "the workspace is too small");
 
     const NetMethods* const methods = TovN_FindNetClass(net->device_type);
-    if (!methods) return NetStatus::noDevice;
+    if (!methods) return refuse(NetStatus::noDevice, "nothing runs graphs for this device");
     // Checks prepare the records, and the signal processor gets them as they are stored: with its own
     // classes.
     if (net->device_type != kDsp) {
         net->flags &= ~uint32_t{kOwnsWorkspace | kHasMemory | kHasScratch | kReady};
         // Sizes aren't trusted before the shape rules have seen them.
         net->flags |= kInputsChanged | kOutputsChanged | kShapesStale;
-        NN_TRY(validate(net, buffers.weightSize));
+        const NetStatus status = validate(net, buffers.weightSize);
+        if (status == NetStatus::invalid) return refuse(status, kDamaged);
+        NN_TRY(status);
     }
     *handle = reinterpret_cast<TovN_NetHandle*>(net);
     Net* made = net;
@@ -118,27 +146,27 @@ TovN_Option* TovN_InitOption(void* block, uint32_t size) {
 }
 
 uint32_t TovN_SetOptionDevice(TovN_Option* option, uint32_t device) {
-    if (!option) return number(NetStatus::invalid);
+    if (!option) return refuseOption();
     option->device = device;
     return 0;
 }
 uint32_t TovN_EnableOpBit(TovN_Option* option, uint32_t n) {
-    if (!option || n > 255) return number(NetStatus::invalid);
+    if (!option || n > 255) return refuseOption();
     option->op_mask[n / 8] = static_cast<uint8_t>(option->op_mask[n / 8] | 1u << n % 8);
     return 0;
 }
 uint32_t TovN_DisableOpBit(TovN_Option* option, uint32_t n) {
-    if (!option || n > 255) return number(NetStatus::invalid);
+    if (!option || n > 255) return refuseOption();
     option->op_mask[n / 8] = static_cast<uint8_t>(option->op_mask[n / 8] & ~(1u << n % 8));
     return 0;
 }
 uint32_t TovN_EnableFlag(TovN_Option* option) {
-    if (!option) return number(NetStatus::invalid);
+    if (!option) return refuseOption();
     option->flag = 1;
     return 0;
 }
 uint32_t TovN_DisableFlag(TovN_Option* option) {
-    if (!option) return number(NetStatus::invalid);
+    if (!option) return refuseOption();
     option->flag = 0;
     return 0;
 }
@@ -180,12 +208,11 @@ uint32_t TovN_CreateNetNoWorkspace(TovN_NetHandle** net, void* graph, int64_t gr
 }
 
 uint32_t TovN_Forward(TovN_NetHandle* handle, const TovN_Option* option) {
-    return number(call(handle, NetStatus::invalid,
-                       [&](const NetMethods& m, Net* net) { return m.forward(net, option); }));
+    return number(
+        run(handle, [&](const NetMethods& m, Net* net) { return explained(m.forward(net, option)); }));
 }
 uint32_t TovN_ReleaseNet(TovN_NetHandle* handle) {
-    return number(
-        call(handle, NetStatus::invalid, [&](const NetMethods& m, Net* net) { return m.release(net); }));
+    return number(run(handle, [](const NetMethods& m, Net* net) { return m.release(net); }));
 }
 
 void TovN_SetInputData(TovN_NetHandle* net, uint32_t i, const void* data) {
@@ -241,15 +268,15 @@ int32_t TovN_GetOutputShape(TovN_NetHandle* handle, uint32_t i, int32_t* dims, i
 }
 
 uint32_t TovN_SetOpParam(TovN_NetHandle* handle, uint32_t id, const void* value, uint32_t type) {
-    return number(call(handle, NetStatus::invalid, [&](const NetMethods& m, Net* net) {
-        if (!m.set_op_param) return NetStatus::unsupported;
+    return number(run(handle, [&](const NetMethods& m, Net* net) {
+        if (!m.set_op_param)
+            return tov::refuse(NetStatus::unsupported, "this net offers no numbers", "TovN_SetOpParam");
         m.set_op_param(net, id, value, type);
         return NetStatus::ok;
     }));
 }
 uint32_t TovN_ReservedOp(TovN_NetHandle* handle, void* argument) {
-    return number(call(handle, NetStatus::invalid,
-                       [&](const NetMethods& m, Net* net) { return m.reserved(net, argument); }));
+    return number(run(handle, [&](const NetMethods& m, Net* net) { return m.reserved(net, argument); }));
 }
 
 uint32_t* TovN_GetVersion(uint32_t version[4]) {

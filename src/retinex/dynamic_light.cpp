@@ -35,12 +35,12 @@ void copyPlanes(const LightImage& src, const LightImage& dst) {
 LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
                                    const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result,
                                    SceneMeasure how, const LightProgress& progress) {
-    if (!source) return refuse(Status::invalid, "there is no source");
+    if (!source) return refuseLight(Status::invalid, "there is no source");
     LightImage src, dst;
     TOV_TRY(describe(*source, src));
     TOV_TRY(describe(result ? *result : *source, dst));
     if (src.width != dst.width || src.height != dst.height || src.format != dst.format)
-        return refuse(Status::invalid, "source and result differ in size or layout");
+        return refuseLight(Status::invalid, "source and result differ in size or layout");
 
     _tag_KDLSCENEINFO scene;
     double strength = readSettings(param, scene);
@@ -65,8 +65,8 @@ int32_t run(PlatMemHandle memory, QcvParallelPool* pool, const _tag_KDL_OFFSCREE
     const WorkMemory callers(memory);
     const LightResult ending = kdlDynamiclightProcess(pool, src, param, dst, how, progress);
     if (ending == Status::unsupported)
-        return code(refuse(Status::unsupported, "this layout is measured only"));
-    if (ending == Status::noMemory) return code(refuse(Status::noMemory, "out of memory"));
+        return code(refuseLight(Status::unsupported, "this layout is measured only"));
+    if (ending == Status::noMemory) return code(refuseLight(Status::noMemory, kNoMemory));
     return ending.number();
 }
 

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "imgproc/image/layout.h"
-#include "platform/log.h"
 
 namespace tov {
 namespace {
@@ -25,15 +24,11 @@ bool goodSize(const _tag_KDL_OFFSCREEN& image) {
 
 }  // namespace
 
-Status refuse(Status status, const char* why) {
-    logFailure("Light", code(status), why);
-    return status;
-}
-
 Status describe(const _tag_KDL_OFFSCREEN& image, LightImage& out) {
     const uint32_t format = image.format < 0 || image.format > KDL_YYUV ? 0 : kFormats[image.format];
-    if (format == 0) return refuse(Status::invalid, "a format isn't one of KDL_BGR24 to KDL_YYUV");
-    if (!goodSize(image)) return refuse(Status::invalid, "a picture of this layout can't have this size");
+    if (format == 0) return refuseLight(Status::invalid, "a format isn't one of KDL_BGR24 to KDL_YYUV");
+    if (!goodSize(image))
+        return refuseLight(Status::invalid, "a picture of this layout can't have this size");
     const char* const badPlane = "a plane is missing, or its pitch can't be right";
     const Layout& layout = *layoutOf(format);
     const bool packed = layout.planes == 1;
@@ -41,12 +36,12 @@ Status describe(const _tag_KDL_OFFSCREEN& image, LightImage& out) {
     for (int i = 0; i < layout.planes; ++i) {
         const int64_t pitch = packed ? image.data.packed.pitch : image.data.planar.pitches[i];
         if (pitch < 0 || pitch > std::numeric_limits<int32_t>::max())
-            return refuse(Status::invalid, badPlane);
+            return refuseLight(Status::invalid, badPlane);
         same.planes[i] = packed ? image.data.packed.pixels : image.data.planar.planes[i];
         same.pitches[i] = static_cast<int32_t>(pitch);
     }
     Plane<uint8_t> planes[4];
-    if (planesOf(same, planes) != Status::ok) return refuse(Status::invalid, badPlane);
+    if (planesOf(same, planes) != Status::ok) return refuseLight(Status::invalid, badPlane);
 
     out = {};
     out.width = same.width;

@@ -5,6 +5,7 @@
 
 #include "base/plane.h"
 #include "base/status.h"
+#include "platform/log.h"
 #include "tovalin/light.h"
 
 namespace tov {
@@ -35,6 +36,6 @@ struct LightImage {
 Status describe(const _tag_KDL_OFFSCREEN& image, LightImage& out);
 
 /// Returns `status`, and says in the log why a host's call ends with it.
-Status refuse(Status status, const char* why);
+inline Status refuseLight(Status status, const char* why) { return refuse(status, why, "Light"); }
 
 }  // namespace tov

@@ -4,7 +4,7 @@
 #include "tovalin/toolkit/bokeh_base.h"
 
 int32_t KDL_GetDefaultParam(_tag_KDL_PARAM* param) {
-    if (!param) return code(refuse(tov::Status::invalid, "there are no settings to fill in"));
+    if (!param) return code(refuseLight(tov::Status::invalid, "there are no settings to fill in"));
     *param = {};
     param->pyramidPercent = 80;
     param->saturation = 32;

@@ -59,10 +59,7 @@ void KSE_MergeMaskMax(Plane<const uint8_t> from, Plane<uint8_t> to) {
     forPlacesOf(to, [&](int x, int y) { to.at(x, y) = std::max(to.at(x, y), from.at(x, y)); });
 }
 
-int32_t refuse(int32_t status, const char* why) {
-    logFailure("Skin", status, why);
-    return status;
-}
+int32_t refuse(int32_t status, const char* why) { return tov::refuse(status, why, "Skin"); }
 
 int32_t openImage(const MskdImg& given, MskdImg& image) {
     image = given;
@@ -81,9 +78,10 @@ int32_t openImage(const MskdImg& given, MskdImg& image) {
 }
 
 int32_t endOfFace(int32_t status) {
-    return status == 0 || status == MSKD_NO_MEMORY
-               ? status
-               : refuse(status, "a face has no size in the image, or its points can't be right");
+    if (status == 0 || status == MSKD_NO_MEMORY) return status;
+    return refuse(status, status == MSKD_NO_SCALE
+                              ? "a face shows no colour to tell its skin by"
+                              : "a face has no size in the image, or its points can't be right");
 }
 
 bool fits(const MskdMsk& mask, const MskdImg& image) {

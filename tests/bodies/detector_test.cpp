@@ -6,6 +6,7 @@
 
 #include "bodies/body_detector.h"
 #include "bodies/figure.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
 
 namespace tov::test {
@@ -273,9 +274,13 @@ TEST(BodyDetector, RefusesWhatItCannotUse) {
     EXPECT_EQ(Tovalin_HBD_Detection(nullptr, d.engine, &frame, 0, nullptr), TOV_INVALID);
     EXPECT_EQ(Tovalin_HBD_Detection(nullptr, nullptr, &frame, 0, &d.result), TOV_INVALID);
     EXPECT_EQ(Tovalin_HBD_Detection(&other, d.engine, &frame, 0, &d.result), TOV_INVALID);
+    CapturedLog log;
     EXPECT_EQ(Tovalin_HBD_UinitEngine(&other, &d.engine), TOV_INVALID);
+    EXPECT_EQ(log.take(), "Tovalin_HBD_UinitEngine: status 2, the detector was made with other memory");
     frame.format = TOV_GRAY8;
     EXPECT_EQ(Tovalin_HBD_Detection(nullptr, d.engine, &frame, 0, &d.result), TOV_UNSUPPORTED);
+    EXPECT_NE(log.take().find("status 3, bodies aren't looked for in frames of this format"),
+              std::string::npos);
 }
 
 /// Frames of other sizes in between change nothing, and nothing stays behind.

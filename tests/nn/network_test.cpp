@@ -10,6 +10,7 @@
 #include "nn/graph/lists.h"
 #include "nn/graph/ops.h"
 #include "nn/runtime.h"
+#include "support/captured_log.h"
 #include "support/fail.h"
 #include "support/nn/network.h"
 
@@ -216,25 +217,29 @@ TEST(Network, RefusesBuffersThatDoNotFitTogether) {
         const char* name;
         void (*damage)(Network&);
         uint32_t status;
+        const char* why;  ///< a word of it
     };
     const Case cases[] = {
-        {"small graph buffer", [](Network& n) { n.graph.resize(n.graph.size() - 8); }, 1},
-        {"small weights", [](Network& n) { n.weights.resize(n.weights.size() - 1); }, 1},
-        {"small workspace", [](Network& n) { n.workspace.resize(n.workspace.size() - 1); }, 1},
-        {"no workspace", [](Network& n) { n.workspace.clear(); }, 2},
-        {"another version", [](Network& n) { n.header().version[1] = 3; }, 5},
-        {"another build", [](Network& n) { n.header().version[3] = 9; }, 0},
-        {"weights of another graph", [](Network& n) { n.weights[16] ^= 1; }, 5},
-        {"a device without a front end", [](Network& n) { n.header().device_type = 5; }, 3},
-        {"a device that isn't here", [](Network& n) { n.header().device_type = kVulkan; }, 2},
-        {"two free blocks", [](Network& n) { n.header().free_count = 2; }, 2},
+        {"small graph buffer", [](Network& n) { n.graph.resize(n.graph.size() - 8); }, 1, "too small"},
+        {"small weights", [](Network& n) { n.weights.resize(n.weights.size() - 1); }, 1, "too small"},
+        {"small workspace", [](Network& n) { n.workspace.resize(n.workspace.size() - 1); }, 1, "workspace"},
+        {"no workspace", [](Network& n) { n.workspace.clear(); }, 2, "workspace"},
+        {"another version", [](Network& n) { n.header().version[1] = 3; }, 5, "version"},
+        {"another build", [](Network& n) { n.header().version[3] = 9; }, 0, ""},
+        {"weights of another graph", [](Network& n) { n.weights[16] ^= 1; }, 5, "weights"},
+        {"a device without a front end", [](Network& n) { n.header().device_type = 5; }, 3, "device"},
+        {"a device that isn't here", [](Network& n) { n.header().device_type = kVulkan; }, 2, "damaged"},
+        {"two free blocks", [](Network& n) { n.header().free_count = 2; }, 2, "damaged"},
         {"a tensor beyond the buffer",
-         [](Network& n) { at<uint32_t>(&n.header(), n.header().blobs.offset)[0] = 1 << 20; }, 2},
+         [](Network& n) { at<uint32_t>(&n.header(), n.header().blobs.offset)[0] = 1 << 20; }, 2, "damaged"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
+        CapturedLog log;
         Network net(good, c.damage);
         EXPECT_EQ(net.created, c.status);
+        EXPECT_EQ(log.text().empty(), c.status == 0);
+        EXPECT_NE(log.text().find(c.why), std::string::npos) << log.text();
         if (net.created) {
             // Nothing may crash on a net that isn't one.
             EXPECT_NE(TovN_Forward(net.handle, nullptr), 0u);
@@ -287,7 +292,11 @@ TEST(Network, RefusesOptionsThatItCannotHonour) {
     net.run({1, 2, 3, 4, 5, 6});
     EXPECT_EQ(TovN_Forward(net.handle, option), 0u);
     TovN_EnableFlag(option);
+    CapturedLog log;
     EXPECT_EQ(TovN_Forward(net.handle, option), 101u);
+    EXPECT_EQ(log.take(), "TovN_Forward: status 101, the net doesn't know this option, type or layout");
+    EXPECT_EQ(TovN_Forward(nullptr, option), 2u);
+    EXPECT_EQ(log.take(), "TovN_Forward: status 2, there is no net");
     TovN_DisableFlag(option);
     Network plain(reluPlus(), [](Network& n) { n.header().flags &= ~uint32_t{kExtended}; });
     EXPECT_EQ(TovN_Forward(plain.handle, option), 101u);

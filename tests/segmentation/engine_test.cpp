@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "segmentation/seg_engine.h"
+#include "support/captured_log.h"
 
 namespace {
 
@@ -262,6 +263,44 @@ TEST(SegEngine, ArgumentsThatCantBeUsed) {
     EXPECT_EQ(engine, nullptr);
     KSEG_Uninit(&engine);
     EXPECT_EQ(KSEG_DoSegment(nullptr, kImage.data(), mask.data()), 2);
+}
+
+TEST(SegEngine, SaysWhyArgumentsCantBeUsed) {
+    const std::unique_ptr<SegEngine> made(engineOf(
+        EngineType::plain, {{3}}, kFreeNumber, [](const Inputs&, float* const*) { return SegStatus::ok; }));
+    SegEngine* const engine = made.get();
+    SegEngine empty(nullptr, kFreeNumber);
+    std::vector<uint8_t> pixels(3 * kPixels), out(3 * kPixels);
+    const __tag_PXFR_OFFSCREEN frame{TOV_BGR888, kSide, kSide, {pixels.data()}, {3 * kSide}};
+    const __tag_rect beside{90, 90, 95, 95};
+    const auto prepare = [&](SegEngine* by, auto change, const __tag_rect* crop = nullptr) {
+        __tag_PXFR_OFFSCREEN changed = frame;
+        change(changed);
+        return KSEG_PreProcess(by, &changed, crop, 0, out.data());
+    };
+    const auto asItIs = [](auto&) {};
+    const struct {
+        std::function<int32_t()> call;
+        const char* reason;
+    } cases[] = {
+        {[] { return KSEG_Init(nullptr, 60, nullptr); }, "null"},
+        {[&] { return KSEG_Init(nullptr, 60, std::array{engine}.data()); }, "isn't null"},
+        {[] { return KSEG_Init(nullptr, 0, std::array<SegEngine*, 1>{}.data()); }, "1 to 9999"},
+        {[&] { return prepare(&empty, asItIs); }, "no model"},
+        {[&] { return prepare(engine, [](auto& f) { f.format = TOV_GRAY8; }); }, "TOV_NV12"},
+        {[&] { return prepare(engine, [](auto& f) { f.pitches[0] = 1; }); }, "lacks pixels"},
+        {[&] { return prepare(engine, asItIs, &beside); }, "beside the frame"},
+        {[&] { return KSEG_PostProcess(engine, out.data(), &beside, 0, pixels.data(), 4, 4); }, "beside"},
+        {[&] { return KSEG_DoSegment(&empty, pixels.data(), out.data()); }, "made to its end"},
+        {[&] { return KSEG_Output_MergeHand2Body(engine, nullptr, nullptr, 1, out.data(), 4, 4, 1, 1); },
+         "hands"},
+    };
+    for (const auto& c : cases) {
+        tov::CapturedLog log;
+        EXPECT_EQ(c.call(), 2) << c.reason;
+        EXPECT_TRUE(log.text().starts_with("KSEG_")) << log.text();
+        EXPECT_NE(log.text().find(c.reason), std::string::npos) << log.text();
+    }
 }
 
 }  // namespace

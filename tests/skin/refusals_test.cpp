@@ -106,5 +106,17 @@ TEST(SkinRefusals, AreExplained) {
     }
 }
 
+TEST(SkinRefusals, FacesInTheDarkShowNoColour) {
+    constexpr int kLarge = 240;
+    std::vector<uint8_t> luma(kLarge * kLarge), chroma(kLarge * kLarge / 2, 130);
+    const MskdImg picture{MSKD_NV21, kLarge, kLarge, {luma.data(), chroma.data()}, {kLarge, kLarge}};
+    Arguments a(picture);
+    a.rects[0] = {40, 40, 160, 160};
+    a.own = {luma.data(), kLarge, kLarge, kLarge};
+    CapturedLog log;
+    EXPECT_EQ(a.film(), MSKD_NO_SCALE);
+    EXPECT_EQ(log.text(), "Skin: status -4001, a face shows no colour to tell its skin by");
+}
+
 }  // namespace
 }  // namespace tov::test

@@ -7,6 +7,7 @@
 #include "base/numeric.h"
 #include "imgproc/parallel/bands.h"
 #include "mat/image_desc.h"
+#include "platform/log.h"
 #include "tovalin/portrait_light.h"
 #include "tovalin/toolkit/bitmap.h"
 #include "tovalin/toolkit/resize.h"
@@ -94,7 +95,7 @@ Status tov::makePortraitFilter(PlatMemHandle memory, int32_t look, bool video, P
 
 int32_t PortraitFilter_Init(PlatMemHandle memory, int32_t look, int32_t video, int32_t, int32_t, int32_t,
                             int32_t, PortraitFilter** filter) {
-    return filter ? code(tov::makePortraitFilter(memory, look, video == 1, *filter)) : TOV_INVALID;
+    return filter ? code(tov::makePortraitFilter(memory, look, video == 1, *filter)) : tov::refuseNull();
 }
 
 void PortraitFilter_Uninit(PortraitFilter* filter) {
@@ -130,12 +131,18 @@ Status tov::gradePortrait(const PortraitFilter& filter, const Image& image) {
 }
 
 int32_t PortraitFilter_Process(PortraitFilter* filter, const Image* image) {
-    return filter && image ? code(tov::gradePortrait(*filter, *image)) : TOV_INVALID;
+    if (!filter || !image) return tov::refuseNull();
+    const Status status = tov::gradePortrait(*filter, *image);
+    if (status == Status::unsupported) return tov::refuse(code(status), tov::kOtherPicture);
+    if (status == Status::invalid)
+        return tov::refuse(code(status), "the picture lacks pixels, or the faces a mask");
+    return code(status);
 }
 
 int32_t PortraitLight_SetMTMinMax(PortraitFilter* filter, const Image* source, const Image* destination,
                                   int32_t mode, int32_t* minimum, int32_t* maximum) {
-    if (!filter || !source || !source->planes[0] || !minimum || !maximum) return TOV_INVALID;
+    if (!filter || !source || !minimum || !maximum) return tov::refuseNull();
+    if (!source->planes[0]) return tov::refuse(TOV_INVALID, "the source lacks pixels");
     const Plane<const uint8_t> src = tov::lumaPlane(*source);
     if (mode == 0) {
         int low[8], high[8];
@@ -155,7 +162,7 @@ int32_t PortraitLight_SetMTMinMax(PortraitFilter* filter, const Image* source, c
     }
     if (!destination || !destination->planes[0] || destination->width != source->width ||
         destination->height != source->height)
-        return TOV_INVALID;
+        return tov::refuse(TOV_INVALID, "the destination isn't there, or has another size");
     const int64_t low = *minimum, factor = tov::div0(int64_t{255 + 1} << 14, *maximum - low);
     uint8_t table[256];
     for (int v = 0; v < 256; ++v)

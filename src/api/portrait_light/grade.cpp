@@ -5,6 +5,7 @@
 #include "base/numeric.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
+#include "platform/log.h"
 #include "tovalin/portrait_light.h"
 
 namespace tov {
@@ -113,21 +114,25 @@ struct HostLook {
 };
 
 template <class Blocks>
-Status gradeForHost(int firstRow, int endRow, float intensity, const __tag_PXFR_OFFSCREEN* mask,
-                    const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
-    if (!mask || !image || !look || firstRow < 0 || mask->format != TOV_GRAY8) return Status::invalid;
-    if (!isNv12OrNv21(*image)) return Status::unsupported;
+int32_t gradeForHost(int firstRow, int endRow, float intensity, const __tag_PXFR_OFFSCREEN* mask,
+                     const __tag_PXFR_OFFSCREEN* image, const uint8_t* look,
+                     const char* call = __builtin_FUNCTION()) {
+    if (!mask || !image || !look) return refuseNull(call);
+    if (firstRow < 0 || mask->format != TOV_GRAY8)
+        return refuse(TOV_INVALID, "the first row lies before the picture, or the mask isn't TOV_GRAY8",
+                      call);
+    if (!isNv12OrNv21(*image)) return refuse(TOV_UNSUPPORTED, kOtherPicture, call);
     Plane<uint8_t> planes[4], weights[4];
-    TOV_TRY(planesOf(*image, planes));
-    TOV_TRY(planesOf(*mask, weights));
+    if (planesOf(*image, planes) != Status::ok || planesOf(*mask, weights) != Status::ok)
+        return refuse(TOV_INVALID, "the picture or its mask lacks pixels", call);
     const int width = std::min(weights[0].width, image->width / 2);
     const int first = firstRow / 2, end = std::min({endRow / 2, image->height / 2, weights[0].height});
-    if (first >= end) return Status::ok;
+    if (first >= end) return TOV_OK;
     const YuvImage rows{planes[0].rows(2 * first, 2 * end), planes[1].as<ChromaPair>().rows(first, end),
                         image->format == TOV_NV12};
     gradeRows<Blocks>(nullptr, rows, weights[0].window(0, first, width, end - first),
                       intensity > 0 ? std::min(intensity, 1.0f) : 0.0f, HostLook{look});
-    return Status::ok;
+    return TOV_OK;
 }
 
 }  // namespace
@@ -147,11 +152,11 @@ void gradeVideo(QcvParallelPool* pool, const YuvImage& image, Plane<const uint8_
 int32_t PortraitLightFilterOperating(int64_t, int32_t firstRow, int32_t endRow, uint8_t, uint8_t, uint8_t,
                                      float intensity, const __tag_PXFR_OFFSCREEN* mask,
                                      const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
-    return code(tov::gradeForHost<tov::StillBlocks>(firstRow, endRow, intensity, mask, image, look));
+    return tov::gradeForHost<tov::StillBlocks>(firstRow, endRow, intensity, mask, image, look);
 }
 
 int32_t PortraitLightFilterOperating_video(int64_t, int32_t firstRow, int32_t endRow, uint8_t, uint8_t,
                                            uint8_t, float intensity, const __tag_PXFR_OFFSCREEN* mask,
                                            const __tag_PXFR_OFFSCREEN* image, const uint8_t* look) {
-    return code(tov::gradeForHost<tov::VideoBlocks>(firstRow, endRow, intensity, mask, image, look));
+    return tov::gradeForHost<tov::VideoBlocks>(firstRow, endRow, intensity, mask, image, look);
 }

@@ -7,6 +7,8 @@
 
 namespace tov {
 
+inline constexpr char kOtherPicture[] = "pictures are TOV_NV12 or TOV_NV21";
+
 /// An NV21 image, or NV12 with `uFirst`.
 struct YuvImage {
     Plane<uint8_t> luma;

@@ -40,7 +40,7 @@ void setDefaults(KmeExpSettings& s) {
     s.weightRecipTable = t.reciprocals.data();
 }
 
-int32_t refuseNull() { return code(refuseShot(Status::noMemory, "there is no context")); }
+int32_t refuseMissing() { return code(refuseShot(Status::noMemory, "there is no context")); }
 
 }  // namespace
 }  // namespace tov
@@ -62,7 +62,7 @@ int32_t KME_EXP_Init(PlatMemHandle memory, int64_t mode, KmeExpContext** context
 }
 
 int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     const int32_t status = KHDR_EXP_Uninit(memory, context->engineHandle);
     qcvParallelUninit(context->pool);
     context->~KmeExpContext();
@@ -71,29 +71,29 @@ int32_t KME_EXP_Uninit(PlatMemHandle memory, KmeExpContext* context) {
 }
 
 int32_t KME_EXP_FreeBuffer(PlatMemHandle, KmeExpContext* context) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     static_cast<HdrRunState&>(*context) = HdrRunState{};
     context->dropBlock();
     return TOV_OK;
 }
 
 int32_t KME_SetGhostSuppressionLevel(PlatMemHandle, KmeExpContext* context, int32_t level) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     context->ghostLevel = level;
     return TOV_OK;
 }
 int32_t KME_SetBacklightPortrait(PlatMemHandle, KmeExpContext* context, int32_t value) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     context->backlightPortrait = value;
     return TOV_OK;
 }
 int32_t KME_SetRawBlack(KmeExpContext* context, int32_t level) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     context->rawBlackLevel = level;
     return TOV_OK;
 }
 int32_t KME_SetSceneMode(PlatMemHandle, KmeExpContext* context, uint16_t mode) {
-    if (!context) return refuseNull();
+    if (!context) return refuseMissing();
     context->chromaMode = mode;
     return TOV_OK;
 }

@@ -11,10 +11,7 @@
 namespace tov {
 
 /// Returns `status`.
-inline Status refuseShot(Status status, const char* why) {
-    logFailure("HDR shot", code(status), why);
-    return status;
-}
+inline Status refuseShot(Status status, const char* why) { return refuse(status, why, "HDR shot"); }
 
 /// What a call with frames lacks; null: nothing.
 inline const char* faultOf(const KmeExpContext* context, const __tag_PXFR_OFFSCREEN* frames, int64_t count,

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "support/captured_log.h"
 #include "support/fail.h"
 #include "support/guarded_nv21.h"
 
@@ -224,10 +225,13 @@ TEST(PortraitFilter, RefusesWhatItCannotGrade) {
     EXPECT_EQ(PortraitFilter_Process(nullptr, &image.image), TOV_INVALID);
     EXPECT_EQ(PortraitFilter_Process(filter, nullptr), TOV_INVALID);
     PortraitFilter_SetFaceFocus(filter, 1, {0, 0});
-    EXPECT_EQ(PortraitFilter_Process(filter, &image.image), TOV_INVALID);  // no mask
+    CapturedLog log;
+    EXPECT_EQ(PortraitFilter_Process(filter, &image.image), TOV_INVALID);
+    EXPECT_EQ(log.take(), "PortraitFilter_Process: status 2, the picture lacks pixels, or the faces a mask");
     PortraitFilter_SetFaceFocus(filter, 0, {0, 0});
     image.image.format = TOV_BGR888;
     EXPECT_EQ(PortraitFilter_Process(filter, &image.image), TOV_UNSUPPORTED);
+    EXPECT_EQ(log.take(), "PortraitFilter_Process: status 3, pictures are TOV_NV12 or TOV_NV21");
     EXPECT_EQ(image.pixels(), before);
     PortraitFilter_SetIntensity(nullptr, 1);
     PortraitFilter_SetMask(nullptr, &image.image);
