@@ -7,7 +7,7 @@
  * Any content is safe to decode. Functions return 0, or 2 for input that can't be calibration data, 4 without
  * memory, 9 when segments don't fit, 32768 for a segment that doesn't exist and 32769 for one larger than the
  * caller's buffer. A calibration with a focal length up to 10 pixels, or with a value that isn't finite, is
- * reported as 2 but still written out.
+ * reported as 2 but still written out. The system's log says why a call was refused.
  *
  * Numbers marked "packed" hold 100 x size + tangential coefficient.
  */

@@ -6,8 +6,9 @@
 #include "api/dumps.h"
 #include "api/refusal.h"
 #include "base/numeric.h"
+#include "calib/decode.h"
+#include "calib/encode.h"
 #include "engine/calibration.h"
-#include "tovalin/calibration.h"
 
 namespace {
 
@@ -43,28 +44,26 @@ bool tov::IQUtils_Base::DecodeCalibrationData(const _tagTOV_ZV_CALDATA& data, in
     if (type == 0) {
         const Padded<kContainer> container(data);
         _tagCALIBRATIONDATA all{};
-        if (TOV_GEOMKIT_DecodeF_RGBD(container.bytes, &all) != 0) return false;
+        if (decodeDepthPair(container.bytes, all) != Status::ok) return false;
         record = all;
         return true;
     }
     if (type == 3 || type == 5) {
         CalibRecordF24 pair{};
         const Padded<kPairContainer> container(data);
-        const bool padded = type == 3;
-        const auto decode = swapCameras ? TOV_GEOMKIT_DecodeF_sc : TOV_GEOMKIT_DecodeF;
-        if (decode(padded ? container.bytes : data.data, padded ? kPairContainer : data.size, &pair) != 0)
-            return false;
+        const Status decoded = type == 3 ? decodePair(container.bytes, kPairContainer, swapCameras, pair)
+                                         : decodePair(data.data, data.size, swapCameras, pair);
+        if (decoded != Status::ok) return false;
         placePair(pair, record);
         return true;
     }
-    if (type != 1 && type != 2 && type != 4) return false;
     uint8_t container[kContainer] = {};
-    const int32_t packed =
-        type == 2 ? TOV_GEOMKIT_Encode4QZ(data.data, data.size, 1, container, kContainer)
-                  : TOV_GEOMKIT_Encode4OEM(type == 1 ? 4 : 3, data.data, data.size, container, kContainer);
+    Status packed = Status::invalid;
+    if (type == 1) packed = encodePelar(data.data, data.size, container);
+    if (type == 2 && data.size == 512) packed = encodeQz(data.data, true, container);
+    if (type == 4 && data.size == 512) packed = encodeTesk(data.data, container);
     CalibRecordD24 pair{};
-    const auto decode = swapCameras ? TOV_GEOMKIT_DecodeD_sc : TOV_GEOMKIT_DecodeD;
-    if (packed != 0 || decode(container, kContainer, &pair) != 0) return false;
+    if (packed != Status::ok || decodePair(container, swapCameras, pair) != Status::ok) return false;
     placePair(pair, record);
     return true;
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "calib/answer.h"
 #include "calib/container.h"
 #include "calib/pair_record.h"
 
@@ -88,10 +89,10 @@ Status decodeContainer(const void* container, int flip, bool swap, T (&out)[24])
     return r[0] > kLeastFocal && r[1] > kLeastFocal ? finite(out) : Status::invalid;
 }
 
-int32_t calDataDecodeDCore(const void* container, int32_t size, int32_t flip, bool swap,
-                           CalibRecordD24* out) {
-    if (!container || !out || size != tov::kContainerSize) return TOV_INVALID;
-    return code(decodeContainer(container, flip, swap, out->v));
+int32_t calDataDecodeDCore(const void* container, int32_t size, int32_t flip, bool swap, CalibRecordD24* out,
+                           const char* call = __builtin_FUNCTION()) {
+    if (!container || !out || size != tov::kContainerSize) return tov::refuseArgument(call);
+    return tov::answer(decodeContainer(container, flip, swap, out->v), call);
 }
 
 /// Raw layouts hold the first values of a pair record as floats.
@@ -104,24 +105,35 @@ Status decodeRaw(const uint8_t* blob, bool swap, float (&out)[24]) {
     return seen ? finite(out) : Status::invalid;
 }
 
-int32_t calDataDecodeFCore(const void* input, int32_t size, bool swap, CalibRecordF24* out) {
-    if (!input || !out) return TOV_INVALID;
-    const auto* const blob = static_cast<const uint8_t*>(input);
+}  // namespace
+
+Status tov::decodePair(const void* container, bool swapCameras, CalibRecordD24& out) {
+    return decodeContainer(container, 0, swapCameras, out.v);
+}
+
+Status tov::decodePair(const void* blob, int32_t size, bool swapCameras, CalibRecordF24& out) {
+    const auto* const bytes = static_cast<const uint8_t*>(blob);
     switch (size) {
-        case tov::kContainerSize:
-            return code(decodeContainer(blob, 0, swap, out->v));
+        case kContainerSize:
+            return decodeContainer(bytes, 0, swapCameras, out.v);
         case 200:
         case 388:
         case 512:
-            return code(decodeRaw(blob, swap, out->v));
+            return decodeRaw(bytes, swapCameras, out.v);
         case 4112:
-            return code(decodeRaw(blob + 4, swap, out->v));
+            return decodeRaw(bytes + 4, swapCameras, out.v);
         default:
-            return TOV_INVALID;
+            return Status::invalid;
     }
 }
 
-}  // namespace
+Status tov::decodeDepthPair(const void* container, _tagCALIBRATIONDATA& out) {
+    std::array<double, 64> d{};
+    size_t bytes = 0;
+    TOV_TRY(calDataReadSegment(container, d, 0, bytes));
+    calDataRgbdToFloatRecord(d.data(), bytes / sizeof(double), out);
+    return finite(out.v);
+}
 
 const TovGeomkitVersion* TOV_GEOMKIT_GetVersion() {
     static constexpr TovGeomkitVersion kVersion = {
@@ -130,15 +142,15 @@ const TovGeomkitVersion* TOV_GEOMKIT_GetVersion() {
 }
 
 int32_t TOV_GEOMKIT_Decode(const void* container, int32_t size, double* out, uint32_t capacity) {
-    if (!container || !out || size != tov::kContainerSize || capacity < 2) return TOV_INVALID;
+    if (!container || !out || size != tov::kContainerSize || capacity < 2) return tov::refuseArgument();
     uint16_t type = 0;
     const Status status = tov::calDataDecodeDoubles(container, {out, capacity}, type);
-    if (status != Status::ok) return code(status);
-    return out[0] > kLeastFocal && out[1] > kLeastFocal ? TOV_OK : TOV_INVALID;
+    if (status != Status::ok) return tov::answer(status);
+    return tov::answer(out[0] > kLeastFocal && out[1] > kLeastFocal ? Status::ok : Status::invalid);
 }
 
 int32_t TOV_GEOMKIT_Decode_sc(const void* container, int32_t size, double* out, uint32_t capacity) {
-    if (capacity < 32) return TOV_INVALID;
+    if (capacity < 32) return tov::refuseArgument();
     const int32_t status = TOV_GEOMKIT_Decode(container, size, out, capacity);
     if (!out) return status;
     PairRecord r;
@@ -155,7 +167,7 @@ int32_t TOV_GEOMKIT_Decode_RGBD(const void* container, double* out) {
 int32_t TOV_GEOMKIT_Decode_EX(const void* container, int32_t, double* out, uint32_t capacity,
                               uint32_t index) {
     size_t bytes = 0;
-    return code(tov::calDataReadSegment(container, {out, capacity}, index, bytes));
+    return tov::answer(tov::calDataReadSegment(container, {out, capacity}, index, bytes));
 }
 
 int32_t TOV_GEOMKIT_DecodeD(const void* c, int32_t size, CalibRecordD24* out) {
@@ -172,37 +184,31 @@ int32_t TOV_GEOMKIT_DecodeD_scWithFlip(const void* c, int32_t size, int32_t flip
 }
 
 int32_t TOV_GEOMKIT_DecodeF(const void* blob, int32_t size, CalibRecordF24* out) {
-    return calDataDecodeFCore(blob, size, false, out);
+    return blob && out ? tov::answer(tov::decodePair(blob, size, false, *out)) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_DecodeF_sc(const void* blob, int32_t size, CalibRecordF24* out) {
-    return calDataDecodeFCore(blob, size, true, out);
+    return blob && out ? tov::answer(tov::decodePair(blob, size, true, *out)) : tov::refuseArgument();
 }
 
 int32_t TOV_GEOMKIT_DecodeF_RGBD(const void* container, _tagCALIBRATIONDATA* out) {
-    if (!out) return TOV_INVALID;
-    std::array<double, 64> d{};
-    size_t bytes = 0;
-    const Status status = tov::calDataReadSegment(container, d, 0, bytes);
-    if (status != Status::ok) return code(status);
-    tov::calDataRgbdToFloatRecord(d.data(), bytes / sizeof(double), *out);
-    return code(finite(out->v));
+    return out ? tov::answer(tov::decodeDepthPair(container, *out)) : tov::refuseArgument();
 }
 
 int32_t TOV_GEOMKIT_DecodeD_RGBD(const void* container, CalibRecordD24* out) {
-    if (!out) return TOV_INVALID;
+    if (!out) return tov::refuseArgument();
     std::array<double, 64> d{};
     size_t bytes = 0;
     const Status status = tov::calDataReadSegment(container, d, 0, bytes);
-    if (status != Status::ok) return code(status);
+    if (status != Status::ok) return tov::answer(status);
     constexpr auto kPlaces = tov::places<21>(Run(35, 3), Run(8, 2), Run(11, 2), 10, Run(18, 2), Run(21, 2),
                                              20, Run(3, 4), Run(13, 4));
     KSSC_Angle2Rad_Convert(d[32], d[33], d[34], out->v);
     arrange(kPlaces, d.data(), out->v + 3);
-    return code(finite(out->v));
+    return tov::answer(finite(out->v));
 }
 
 int32_t TOV_GEOMKIT_GetDistortionTable(const double* record, double* first, double* second) {
-    if (!record || !first || !second) return TOV_INVALID;
+    if (!record || !first || !second) return tov::refuseArgument();
     std::copy_n(record + 18, 10, first);
     std::copy_n(record + 46, 10, second);
     return TOV_OK;

@@ -22,6 +22,12 @@ inline Status calDataReadFirstSegment(const void* container, double (&out)[256],
     return calDataReadSegment(container, out, 0, bytes);
 }
 
+/// What stands behind the exported decoders, for callers who tell themselves what went wrong: a pair from a
+/// container, from a container or a raw layout of `size` bytes, and one with a depth camera.
+Status decodePair(const void* container, bool swapCameras, CalibRecordD24& out);
+Status decodePair(const void* blob, int32_t size, bool swapCameras, CalibRecordF24& out);
+Status decodeDepthPair(const void* container, _tagCALIBRATIONDATA& out);
+
 /// A layout is a list of where each of its values comes from.
 template <size_t N>
 using Places = std::array<uint8_t, N>;

@@ -6,7 +6,9 @@
 #include <numbers>
 
 #include "base/numeric.h"
+#include "calib/answer.h"
 #include "calib/container.h"
+#include "calib/encode.h"
 #include "calib/pair_record.h"
 #include "calib/rotation.h"
 #include "tovalin/calibration.h"
@@ -99,24 +101,6 @@ Status encodeQuarro(const void* input, void* out) {
     return compose(tov::kSameView, r.v, out);
 }
 
-/// Lengths in millimetres on the sensor, from its middle.
-Status encodeTesk(const void* input, void* out) {
-    const DoubleLayout in(input);
-    PairRecord r = in.record();
-    for (size_t camera = 0; camera < 2; ++camera) {
-        const double* const from = &in.d[28 * camera];
-        double* const to = &r.v[10 * camera];
-        const double pitch = from[14] / tov::truncSat<int>(from[15]);
-        for (int i = 0; i < 4; ++i) to[i] = from[i] / pitch;
-        to[2] += from[15] * 0.5;
-        to[3] += from[16] * 0.5;
-    }
-    r.setAngles({in.d[56], in.d[57], -in.d[58]});
-    r.setRotationVector(tov::angleToVector(r.angles()));
-    setTranslation(r, scaled(in.translation(), -1));
-    return compose(tov::kSameView, r.v, out);
-}
-
 /// Where a packed layout keeps its cameras, and with which signs its rotation and translation count.
 struct PackedLayout {
     int32_t size;
@@ -128,29 +112,6 @@ constexpr PackedLayout kPelar[] = {
     {3690, 63, 1580, 3662, 1, 1, -1},  {3946, 63, 1580, 3918, 1, -1, 1}, {4257, 33, 2135, 4216, 1, -1, 1},
     {7988, 26, 4230, 7861, 1, -1, 1},
 };
-
-Status encodePelar(const void* input, int32_t size, void* out) {
-    const auto* const l = std::find_if(std::begin(kPelar), std::end(kPelar),
-                                       [&](const PackedLayout& x) { return x.size == size; });
-    if (l == std::end(kPelar)) return Status::invalid;
-    const Block in(input);
-    PairRecord r;
-    for (const auto& [from, to] : {std::pair{l->first, size_t{0}}, {l->second, size_t{10}}}) {
-        constexpr size_t places[] = {0, 1, 2, 3, 5, 6, 7};  // there is no skew
-        for (int i = 0; i < 7; ++i) r[to + places[i]] = in.real(from + 4 * i);
-        r[to + 8] = in.whole(from - 4) * 100 + in.real(from + 32);
-        r[to + 9] = in.whole(from - 8) * 100 + in.real(from + 36);
-        if (size == 7988) {  // this maker packs in single precision
-            r[to + 8] = tov::narrow(r[to + 8]);
-            r[to + 9] = tov::narrow(r[to + 9]);
-        }
-    }
-    const Vec3 rotation = in.vector(l->rotation);
-    r.setRotationVector(scaled(rotation, l->vectorSign));
-    r.setAngles(scaled(degrees(rotation), l->angleSign));
-    setTranslation(r, scaled(in.vector(l->rotation + 12), l->translationSign));
-    return compose(tov::kSameView, r.v, out);
-}
 
 /// The maker's own 512-byte block as 48 doubles, in a segment of 64.
 std::array<double, 64> _getParams_Tov512B(const Block& in) {
@@ -186,9 +147,48 @@ bool accepted(const void* input, int32_t size, int32_t expected, const void* out
 
 }  // namespace
 
-int32_t TOV_GEOMKIT_Encode4QZ(const void* input, int32_t size, int32_t mainFirst, void* out,
-                              int32_t outSize) {
-    if (!accepted(input, size, 512, out, outSize)) return TOV_INVALID;
+/// Lengths in millimetres on the sensor, from its middle.
+Status tov::encodeTesk(const void* input, void* out) {
+    const DoubleLayout in(input);
+    PairRecord r = in.record();
+    for (size_t camera = 0; camera < 2; ++camera) {
+        const double* const from = &in.d[28 * camera];
+        double* const to = &r.v[10 * camera];
+        const double pitch = from[14] / tov::truncSat<int>(from[15]);
+        for (int i = 0; i < 4; ++i) to[i] = from[i] / pitch;
+        to[2] += from[15] * 0.5;
+        to[3] += from[16] * 0.5;
+    }
+    r.setAngles({in.d[56], in.d[57], -in.d[58]});
+    r.setRotationVector(tov::angleToVector(r.angles()));
+    setTranslation(r, scaled(in.translation(), -1));
+    return compose(tov::kSameView, r.v, out);
+}
+
+Status tov::encodePelar(const void* input, int32_t size, void* out) {
+    const auto* const l = std::find_if(std::begin(kPelar), std::end(kPelar),
+                                       [&](const PackedLayout& x) { return x.size == size; });
+    if (l == std::end(kPelar)) return Status::invalid;
+    const Block in(input);
+    PairRecord r;
+    for (const auto& [from, to] : {std::pair{l->first, size_t{0}}, {l->second, size_t{10}}}) {
+        constexpr size_t places[] = {0, 1, 2, 3, 5, 6, 7};  // there is no skew
+        for (int i = 0; i < 7; ++i) r[to + places[i]] = in.real(from + 4 * i);
+        r[to + 8] = in.whole(from - 4) * 100 + in.real(from + 32);
+        r[to + 9] = in.whole(from - 8) * 100 + in.real(from + 36);
+        if (size == 7988) {  // this maker packs in single precision
+            r[to + 8] = tov::narrow(r[to + 8]);
+            r[to + 9] = tov::narrow(r[to + 9]);
+        }
+    }
+    const Vec3 rotation = in.vector(l->rotation);
+    r.setRotationVector(scaled(rotation, l->vectorSign));
+    r.setAngles(scaled(degrees(rotation), l->angleSign));
+    setTranslation(r, scaled(in.vector(l->rotation + 12), l->translationSign));
+    return compose(tov::kSameView, r.v, out);
+}
+
+Status tov::encodeQz(const void* input, bool mainFirst, void* out) {
     const Block in(input);
     struct Camera {
         int focal, centre, size, distortion;
@@ -212,11 +212,17 @@ int32_t TOV_GEOMKIT_Encode4QZ(const void* input, int32_t size, int32_t mainFirst
     r[31] = mainFirst ? 1 : 0;
     std::transform(r.v.begin(), r.v.end(), r.v.begin(),
                    tov::narrow);  // modules are written in single precision
-    return code(compose(tov::kWideTele, r.v, out));
+    return compose(tov::kWideTele, r.v, out);
+}
+
+int32_t TOV_GEOMKIT_Encode4QZ(const void* input, int32_t size, int32_t mainFirst, void* out,
+                              int32_t outSize) {
+    return accepted(input, size, 512, out, outSize) ? tov::answer(tov::encodeQz(input, mainFirst != 0, out))
+                                                    : tov::refuseArgument();
 }
 
 int32_t TOV_GEOMKIT_Encode4Norvik(const void* input, int32_t size, void* out, int32_t outSize) {
-    if (!accepted(input, size, 528, out, outSize)) return TOV_INVALID;
+    if (!accepted(input, size, 528, out, outSize)) return tov::refuseArgument();
     std::array<double, 66> d;
     std::memcpy(d.data(), input, sizeof d);
     PairRecord r;
@@ -229,48 +235,53 @@ int32_t TOV_GEOMKIT_Encode4Norvik(const void* input, int32_t size, void* out, in
     }
     r.setRotationVector({d[57], d[58], d[59]});
     setTranslation(r, {d[60], d[61], d[62]});
-    return code(compose(tov::kSameView, r.v, out));
+    return tov::answer(compose(tov::kSameView, r.v, out));
 }
 
 int32_t TOV_GEOMKIT_Encode4OEM_Quarro(const void* input, int32_t size, void* out, int32_t outSize) {
-    return accepted(input, size, 512, out, outSize) ? code(encodeQuarro(input, out)) : TOV_INVALID;
+    return accepted(input, size, 512, out, outSize) ? tov::answer(encodeQuarro(input, out))
+                                                    : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Tesk(const void* input, int32_t size, void* out, int32_t outSize) {
-    return accepted(input, size, 512, out, outSize) ? code(encodeTesk(input, out)) : TOV_INVALID;
+    return accepted(input, size, 512, out, outSize) ? tov::answer(tov::encodeTesk(input, out))
+                                                    : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar(const void* input, int32_t size, void* out, int32_t outSize) {
-    return accepted(input, size, 0, out, outSize) ? code(encodePelar(input, size, out)) : TOV_INVALID;
+    return accepted(input, size, 0, out, outSize) ? tov::answer(tov::encodePelar(input, size, out))
+                                                  : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_1675(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 1675 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 1675 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_2450(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 2450 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 2450 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3102(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 3102 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 3102 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3690(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 3690 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 3690 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_3946(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 3946 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 3946 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Pelar_4257(const void* input, int32_t size, void* out, int32_t outSize) {
-    return size == 4257 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : TOV_INVALID;
+    return size == 4257 ? TOV_GEOMKIT_Encode4OEM_Pelar(input, size, out, outSize) : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Vardane(const void* input, int32_t size, void* out, int32_t outSize) {
-    return accepted(input, size, 2300, out, outSize) ? code(encodeVardane(input, out)) : TOV_INVALID;
+    return accepted(input, size, 2300, out, outSize) ? tov::answer(encodeVardane(input, out))
+                                                     : tov::refuseArgument();
 }
 int32_t TOV_GEOMKIT_Encode4OEM_Tovalin(const void* input, int32_t size, void* out, int32_t outSize) {
-    if (!accepted(input, size, 512, out, outSize)) return TOV_INVALID;
-    return code(compose(tov::kMakers, _getParams_Tov512B(Block(input)), out));
+    if (!accepted(input, size, 512, out, outSize)) return tov::refuseArgument();
+    return tov::answer(compose(tov::kMakers, _getParams_Tov512B(Block(input)), out));
 }
 
 int32_t TOV_GEOMKIT_Encode4OEM(uint32_t layout, const void* input, int32_t size, void* out, int32_t outSize) {
     switch (layout) {
         case 0:
-            return accepted(input, size, 512, out, outSize) ? code(encodeDouble(input, out)) : TOV_INVALID;
+            return accepted(input, size, 512, out, outSize) ? tov::answer(encodeDouble(input, out))
+                                                            : tov::refuseArgument();
         case 1:
             return TOV_GEOMKIT_Encode4Norvik(input, size, out, outSize);
         case 2:
@@ -284,14 +295,14 @@ int32_t TOV_GEOMKIT_Encode4OEM(uint32_t layout, const void* input, int32_t size,
         case 6:
             return TOV_GEOMKIT_Encode4OEM_Tovalin(input, size, out, outSize);
         default:
-            return TOV_INVALID;
+            return tov::refuseArgument();
     }
 }
 
 int32_t TOV_GEOMKIT_Encode4OEM_64(uint32_t layout, const void* input, int32_t size, void* out,
                                   int32_t outSize) {
-    if (layout != 4 || !accepted(input, size, 0, out, outSize)) return TOV_INVALID;
-    if (size != 3690) return TOV_FAILED;
+    if (layout != 4 || !accepted(input, size, 0, out, outSize)) return tov::refuseArgument();
+    if (size != 3690) return tov::refuse(TOV_FAILED, "this layout has 3690 bytes");
     const Block in(input);
     std::array<double, 64> o{};
     o[0] = 55, o[1] = 1000, o[42] = 5000;
@@ -307,7 +318,7 @@ int32_t TOV_GEOMKIT_Encode4OEM_64(uint32_t layout, const void* input, int32_t si
     std::copy(matrix.m.begin(), matrix.m.end(), o.begin() + 23);
     std::copy(angles.begin(), angles.end(), o.begin() + 32);
     std::copy(translation.begin(), translation.end(), o.begin() + 35);
-    return code(compose(tov::kSameView, o, out));
+    return tov::answer(compose(tov::kSameView, o, out));
 }
 
 int32_t TOV_GEOMKIT_Encode4OEM_64_Pelar(const void* input, int32_t size, void* out, int32_t outSize) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/numeric.h"
+#include "calib/answer.h"
 #include "calib/container.h"
 #include "calib/decode.h"
 #include "calib/pair_record.h"
@@ -45,12 +46,13 @@ constexpr auto kLongRecord =
                Run(kP1Camera1, 2), Run(12, 2), Run(15, 3), Run(kP1Camera2, 2));
 
 template <size_t N>
-int32_t decodeForChip(const void* container, int32_t size, const Places<N>& layout, float* out) {
-    if (!container || !out || size != tov::kContainerSize) return TOV_INVALID;
+int32_t decodeForChip(const void* container, int32_t size, const Places<N>& layout, float* out,
+                      const char* call = __builtin_FUNCTION()) {
+    if (!container || !out || size != tov::kContainerSize) return tov::refuseArgument(call);
     double v[kDerivedEnd];
     uint16_t type = 0;
     const Status status = tov::calDataDecodeDoubles(container, std::span(v).first(32), type);
-    if (status != Status::ok) return code(status);
+    if (status != Status::ok) return tov::answer(status, call);
     for (const auto& [packed, to] : {std::pair{v + 8, v + kWidth1}, {v + 18, v + kWidth2}}) {
         const tov::Packed width(packed[0]), height(packed[1]);
         to[0] = width.size, to[1] = height.size, to[2] = width.rest, to[3] = height.rest;
@@ -87,9 +89,9 @@ constexpr auto kCalibrationData =
                Run(kPackedSize2, 2), Run(65, 4), Run(19, 4), Run(31, 4));
 
 template <size_t N>
-int32_t arrangeDepth(const void* segment, int32_t size, const Places<N>& layout, float* out,
-                     uint32_t* count) {
-    if (!segment || !out || size < kDepthBytes) return TOV_INVALID;
+int32_t arrangeDepth(const void* segment, int32_t size, const Places<N>& layout, float* out, uint32_t* count,
+                     const char* call) {
+    if (!segment || !out || size < kDepthBytes) return tov::refuseArgument(call);
     float s[kDepthEnd];
     std::memcpy(s, segment, kDepthBytes);
     for (const int i : {7, 8, 13, 14}) {
@@ -111,25 +113,28 @@ int32_t arrangeDepth(const void* segment, int32_t size, const Places<N>& layout,
     return TOV_OK;
 }
 
-int32_t calDataTofToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
-    return arrangeDepth(segment, size, kTimeOfFlight, out, count);
+int32_t calDataTofToRecord(const void* segment, int32_t size, float* out, uint32_t* count,
+                           const char* call = __builtin_FUNCTION()) {
+    return arrangeDepth(segment, size, kTimeOfFlight, out, count, call);
 }
-int32_t calDataRgbdV2ToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
-    return arrangeDepth(segment, size, kPairWithOddOrders, out, count);
+int32_t calDataRgbdV2ToRecord(const void* segment, int32_t size, float* out, uint32_t* count,
+                              const char* call = __builtin_FUNCTION()) {
+    return arrangeDepth(segment, size, kPairWithOddOrders, out, count, call);
 }
-int32_t calDataRgbdV2F30ToRecord(const void* segment, int32_t size, float* out, uint32_t* count) {
-    return arrangeDepth(segment, size, kCalibrationData, out, count);
+int32_t calDataRgbdV2F30ToRecord(const void* segment, int32_t size, float* out, uint32_t* count,
+                                 const char* call = __builtin_FUNCTION()) {
+    return arrangeDepth(segment, size, kCalibrationData, out, count, call);
 }
 
 /// Fills a record from a container's first segment.
 int32_t fromContainer(const void* container, int32_t size, decltype(calDataTofToRecord)& fill, float* out,
-                      uint32_t* count, bool zerosMayFollow = false) {
-    if (!container || size != tov::kContainerSize) return TOV_INVALID;
+                      uint32_t* count, bool zerosMayFollow = false, const char* call = __builtin_FUNCTION()) {
+    if (!container || size != tov::kContainerSize) return tov::refuseArgument(call);
     double segment[tov::kContainerSize / sizeof(double)];
     size_t bytes = 0;
     const Status status = tov::calDataReadFirstSegment(container, segment, bytes);
-    if (status != Status::ok) return code(status);
-    return fill(segment, static_cast<int32_t>(zerosMayFollow ? sizeof segment : bytes), out, count);
+    if (status != Status::ok) return tov::answer(status, call);
+    return fill(segment, static_cast<int32_t>(zerosMayFollow ? sizeof segment : bytes), out, count, call);
 }
 
 // ---- versions ----
@@ -150,12 +155,13 @@ int32_t TOV_GEOMKIT_DecodeForMTK59(const void* container, int32_t size, float* o
 }
 
 int32_t TOV_GEOMKIT_Decode_V3(const void* container, int32_t, uint32_t mode, void* out) {
-    if (!out) return TOV_INVALID;
+    if (!out) return tov::refuseArgument();
     double v[kVersionedDoubles] = {};
     size_t bytes = 0;
     const Status status = tov::calDataReadSegment(container, v, 0, bytes);
-    if (status != Status::ok) return code(status);
-    if (tov::truncSat<uint32_t>(v[0]) != kVersionMark || mode > 4) return TOV_INVALID;
+    if (status != Status::ok) return tov::answer(status);
+    if (tov::truncSat<uint32_t>(v[0]) != kVersionMark) return tov::answer(Status::invalid);
+    if (mode > 4) return tov::refuse(TOV_INVALID, "modes are 0 to 4");
     _tagCALIBRATIONDATA data{};
     switch (mode) {
         case 0:

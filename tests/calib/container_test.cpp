@@ -7,6 +7,7 @@
 #include <numeric>
 #include <vector>
 
+#include "support/captured_log.h"
 #include "support/fail.h"
 #include "tovalin/calibration.h"
 
@@ -169,6 +170,30 @@ TEST(Container, PackedSizesAreTakenApart) {
     EXPECT_EQ(TovCalibDataInterpretSameFOV(0xFFB1, &r, 256, 0, &d), 0);
     EXPECT_EQ(d.kind, 31);
     EXPECT_EQ(TovCalibDataInterpretSameFOV(0xFFC1, &r, 256, 0, &d), 2);
+}
+
+TEST(Container, SaysWhyItIsRefused) {
+    const Bytes whole = container(counting(256)), damaged = container(counting(256), kSameView, 0, 99);
+    const std::vector<uint32_t> types(9, kSameView);
+    const std::vector<const void*> payloads(9, whole.data());
+    const std::vector<int32_t> sizes(9, 256);
+    double out[64];
+    CalibDecomposer* d = nullptr;
+    Bytes composed(kContainerSize);
+    CapturedLog log;
+    EXPECT_EQ(TOV_GEOMKIT_DecodeForMTK(whole.data(), 2047, nullptr), 2);
+    EXPECT_EQ(
+        log.take(),
+        "TOV_GEOMKIT_DecodeForMTK: status 2, an argument is missing, or a size or number can't be right");
+    EXPECT_EQ(TovCalibDataDecomposerInit(damaged.data(), &d), 2);
+    EXPECT_EQ(log.take(),
+              "TovCalibDataDecomposerInit: status 2, there is no usable calibration in these data");
+    EXPECT_EQ(TOV_GEOMKIT_Decode_EX(whole.data(), 0, out, 64, 1), 32768);
+    EXPECT_EQ(log.take(), "TOV_GEOMKIT_Decode_EX: status 32768, there is no such segment");
+    EXPECT_EQ(TOV_GEOMKIT_Decode_EX(whole.data(), 0, out, 31, 0), 32769);
+    EXPECT_EQ(log.take(), "TOV_GEOMKIT_Decode_EX: status 32769, the segment is larger than the buffer");
+    EXPECT_EQ(TovCalibDataComposeN(types.data(), payloads.data(), sizes.data(), 9, composed.data()), 9);
+    EXPECT_EQ(log.take(), "TovCalibDataComposeN: status 9, the segments don't fit into a container");
 }
 
 }  // namespace
