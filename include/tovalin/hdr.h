@@ -61,7 +61,7 @@ TOV_API int32_t TOV_HDR_Process(TovHdr* hdr, const _tag_TOV_ZVKP_HDR_PARAM* para
 /* The part that both frames of the last run cover, in their pixels, whatever the output's size. */
 TOV_API int32_t TOV_HDR_GetCropRect(TovHdr* hdr, __tag_rect* crop);
 
-/* Checked, but nothing is kept of them yet. */
+/* Taken, but no picture changes. */
 TOV_API int32_t TOV_HDR_SetPortraitImg(TovHdr* hdr, const __tag_PXFR_OFFSCREEN* image);
 TOV_API int32_t TOV_HDR_SetDepthMap(TovHdr* hdr, const __tag_PXFR_OFFSCREEN* image);
 
@@ -80,7 +80,8 @@ typedef struct _tag_TOV_ZVK_FACE_PARAM {
 } _tag_TOV_ZVK_FACE_PARAM;
 
 TOV_API int32_t TOV_ZVKP_GetDefaultParam_HDR(_tag_TOV_ZVKP_Handle* handle, _tag_TOV_ZVKP_HDR_PARAM* param);
-/* `depth` is a stored block (TOV_ZVKP_GetDisparityData), packed or not. `faces` and `crop` may be null. */
+/* `depth` is a stored block (TOV_ZVKP_GetDisparityData), packed or not; it has to be there, but changes
+ * nothing yet. `faces` and `crop` may be null. */
 TOV_API int32_t TOV_ZVKP_HDRProcess(_tag_TOV_ZVKP_Handle* handle, const _tag_TOV_ZVKP_EHINPUTINFO* frames,
                                     const uint8_t* depth, int32_t depthSize,
                                     const _tag_TOV_ZVKP_HDR_PARAM* param,

@@ -23,7 +23,7 @@ TOV_API void* qcvMemAlloc(PlatMemHandle memory, int32_t size);
 TOV_API void qcvMemFree(PlatMemHandle memory, void* block);
 
 /*
- * Starts min(workers, configured processors, 16) threads, or one for each online processor when
+ * Starts min(workers, configured processors, 16) threads, or one for each online processor, up to 16, when
  * `workers` is 0. Returns null when memory or a thread can't be had.
  */
 TOV_API QcvParallelPool* qcvParallelInit(PlatMemHandle memory, uint32_t workers);
