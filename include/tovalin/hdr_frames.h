@@ -15,10 +15,10 @@
  * `memory` is the same in every call. A context belongs to one calling thread at a time; it works on threads
  * of its own, which may call the progress callback.
  *
- * Statuses: TOV_OK; TOV_INVALID; TOV_UNSUPPORTED for another format; TOV_NO_MEMORY, also when a table is
- * missing; 5 when the frames can't be merged, and 23 when the reference is too plain to align others to it,
- * which both leave them as they were; 6 when the callback ended the run; 21 for a damaged engine.
- * The system's log says which argument can't be used.
+ * Statuses: TOV_OK; TOV_INVALID; TOV_UNSUPPORTED for another format; TOV_NO_MEMORY, also when a table or a
+ * plane for merged light is missing; 5 when the frames can't be merged, and 23 when the reference is too
+ * plain to align others to it, which both leave them as they were; 6 when the callback ended the run; 21 for
+ * a damaged engine. The system's log says which argument can't be used.
  */
 #ifndef TOVALIN_HDR_FRAMES_H
 #define TOVALIN_HDR_FRAMES_H
