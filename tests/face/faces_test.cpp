@@ -125,6 +125,24 @@ TEST(Faces, MayHaveDifferentSizes) {
     EXPECT_NEAR(widthOf(0), 2 * widthOf(1), 20);
 }
 
+/// Whoever has a face of less than 0.4 times the largest one's size isn't looked for. Faces of earlier images
+/// don't count.
+TEST(Faces, OfMuchSmallerPeopleAreLeftOut) {
+    const Detector detector(KFD_UP, 32);
+    ColorPicture close(640, 620), alone(640, 400);
+    close.paste(ColorPicture(portrait()).enlarged(6), 20, 10);
+    alone.paste(portrait(), 480, 150);
+    ColorPicture room = alone;
+    room.paste(ColorPicture(portrait()).enlarged(3), 60, 50);
+    Found largest, small, both;
+    detector.find(Encoded(close, TOV_NV21).image, largest);
+    EXPECT_TRUE(largest.isOneAt(20 + 6 * kFaceCentre, 10 + 6 * kFaceCentre, 6 * kFaceWidth));
+    detector.find(Encoded(alone, TOV_NV21).image, small);
+    EXPECT_TRUE(small.isOneAt(480 + kFaceCentre, 150 + kFaceCentre, kFaceWidth));
+    detector.find(Encoded(room, TOV_NV21).image, both);
+    EXPECT_TRUE(both.isOneAt(60 + 3 * kFaceCentre, 50 + 3 * kFaceCentre, 3 * kFaceWidth));
+}
+
 /// With room for one face, the priority chooses between two of one size.
 TEST(Faces, TheOneInTheMiddleCanComeFirst) {
     constexpr int kLeft = 20, kMiddle = 270, kTop = 100;
@@ -167,6 +185,8 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
     ColorPicture room(400, 240);
     room.paste(portrait(), kLeft, kTop);
     const Detector detector;
+    Found before;
+    detector.find(Encoded(ColorPicture(1600, 1200), TOV_NV21).image, before);  // reduced by much
     struct {
         int quarters, refWidth, refHeight;
         __tag_rect known;
@@ -205,6 +225,21 @@ TEST(Faces, KnownFacesAreLookedAtAgain) {
     };
     EXPECT_EQ(look(nullptr, 9), TOV_OK);
     EXPECT_EQ(look(&none, 9), TOV_OK);
+}
+
+/// One in the middle stays where it is when the preview is mirrored, and is still one face.
+TEST(Faces, KnownFacesInTheMiddleAreOneEach) {
+    ColorPicture room(400, 240);
+    room.paste(portrait(), 200 - kFaceCentre, 80);
+    const Encoded image(room, TOV_NV21);
+    __tag_rect rect{84, 50, 115, 82};
+    int32_t code = 1;
+    const KfdFaceResult known{&rect, 1, &code};
+    Found found;
+    ASSERT_EQ(
+        KFD_FaceDetectionInLocalRegion(nullptr, Detector(), &image.image, &found.list, &known, 200, 120),
+        TOV_OK);
+    EXPECT_TRUE(found.isOneAt(200, 80 + kFaceCentre, kFaceWidth));
 }
 
 /// What goes wrong comes from a host's arguments, and the system's log says which.
