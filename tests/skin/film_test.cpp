@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "skin/engine.h"
 #include "skin/people.h"
 #include "support/captured_log.h"
@@ -58,13 +60,13 @@ struct Film {
         pixels.resize(kWidth * kHeight);
         mask = {pixels.data(), kWidth, kWidth, kHeight};
     }
-    int64_t show(const Crowd& crowd) {
+    int64_t show(const Crowd& crowd, MskdPoints* points = nullptr) {
         OwnPicture image(nullptr);
         fillPicture(image, MSKD_NV21, kWidth, kHeight, crowd);
-        return show(image, crowd.faces());
+        return show(image, crowd.faces(), points);
     }
-    int64_t show(const MskdImg& image, std::vector<__tag_rect> rects) {
-        const MskdFaceInfo faces{rects.data(), nullptr, nullptr, static_cast<int64_t>(rects.size())};
+    int64_t show(const MskdImg& image, std::vector<__tag_rect> rects, MskdPoints* points = nullptr) {
+        const MskdFaceInfo faces{rects.data(), nullptr, points, static_cast<int64_t>(rects.size())};
         return KSE_Video_SkinExtract(engine, &image, &faces, &mask);
     }
     double share(const Crowd& crowd) const {
@@ -101,12 +103,17 @@ TEST(Film, LeavesNoTrail) {
 }
 
 TEST(Film, StandsStillWhenNothingMoves) {
-    Film film;
-    film.useOwnMask();
-    for (int i = 0; i < 12; ++i) ASSERT_EQ(film.show({{{40, 60}}, i}), 0);
-    const auto before = film.pixels;
-    ASSERT_EQ(film.show({{{40, 60}}, 99}), 0);
-    EXPECT_EQ(film.pixels, before);
+    auto landmarks = pointsOf(Head());
+    for (__tag_point& p : landmarks) p = {p.x + 40, p.y + 60};
+    MskdPoints points{landmarks.data(), 95};
+    for (MskdPoints* const known : {static_cast<MskdPoints*>(nullptr), &points}) {
+        Film film;
+        film.useOwnMask();
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.show({{{40, 60}}, i}, known), 0);
+        const auto before = film.pixels;
+        ASSERT_EQ(film.show({{{40, 60}}, 99}, known), 0);
+        EXPECT_EQ(film.pixels, before) << (known ? "with points" : "without");
+    }
 }
 
 TEST(Film, KnowsFacesAgainWhenTheirOrderChanges) {
@@ -137,13 +144,40 @@ TEST(Film, TakesOneFaceACall) {
     }
 }
 
+/// What follows an image without faces is what a new film would show, whatever the host's mask holds.
 TEST(Film, BeginsAnewWithoutFaces) {
-    Film film;
-    ASSERT_EQ(film.show({{{40, 60}}}), 0);
-    const CapturedLog log;
-    EXPECT_EQ(film.show({}), MSKD_NO_FACE);
-    EXPECT_EQ(log.text(), "");
-    EXPECT_FALSE(film.engine->film.slots[0].history.placed);
+    for (const int face : {-1, 0}) {
+        Film film, fresh;
+        for (Film* const f : {&film, &fresh}) {
+            f->useOwnMask();
+            ASSERT_EQ(KSE_SetCurrentFaceNo(f->engine, face), 0);
+        }
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.show({{{40, 60}}, i}), 0);
+        const CapturedLog log;
+        EXPECT_EQ(film.show({}), MSKD_NO_FACE);
+        EXPECT_EQ(log.text(), "");
+        EXPECT_FALSE(film.engine->film.slots[0].history.placed);
+
+        std::fill(film.pixels.begin(), film.pixels.end(), uint8_t{200});
+        for (int i = 7; i < 9; ++i) {
+            ASSERT_EQ(film.show({{{42, 61}}, i}), 0);
+            ASSERT_EQ(fresh.show({{{42, 61}}, i}), 0);
+            EXPECT_EQ(film.pixels, fresh.pixels) << face << ", image " << i;
+        }
+    }
+}
+
+/// Of one face a call: who has come in somebody else's place isn't mixed with them.
+TEST(Film, SomebodyNewBeginsAnew) {
+    Film film, fresh;
+    for (Film* const f : {&film, &fresh}) {
+        f->useOwnMask();
+        ASSERT_EQ(KSE_SetCurrentFaceNo(f->engine, 0), 0);
+    }
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(film.show({{{40, 60}}, i}), 0);
+    ASSERT_EQ(film.show({{{400, 180}}}), 0);
+    ASSERT_EQ(fresh.show({{{400, 180}}}), 0);
+    EXPECT_EQ(film.pixels, fresh.pixels);
 }
 
 TEST(Film, AnyMissingMemoryIsSaid) {
@@ -176,6 +210,15 @@ TEST(Film, ColourAloneFadesInAndOut) {
     EXPECT_EQ(shown(skin), 63);
     EXPECT_EQ(shown(skin), 111);
     EXPECT_EQ(shown(wall), 27);
+    EXPECT_EQ(shown(skin), 84);
+
+    // Images of another size have no part in this.
+    const MskdMsk usual = std::exchange(film.mask, {});
+    OwnPicture small(nullptr);
+    fillPicture(small, MSKD_NV21, 32, 24, [](int, int) { return Yuv{128, 108, 152}; });
+    EXPECT_EQ(shown(small), 255);
+    film.mask = usual;
+    EXPECT_EQ(shown(skin), 255);
 }
 
 TEST(Film, AnyFacesStayInside) {

@@ -20,10 +20,11 @@ struct Engine {
 };
 
 /// The skin of one face, in a mask as large as the picture.
-std::vector<uint8_t> skinOf(const MskdImg& image, __tag_rect face, int64_t angle, int32_t& status) {
+std::vector<uint8_t> skinOf(const MskdImg& image, __tag_rect face, int64_t angle, int32_t& status,
+                            MskdPoints* points = nullptr) {
     std::vector<uint8_t> pixels(static_cast<size_t>(image.width * image.height), 9);
     MskdMsk mask{pixels.data(), image.width, image.width, image.height};
-    const MskdFaceInfo faces{&face, &angle, nullptr, 1};
+    const MskdFaceInfo faces{&face, &angle, points, 1};
     status = static_cast<int32_t>(KSE_Image_SkinExtract(Engine(), &image, &faces, &mask));
     return pixels;
 }
@@ -48,6 +49,34 @@ TEST(StillSkin, IsFoundInEveryFormatAndDirection) {
             EXPECT_EQ(skinOf(image, head.face(), head.angle(), status), skin);
         }
     }
+}
+
+TEST(StillSkin, IsFoundByColourInEveryFormat) {
+    constexpr int kSmall = Head::kSide / 2;
+    for (const int64_t format : {MSKD_NV21, MSKD_YUYV, MSKD_NV12, MSKD_I420, MSKD_NV16, MSKD_I422}) {
+        OwnPicture image(nullptr);
+        fillPicture(image, format, Head::kSide, Head::kSide, Head());
+        std::vector<uint8_t> pixels(kSmall * kSmall, 9);
+        MskdMsk mask{pixels.data(), kSmall, kSmall, kSmall};
+        ASSERT_EQ(KSE_Image_AllSkinExtract(Engine(), &image, &mask), 0);
+        const auto found = [&](int x, int y) { return pixels[static_cast<size_t>(y * kSmall + x)] > 128; };
+        EXPECT_GT(overlap(kSmall, kSmall, found, [](int x, int y) { return Head().isSkin(2 * x, 2 * y); }),
+                  0.9)
+            << format;
+    }
+}
+
+/// The eyes tell how a head is held, better than what the host says.
+TEST(StillSkin, HeadsAreHeldAsTheirPointsSay) {
+    const Head head{1};
+    OwnPicture image(nullptr);
+    fillPicture(image, MSKD_NV21, Head::kSide, Head::kSide, head);
+    auto landmarks = pointsOf(head);
+    MskdPoints points{landmarks.data(), 95};
+    int32_t right, wrong;
+    EXPECT_EQ(skinOf(image, head.face(), 270, wrong, &points),
+              skinOf(image, head.face(), head.angle(), right, &points));
+    EXPECT_TRUE(right == 0 && wrong == 0);
 }
 
 TEST(StillSkin, OfAPortraitIsTheFaceWithoutHairAndCollar) {
