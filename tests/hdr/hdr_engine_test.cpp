@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
+#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -76,6 +78,8 @@ TEST(HdrEngine, LooksAtTheCallBeforeTheHandle) {
     const __tag_PXFR_OFFSCREEN image{TOV_NV21, 64, 64, {pixels.data(), pixels.data() + 64 * 64}, {64, 64}};
     const __tag_PXFR_OFFSCREEN frames[] = {image, image, image},
                                gray[] = {{TOV_GRAY8, 64, 64, {}, {}}, image};
+    __tag_PXFR_OFFSCREEN mixed[] = {image, image};
+    mixed[1].format = TOV_NV12;
     __tag_PXFR_OFFSCREEN output = image;
     __tag_KHDR_Param param{};
     struct {
@@ -93,6 +97,7 @@ TEST(HdrEngine, LooksAtTheCallBeforeTheHandle) {
         {0, 2, false, gray, 21},
         {0, 2, true, gray, 22},
         {0, 2, true, nullptr, TOV_INVALID},
+        {0, 2, true, mixed, TOV_INVALID},
         {0x600, 2, true, frames, TOV_OK},
     };
     for (const auto& c : cases) {
@@ -127,6 +132,31 @@ TEST(HdrEngine, ShowsTheBrightOneOfPlainFramesInOneOrderOfChromaOnly) {
         EXPECT_EQ(host.run(images, images[2]), c.status);
         EXPECT_EQ(pixels[2], std::vector<uint8_t>(64 * 64 * 3 / 2, static_cast<uint8_t>(c.shown)));
     }
+}
+
+/// Also where the picture has another size than the frames.
+TEST(HdrEngine, KeepsTheOrderOfChroma) {
+    constexpr int kWidth = 320, kHeight = 240, kLuma = kWidth * kHeight;
+    Shot shot(640, 480);
+    std::vector<uint8_t> pictures[2];
+    for (std::vector<uint8_t>& pixels : pictures) {
+        pixels.resize(kLuma * 3 / 2);
+        __tag_PXFR_OFFSCREEN output{
+            shot.frames[0].format, kWidth, kHeight, {pixels.data(), pixels.data() + kLuma}, {kWidth, kWidth}};
+        Host host(16 << 20);
+        ASSERT_EQ(host.run(shot.frames, output), TOV_OK);
+        for (__tag_PXFR_OFFSCREEN& f : shot.frames) {
+            f.format = TOV_NV12;
+            for (int y = 0; y < f.height / 2; ++y)
+                for (uint8_t* c = f.planes[1] + y * f.pitches[1];
+                     c < f.planes[1] + y * f.pitches[1] + f.width; c += 2)
+                    std::swap(c[0], c[1]);
+        }
+    }
+    int off = 0;
+    for (size_t i = kLuma; i < pictures[0].size(); ++i)
+        off = std::max(off, std::abs(pictures[0][i] - pictures[1][i ^ 1]));
+    EXPECT_LE(off, 2);
 }
 
 TEST(HdrEngine, WorksInItsCallersMemoryAlone) {
