@@ -10,6 +10,8 @@
 #include "hdr/masks/masks.h"
 #include "hdr/masks/portrait.h"
 #include "hdr/masks/skin.h"
+#include "skin/people.h"
+#include "tovalin/skin.h"
 
 namespace tov {
 namespace {
@@ -32,12 +34,12 @@ int count(const ImageMat& mask) {
     return static_cast<int>(mask.total() - std::count(mask.data, mask.data + mask.total(), uint8_t{0}));
 }
 
-/// A person at the left edge, without the first `cut` columns.
-__tag_rect faceWithout(int cut) {
+/// A person at the left edge, without the first `cut` columns, from row `top` on.
+__tag_rect faceWithout(int cut, int top = 50) {
     test::ColorPicture person = test::ColorPicture(test::portrait()).enlarged(2), room(400, 300);
-    for (int y = 0; y < person.height; ++y)
+    for (int y = 0; y < std::min(person.height, room.height - top); ++y)
         std::copy(person.plane().row(y) + cut, person.plane().row(y) + person.width,
-                  room.plane().row(y + 50));
+                  room.plane().row(y + top));
     FaceList faces;
     EXPECT_EQ(hdrDetectFaces(test::Encoded(room, TOV_NV21).image, 16, faces), Status::ok);
     EXPECT_EQ(faces.count, 1);
@@ -52,6 +54,43 @@ TEST(HdrSkin, IsLookedForFromEarToEar) {
     const __tag_rect cut = faceWithout(kFirst + 10);
     EXPECT_LT(cut.left, 5);
     EXPECT_NEAR(cut.right, kFace - 10, 10);
+    EXPECT_GT(faceWithout(0, 145).bottom, 285);
+}
+
+TEST(HdrSkin, IsFoundByWhereTheChinPoints) {
+    constexpr Head kHeads[] = {Head::up, Head::left, Head::down,
+                               Head::right};  // by quarter turns to the left
+    constexpr int kSide = test::Head::kSide;
+    for (int quarter = 0; quarter < 4; ++quarter) {
+        const test::Head head{quarter};
+        test::OwnPicture picture(nullptr);
+        test::fillPicture(picture, MSKD_NV21, kSide, kSide, [&](int x, int y) {
+            const __tag_point p = head.upright(x, y);
+            const bool neck = p.x > 100 && p.x < 140 && p.y > 160;
+            return neck ? head(kSide / 2, kSide / 2) : head(x, y);
+        });
+        const __tag_PXFR_OFFSCREEN image{TOV_NV21,
+                                         kSide,
+                                         kSide,
+                                         {picture.plane[0], picture.plane[1]},
+                                         {picture.pitch[0], picture.pitch[1]}};
+        FaceList faces;
+        faces.count = 1;
+        faces.faces[0] = {head.face(), kHeads[quarter]};
+        std::vector<uint8_t> skin(kSide * kSide);
+        ASSERT_EQ(hdrExtractSkin(image, faces, {skin.data(), kSide, kSide, kSide}), Status::ok);
+        __tag_rect rect = head.face();
+        int64_t angle = head.angle();
+        const MskdFaceInfo face{&rect, &angle, nullptr, 1};
+        std::vector<uint8_t> expected(skin.size());
+        MskdMsk mask{expected.data(), kSide, kSide, kSide};
+        KseEngine* engine = nullptr;
+        ASSERT_EQ(KSE_Create(nullptr, &engine), 0);
+        ASSERT_EQ(KSE_Image_SkinExtract(engine, &picture, &face, &mask), 0);
+        KSE_Release(engine);
+        EXPECT_GT(std::count(skin.begin(), skin.end(), uint8_t{255}), 2000);
+        EXPECT_TRUE(skin == expected) << quarter;
+    }
 }
 
 TEST(HdrSkin, TakesTheCallersFaces) {
