@@ -166,6 +166,35 @@ TEST(ReducedFusion, TonesAFrameAloneAsIfTheHostWantedMore) {
     EXPECT_NE(toned(10, 20), toned(10, 0));
 }
 
+/// Not as it was moved. It is the brightest one, unless most of it is white.
+TEST(ReducedFusion, ShowsTheOneFrameAsItWasTaken) {
+    for (const double light : {0.5, 1.0}) {
+        const ManyFrames f(640, 480,
+                           {{.light = light},
+                            {.light = light / 4, .dx = 16, .dy = -8},
+                            {.light = light * 4, .dx = -16, .dy = 16}});
+        const Context c = test::makeContext(), alone = test::makeContext();
+        c->toneParams.toneLevel = 15;
+        ASSERT_EQ(fuse(c.get(), f), TOV_OK);
+        for (Buf<int16_t>& grid : c->cells.deghostGrids) grid = Buf<int16_t>::zeroed(c->blocks.gridCells());
+        c->alignment.alignOffsets.fill({3, 4});
+        c->fusion.darkGammaTable.fill(9);
+        c->outcome.fallbackCode = 5;
+        ASSERT_EQ(Cal_deletaY_Down(nullptr, c.get()), TOV_OK);
+
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, alone.get(), &f.frames[light < 1 ? 2 : 0], 1, nullptr),
+                  TOV_OK);
+        EXPECT_TRUE(pixels(c->work.fused) == pixels(alone->work.reducedFrames[0])) << light;
+        for (const HdrShift& moved : c->alignment.alignOffsets) EXPECT_TRUE(moved.dx == 0 && moved.dy == 0);
+        EXPECT_EQ(c->fusion.darkGammaTable[200], 200);
+
+        // Of one frame alone the tone has to make up for the others.
+        ASSERT_EQ(KME_TonePreStage(nullptr, c.get(), f.frames.data(), f.frames.data()), TOV_OK);
+        ASSERT_EQ(KME_TonemapGainLUT(nullptr, alone.get(), 15 + 20), TOV_OK);
+        EXPECT_TRUE(c->tone.toneGainTable == alone->tone.toneGainTable);
+    }
+}
+
 TEST(ReducedFusion, ShowsOneMosaicWhenTheyDontGoTogether) {
     const ManyFrames f(640, 480, test::handHeldExposures());
     const test::Mosaic mosaics[] = {test::Mosaic(f.frames[0]), test::Mosaic(f.frames[1]),
