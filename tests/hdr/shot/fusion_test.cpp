@@ -280,6 +280,13 @@ TEST(PreBlend, PreparesMovementAndTables) {
          {&c->corrections.lumaDeltaGrid, &c->corrections.lumaDeltaRefGrid, &c->corrections.brightLumaGrid,
           &c->cells.weightGrids[0], &c->cells.weightGrids[1], &c->cells.weightGrids[2]})
         *g = Buf<int16_t>::zeroed(c->blocks.gridCells());
+    const int64_t block = 6 * c->blocks.frameGridCols + 8;
+    c->corrections.lumaDeltaGrid[block] = -100;  // a correction that no block around it needs
+    c->corrections.brightLumaGrid[block] = 90;
+    for (Buf<int16_t>& ghosts : c->cells.deghostGrids) {
+        ghosts = Buf<int16_t>::zeroed(c->blocks.gridCells());
+        ghosts[block] = 85;
+    }
     const int before = c->shifts.localDxGrids[kDarkest][1];
     ASSERT_EQ(
         KME_BlendingImageYUYV422Interleave_Stage1(nullptr, c.get(), f.frames.data(), 0, nullptr, 0, nullptr),
@@ -291,6 +298,9 @@ TEST(PreBlend, PreparesMovementAndTables) {
     EXPECT_EQ(c->matching.mergeTableTone[256 + 128], 4 * 884);
     EXPECT_EQ(c->matching.mergeTable[1024 + 100], 327);
     EXPECT_TRUE(c->merged.bands[7].w2);
+    EXPECT_LE(c->corrections.lumaDeltaGrid[block + 1], 0);
+    EXPECT_EQ(c->corrections.brightLumaGrid[block + 1], 10);
+    for (const Buf<int16_t>& weights : c->cells.weightGrids) EXPECT_EQ(weights[block], 85);
 }
 
 TEST(PreBlend, DropsBlocksThatStandAlone) {

@@ -48,6 +48,17 @@ TEST(ToneTables, MoveColoursAwayFromGrey) {
     EXPECT_EQ(c->tone.saturationTableA, strong) << "made anew after the strong ones";
 }
 
+TEST(ToneTables, AddTheColourThatTheHostAsksFor) {
+    const test::ManyFrames f(128, 96, {{}, {.light = 0.5}});
+    const Context c = test::makeContext();
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 2, nullptr), TOV_OK);
+    c->toneParams.saturationOffset = 100;
+    ASSERT_EQ(KME_TonePreStage(nullptr, c.get(), f.frames.data(), f.frames.data()), TOV_OK);
+    const auto strongest = c->tone.saturationTableA;
+    KME_InitSaturationTable(c.get(), 0, 100, 0);
+    EXPECT_EQ(strongest, c->tone.saturationTableA);
+}
+
 TEST(ToneTables, ExposureCurveBendsWithoutAStep) {
     std::vector<uint16_t> curve(4096);
     KME_CalExposureCurve(0, 0.5, curve.data());
