@@ -95,7 +95,5 @@ TEST(BayerResult, StaysWithinTenBits) {
     EXPECT_TRUE(std::equal(wanted, wanted + 4, row));
 }
 
-/// What a host does that takes the stages one by one.
-
 }  // namespace
 }  // namespace tov
