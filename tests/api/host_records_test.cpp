@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "api/calibration_input.h"
+#include "api/refocus.h"
 #include "engine/context/context.h"
 #include "session.h"
 
@@ -28,6 +31,43 @@ TEST(HostRecords, ReachTheEngine) {
     EXPECT_EQ(engine.stereoMethod, 2);
     params.nStereoMatchingMethod = 99;
     EXPECT_EQ(SetDisparityParams(&handle, &params, &metadata), TOV_INVALID);
+}
+
+TEST(HostRecords, SayHowPicturesAreRendered) {
+    TovZvkContext engine;
+    Zorvane_Param_Image p{};
+    p.fBokehCurveParam = 1700;
+    p.nForegroundBlurScale = 5;
+    p.maxForegroundBlurScale = 7;
+    p.largeShineLevel = 9;
+    p.largeShineArea = 21;
+    p.largeShineCount = 12;
+    p.largeShineScale = 4;
+    p.largeShineRectangle = 2;
+    p.largeShineShape = 0.5f;
+    p.nShineThres = 4;
+    p.nShineLevel = 77;
+    p.addNoise = p.nAddNoiseMode = 1;
+    p.noiseThreshold = 5;
+    p.noiseRadius = 1;
+    SetRefocusParams(&engine, p);
+    const auto& r = engine.refocus;
+    EXPECT_EQ(r.bokehCurve, 1.7f);
+    EXPECT_EQ((std::array{r.foregroundBlurScale, r.maxForegroundBlurScale}), (std::array{5, 7}));
+    EXPECT_EQ((std::array{r.vyrBokehStateParams[0], r.largeShineArea, r.largeShineCount}),
+              (std::array{9, 21, 12}));
+    EXPECT_EQ((std::array{r.largeShineScale, r.largeShineRectangle, r.largeShineShape}),
+              (std::array{4.0f, 2.0f, 0.5f}));
+    EXPECT_EQ((std::array{r.shineLevel, r.shineThreshold}), (std::array{4, 77}));
+    EXPECT_EQ((std::array{r.addNoiseMode, r.addNoiseThreshold, r.addNoiseRadius}), (std::array{1, 5, 1}));
+
+    // Noisy pictures are blurred twice, and their large lights aren't lights.
+    for (const int iso : {100, 50}) {
+        p.iso = iso;
+        SetRefocusParams(&engine, p);
+        EXPECT_EQ(r.refocusMethod, iso == 100 ? 2 : 1);
+        EXPECT_EQ(r.removeLargeShineArea, iso == 100);
+    }
 }
 
 TEST(HostRecords, TakeParametersFromATable) {

@@ -188,8 +188,18 @@ TEST(RefocusApi, ScalesAndCropsIntoOtherSizes) {
     const __tag_rect crop = {400, 300, 1199, 899}, outside = {0, 0, kWidth, 10};
     ASSERT_EQ(TOV_ZVKP_SetCropRect(handle, &outside), 0);
     EXPECT_EQ(process(handle, depth, half, 560, 720), TOV_INVALID);
+    Picture whole;
     ASSERT_EQ(TOV_ZVKP_SetCropRect(handle, &crop), 0);
     EXPECT_EQ(process(handle, depth, half, 560, 720), 0);
+    EXPECT_EQ(process(handle, depth, whole.image, 560, 720), 0) << "a crop serves one picture";
+    for (int p = 0; p < 2; ++p)
+        for (int y = 0; y < half.height >> p; ++y) {
+            const uint8_t* const cropped = half.planes[p] + y * half.pitches[p];
+            ASSERT_TRUE(std::equal(
+                cropped, cropped + half.width,
+                whole.image.planes[p] + ((crop.top >> p) + y) * whole.image.pitches[p] + crop.left))
+                << p << ", " << y;
+        }
 }
 
 // Else a later picture, which nobody asked to crop, would be cropped.
