@@ -8,6 +8,7 @@
 #include "support/fail.h"
 #include "support/hdr/two_frames.h"
 #include "support/temp_folder.h"
+#include "tovalin/toolkit/hdr_engine.h"
 
 namespace tov {
 namespace {
@@ -126,6 +127,46 @@ TEST(Hdr, TakesEitherOrderOfChromaAndAnyOutputSize) {
     const Image &whole = vFirst.output.image, &middle = half.output.image;
     for (int y = 0; y < 600; y += 37)
         ASSERT_EQ(std::memcmp(middle.planes[0] + y * 800, whole.planes[0] + (300 + y) * 1600 + 400, 800), 0);
+}
+
+/// As its engine does with the same list, also through a refocus handle.
+TEST(Hdr, KnowsTheFacesThatTheHostKnows) {
+    constexpr int kWidth = 800, kHeight = 600;
+    const scene::Frame taken =
+        photograph(scene::portraitRoom(), scene::phoneRig(kWidth + 80, kHeight + 80)).main;
+    const scene::Frame bright = scene::expose(taken, kWidth, kHeight, {.light = 1.6}),
+                       dark = scene::expose(taken, kWidth, kHeight, {.light = 0.3});
+    const auto black = [&] { return scene::expose(taken, kWidth, kHeight, {.light = 0}); };
+    scene::Frame own = black(), direct = black(), held = black();
+    const Image frames[] = {bright.image, dark.image};
+    const __tag_rect rects[] = {{100, 100, 190, 190}, {350, 240, 440, 330}};
+    const int32_t directions[] = {1, 1};
+    const _tag_TOV_HDR_FACEINFO faces = {2, rects, directions};
+
+    Engine engine;
+    ASSERT_EQ(TOV_HDR_Process(engine.hdr, &engine.param, &faces, frames, 2, &own.image), 0);
+
+    __tag_KHDR_Param param;
+    int64_t performance, ghosts;
+    ASSERT_EQ(TOV_HDR_GetDefaultParam_Inter(engine.hdr, &param, &performance, &ghosts), 0);
+    KhdrHandle* inner = nullptr;
+    ASSERT_EQ(KHDR_EXP_Init(nullptr, &inner), 0);
+    const KHDR_FACEREF known{2, rects, directions};
+    ASSERT_EQ(KHDR_SetFaceInfo(inner, &known), 0);
+    ASSERT_EQ(KHDR_Run(nullptr, inner, frames, 2, &direct.image, &param, nullptr, nullptr), 0);
+    KHDR_EXP_Uninit(nullptr, inner);
+    EXPECT_TRUE(own.pixels == direct.pixels);
+
+    _tag_TOV_ZVKP_Handle* handle;
+    ASSERT_EQ(TOV_ZVKP_Init(&handle, 2), 0);
+    const uint8_t depth[64] = {};
+    const _tag_TOV_ZVKP_EHINPUTINFO input{2, {&frames[0], &frames[1]}};
+    const _tag_TOV_ZVK_FACE_PARAM list = {rects, directions, 2};
+    ASSERT_EQ(
+        TOV_ZVKP_HDRProcess(handle, &input, depth, sizeof depth, &engine.param, &list, &held.image, nullptr),
+        0);
+    TOV_ZVKP_Uninit(&handle);
+    EXPECT_TRUE(held.pixels == direct.pixels);
 }
 
 TEST(Hdr, SurvivesAnyListOfFaces) {
