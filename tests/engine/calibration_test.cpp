@@ -82,6 +82,20 @@ TEST_F(Calibration, FitsDistortionTablesToTheCrop) {
     const float x = all[24] - (all[8] / 100 - kWidth) / 2, y = all[25] - (all[9] / 100 - kHeight) / 2;
     const DistortionTable derived = tableFor(0, 140), given = tableFor(x, y);
     for (size_t i = 0; i < given.size(); ++i) EXPECT_FLOAT_EQ(derived[i], given[i]) << i;
+
+    // The other camera's lens has a centre of its own.
+    (*c_.calibration)[28] += 30;
+    const float auxX = all[28] - (all[16] / 100 - kWidth) / 2, auxY = all[29] - (all[17] / 100 - kHeight) / 2;
+    DistortionTable aux[2];
+    for (const int i : {0, 1}) {
+        ASSERT_EQ(
+            TOVZVK_SetDistortionTabTransParam(&c_, kWidth, kHeight, kWidth / 2, kHeight / 2, kWidth, kHeight,
+                                              kWidth / 2, kHeight / 2, x, y, i ? auxX : 0, i ? auxY : 0),
+            0);
+        ASSERT_EQ(prepare(), 0);
+        aux[i] = *used().distortionTableAux;
+    }
+    for (size_t i = 0; i < aux[0].size(); ++i) EXPECT_FLOAT_EQ(aux[0][i], aux[1][i]) << i;
 }
 
 // The maps of a crop that wasn't understood would be those of whole frames.
@@ -115,6 +129,13 @@ TEST_F(Calibration, NewLensSettingsMakeNewMaps) {
     EXPECT_EQ(TOVZVK_SetUseFullDistortionCoefParam(&c_, 1, 12, 0), TOV_INVALID);
     ASSERT_EQ(prepare(), 0);
     EXPECT_NE(corner(), byTable) << "all of it from the lens polynomial";
+
+    c_.distortion.largeFovEnabled = true;
+    ASSERT_EQ(prepare(), 0);
+    EXPECT_TRUE(used().largeFovEnabled);
+    ASSERT_EQ(TOVZVK_SetbEnableUnDisByTabFirst(&c_, 1), 0);
+    ASSERT_EQ(prepare(), 0);
+    EXPECT_FALSE(used().largeFovEnabled) << "frames are straightened first";
 }
 
 }  // namespace
