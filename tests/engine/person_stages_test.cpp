@@ -39,11 +39,15 @@ class PersonStagesInRequests : public testing::Test {
         return Context(c);
     }
 
-    static int32_t measure(TovZvkContext* c) {
-        __tag_rect face = {kWidth * 43 / 100, kHeight * 40 / 100, kWidth * 53 / 100, kHeight * 52 / 100};
+    static constexpr __tag_rect kFace = {kWidth * 43 / 100, kHeight * 40 / 100, kWidth * 53 / 100,
+                                         kHeight * 52 / 100};
+
+    static int32_t measure(TovZvkContext* c, int degree = 0) {
+        __tag_rect face = kFace;
         int32_t up = 1;
         DisparityInputInfo info;
         TOVZVK_GetDefaultParam(&info);
+        info.imageDegree = degree;
         info.faces = {&face, &up, 1, 0};
         return TOVZVK_CalcDisparityMap(c, &shot_->main.image, &shot_->aux.image, &info);
     }
@@ -69,6 +73,37 @@ TEST_F(PersonStagesInRequests, GiveTheSameDepthWhereverTheNetworkRuns) {
         EXPECT_GT(c->depth.segMaskRect.right, 0);
         if (first.empty()) first = blob;
         EXPECT_TRUE(blob == first) << mode;
+    }
+}
+
+/// However the images are turned for the search.
+TEST_F(PersonStagesInRequests, TellWherePeopleAreInTheFrame) {
+    for (const int degree : {0, 90, 180, 270}) {
+        SCOPED_TRACE(degree);
+        const Context c = fresh(0);
+        ASSERT_EQ(measure(c.get(), degree), 0);
+        const Depth& found = c->depth;
+        ASSERT_EQ(found.faces.faceCount, 1);
+        const __tag_rect &face = found.faces.face[0].rect, &part = found.segMaskRect;
+        EXPECT_NEAR(face.left, kFace.left, 2);
+        EXPECT_NEAR(face.top, kFace.top, 2);
+        EXPECT_NEAR(face.right, kFace.right, 2);
+        EXPECT_NEAR(face.bottom, kFace.bottom, 2);
+
+        const ImageMat &net = found.segNetMask, &map = found.auxResultMap;
+        ASSERT_EQ(map.cols, kWidth);
+        int person = 0, wrong = 0;
+        for (int y = part.top; y < std::min(part.bottom, kHeight); ++y)
+            for (int x = part.left; x < std::min(part.right, kWidth); ++x) {
+                const int seen =
+                    net.row((y - part.top) * net.rows /
+                            (part.bottom - part.top))[(x - part.left) * net.cols / (part.right - part.left)];
+                person += seen > 128;
+                wrong += (seen > 128) != (map.row(y)[x] > 128);
+            }
+        EXPECT_GT(person, kWidth * kHeight / 20);
+        EXPECT_LT(wrong, person / 10);
+        EXPECT_GT(map.row((face.top + face.bottom) / 2)[(face.left + face.right) / 2], 200);
     }
 }
 
