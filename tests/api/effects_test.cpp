@@ -74,6 +74,9 @@ TEST_F(Effects, SettersCheckTheirRanges) {
     EXPECT_EQ(TOV_ZVKP_SetCameraRoll(h, 2), 0);
     EXPECT_EQ(TOV_ZVKP_SetCameraRoll(h, 4), 0);
     EXPECT_EQ(h->params.cameraRoll, 180);
+    EXPECT_EQ(TOV_ZVKP_SetShineParam(h, 9, 300), 0);
+    EXPECT_EQ(h->params.nShineThres, 5);
+    EXPECT_EQ(h->params.nShineLevel, 255);
     EXPECT_EQ(TOV_ZVKP_SetVyrBokehDegree(h, 4), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetNoiseLevel(h, 0), TOV_INVALID);
     EXPECT_EQ(TOV_ZVKP_SetNoiseLevel(h, 3), TOV_INVALID);

@@ -6,6 +6,7 @@
 
 #include "api/handle.h"
 #include "api/session.h"
+#include "engine/context/context.h"
 #include "support/fail.h"
 #include "support/temp_folder.h"
 
@@ -42,10 +43,14 @@ TEST(Tuning, FilesReplaceWhatAHostWouldSet) {
     tuning->useDisparitySize = 1;
     tuning->disparityWidth = 400;
     tuning->disparityHeight = 300;
+    tuning->overrideEffects = 1;
+    tuning->vyrBokehDegree = 3;
 
     _tag_TOV_ZVKP_Handle* handle;
     ASSERT_EQ(TOV_ZVKP_Init_Inter(&handle, 1, tuning.get()), 0);
     EXPECT_EQ(handle->distortion.percent[0][10], 5);
+    EXPECT_EQ(handle->distortion.percent[1][10], 0);
+    EXPECT_EQ(handle->engine->refocus.vyrBokehDegree, 3);
     EXPECT_FALSE(handle->distortion.enabled);
     const _tag_TOV_ZVKP_METADATA metadata{};
     ASSERT_EQ(TOV_ZVKP_CalcDisparityData(handle, &shot().main.image, &shot().aux.image, &metadata), 0);
