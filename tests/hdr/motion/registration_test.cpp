@@ -27,6 +27,14 @@ TEST(Registration, OrdersAndAlignsFramesFromAMovingHand) {
     EXPECT_EQ(c->exposures.evSmallestIndex, 2);
     EXPECT_EQ(c->outcome.fallbackCode, 0);
     EXPECT_FALSE(c->shifts.localDxGrids[kReference]);
+    for (size_t k = 0; k < 3; ++k) {  // as they are once they have been moved
+        HdrHistogram levels{};
+        const Plane<const uint8_t> luma = c->work.reducedFrames[k].plane();
+        for (int y = 0; y < luma.height; ++y)
+            for (int x = 0; x < luma.width; ++x) ++levels[luma.at(x, y)];
+        EXPECT_EQ(c->exposures.frameHistograms[0][k], levels) << k;
+        EXPECT_NEAR(c->exposures.frameEvQ10[k], 1024 * c->exposures.frameEvs[k], 1) << k;
+    }
     for (HdrRole role : {kDarkest, kBrightest}) {
         const scene::Exposure& e = exposures[static_cast<size_t>(c->frameOf(role))];
         for (int row = 1; row < c->shifts.localGridRows - 1; ++row)

@@ -94,6 +94,18 @@ TEST(HdrShot, SaysWhyItIsRefused) {
          },
          TOV_INVALID, "these aren't the frames that were registered"},
         {[](auto* c, Frames& f) {
+             EXPECT_EQ(take(c, f), TOV_OK);
+             for (auto& frame : f) frame.format = TOV_NV12;
+             return run(c, f);
+         },
+         TOV_INVALID, "these aren't the frames that were registered"},
+        {[](auto* c, Frames& f) {
+             EXPECT_EQ(take(c, f), TOV_OK);
+             EXPECT_EQ(run(c, f), TOV_OK);
+             return run(c, f);  // the first one has used them up
+         },
+         TOV_INVALID, "no frames are registered"},
+        {[](auto* c, Frames& f) {
              f.resize(1);
              return mergeLight(c, f);
          },

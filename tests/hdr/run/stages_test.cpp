@@ -60,6 +60,36 @@ TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
     KME_FreeImage_AOD(&reduced, nullptr);
 }
 
+/// The blocks of each frame move as the frame has.
+TEST(AdjustImages, KeepsTheFramesApart) {
+    const test::ManyFrames f(640, 480, {{}, {.light = 0.5}, {.light = 2}});
+    const __tag_PXFR_OFFSCREEN& darkest = f.frames[1];
+    std::fill_n(darkest.planes[1], darkest.pitches[1] * darkest.height / 2, uint8_t{150});
+    struct Blocks {
+        std::vector<int> dark, bright;
+        int colour, reference;
+    };
+    const auto blocksOf = [&](HdrShift dark, HdrShift bright) {
+        const Context c = test::makeContext();
+        EXPECT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        c->alignment.alignOffsets = {HdrShift{}, dark, bright};
+        EXPECT_EQ(KME_AdjustImagesBasedAlignment(nullptr, c.get(), f.frames.data()), TOV_OK);
+        const uint16_t* const grid = c->blocks.blockGrid(c->frameOf(kBrightest));
+        const int64_t middle = 8 * c->blocks.frameGridCols + 11;
+        return Blocks{{c->corrections.lumaDeltaGrid.begin(), c->corrections.lumaDeltaGrid.end()},
+                      {grid, grid + c->blocks.blockCols * c->blocks.blockRows},
+                      c->corrections.brightUGrid[middle],
+                      c->cells.weightGrids[kReference][middle]};
+    };
+    const Blocks still = blocksOf({}, {}), dark = blocksOf({40, 0}, {}), bright = blocksOf({}, {40, 0});
+    EXPECT_NE(dark.dark, still.dark);
+    EXPECT_EQ(dark.bright, still.bright);
+    EXPECT_EQ(bright.dark, still.dark);
+    EXPECT_NE(bright.bright, still.bright);
+    EXPECT_NE(still.colour, 0);
+    EXPECT_EQ(still.reference, 255) << "until the cells are weighed";
+}
+
 TEST(TwoFrameEngine, ShowsTheFirstFrameWhenItFails) {
     const Context c = test::makeContext();
     const test::ManyFrames f(640, 480, {{.light = 2}, {.light = 0.5}});
