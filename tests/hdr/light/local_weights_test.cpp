@@ -87,6 +87,22 @@ TEST_F(LocalWeights, AFrameWithSomethingElseInItIsLeftOut) {
     EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
 
+/// Of frames that can't be merged it is the reference, of a scene in the shade the brightest one.
+TEST_F(LocalWeights, OneFrameMayBeShownAlone) {
+    const auto* const frames = frames_.frames.data();
+    for (const HdrRole shown : {kReference, kBrightest}) {
+        ASSERT_EQ(weigh(c_.get(), frames_), TOV_OK);
+        if (shown == kReference) c_->outcome.fallbackCode = kCantMerge;
+        if (shown == kBrightest) c_->align.scene.shadowPoint = 16;
+        ASSERT_EQ(KME_AlignmentByRef_Local_Post(nullptr, c_.get(), frames, 3,
+                                                &c_->alignment.alignOffsets[kDarkest].dx, nullptr, nullptr),
+                  TOV_OK);
+        for (const __tag_point at : {kSun, kShade, kMidtone})
+            for (const HdrRole role : {kReference, kDarkest, kBrightest})
+                EXPECT_EQ(weightsAt(at)[role] > 0, role == shown) << at.x << ", " << role;
+    }
+}
+
 TEST_F(LocalWeights, HalvesAreWeighedSideBySide) {
     ASSERT_EQ(weigh(c_.get(), frames_), TOV_OK);
     const test::Context other = test::makeContext();

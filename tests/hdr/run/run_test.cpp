@@ -436,6 +436,21 @@ TEST(MergeLight, MayLieOverTheFrames) {
     EXPECT_EQ(toned(c.get(), f, true), wanted);
 }
 
+TEST(MergeLight, ReachesTheEndOfEachRow) {
+    constexpr int kWidth = 636, kHeight = 480;
+    const Context c = test::makeContext();
+    ManyFrames f = test::sunlitRoom(kWidth, kHeight, test::handHeldExposures());
+    const auto picture = toned(c.get(), f, false);
+    const auto step = [&](int x) {
+        double sum = 0;
+        for (int y = 0; y < kHeight; ++y)
+            sum += std::abs(picture[static_cast<size_t>(y * kWidth + x)] -
+                            picture[static_cast<size_t>(y * kWidth + x - 1)]);
+        return sum / kHeight;
+    };
+    EXPECT_LT(step(632), 2 * step(628) + 2);
+}
+
 TEST(MergeLight, TakesRowsWithoutGaps) {
     const Context c = test::makeContext();
     const ManyFrames f(640, 480, test::handHeldExposures());
