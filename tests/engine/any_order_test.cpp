@@ -90,7 +90,10 @@ class EngineInAnyOrder : public testing::TestWithParam<int> {
 
     Call measure() {
         const int camera = upTo(2), degree = 90 * upTo(3);
-        return {Kind::depth, "measure " + std::to_string(camera), [=](TovZvkContext* x) {
+        const bool anyAngle = upTo(3) == 0;
+        const auto calculate = anyAngle ? TOVZVK_CalcDisparityMap_Diagonal : TOVZVK_CalcDisparityMap;
+        return {Kind::depth, (anyAngle ? "measure askew " : "measure ") + std::to_string(camera),
+                [=](TovZvkContext* x) {
                     DisparityInputInfo info;
                     EXPECT_EQ(TOVZVK_GetDefaultParam(&info), 0);
                     info.imageDegree = degree;
@@ -98,7 +101,7 @@ class EngineInAnyOrder : public testing::TestWithParam<int> {
                     int32_t up = 1;
                     info.faces = {&face, &up, camera == 1 ? 1 : 0, 0};
                     const scene::Shot& s = cameras()[camera].shot;
-                    return storedDepth(x, TOVZVK_CalcDisparityMap(x, &s.main.image, &s.aux.image, &info));
+                    return storedDepth(x, calculate(x, &s.main.image, &s.aux.image, &info));
                 }};
     }
 

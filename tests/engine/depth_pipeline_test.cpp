@@ -301,6 +301,9 @@ TEST_F(DepthPipeline, AnyAngleNeedsACalibrationThatAgrees) {
 
     // The time budget is for upright pictures, and each kind of request makes its own maps.
     ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 1, 0), 0);
+    info_.imageDegree = 0;
+    EXPECT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_),
+              TOV_OVER_TIME);
     EXPECT_EQ(measure(10), 0);
     EXPECT_GT(rightPixels(1.5), 0.95);
     ASSERT_EQ(TOVZVK_SetCheckTimePara(context_, 0, 0), 0);
