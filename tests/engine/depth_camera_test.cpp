@@ -164,6 +164,10 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
         const ImageMat found = drawn(after, expected.cols, expected.rows);
         EXPECT_TRUE(std::equal(found.data, found.data + found.total(), expected.data));
     };
+    // People's last row and column lie outside of them.
+    const auto inner = [](const __tag_rect& r) {
+        return __tag_rect{r.left, r.top, r.right - 1, r.bottom - 1};
+    };
     DepthCameraView upright;
     view(0, upright);
     EXPECT_EQ(upright.prior.focal, 500);
@@ -180,6 +184,7 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
         for (int i = 0; i < 2; ++i)
             expectTurned(upright.regions[i], turned.regions[i], {upright.depth.cols, upright.depth.rows},
                          degree);
+        expectTurned(inner(upright.people[0]), inner(turned.people[0]), work, degree);
     }
 }
 
@@ -187,6 +192,9 @@ TEST_F(DepthCameraSteps, TurnWithThePair) {
 TEST_F(DepthCameraSteps, FollowTheCorrectionOfThePair) {
     prepare();
     sendDepth();
+    std::vector<uint16_t> infrared(kWidth / kStep * kHeight / kStep);
+    for (size_t i = 0; i < infrared.size(); ++i) infrared[i] = static_cast<uint16_t>(i * 37 % 251);
+    send(infrared, TOVZVK_SetIRFromDepthCam);
     depthCamValidRatio(*context_);
     const auto prepared = [&](const Mat3& correction, DepthCameraView& view) {
         SelfCalibration calibration;
@@ -204,11 +212,12 @@ TEST_F(DepthCameraSteps, FollowTheCorrectionOfThePair) {
     EXPECT_EQ(depths(still), still.depth.total());
     EXPECT_EQ(depths(smaller), still.depth.total());
     for (int y = 16; y < 284; ++y)
-        for (int x = 21; x < 379; ++x)  // at half the size, it moves by half as much
-            ASSERT_EQ(
-                smaller.depth.row(y)[x],
-                still.depth.row(static_cast<int>((y - 15.01) / 0.9))[static_cast<int>((x - 20.01) / 0.9)])
-                << x << ", " << y;
+        for (int x = 21; x < 379; ++x) {  // at half the size, it moves by half as much
+            const int fromX = static_cast<int>((x - 20.01) / 0.9),
+                      fromY = static_cast<int>((y - 15.01) / 0.9);
+            ASSERT_EQ(smaller.depth.row(y)[x], still.depth.row(fromY)[fromX]) << x << ", " << y;
+            ASSERT_EQ(smaller.infrared.row(y)[x], still.infrared.row(fromY)[fromX]) << x << ", " << y;
+        }
     EXPECT_EQ(prepared(Mat3::translation(900, 0), moved), Status::outOfRange);
 }
 
