@@ -85,6 +85,20 @@ TEST(Defocus, KeepsWhatBelongsToTheSubject) {
     }
 }
 
+/// One blur makes a line an even disk, the second one a hill that reaches as far.
+TEST(Defocus, BlursAgainWhatItHasBlurredOnce) {
+    for (const int method : {0, 1, 2}) {
+        Rendering d(method, false);
+        matSetTo(d.r.workLuma, {{50}});
+        paint(d.r.workLuma, {60, 20, 64, 80}, 250);
+        ASSERT_EQ(d.finish(), Status::ok);
+        const int middle = d.r.blurLuma.row(50)[62], aside = d.r.blurLuma.row(50)[22];
+        EXPECT_GT(middle, 54);
+        EXPECT_GT(aside, 51);
+        EXPECT_EQ(middle - aside > 4, method == 2) << method;
+    }
+}
+
 TEST(Defocus, LeavesNoFringeAroundSharpThings) {
     for (const auto& form : kForms) {
         Rendering d(form.method, form.big, 1);

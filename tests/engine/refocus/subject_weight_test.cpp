@@ -84,6 +84,22 @@ TEST(SubjectWeight, TakesHairFromTheSilhouette) {
     EXPECT_LT(2 * gatherWeight(with), gatherWeight(without));
 }
 
+/// Behind a fence the silhouette would tear it apart.
+TEST(SubjectWeight, LeavesPeopleBehindLargeThingsAsTheyAre) {
+    for (const bool fence : {false, true}) {
+        Portrait p;
+        ImageMat silhouette = filled(Portrait::kHeight, Portrait::kWidth, kU8, 0);
+        for (const __tag_rect& part : {Portrait::kHead, Portrait::kBody}) paint(silhouette, part, 255);
+        RefocusObject r;
+        r.segMask = &silhouette;
+        r.segMaskRect = {0, 0, Portrait::kWidth, Portrait::kHeight};
+        r.largeRegionFlag = fence;
+        const Refined person = refine(p, r);
+        EXPECT_EQ(person.flag, !fence);
+        EXPECT_EQ(person.blend, fence ? 0 : 255);
+    }
+}
+
 TEST(SubjectWeight, TakesOnlyTheSilhouetteWhereOtherThingsAreInFocus) {
     const __tag_rect lamp{206, 60, 236, 130};
     Portrait p;
