@@ -9,6 +9,7 @@
 #include "nn/graph/ops.h"
 #include "nn/models/models.h"
 #include "support/fail.h"
+#include "tools/make_model/graph_writer.h"
 
 namespace {
 
@@ -55,6 +56,38 @@ TEST(BrioModelDeathTest, RunsOnTheProcessorWithoutADriver) {
         std::_Exit(findNobody(model) == SegStatus::ok && !testing::Test::HasFailure() ? 0 : 3);
     };
     EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
+}
+
+/// The difference of two pictures, one of them as it is.
+TEST(BrioModel, TakesEachInputInItsWay) {
+    using namespace tov::nn;
+    constexpr uint32_t kEltwise = 15;
+    constexpr int kWidth = 8, kHeight = 4;
+    GraphWriter writer(kHost, 1);
+    const uint32_t first = writer.input({1, 1, kHeight, kWidth, 1}),
+                   second = writer.input({1, 1, kHeight, kWidth, 1});
+    const uint32_t difference = writer.op(kEltwise, {first, second});
+    writer.record<EltwiseOp>(difference).operation = kEltwiseDifference;
+    writer.output(writer.top(difference));
+    const auto made = writer.finish(1 << 16);
+
+    ModelEntry entry;
+    static_cast<NetworkData&>(entry) = {made.graph.data(), std::ssize(made.graph), made.weights.data(),
+                                        std::ssize(made.weights)};
+    entry.inputCount = 2, entry.outputCount = 1;
+    entry.inputs[0] = {.height = kHeight, .width = kWidth, .channels = 1, .mean = {10}, .scale = {2}};
+    entry.inputs[1] = entry.inputs[0];
+    entry.inputs[1].raw = true;
+    BrioModel<unsigned char> model(entry, nullptr);
+    ASSERT_EQ(model.init(), SegStatus::ok);
+    std::vector<uint8_t> a(kWidth * kHeight), b(a.size());
+    for (size_t i = 0; i < a.size(); ++i)
+        a[i] = static_cast<uint8_t>(7 * i), b[i] = static_cast<uint8_t>(90 - i);
+    std::vector<float> out(a.size());
+    const uint8_t* const in[] = {a.data(), b.data()};
+    float* const to[] = {out.data()};
+    ASSERT_EQ(model.forward(in, to, data_format::planar), SegStatus::ok);
+    for (size_t i = 0; i < a.size(); ++i) EXPECT_FLOAT_EQ(out[i], (a[i] - 10) / 2.0f - b[i]) << i;
 }
 
 /// A network whose first run fails, as some drivers refuse theirs.
