@@ -97,7 +97,7 @@ int32_t KME_GetCropImageAlignSize(KmeExpContext* context, const __tag_point* ali
                                   int32_t width, int32_t height, void*) {
     if (!context) return TOV_OK;
     std::array<HdrShift, 3> moved{};
-    for (size_t k = 0; k < static_cast<size_t>(std::clamp(frameCount, 0, kHdrRoles)); ++k)
+    for (size_t k = 0; align && k < static_cast<size_t>(std::clamp(frameCount, 0, kHdrRoles)); ++k)
         moved[k] = {align[k].x, align[k].y};
     setExtent(*context, moved, frameCount, width, height);
     return TOV_OK;

@@ -36,6 +36,9 @@ TEST(CropSizes, KeepWhatEveryFrameCovers) {
         EXPECT_EQ(c->extent.validRect.width, e.validWidth);
         EXPECT_EQ(c->extent.toneSplitRow, 256);
     }
+    // Frames that don't go together are shown whole, wherever they have moved.
+    KME_GetCropImageAlignSize(c.get(), nullptr, 3, 800, 600, nullptr);
+    EXPECT_EQ(c->extent.cropBox.right, 800);
 }
 
 TEST(AdjustImages, MeasuresColoursAndRefusesLongWays) {
