@@ -121,6 +121,38 @@ TEST(ReducedFusion, LiftsTheDarkestFrameWhenMuchOfWhatItGivesIsBlack) {
     }
 }
 
+/// Where the reference's faces are wanted, their skin doesn't take the tone either.
+TEST(ReducedFusion, LeavesSkinItsLight) {
+    const ManyFrames f(640, 480, test::handHeldExposures());
+    double light[2];
+    for (const bool restores : {false, true}) {
+        const Context c = test::makeContext();
+        c->toneParams.toneLevel = 80;
+        ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+        ASSERT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_OK);
+        weighByLight(*c);
+        ASSERT_EQ(Adjust_SmallImg(nullptr, c.get(), nullptr), TOV_OK);
+        ASSERT_EQ(Cal_SmallImg(nullptr, c.get(), nullptr, nullptr), TOV_OK);
+        ASSERT_EQ(KME_TonePreStage(nullptr, c.get(), f.frames.data(), f.frames.data()), TOV_OK);
+        const Plane<uint8_t> fused = c->work.fused.plane();
+        ASSERT_EQ(c->people.skinMask.create(fused.width, fused.height, TOV_GRAY8), Status::ok);
+        const Plane<uint8_t> skin = c->people.skinMask.plane();
+        const auto mean = [&] {
+            double sum = 0;
+            for (int y = 20; y < 40; ++y)
+                for (int x = 30; x < 50; ++x) sum += fused.at(x, y);
+            return sum / 400;
+        };
+        for (int y = 12; y < 48; ++y) std::fill_n(skin.row(y) + 22, 36, uint8_t{255});
+        c->ghosts.found.restoreReference = restores;
+        const double before = mean();
+        ASSERT_EQ(KME_TonemapYScale(nullptr, c.get()), TOV_OK);
+        light[restores] = mean() - before;
+    }
+    EXPECT_GT(light[0], 10);
+    EXPECT_LT(std::abs(light[1]), 2);
+}
+
 TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
     const ManyFrames three(640, 480, test::handHeldExposures()), two(640, 480, {{}, {.light = 0.25}});
     const Context c = test::makeContext();
