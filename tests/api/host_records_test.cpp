@@ -103,18 +103,52 @@ TEST(HostRecords, DescribeAlignedImages) {
     EXPECT_EQ(ConvertToSDKVyrBokehMode(1), 0);
 }
 
+TEST(Calibration, FitsEachCameraToItsFrame) {
+    const test::Session session(test::rigOf(800, 600));
+    _tag_TOV_ZVKP_Handle& h = *static_cast<_tag_TOV_ZVKP_Handle*>(session);
+    const TovZvkContext& engine = *h.engine;
+    const _tagTOV_REFOCUSCAMERAIMAGE_PARAM cameras = {800, 600, 640, 480};
+    ASSERT_EQ(TOV_ZVKP_SetCameraImageInfo(&h, &cameras), 0);
+    float mainTable[11] = {}, auxTable[11] = {};
+    mainTable[10] = 3, auxTable[10] = 5;
+    ASSERT_EQ(TOV_ZVKP_SetDistortionCoef(&h, mainTable, auxTable), 0);
+    h.tuning.useDisparitySize = 1;
+    h.tuning.disparityWidth = 200, h.tuning.disparityHeight = 150;
+    const test::Image main{TOV_NV21, 400, 300, {}, {}}, aux{TOV_NV21, 160, 120, {}, {}};
+    TOV_ZVKP_SetCaliTransParam(&h, &main, &aux);  // whether such frames can be brought onto equal rows or not
+    const auto& crop = *engine.imageCrop;
+    EXPECT_EQ((std::array{crop.values[1], crop.values[2], crop.values[3], crop.values[4]}),
+              (std::array{800, 600, 640, 480}));
+    EXPECT_EQ((std::array{crop.scale1, crop.scale2}), (std::array{0.5f, 0.25f}));
+    EXPECT_TRUE(engine.distortion.distortionCoefEnabled);
+    EXPECT_EQ((*engine.distortion.distortionTableMain)[10], 3);
+    EXPECT_EQ((*engine.distortion.distortionTableAux)[10], 5);
+    EXPECT_EQ(engine.dispResolution.width, 200);
+    h.tuning.useDisparitySize = 0;
+    TOV_ZVKP_SetCaliTransParam(&h, &main, &aux);
+    EXPECT_EQ(engine.dispResolution.width, 0);
+
+    h.calibration.v[8] = 1, h.calibration.v[9] = 2, h.calibration.v[16] = 3, h.calibration.v[17] = 4;
+    std::array<int32_t, 4> sizes{};
+    ASSERT_EQ(TOV_ZVKP_GetImageSizeInCalibration(&h, &sizes[0], &sizes[1], &sizes[2], &sizes[3]), 0);
+    EXPECT_EQ(sizes, (std::array{1, 2, 3, 4}));
+}
+
 TEST(Calibration, ExchangesTheCameras) {
     scene::Rig rig = test::rigOf(800, 600);
     rig.aux.width = 640;
     rig.aux.height = 480;
     std::vector<uint8_t> module = moduleCalibration(rig);
-    const _tagTOV_ZV_CALDATA data = {module.data(), 512};
-    _tagCALIBRATIONDATA plain{}, swapped{};
-    IQUtils_Base::DecodeCalibrationData(data, 2, plain);
-    IQUtils_Base::DecodeCalibrationData(data, 2, swapped, true);
-    ASSERT_GT(plain.v[8], plain.v[16]);
-    EXPECT_EQ(swapped.v[8], plain.v[16]);
-    EXPECT_EQ(swapped.v[16], plain.v[8]);
+    std::vector<uint8_t> container = test::packedCalibration(rig);
+    for (const auto& [type, data] : {std::pair{2, _tagTOV_ZV_CALDATA{module.data(), 512}},
+                                     {5, _tagTOV_ZV_CALDATA{container.data(), 2048}}}) {
+        _tagCALIBRATIONDATA plain{}, swapped{};
+        IQUtils_Base::DecodeCalibrationData(data, type, plain);
+        IQUtils_Base::DecodeCalibrationData(data, type, swapped, true);
+        ASSERT_GT(plain.v[8], plain.v[16]) << type;
+        EXPECT_EQ(swapped.v[8], plain.v[16]) << type;
+        EXPECT_EQ(swapped.v[16], plain.v[8]) << type;
+    }
 }
 
 }  // namespace
