@@ -39,11 +39,13 @@ NetStatus scaleQuant(TovN_Net_Stru* net, ScaleOp& op) {
         // The offsets make up for the zero points.
         if (factorBlob->data_type == kI32) {
             const int32_t* const factors = constantData<int32_t>(net, op);
+            if (!factors) return NetStatus::invalid;
             return forElements(in, out,
                                [&](int q, int c) { return requant<T>(q, factors[c], op.shift, offsets[c]); });
         }
         if (!std::is_same_v<T, uint8_t> || factorBlob->data_type != kU8) return NetStatus::invalid;
         const uint8_t* const factors = constantData<uint8_t>(net, op);
+        if (!factors) return NetStatus::invalid;
         const int zero = zeroOf<uint8_t>(factorBlob);
         return forElements(in, out, [&](int q, int c) {
             return requant<T>(q * (factors[c] - zero), op.multiplier, op.shift, offsets[c]);

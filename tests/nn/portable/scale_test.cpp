@@ -51,5 +51,18 @@ TEST(Scale, OfIntegersByIntegersOrBytes) {
     EXPECT_EQ(refused.run(383), NetStatus::invalid);
 }
 
+TEST(Scale, NeedsAFactorForEachChannel) {
+    const Dims dims{1, 2, 1, 2};
+    OneOperator<ScaleOp> words, bytes;
+    words.constant<int32_t>({1, 1}, {4});
+    bytes.constant<uint8_t>({1, 1}, {4});
+    for (OneOperator<ScaleOp>* net : {&words, &bytes}) {
+        net->input<uint8_t>(dims, {1, 3, 100, 2});
+        net->constant<int32_t>({1, 2}, {10, -5});
+        net->output<uint8_t>(dims);
+        EXPECT_EQ(net->run(383), NetStatus::invalid);
+    }
+}
+
 }  // namespace
 }  // namespace tov::nn
