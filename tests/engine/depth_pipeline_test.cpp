@@ -2,7 +2,9 @@
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
+#include <memory>
 #include <numbers>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -10,6 +12,7 @@
 #include "engine/work_images.h"
 #include "mat/rotate.h"
 #include "room_fixture.h"
+#include "segmentation/seg_engine.h"
 
 namespace tov {
 namespace {
@@ -127,6 +130,97 @@ TEST_F(DepthPipeline, TellsBarsFromABareRoom) {
         EXPECT_EQ(context_->depth.faceRegionFlag, shot == &behindBars);
         EXPECT_FALSE(context_->depth.largeRegionFlag);
         EXPECT_GT(rightPixels(1.5, *shot), 0.95);
+    }
+}
+
+/// A near block with thorns along the frame's upper edge, in pixels of the depth map. Their tips look like
+/// the wall behind, and the lower part is plain: nothing there can be matched.
+class ThornyBlock {
+  public:
+    static constexpr int kTips = 50, kTop = 100;
+
+    explicit ThornyBlock(int thorns) : thorns_(thorns) {
+        std::mt19937 random(7);
+        for (int i = 0; i < kSize * kSize; ++i)
+            luma_[static_cast<size_t>(i)] = static_cast<uint8_t>(i < 150 * kSize ? 20 + random() % 90 : 65);
+        const scene::Photo whole{kSize, luma_.data(), grey_.data(),
+                                 std::vector<uint8_t>(kSize * kSize / 8, 255)};
+        photo_ = whole.part([this](int x, int y) { return y >= kTop ? y < 330 : isThorn(x, y); });
+    }
+    ThornyBlock(const ThornyBlock&) = delete;
+
+    int middleOf(int thorn) const { return kLeft + kFirst + apart() / 2 + thorn * apart(); }
+    /// Before a bare wall. `focal` is that of the map.
+    scene::Shot photograph(const scene::Rig& rig, double focal) const {
+        constexpr double kDistance = 700;
+        const double pixel = kDistance / focal;
+        scene::World w = scene::livingRoom();
+        w.panels.resize(2);
+        w.addPhoto(photo_, {(kLeft + kSize / 2 - 400) * pixel, (kSize / 2 - 300) * pixel, kDistance},
+                   kSize * pixel);
+        return scene::photograph(w, rig);
+    }
+
+  private:
+    static constexpr int kSize = 448, kLeft = 136, kFirst = 74;
+
+    int apart() const { return 300 / thorns_; }
+    bool isThorn(int x, int y) const {
+        const int from = x - kFirst;
+        return y >= kTips && from >= 0 && from < thorns_ * apart() &&
+               std::fabs(from % apart() + 0.5 - apart() / 2.0) < 12 - 0.165 * (kTop - y);
+    }
+
+    int thorns_;
+    std::vector<uint8_t> luma_ = std::vector<uint8_t>(kSize * kSize);
+    std::vector<uint8_t> grey_ = std::vector<uint8_t>(kSize * kSize / 2, 128);
+    scene::Photo photo_;
+};
+
+/// A network that sees people everywhere, but so faintly that the picture's edges refute it.
+struct FaintNetwork : Model<unsigned char> {
+    explicit FaintNetwork(const ModelEntry& entry) : Model(entry) { entry_.outputs[0].probability = true; }
+    SegStatus init() override { return SegStatus::ok; }
+    SegStatus uninit() override { return SegStatus::ok; }
+    SegStatus forward(const unsigned char* const*, float* const* outputs, data_format) override {
+        std::fill_n(outputs[0], output(0).size(), 17.5f / 255);
+        return SegStatus::ok;
+    }
+};
+
+/// The map has the thorns' tips wherever the frame's upper edge lies while the images are turned, and whether
+/// the scene's top or the surroundings of the face tell of thin things. Parts of people aren't completed, and
+/// a plain face takes all of it back if the network doesn't see anybody there.
+TEST_F(DepthPipeline, CompletesThornsAlongTheTop) {
+    ASSERT_EQ(TOVZVK_InitDeepPortraitSegmentationEngine(context_, 60), 0);
+    std::unique_ptr<Model<unsigned char>>& network = context_->segEngine->models[0];
+    network = std::make_unique<FaintNetwork>(network->entry());
+    calibrate();
+    const struct {
+        int thorns, faces;
+        __tag_rect face;
+        bool largeRegionFlag;
+    } cases[] = {{5, 0, {}, false}, {5, 1, {660, 440, 780, 540}, false}, {7, 1, {600, 240, 840, 460}, true}};
+    for (const auto& c : cases) {
+        const ThornyBlock block(c.thorns);
+        const scene::Shot shot = block.photograph(*rig_, rig_->main.focal / 2);
+        __tag_rect face = c.face;
+        int32_t up = 1;
+        info_.faces = {&face, &up, c.faces, 0};
+        for (const int degree : {0, 90, 180, 270}) {
+            SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", " << degree);
+            info_.imageDegree = degree;
+            ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+            EXPECT_EQ(context_->depth.largeRegionFlag, c.largeRegionFlag);
+            EXPECT_EQ(context_->depth.faceRegionFlag, !c.largeRegionFlag);
+            const ImageMat& map = context_->depth.disparityMap8;
+            int completed = 0;
+            for (int i = 0; i < c.thorns; ++i) {
+                const int x = block.middleOf(i);
+                completed += map.row(ThornyBlock::kTips - 6)[x] < map.row(ThornyBlock::kTop + 20)[x] + 20;
+            }
+            EXPECT_GT(completed, c.thorns / 2);
+        }
     }
 }
 

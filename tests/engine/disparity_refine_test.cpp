@@ -98,5 +98,33 @@ TEST(DisparityRefine, KeepsTheHairOfTheOnlyFaceOnItsLevel) {
     EXPECT_EQ(withFace.row(100)[20], 200);
 }
 
+/// What the network found tells whether plain hair was matched at all, and the mask along the picture's edges
+/// how much of it is the person's.
+TEST(DisparityRefine, TakesEachMaskForItsOwnQuestion) {
+    const struct {
+        uint8_t network, refined;
+        bool kept;
+    } cases[] = {{100, 0, true}, {0, 100, false}, {0, 255, true}, {0, 0, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << int{c.network} << ", " << int{c.refined});
+        ImageMat map = filled(200, 200, 200), network = filled(200, 200, 0), refined = filled(200, 200, 0);
+        for (ImageMat* const m : {&network, &refined}) paint(*m, {60, 50, 140, 200}, 255);
+        paint(map, {60, 50, 140, 200}, 60);
+        const __tag_rect strand{98, 20, 100, 50};
+        paint(map, strand, 60);
+        paint(network, strand, c.network);
+        paint(refined, strand, c.refined);
+        const ImageMat texture = filled(200, 200, 1);
+        const Face face{{75, 60, 125, 120}, Head::up};
+        DisparityRefineInput in;
+        in.texture = texture.plane();
+        in.rawSegMask = network;
+        in.segMask = refined;
+        in.faces = {&face, 1};
+        ASSERT_EQ(runDisparityBilateralRefine(nullptr, in, map), Status::ok);
+        EXPECT_EQ(map.row(35)[99] < 100, c.kept) << int{map.row(35)[99]};
+    }
+}
+
 }  // namespace
 }  // namespace tov
