@@ -24,9 +24,8 @@ class DepthPipeline : public test::Room {
         ASSERT_EQ(TOVZVK_GetDefaultParam(&info_), 0);
     }
 
-    /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
-    /// Cameras that turned together or apart see all disparities changed by one offset, which doesn't count.
-    double rightPixels(double tolerance, const scene::Shot& shot = *shot_, bool anyOffset = false) const {
+    /// How far the disparities are from the truth, in pixels, where both cameras see something near enough.
+    std::vector<double> errors(const scene::Shot& shot, float nearerThan = INFINITY) const {
         const ImageMat& map = context_->depth.disparityMap8;
         const int width = shot.main.image.width;
         const double step = static_cast<double>(width) / map.cols;
@@ -36,18 +35,26 @@ class DepthPipeline : public test::Room {
             for (int x = 0; x < map.cols; ++x) {
                 const auto at =
                     static_cast<size_t>((y + 0.5) * step) * width + static_cast<size_t>((x + 0.5) * step);
-                if (!shot.visible[at]) continue;
+                if (!shot.visible[at] || !(shot.depth[at] < nearerThan)) continue;
                 const double found = (255 - map.row(y)[x]) / 255.0 * context_->depth.disparityRange -
                                      context_->depth.disparityOffset;
                 errors.push_back(found - baseline / shot.depth[at]);
             }
-        const auto middle = errors.begin() + static_cast<ptrdiff_t>(errors.size() / 2);
-        std::nth_element(errors.begin(), middle, errors.end());
-        const double offset = anyOffset ? *middle : 0;
+        return errors;
+    }
+    static double shareWithin(double tolerance, const std::vector<double>& errors, double offset = 0) {
         return static_cast<double>(
                    std::count_if(errors.begin(), errors.end(),
                                  [=](double e) { return std::fabs(e - offset) <= tolerance; })) /
                static_cast<double>(errors.size());
+    }
+    /// The fraction of pixels seen by both cameras whose disparity is within `tolerance` pixels of the truth.
+    /// Cameras that turned together or apart see all disparities changed by one offset, which doesn't count.
+    double rightPixels(double tolerance, const scene::Shot& shot = *shot_, bool anyOffset = false) const {
+        std::vector<double> all = errors(shot);
+        const auto middle = all.begin() + static_cast<ptrdiff_t>(all.size() / 2);
+        std::nth_element(all.begin(), middle, all.end());
+        return shareWithin(tolerance, all, anyOffset ? *middle : 0);
     }
 
     /// Matches the pair of the last request once more, as its calibration alone brings it onto equal rows.
@@ -222,6 +229,38 @@ TEST_F(DepthPipeline, CompletesThornsAlongTheTop) {
             EXPECT_GT(completed, c.thorns / 2);
         }
     }
+}
+
+/// Too few matches tell which disparities there are. What is small has to lie in the range that all of them
+/// suggested.
+TEST_F(DepthPipeline, KeepsSmallNearThingsInABareRoom) {
+    scene::World w = scene::livingRoom();
+    w.panels.resize(2);
+    w.lights.clear();
+    for (scene::Panel& p : w.panels) p.contrast = 0;
+    for (int i = 0; i < 6; ++i) {
+        w.addBox({-2000 + 800.0 * i, -900 + 300.0 * (i % 3), 5000}, {200, 200, 10}, 0, {0.9f, 0.5f, 0.4f});
+        w.addBox({-1000 + 400.0 * i, 300 - 200.0 * (i % 3), 2500}, {100, 100, 10}, 0, {0.5f, 0.9f, 0.4f});
+    }
+    w.addBox({100, -50, 700}, {60, 60, 10}, 0, {1, 0.8f, 0.5f});
+    const scene::Shot shot = photograph(w, *rig_);
+    calibrate();
+    ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot.main.image, &shot.aux.image, &info_), 0);
+    EXPECT_GT(shareWithin(1.5, errors(shot, 900)), 0.9);
+}
+
+/// Method 1 compares gradients, and so do the others after it.
+TEST_F(DepthPipeline, GoesOnComparingGradientsAfterMethod1) {
+    calibrate();
+    ImageMat maps[2];
+    for (ImageMat& map : maps) {
+        ASSERT_EQ(TOVZVK_SetStereoMatchingMethod(context_, 3), 0);
+        ASSERT_EQ(TOVZVK_CalcDisparityMap(context_, &shot_->main.image, &shot_->aux.image, &info_), 0);
+        EXPECT_GT(rightPixels(1.5), 0.95);
+        ASSERT_EQ(matCopyTo(context_->depth.disparityMap8, map), Status::ok);
+        ASSERT_EQ(TOVZVK_SetStereoMatchingMethod(context_, 1), 0);
+    }
+    EXPECT_FALSE(std::equal(maps[0].data, maps[0].data + maps[0].total(), maps[1].data));
 }
 
 TEST_F(DepthPipeline, FillsCornersFromTheMiddleWhenAsked) {
