@@ -127,8 +127,9 @@ TOV_API int32_t TOV_ZVKP_SetCameraImageInfo_Inter(_tag_TOV_ZVKP_Handle* handle,
  * images' sizes. */
 TOV_API int32_t TOV_ZVKP_SetCaliTransParam(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux);
-/* How far the images are turned comes from TOV_ZVKP_SetImageDegree. Faces that aren't inside the main image
- * are taken out of the metadata. Dumps only the input. */
+/* How far the images are turned comes from TOV_ZVKP_SetImageDegree, and how far the camera is from
+ * TOV_ZVKP_SetCameraRoll: `params` has no effect, but mustn't be null. Faces that aren't inside the main
+ * image are taken out of the metadata. Dumps only the input. */
 TOV_API int32_t TOV_ZVKP_CalcDisparityData_Inter(_tag_TOV_ZVKP_Handle* handle,
                                                  const __tag_PXFR_OFFSCREEN* main,
                                                  const __tag_PXFR_OFFSCREEN* aux,

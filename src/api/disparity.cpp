@@ -56,8 +56,7 @@ int32_t giveUp(TovZvkContext& engine, const __tag_PXFR_OFFSCREEN& main, Status s
 }
 
 int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OFFSCREEN& aux,
-                const Zorvane_Param_Image& params, _tag_TOV_ZVK_METADATA_INTER& metadata,
-                const char* folder) {
+                _tag_TOV_ZVK_METADATA_INTER& metadata, const char* folder) {
     h.dumpTimestamp = tov::millisecondsNow();
     const Status described = tov::describeCameras(h, main, aux);
     if (described != Status::ok)
@@ -73,7 +72,7 @@ int32_t measure(Handle& h, const __tag_PXFR_OFFSCREEN& main, const __tag_PXFR_OF
     const auto findPeople = [&](DisparityInputInfo& found) {
         // The detector's faces only: a host's may come from a preview with another crop.
         found.faces = findFaces(h, main);
-        h.bodyDetector.DoDetectio(main, params.cameraRoll);
+        h.bodyDetector.DoDetectio(main, h.params.cameraRoll);
         HbdResult& bodies = h.bodyDetector.result;
         std::transform(bodies.confidences, bodies.confidences + bodies.count, percent,
                        [](float confidence) { return static_cast<int32_t>(100 * confidence); });
@@ -117,7 +116,7 @@ int32_t TOV_ZVKP_CalcDisparityData_Inter(Handle* handle, const __tag_PXFR_OFFSCR
     tov::Plane<uint8_t> luma[4];  // of the auxiliary frame, whose chroma isn't needed
     if (!tov::isWhole(*main) || planesAs(TOV_GRAY8, *aux, luma) != Status::ok)
         return giveUp(engine, *main, because(engine, Status::invalid, "a frame lacks pixels"));
-    return measure(*handle, *main, *aux, *params, *metadata, dumps == 1 ? folder : nullptr);
+    return measure(*handle, *main, *aux, *metadata, dumps == 1 ? folder : nullptr);
 }
 
 int32_t TOV_ZVKP_SetCameraRoll(Handle* handle, uint32_t quarters) {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "api/depth_map.h"
+#include "api/handle.h"
 #include "api/iq_files.h"
 #include "api/session.h"
 
@@ -151,6 +152,37 @@ TEST(People, StandOutFromTheirSurroundings) {
                                    &shot.main.image, &request, &out.image),
                   TOV_OK);
         EXPECT_LT(softened(shot.main.image, out.image, person, kWidth / map.width).percent(), 1);
+    }
+}
+
+/// The detector takes some people for upright who aren't, but not where they are.
+TEST(People, AreFoundAsTheCameraWasSetToBeRolled) {
+    const scene::Rig rig = test::rigOf(kWidth, kHeight);
+    const test::Session session(rig);
+    _tag_TOV_ZVKP_Handle* const handle = session;
+    for (const int quarters : {0, 1, 2, 3}) {
+        SCOPED_TRACE(quarters);
+        const scene::Shot shot = photograph(turnedRoom(quarters), rig);
+        const Person person(shot, kWidth, kHeight);
+        __tag_rect wanted{kWidth, kHeight, 0, 0};
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x)
+                if (person.at(x, y))
+                    wanted = {std::min(wanted.left, x), std::min(wanted.top, y), std::max(wanted.right, x),
+                              std::max(wanted.bottom, y)};
+        ASSERT_EQ(TOV_ZVKP_SetCameraRoll(session, static_cast<uint32_t>((4 - quarters) % 4)), TOV_OK);
+        const Zorvane_Param_Image others = kDefaultParams;  // of a camera that isn't
+        _tag_TOV_ZVK_METADATA_INTER metadata{};
+        ASSERT_EQ(TOV_ZVKP_CalcDisparityData_Inter(session, &shot.main.image, &shot.aux.image, &others,
+                                                   &metadata, 0, nullptr),
+                  TOV_OK);
+        const HbdResult& found = handle->bodyDetector.result;
+        ASSERT_EQ(found.count, 1);
+        const __tag_rect& body = found.rects[0];
+        EXPECT_NEAR(body.left, wanted.left, 50);
+        EXPECT_NEAR(body.top, wanted.top, 50);
+        EXPECT_NEAR(body.right, wanted.right, 50);
+        EXPECT_NEAR(body.bottom, wanted.bottom, 50);
     }
 }
 
