@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "api/dumps.h"
-#include "api/refusal.h"
 #include "base/numeric.h"
 #include "calib/decode.h"
 #include "calib/encode.h"
 #include "engine/calibration.h"
+#include "engine/context/log.h"
 
 namespace {
 

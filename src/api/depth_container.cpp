@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "api/handle.h"
-#include "api/refusal.h"
 #include "base/file.h"
+#include "platform/log.h"
 
 namespace tov {
 namespace {

@@ -6,8 +6,9 @@
 #include "api/calibration_input.h"
 #include "api/dumps.h"
 #include "api/handle.h"
-#include "api/refusal.h"
+#include "api/whole.h"
 #include "base/people.h"
+#include "engine/context/log.h"
 #include "engine/depth_request.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "api/refocus.h"
-#include "api/refusal.h"
+#include "engine/context/log.h"
 #include "tovalin/toolkit/crypto.h"
 
 namespace {

@@ -6,8 +6,8 @@
 
 #include "api/dump_files.h"
 #include "api/refocus.h"
-#include "api/refusal.h"
 #include "base/file.h"
+#include "engine/context/log.h"
 #include "imgproc/image/layout.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <new>
 
 #include "api/hdr_dumps.h"
-#include "api/refusal.h"
 #include "base/work_block.h"
 #include "hdr/hdr_engine.h"
+#include "platform/log.h"
 #include "tovalin/toolkit/hdr_engine.h"
 
 struct TovHdr {

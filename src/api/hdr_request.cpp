@@ -1,9 +1,9 @@
 // HDR through a refocus handle, with the depth that belongs to the frames.
-#include <algorithm>
+#include <iterator>
 
 #include "api/depth_container.h"
 #include "api/handle.h"
-#include "api/refusal.h"
+#include "platform/log.h"
 
 namespace {
 

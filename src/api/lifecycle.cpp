@@ -4,8 +4,8 @@
 
 #include "api/calibration_input.h"
 #include "api/handle.h"
-#include "api/refusal.h"
 #include "base/file.h"
+#include "platform/log.h"
 
 namespace {
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "api/dumps.h"
-#include "api/refusal.h"
+#include "api/whole.h"
+#include "engine/context/log.h"
 #include "engine/refocus.h"
 #include "imgproc/image/image.h"
 #include "imgproc/image/layout.h"

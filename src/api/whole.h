@@ -1,7 +1,6 @@
-// What a host can get wrong in a call. Each refusal has its line in the log.
+// The first check of a request's images.
 #pragma once
 
-#include "engine/context/log.h"
 #include "imgproc/image/layout.h"
 
 namespace tov {
