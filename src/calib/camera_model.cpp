@@ -1,6 +1,5 @@
 #include "calib/camera_model.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "base/numeric.h"

@@ -2,9 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstring>
 #include <new>
-#include <numeric>
 #include <utility>
 
 #include "calib/answer.h"

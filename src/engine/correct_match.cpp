@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "engine/depth_camera.h"
 #include "engine/solver/bilateral_solver.h"
 #include "engine/subject/corner_weights.h"
 #include "engine/subject/depth_gate.h"

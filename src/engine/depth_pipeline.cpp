@@ -1,5 +1,4 @@
 // From a camera pair to the depth map of its main picture.
-#include <algorithm>
 #include <functional>
 #include <optional>
 #include <utility>

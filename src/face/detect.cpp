@@ -6,7 +6,6 @@
 #include "base/numeric.h"
 #include "face/engine.h"
 #include "face/memory.h"
-#include "face/report.h"
 
 namespace {
 

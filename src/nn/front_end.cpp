@@ -1,6 +1,5 @@
 #include "nn/front_end.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "nn/attributes.h"

@@ -1,5 +1,5 @@
 // Reads a prototype: how many layers and maps there are, the names, then layer by layer.
-#include <algorithm>
+#include <cstdio>
 
 #include "base/numeric.h"
 #include "qcnn/kernels/log.h"

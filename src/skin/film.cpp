@@ -1,7 +1,6 @@
 // Skin from image to image: faces are recognised by their place, masks stand still while nothing moves.
 #include <cmath>
 #include <cstdlib>
-#include <iterator>
 
 #include "skin/film_face.h"
 

@@ -1,10 +1,8 @@
 #include "engine/rectify/warp.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
-#include "base/numeric.h"
 #include "engine/rectify/warp_walk.h"
 
 namespace tov {

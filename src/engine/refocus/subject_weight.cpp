@@ -5,7 +5,6 @@
 #include "base/numeric.h"
 #include "engine/filters/guided_filter.h"
 #include "engine/filters/morphology.h"
-#include "engine/refocus/level_map.h"
 #include "engine/refocus/scale_map.h"
 #include "engine/refocus/subject_refinement.h"
 #include "engine/refocus/subject_weight_checks.h"

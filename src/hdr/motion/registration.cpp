@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "hdr/motion/align_frame.h"
-#include "hdr/shot/exposure.h"
 #include "hdr/shot/reduce_input.h"
 #include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/statistics.h"

@@ -8,7 +8,6 @@
 #include "base/numeric.h"
 #include "hdr/frames/guided_lines.h"
 #include "hdr/frames/plane_tools.h"
-#include "hdr/masks/mask_regions.h"
 #include "hdr/shot/context.h"
 #include "hdr/shot/reduce_input.h"
 #include "hdr/shot/speckles.h"

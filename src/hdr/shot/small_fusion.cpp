@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "base/numeric.h"
-#include "hdr/frames/plane_tools.h"
 #include "hdr/fusion/adaptive_tone.h"
 #include "hdr/fusion/exposure_fusion.h"
 #include "hdr/shot/bayer_fusion.h"

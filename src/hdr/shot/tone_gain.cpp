@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/numeric.h"
 #include "hdr/fusion/local_gain.h"
 #include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"

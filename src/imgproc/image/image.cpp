@@ -1,10 +1,10 @@
 #include "imgproc/image/image.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "base/file.h"
 #include "base/numeric.h"
