@@ -117,18 +117,15 @@ double disparityAtInfinity(const RectifyingPair& correction, double focal) {
 }
 
 /// Hosts that exchange the frames, turn them upside down or mistake a sign of their calibration get a depth
-/// like any other, of things that lie beyond infinity. They are told at once: a reason that is kept would
-/// stand for whatever fails later.
-void tellOfExchange(TovZvkContext& c, double focal, const SelfCalibration& calibration) {
+/// like any other, of things that lie beyond infinity.
+void tellOfExchange(double focal, const SelfCalibration& calibration) {
     const double infinity = disparityAtInfinity(calibration.correction, focal);
     const double most = infinity - calibration.minDisparity, least = infinity - calibration.maxDisparity;
     // A lens that moves to hold the picture still displaces it, too, by a degree at most.
     if (most < focal / 60 || most + least < 0) return;
-    (void)because(
-        c, Status::ok,
-        "near and far are exchanged: the frames are, or turned by 180 degrees, or the calibration's "
-        "translation has the wrong sign");
-    logOutcome(c, "Depth request", Status::ok);
+    logFailure("Depth request", TOV_OK,
+               "near and far are exchanged: the frames are, or turned by 180 degrees, or the calibration's "
+               "translation has the wrong sign");
 }
 
 /// The "EPRT" stage: measures how far the pair is from equal rows, and rectifies it anew. A pair that lies on
@@ -153,7 +150,7 @@ Status correctPair(TovZvkContext& c, float focal, int degree, SelfCalibration& c
         if (disparity < -side || disparity > side)
             return because(c, Status::outOfRange, "the matches suggest a disparity of %d pixels in %d",
                            disparity, side);
-    tellOfExchange(c, focal, calibration);
+    tellOfExchange(focal, calibration);
     // The correction refers to the main frame's part of the auxiliary canvas.
     const Mat3 aux = Mat3::translation(main.left, main.top) * calibration.correction.aux *
                      Mat3::translation(-main.left, -main.top);
