@@ -249,7 +249,7 @@ Status refocusPicture(TovZvkContext& c, const void* blob, int32_t blobSize, cons
     if (copied != Status::ok) return doNotFit(c, copied, source, destination);
     if (status == Status::flatDepth || status == Status::noMemory)
         (void)because(c, status, "%s, and the picture stays as it is",
-                      status == Status::flatDepth ? "the depth is flat" : "out of memory");
+                      status == Status::flatDepth ? "the depth is flat" : kNoMemory);
     return status;
 }
 

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "imgproc/image/layout.h"
+#include "platform/log.h"
 
 namespace tov {
 namespace {
@@ -32,7 +33,7 @@ const char* hdrReason(int32_t status, const Image* frames, int32_t count, const 
         case TOV_UNSUPPORTED:
             return wrongArgument(status, frames, count, output);
         case TOV_NO_MEMORY:
-            return "out of memory";
+            return kNoMemory;
         case kHdrBadFormat:
             return "frames have to be TOV_NV12 or TOV_NV21";
         default:

@@ -9,14 +9,14 @@ namespace {
 
 constexpr char kTag[] = "TOVZVK_C";
 
-std::atomic<int (*)(const char*, const char*, std::va_list)> logHook{nullptr};
+std::atomic<LogHook> logHook{nullptr};
 
 }  // namespace
 
-void hookLog(int (*hook)(const char*, const char*, std::va_list)) { logHook = hook; }
+void hookLog(LogHook hook) { logHook = hook; }
 
 void zvkLogPrintf(const char* format, ...) {
-    const auto hook = logHook.load();
+    const LogHook hook = logHook;
     if (!hook) return;
     std::va_list arguments;
     va_start(arguments, format);

@@ -9,8 +9,9 @@
 
 namespace tov {
 
+using LogHook = int (*)(const char* tag, const char* format, std::va_list arguments);
 /// One for all of the process.
-void hookLog(int (*hook)(const char* tag, const char* format, std::va_list arguments));
+void hookLog(LogHook hook);
 
 [[gnu::format(printf, 1, 2)]] void zvkLogPrintf(const char* format, ...);
 

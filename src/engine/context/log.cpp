@@ -11,7 +11,7 @@ namespace {
 const char* meaning(tov::Status status) {
     switch (status) {
         case tov::Status::noMemory:
-            return "out of memory";
+            return tov::kNoMemory;
         case tov::Status::overTime:
             return "the time budget has run out";
         case tov::Status::unsupported:
