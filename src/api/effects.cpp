@@ -11,7 +11,7 @@ namespace {
 using Handle = _tag_TOV_ZVKP_Handle;
 using Image = __tag_PXFR_OFFSCREEN;
 
-/// `call` sets it.
+/// Ends the exported function `call`, which sets one field.
 int32_t set(Handle* handle, int32_t Zorvane_Param_Image::*field, uint32_t value,
             const char* call = __builtin_FUNCTION()) {
     if (!handle) return tov::refuseNull(call);

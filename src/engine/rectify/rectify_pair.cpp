@@ -63,8 +63,7 @@ class CorrectedMap {
         const MatSize size{like.cols, like.rows};
         if (correction == Mat3{} && degree == 0 && stored.x.width == size.width &&
             stored.x.height == size.height) {
-            map_ = {stored.x, stored.y,
-                    spans_.data()};  // as it is; making another takes longer than using it
+            map_ = {stored.x, stored.y, spans_.data()};  // making another takes longer than using it
             return Status::ok;
         }
         x_ = Buf<float>::alloc(like.total());
