@@ -102,11 +102,15 @@ typedef struct _tag_TOV_ZVKP_METADATA {
     int32_t faceCount;
 } _tag_TOV_ZVKP_METADATA;
 
-/* Both images TOV_NV12 or both TOV_NV21. TOV_FAILED while the camera images' sizes or the calibration are
- * missing, or when it doesn't fit the images; TOV_BAD_DISPARITY for a pair that shows too little to compare,
- * or can't be brought onto equal rows, as happens with turned frames. After a failure the depth is flat: the
- * next picture comes back unblurred. With the frames exchanged or turned by 180 degrees, or the wrong sign in
- * the calibration's translation, near and far are exchanged, with TOV_OK; the log says so. */
+/* Both images TOV_NV12 or both TOV_NV21, and lying as the cameras were calibrated, however the phone was
+ * held: a host that turns them has to turn the sizes and the calibration, too. Otherwise the depth is wrong,
+ * often without a failure.
+ *
+ * TOV_FAILED while the camera images' sizes or the calibration are missing, or when it doesn't fit the
+ * images; TOV_BAD_DISPARITY for a pair that shows too little to compare, or can't be brought onto equal rows.
+ * After a failure the depth is flat: the next picture comes back unblurred. With the frames exchanged or
+ * turned by 180 degrees, or the wrong sign in the calibration's translation, near and far are exchanged, with
+ * TOV_OK; the log says so. */
 TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux,
                                            const _tag_TOV_ZVKP_METADATA* metadata);

@@ -124,7 +124,7 @@ void tellOfExchange(double focal, const SelfCalibration& calibration) {
     // A lens that moves to hold the picture still displaces it, too, by a degree at most.
     if (most < focal / 60 || most + least < 0) return;
     logFailure("Depth request", TOV_OK,
-               "near and far are exchanged: the frames are, or turned by 180 degrees, or the calibration's "
+               "near and far are exchanged: the frames are, or turned against the calibration, or its "
                "translation has the wrong sign");
 }
 
