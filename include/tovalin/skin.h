@@ -33,8 +33,8 @@ TOV_API int64_t KSE_Release(KseEngine* engine);
 /* The skin of every face. After a failure, the mask holds the faces that were found before. */
 TOV_API int64_t KSE_Image_SkinExtract(KseEngine* engine, const MskdImg* image, const MskdFaceInfo* faces,
                                       MskdMsk* mask);
-/* Whatever has the colour of skin, without faces. The pitch of a mask of your own is its width, rounded up to
- * a multiple of 4. */
+/* How likely the colour of each pixel is one of skin, 0 to 255, without faces. The pitch of a mask of your
+ * own is its width, rounded up to a multiple of 4. */
 TOV_API int64_t KSE_Image_AllSkinExtract(KseEngine* engine, const MskdImg* image, MskdMsk* mask);
 
 /* ---- films: one engine for all of their images, in order ---- */
