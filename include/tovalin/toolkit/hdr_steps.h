@@ -274,9 +274,10 @@ TOV_API int32_t KME_TonemapI420(PlatMemHandle memory, KmeExpContext* context, co
                                 uint8_t* chroma1, int32_t pitch2, uint8_t* chroma2, int32_t strength,
                                 KmeProgressCallback callback, void* userData);
 
-/* All of it for pictures merged by rows: tables and gains from the strength of the tone, 0 to 100, then both
- * halves at once. _stage1 prepares, 2_1 and 2_2 are the halves. The output has the format of the frames that
- * were merged, and is no larger; with `toneOption` 2 it takes their size. */
+/* All of it for light from KME_AlignHighDynamicRangeImage: tables and gains from the strength of the tone, 0
+ * to 100, then both halves at once. From 50 on colours go beyond nature, as an effect. `brightness` is -100
+ * to 100. _stage1 prepares, 2_1 and 2_2 are the halves. `frames` are those that were merged; their pixels
+ * aren't read. The output has their format, and is no larger; with `toneOption` 2 it takes their size. */
 TOV_API int32_t KME_TonemapHighDynamicRangeImage(PlatMemHandle memory, KmeExpContext* context,
                                                  const __tag_PXFR_OFFSCREEN* frames, int32_t toneOption,
                                                  __tag_PXFR_OFFSCREEN* out, int32_t toneLevel,
