@@ -43,7 +43,8 @@ TOV_API int32_t qcvColorCvtUnInit_MultiThreads(PlatMemHandle memory, QcvColorCvt
 /* ---- one function for each pair, taking (source, destination) of the two formats beside its name ---- */
 
 /* Colour to luma and chroma: Y = (19 R + 38 G + 7 B) / 64, U = 9/16 (B - Y) + 128, V = 91/128 (R - Y) + 128.
- * LPI422H has chroma weights of its own, and four bytes to NV21 the exact ones of full-range BT.601. */
+ * LPI422H has chroma weights of its own, and four bytes to NV21 the exact ones of full-range BT.601. Each
+ * step rounds down: a picture that goes to NV21 and back ends about a level greener, but for its greys. */
 /* clang-format off */
 #define TOV_COLOR_TO_YUV(X)                                   \
     X(qcvColorBGR888toNV21u8, TOV_BGR888, TOV_NV21)           \
