@@ -10,7 +10,7 @@
 namespace tov::test {
 namespace {
 
-constexpr float kMean[] = {1, 2, 3, 4}, kNorm[] = {2, 2, 2, 2};
+constexpr float kMean[] = {1, 2, 3, 4}, kNorm[] = {2, 3, 4, 5};
 
 struct Map {
     std::vector<float> data;
@@ -56,7 +56,7 @@ TEST(QcnnInputImage, ShiftsAndScales) {
     const struct {
         int mean, norm;
         std::vector<float> wanted;
-    } cases[] = {{1, 1, {18, 36, 54}}, {1, 0, {9, 18, 27}}, {2, 1, {20, 40, 60}}, {0, 0, {10, 20, 30}}};
+    } cases[] = {{1, 1, {18, 54, 108}}, {1, 0, {9, 18, 27}}, {2, 1, {20, 60, 120}}, {0, 0, {10, 20, 30}}};
     for (const auto& c : cases) {
         const Map to(3, 1, 1);
         const QCNNMEANNORM m = meanNorm(c.mean, c.norm);
@@ -76,9 +76,10 @@ TEST(QcnnInputImage, BringsInterleavedPixelsToSize) {
     ASSERT_EQ(qcInpImgInter_neon_Sgl(3, 5, 7, flat.data(), QCNN_PIXEL_RGB, 1, &plain, &to.map), 0u);
     for (size_t i = 0; i < 18; ++i) EXPECT_EQ(to.data[i / 6 * 8 + i % 6], 90) << i;
     // Planes aren't resized; the rest of the map is empty.
-    const Map planar(1, 2, 3);
-    ASSERT_EQ(qcInpImgInter_neon_Sgl(1, 2, 1, flat.data(), QCNN_PIXEL_R_G_B, 1, &plain, &planar.map), 0u);
-    EXPECT_EQ(planar.data, (std::vector<float>{90, 90, 0, 0, 0, 0, 0, 0}));
+    const Map planar(2, 2, 3);
+    const uint8_t planes[] = {1, 2, 3, 4};
+    ASSERT_EQ(qcInpImgInter_neon_Sgl(2, 2, 1, planes, QCNN_PIXEL_R_G_B, 1, &plain, &planar.map), 0u);
+    EXPECT_EQ(planar.data, (std::vector<float>{1, 2, 0, 0, 0, 0, 0, 0, 3, 4, 0, 0, 0, 0, 0, 0}));
 }
 
 TEST(QcnnInputImage, SaysThatPlanesKeepTheirSize) {

@@ -49,6 +49,14 @@ TEST(QcnnLayers, FrameworksDiffer) {
         {"slopes in place", 0x5507, {1, 2}, {{{2, 1, 1}, {-2, -4}}}, {}, {{0.5f, 0.25f}}, {}, {-1, -1}},
         {"sigmoid aside", 0x550E, {}, {{{1, 1, 1}, {0}}}, {1, 1, 1}, {}, {}, {0.5f}},
         {"norm aside", 0x5500, {}, {{{2, 1, 1}, {1, 2}}}, {2, 1, 1}, {{2, 3}, {10, 20}}, {}, {12, 26}},
+        {"kernels by output first",
+         0x5509,
+         {1, 1, 1, 1, 1, 1, 0, 2, 0, 0, 0, 0, 0},
+         {{{4, 1, 1}, {1, 2, 3, 4}}},
+         {6, 1, 1},
+         {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}},
+         {},
+         {5, 11, 17, 53, 67, 81}},
         {"windows inside",
          0x5506,
          {2, 2, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0},
@@ -107,6 +115,8 @@ TEST(QcnnLayers, RefuseMapsThatOthersDoNotCover) {
          QCNN_BAD_PROTO},
         {{"norm by element", 0x5500, {}, {{{4, 8, 4, 0, 2}, more}}, {}, {{1, 2, 3, 4}, {1, 2, 3, 4}}, {}, {}},
          100},
+        {{"two slopes for three channels", 0x5507, {1, 2}, {{{3, 1, 1}, cells}}, {}, {{1, 2}}, {}, {}},
+         QCNN_BAD_PARAM},
         {{"proposals without deltas",
           0x551C,
           {8, 16, 9, 1, 0.7f, 1, 1, 1, 3},
@@ -116,6 +126,24 @@ TEST(QcnnLayers, RefuseMapsThatOthersDoNotCover) {
           {},
           {}},
          884},
+        {{"detections without all classes",
+          0x5514,
+          {4, 0, 0.5f, 1, 2, 0.3f, 3},
+          {{{1, 1, 8}, cells}, {{1, 1, 7}, cells}, {{1, 2, 8}, cells}},
+          {1, 3, 6},
+          {},
+          {},
+          {}},
+         QCNN_BAD_PROTO},
+        {{"more proposals than the map holds",
+          0x551C,
+          {8, 16, 9, 1, 0.7f, 1, 1, 1, 3},
+          {{{2, 1, 2}, cells}, {{4, 1, 2}, cells}, {{1, 1, 3}, cells}},
+          {1, 1, 3},
+          {{1}, {2}},
+          {},
+          {}},
+         QCNN_BAD_PROTO},
         {{"narrow regions",
           0x550D,
           {0, 1, 2},
@@ -127,6 +155,25 @@ TEST(QcnnLayers, RefuseMapsThatOthersDoNotCover) {
          20},
     };
     for (const auto& c : cases) EXPECT_EQ(wordOf(c.layer), c.word) << c.layer.what;
+}
+
+TEST(QcnnLayers, RefuseMapsThatTheyCannotWriteTo) {
+    const Floats one{1};
+    const QcnnLayer layers[] = {
+        {"slopes aside", 0x5507, {1, 1}, {{{1, 1, 1}, one}}, {1, 1, 1}, {{1}}, {}, {}},
+        {"sigmoid aside", 0x550E, {}, {{{1, 1, 1}, one}}, {1, 1, 1}, {}, {}, {}},
+        {"softmax aside", 0x5508, {}, {{{1, 1, 1}, one}}, {1, 1, 1}, {}, {0x300}, {}},
+        {"scale aside", 0x550C, {0}, {{{1, 1, 1}, one}}, {1, 1, 1}, {{2}}, {}, {}},
+        {"convolution in place",
+         0x5501,
+         {1, 1, 1, 1, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0},
+         {{{1, 1, 1}, one}},
+         {},
+         {{1}},
+         {},
+         {}},
+    };
+    for (const QcnnLayer& layer : layers) EXPECT_EQ(wordOf(layer), QCNN_BAD_PROTO) << layer.what;
 }
 
 /// The detections of a picture don't come back with the next.

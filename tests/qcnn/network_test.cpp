@@ -229,6 +229,9 @@ TEST(QcnnNetwork, SaysWhatIsWrongWithADamagedOne) {
                   QCNN_BAD_PARAM)
             << length;
     EXPECT_EQ(wordOf(good, skip.writer.param, qcnnRecord(good, skip.writer.param, "other")), QCNN_BAD_PROTO);
+    QCNNSUPERNETINF twoInputs = record;
+    twoInputs.iInpImgNum = 2;
+    EXPECT_EQ(wordOf(good, skip.writer.param, twoInputs), QCNN_BAD_PROTO);
     QCNNSUPERNETINF weightless = record;
     weightless.pvdParam = nullptr;
     weightless.iParamLen = 0;
@@ -273,6 +276,43 @@ TEST(QcnnNetwork, RunsSayWhatIsMissing) {
     EXPECT_EQ(run(nets.handle, in, {out}), 0u);
     EXPECT_EQ(qcSuperNetForward_Sgl(nets.handle, 1, nullptr), UINT32_MAX);
     EXPECT_EQ(qcSuperNetForward_Sgl(nullptr, 1, nullptr), UINT32_MAX);
+}
+
+/// A caller that got 0 would take what its buffer held before for the result.
+TEST(QcnnNetwork, RunsSayWhenNoLayerMakesAnOutput) {
+    QcnnWriter w;
+    const QcnnMap in = w.input("data", 1, 1, 2);
+    w.name(w.layer(0x5515, {}, {in}, {1, 2, 1}), "made");
+    w.name({1, 1, 2, 77}, "missing");
+    const Floats proto = w.finished();
+    const Nets nets(qcnnRecord(proto, w.param));
+    ASSERT_NE(nets.handle, nullptr);
+    Floats x{1, 2}, y(2), z(2);
+    EXPECT_EQ(run(nets.handle, qcnnImage("data", 1, 1, 2, x.data()),
+                  {qcnnImage("made", 1, 2, 1, y.data()), qcnnImage("missing", 1, 1, 2, z.data())}),
+              QCNN_BAD_OUTPUT);
+}
+
+/// One that can't run keeps none of the others from it, and still shows in what the call returns.
+TEST(QcnnNetwork, NetworksOfAHandleRunOneByOne) {
+    const Skip skip;
+    const Floats proto = skip.writer.finished();
+    const QCNNSUPERNETINF records[] = {qcnnRecord(proto, skip.writer.param),
+                                       qcnnRecord(proto, skip.writer.param)};
+    QCNNNETCL* const nets = qcSuperNetCreateFromArray_Sgl(2, records);
+    ASSERT_NE(nets, nullptr);
+    constexpr int kOut = 2 * Skip::kSide;
+    Floats x = noise(Skip::kSide * Skip::kSide, 5), y(4 * kOut * kOut);
+    QCNNNETINFERINF requests[2]{};
+    for (QCNNNETINFERINF& r : requests) {
+        r.iInpImgNum = r.iOutImgNum = 1;
+        r.astInpImg[0] = qcnnImage("data", 1, Skip::kSide, Skip::kSide, x.data());
+        r.astOutImg[0] = qcnnImage("all", 4, kOut, kOut, y.data());
+    }
+    requests[0].astInpImg[0].acImgName[0] = 'x';
+    EXPECT_EQ(qcSuperNetForward_Sgl(nets, 2, requests), QCNN_BAD_PLACE);
+    EXPECT_NE(y, Floats(y.size()));
+    qcSuperNetRelease_Sgl(2, nets);
 }
 
 TEST(QcnnNetwork, AHandleMayBeEmpty) {

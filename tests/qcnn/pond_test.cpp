@@ -49,16 +49,16 @@ TEST(QcnnPond, GivesTheFirstFreeBufferThatIsLargeEnough) {
 TEST(QcnnPond, BindsBySlotOrBySize) {
     float buffers[3];
     QCNNPONDIMG pond[] = {
-        {16, 1, 64, 0, &buffers[0]}, {16, 2, 32, 0, &buffers[1]}, {16, 3, 48, 0, &buffers[2]}};
+        {16, 1, 64, 0, &buffers[0]}, {16, 2, 48, 0, &buffers[1]}, {16, 3, 32, 0, &buffers[2]}};
     QCNNIMG map = mapOfSize(8);
     map.iImgID = 1 << 12;
     EXPECT_EQ(qcPickImgFromPond(3, pond, &map), 0u);
     EXPECT_EQ(map.pfImgData, &buffers[0]);
     map.iImgID = 0;
     EXPECT_EQ(qcPickImgFromPond(3, pond, &map), 0u);
-    EXPECT_EQ(map.pfImgData, &buffers[1]);
+    EXPECT_EQ(map.pfImgData, &buffers[2]) << "the smallest that it fits";
     EXPECT_EQ(qcPickImgFromPond(3, pond, &map), 0u);
-    EXPECT_EQ(map.pfImgData, &buffers[2]);
+    EXPECT_EQ(map.pfImgData, &buffers[1]);
     EXPECT_EQ(qcPickImgFromPond(3, pond, &map), QCNN_NO_BUFFER);
     map = mapOfSize(17);
     map.iImgID = 1 << 12;

@@ -100,7 +100,7 @@ class QcnnWriter {
             for (const auto& [text, id] : names) {
                 all.push_back(static_cast<float>(id | 0x77 << 12 | mark << 20));
                 std::string padded = text;
-                padded.resize(20);
+                padded.resize(20, ' ');
                 for (size_t i = 0; i < 20; i += 2)
                     all.push_back(static_cast<float>(static_cast<uint8_t>(padded[i]) |
                                                      static_cast<uint8_t>(padded[i + 1]) << 8));
