@@ -89,6 +89,46 @@ TEST(SegEngine, TellsTheNetworkWhereItSawPeopleLast) {
     EXPECT_EQ(last, std::vector<uint8_t>(kPixels, 0));
 }
 
+/// In the form that each network knows from its training, between the image and the place of faces.
+TEST(SegEngine, ShowsEachNetworkItsLastMaskInItsOwnWay) {
+    const struct {
+        EngineType type;
+        KSEG_MODEL id;
+        int person, rest;
+    } cases[] = {{EngineType::withLastMask, kFreeNumber, 255, 0},
+                 {EngineType::withLastMask, 8000, 0, 255},
+                 {EngineType::withLastMask, 8001, 0, 255},
+                 {EngineType::withLastMask, 44, 255, 0},
+                 {EngineType::withLastMask, 1003, 127, 0},
+                 {EngineType::withLastMaskAndPrior, 957, 127, 0},
+                 {EngineType::withLastMaskAndPrior, kFreeNumber, 0, 0}};
+    const __tag_rect face{0, 0, 3, 3};
+    const _tag_SEG_FACE_PARAM faces{1, &face};
+    for (const auto& c : cases) {
+        const bool prior = c.type == EngineType::withLastMaskAndPrior;
+        Inputs seen;
+        const std::unique_ptr<SegEngine> engine(engineOf(c.type,
+                                                         {prior ? std::vector{3, 1, 1} : std::vector{3, 1}},
+                                                         c.id, [&](const Inputs& inputs, float* const* out) {
+                                                             seen = inputs;
+                                                             for (int i = 0; i < kPixels; ++i) {
+                                                                 out[0][i] = 0;
+                                                                 out[0][kPixels + i] = i < 5 ? 1.0f : -1.0f;
+                                                             }
+                                                             return SegStatus::ok;
+                                                         }));
+        EXPECT_EQ(KSEG_Input_SetFace(engine.get(), &faces), 0) << "also where no network asks for them";
+        std::vector<float> scores(2 * kPixels);
+        for (int run = 0; run < 2; ++run)
+            ASSERT_EQ(engine->segment(kImage.data(), scores.data()), SegStatus::ok);
+        EXPECT_EQ(seen[1][4], c.person) << c.id;
+        EXPECT_EQ(seen[1][5], c.rest) << c.id;
+        if (prior) {
+            EXPECT_EQ(seen[2][5], 255) << c.id;
+        }
+    }
+}
+
 TEST(SegEngine, PacksThePlaceOfFacesBehindEveryPixel) {
     Inputs seen;
     const std::unique_ptr<SegEngine> engine(
@@ -108,7 +148,7 @@ TEST(SegEngine, PacksThePlaceOfFacesBehindEveryPixel) {
 
 TEST(SegEngine, MattingTakesTheBandFromTheSecondNetwork) {
     int runs = 0;
-    bool secondFails = false;
+    bool secondFails = false, nobody = false;
     const std::unique_ptr<SegEngine> engine(engineOf(
         EngineType::matting, {{3}, {1, 3}}, kFreeNumber, [&](const Inputs& inputs, float* const* out) {
             ++runs;
@@ -118,7 +158,7 @@ TEST(SegEngine, MattingTakesTheBandFromTheSecondNetwork) {
                     out[0][i] = 0.4f;
                 } else {  // the left half is a person, as far as the first one can tell
                     out[0][i] = 0;
-                    out[0][kPixels + i] = i % kSide < 2 ? 0.5f : -9.0f;
+                    out[0][kPixels + i] = i % kSide < 2 && !nobody ? 0.5f : -9.0f;
                 }
             }
             return SegStatus::ok;
@@ -138,6 +178,10 @@ TEST(SegEngine, MattingTakesTheBandFromTheSecondNetwork) {
     ASSERT_EQ(KSEG_DoSegment(engine.get(), kImage.data(), alpha.data()), 0);
     EXPECT_EQ(runs, 2);
     EXPECT_EQ(alpha[0], 102);
+    nobody = true;
+    ASSERT_EQ(KSEG_DoSegment(engine.get(), kImage.data(), alpha.data()), 0);
+    EXPECT_EQ(alpha, std::vector<uint8_t>(kPixels, 0)) << "the last person has gone";
+    nobody = false;
     secondFails = true;
     EXPECT_EQ(KSEG_DoSegment(engine.get(), kImage.data(), alpha.data()), 3);
     engine->inputWidth = kSide / 2;  // its pictures would be too small
@@ -169,10 +213,21 @@ TEST(SegEngine, AnswersInEveryForm) {
         EXPECT_EQ(classes[i], i >= 7) << i;
         EXPECT_EQ(soft[i] > 127, i >= 7) << i;
     }
+
+    ModelEntry sure = wanted.models[0];
+    sure.outputs[0].probability = true;
+    engine->models[0] = std::make_unique<FakeModel>(sure, [](const Inputs&, float* const* out) {
+        std::fill_n(out[0], kPixels, 0.2f);
+        std::fill_n(out[0] + kPixels, kPixels, 0.8f);
+        return SegStatus::ok;
+    });
+    ASSERT_EQ(KSEG_DoSegment_SoftMaskOut(engine.get(), kImage.data(), soft.data()), 0);
+    EXPECT_EQ(soft, std::vector<uint8_t>(kPixels, 204));
 }
 
 TEST(SegEngine, GivesEachPersonAMask) {
-    // One cell of the grid is sure, and its mask is the left half.
+    // One cell of the grid is sure, and its mask is the left half, with half the rows.
+    constexpr int kSmall = kPixels / 2;
     wanted = {};
     wanted.type = EngineType::instances;
     wanted.modelCount = 1;
@@ -181,7 +236,7 @@ TEST(SegEngine, GivesEachPersonAMask) {
     wanted.models[0].inputCount = 1, wanted.models[0].outputCount = 2;
     wanted.models[0].inputs[0] = {.height = kSide, .width = kSide, .channels = 3};
     wanted.models[0].outputs[0] = {.height = 2, .width = 2, .channels = 1};
-    wanted.models[0].outputs[1] = {.height = kSide, .width = kSide, .channels = 4};
+    wanted.models[0].outputs[1] = {.height = kSide / 2, .width = kSide, .channels = 4};
     g_init_func_list[kFreeNumber] = [](EngineSpec* spec) {
         *spec = wanted;
         return spec;
@@ -190,9 +245,9 @@ TEST(SegEngine, GivesEachPersonAMask) {
     g_init_func_list[kFreeNumber] = nullptr;
     engine.models[0] = std::make_unique<FakeModel>(wanted.models[0], [](const Inputs&, float* const* out) {
         std::fill_n(out[0], 4, 0.0f);
-        std::fill_n(out[1], 4 * kPixels, 0.0f);
+        std::fill_n(out[1], 4 * kSmall, 0.0f);
         out[0][2] = 0.9f;
-        for (int i = 0; i < kPixels; ++i) out[1][2 * kPixels + i] = i % kSide < 2 ? 1.0f : 0.0f;
+        for (int i = 0; i < kSmall; ++i) out[1][2 * kSmall + i] = i % kSide < 2 ? 1.0f : 0.0f;
         return SegStatus::ok;
     });
     ASSERT_EQ(engine.init(), SegStatus::ok);
@@ -215,6 +270,18 @@ TEST(SegEngine, BringsFramesToTheNetworkAndMasksBack) {
     for (size_t i = 0; i < kPixels; ++i) {
         EXPECT_EQ(mask[i], frame[3 * (kPixels - 1 - i)]) << i;
         EXPECT_EQ(back[i], frame[3 * i]) << i;
+    }
+
+    // A wide frame for a network that takes upright ones.
+    engine->inputWidth = engine->outputWidth = kSide / 2;
+    const __tag_PXFR_OFFSCREEN wide{TOV_BGR888, kSide, kSide / 2, {frame.data()}, {3 * kSide}};
+    for (const int rotation : {90, 270}) {
+        ASSERT_EQ(KSEG_PreProcess(engine.get(), &wide, nullptr, rotation, input.data()), 0);
+        for (size_t i = 0; i < kPixels / 2; ++i) mask[i] = input[3 * i];
+        ASSERT_EQ(
+            KSEG_PostProcess(engine.get(), mask.data(), nullptr, rotation, back.data(), kSide / 2, kSide), 0);
+        EXPECT_EQ(mask[0], frame[3 * (rotation == 90 ? kSide : kSide - 1)]);
+        for (size_t i = 0; i < kPixels / 2; ++i) EXPECT_EQ(back[i], frame[3 * i]) << rotation << ' ' << i;
     }
 }
 

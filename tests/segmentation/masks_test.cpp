@@ -101,14 +101,27 @@ TEST(Hands, JoinTheBody) {
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < 15; ++x) body[static_cast<size_t>(y * kSide + x)] = 255;
     for (int i = 0; i < 100; ++i) hand[static_cast<size_t>(i)] = i / 10 > 1 && i / 10 < 8 ? 240 : 30;
-    body[20 * kSide + 24] = 180;  // a loose pixel below the hand's faint part
+    // Below the hand's faint part, a pixel that only what lies under the hand itself joins to the body.
+    for (int x = 15; x < 25; ++x) body[static_cast<size_t>(15 * kSide + x)] = 180;
+    for (int y = 15; y < 21; ++y) body[static_cast<size_t>(y * kSide + 24)] = 180;
+    const auto block = [&](int left, int top, int width, int height, uint8_t value) {
+        for (int y = top; y < top + height; ++y)
+            std::fill_n(&body[static_cast<size_t>(y * kSide + left)], width, value);
+    };
+    block(15, 20, 3, 2, 100);  // hardly seen
+    block(19, 20, 3, 2, 230);  // surely seen, and loose
+    block(19, 16, 3, 3, 255);  // surer than the hand
     const uint8_t* hands[] = {hand.data()};
     const __tag_rect rects[] = {{15, 12, 25, 22}};
     for (const auto merge : {Merge_Hands2bodyv2, Merge_Hands2body_Tovnet}) {
         std::vector<uint8_t> merged = body;
         ASSERT_EQ(merge(nullptr, hands, rects, 1, merged.data(), kSide, kSide, -1, -1), 0);
         const auto at = [&](int x, int y) { return merged[static_cast<size_t>(y * kSide + x)]; };
-        EXPECT_EQ(at(20, 17), 240);
+        const bool keepsSure = merge == Merge_Hands2bodyv2;
+        EXPECT_EQ(at(16, 17), 240);
+        EXPECT_EQ(at(16, 20), 30);
+        EXPECT_EQ(at(20, 20), keepsSure ? 230 : 30);
+        EXPECT_EQ(at(20, 17), keepsSure ? 255 : 240);
         EXPECT_EQ(at(5, 17), 255);
         EXPECT_EQ(at(24, 20), 30);
         EXPECT_EQ(at(35, 17), 0);
@@ -125,6 +138,8 @@ TEST(Hands, JoinTheBody) {
     // A rectangle that reaches beyond the body's mask.
     const __tag_rect outside[] = {{35, -5, 45, 5}};
     EXPECT_EQ(Merge_Hands2bodyv2(nullptr, hands, outside, 1, untouched.data(), kSide, kSide, -1, -1), 0);
+    EXPECT_EQ(untouched[kSide + 37], 240);
+    EXPECT_EQ(untouched[4 * kSide + 37], 30);
 }
 
 TEST(Portraits, AreWhatIsConnectedToAFace) {

@@ -62,10 +62,10 @@ TEST(BrioModelDeathTest, RunsOnTheProcessorWithoutADriver) {
 TEST(BrioModel, TakesEachInputInItsWay) {
     using namespace tov::nn;
     constexpr uint32_t kEltwise = 15;
-    constexpr int kWidth = 8, kHeight = 4;
+    constexpr int kWidth = 8, kHeight = 4, kPlanes = 2;
     GraphWriter writer(kHost, 1);
-    const uint32_t first = writer.input({1, 1, kHeight, kWidth, 1}),
-                   second = writer.input({1, 1, kHeight, kWidth, 1});
+    const uint32_t first = writer.input({1, kPlanes, kHeight, kWidth, 1}),
+                   second = writer.input({1, kPlanes, kHeight, kWidth, 1});
     const uint32_t difference = writer.op(kEltwise, {first, second});
     writer.record<EltwiseOp>(difference).operation = kEltwiseDifference;
     writer.output(writer.top(difference));
@@ -75,19 +75,27 @@ TEST(BrioModel, TakesEachInputInItsWay) {
     static_cast<NetworkData&>(entry) = {made.graph.data(), std::ssize(made.graph), made.weights.data(),
                                         std::ssize(made.weights)};
     entry.inputCount = 2, entry.outputCount = 1;
-    entry.inputs[0] = {.height = kHeight, .width = kWidth, .channels = 1, .mean = {10}, .scale = {2}};
+    entry.inputs[0] = {
+        .height = kHeight, .width = kWidth, .channels = kPlanes, .mean = {10, 30}, .scale = {2, 4}};
     entry.inputs[1] = entry.inputs[0];
     entry.inputs[1].raw = true;
     BrioModel<unsigned char> model(entry, nullptr);
     ASSERT_EQ(model.init(), SegStatus::ok);
-    std::vector<uint8_t> a(kWidth * kHeight), b(a.size());
+    std::vector<uint8_t> a(kPlanes * kWidth * kHeight), b(a.size());
     for (size_t i = 0; i < a.size(); ++i)
         a[i] = static_cast<uint8_t>(7 * i), b[i] = static_cast<uint8_t>(90 - i);
     std::vector<float> out(a.size());
     const uint8_t* const in[] = {a.data(), b.data()};
     float* const to[] = {out.data()};
-    ASSERT_EQ(model.forward(in, to, data_format::planar), SegStatus::ok);
-    for (size_t i = 0; i < a.size(); ++i) EXPECT_FLOAT_EQ(out[i], (a[i] - 10) / 2.0f - b[i]) << i;
+    for (const data_format layout : {data_format::planar, data_format::interleaved}) {
+        ASSERT_EQ(model.forward(in, to, layout), SegStatus::ok);
+        for (size_t i = 0; i < a.size(); ++i) {
+            const size_t plane = i / (kWidth * kHeight), pixel = i % (kWidth * kHeight);
+            const size_t from = layout == data_format::planar ? i : kPlanes * pixel + plane;
+            const float seen = plane ? (a[from] - 30) / 4.0f : (a[from] - 10) / 2.0f;
+            EXPECT_FLOAT_EQ(out[i], seen - b[from]) << i;
+        }
+    }
 }
 
 /// A network whose first run fails, as some drivers refuse theirs.
