@@ -111,6 +111,28 @@ TEST(BodyNetworks, TakeOnlyBoxesThatAreSureEnough) {
     }
 }
 
+/// The coarse grid looks for large bodies, the fine one for small ones.
+TEST(BodyNetworks, KnowTheUsualBodiesOfEachGrid) {
+    Detector d;
+    HbdNet& net = *d.engine->wholeFrame;
+    constexpr float kBodies[2][3][2] = {{{175, 210}, {91, 189}, {91, 100}}, {{49, 146}, {21, 46}, {44, 74}}};
+    for (int head = 0; head < 2; ++head)
+        for (int body = 0; body < 3; ++body) {
+            for (Buf<float>& planes : net.heads) std::fill(planes.begin(), planes.end(), -20.0f);
+            const QCNNEXTIMG& out = net.request.astOutImg[head];
+            for (int plane = 0; plane < 5; ++plane)
+                net.heads[head][(6 * body + plane) * out.iPlanePitch + 2 * out.iRowPitch + 1] =
+                    plane == 4 ? 3.0f : 0.0f;
+            decode(net);
+            ASSERT_EQ(net.recordNum, 1) << head << body;
+            const float cell = head ? 16 : 32;
+            EXPECT_NEAR(256 * net.records[0].x, 1.5f * cell, 1e-3) << head << body;
+            EXPECT_NEAR(256 * net.records[0].y, 2.5f * cell, 1e-3) << head << body;
+            EXPECT_NEAR(256 * net.records[0].width, kBodies[head][body][0], 1e-3) << head << body;
+            EXPECT_NEAR(256 * net.records[0].height, kBodies[head][body][1], 1e-3) << head << body;
+        }
+}
+
 void expectNear(const __tag_rect& a, const __tag_rect& b, int pixels) {
     EXPECT_NEAR(a.left, b.left, pixels);
     EXPECT_NEAR(a.top, b.top, pixels);
@@ -151,6 +173,7 @@ TEST(BodyDetector, FollowsAndReportsNobodyBeforeItIsSure) {
     for (int call = 1; call <= 8; ++call) {
         ASSERT_EQ(d.find(person, HBD_VIDEO), TOV_OK);
         EXPECT_EQ(d.result.count, call > 5) << call;
+        EXPECT_EQ(d.engine->following, call > 5 || call % 2 == 0) << call;
     }
     const __tag_rect last = d.result.rects[0];
     expectNear(last, kFigure, 60);
@@ -169,7 +192,10 @@ TEST(BodyDetector, ForgetsTheBodyWhenFramesGetAnotherSize) {
         Picture large = personInRoom(1920, 1440), small = personInRoom(480, 360);
         ASSERT_EQ(d.find(large, mode), TOV_OK);
         d.engine->history = 0xFF;
+        d.engine->following = true;
         ASSERT_EQ(d.find(small, mode), TOV_OK);
+        const HbdNet& asked = mode == HBD_VIDEO ? *d.engine->wholeFrame : *d.engine->surroundings;
+        EXPECT_NEAR(d.engine->transform[0] * static_cast<float>(asked.model->side), 480, 1e-3) << mode;
         EXPECT_EQ(d.result.count, 0) << mode;
         expectNear(d.engine->last, kFigure, 70);
     }

@@ -63,6 +63,18 @@ TEST(BodyFrameInput, TurnsHeadsUpAndKnowsTheWayBack) {
     }
 }
 
+TEST(BodyFrameInput, FillsAWideImageWithAnUprightPartOnItsSide) {
+    Picture p(120, 90), wide(64, 32);
+    const __tag_PXFR_OFFSCREEN frame = p.frame(), to = wide.frame();
+    const __tag_rect part{10, 10, 30, 50};
+    for (const int orientation : {4, 5}) {
+        float t[6];
+        ASSERT_EQ(crop_img_raw_roi_hbd(&frame, &to, orientation, &part, t), TOV_OK);
+        EXPECT_FLOAT_EQ(std::abs(t[1]), 40 / 64.0f) << orientation;
+        EXPECT_FLOAT_EQ(std::abs(t[3]), 20 / 32.0f) << orientation;
+    }
+}
+
 /// One colour in every format; the conversion from YUV is a little green.
 TEST(BodyFrameInput, ReadsEveryFormat) {
     constexpr int kSide = 8;
