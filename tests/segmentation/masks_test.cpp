@@ -101,13 +101,14 @@ TEST(Hands, JoinTheBody) {
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < 15; ++x) body[static_cast<size_t>(y * kSide + x)] = 255;
     for (int i = 0; i < 100; ++i) hand[static_cast<size_t>(i)] = i / 10 > 1 && i / 10 < 8 ? 240 : 30;
-    // Below the hand's faint part, a pixel that only what lies under the hand itself joins to the body.
+    // Below the hand's faint part, a piece that only what lies under the hand itself joins to the body.
     for (int x = 15; x < 25; ++x) body[static_cast<size_t>(15 * kSide + x)] = 180;
     for (int y = 15; y < 21; ++y) body[static_cast<size_t>(y * kSide + 24)] = 180;
     const auto block = [&](int left, int top, int width, int height, uint8_t value) {
         for (int y = top; y < top + height; ++y)
             std::fill_n(&body[static_cast<size_t>(y * kSide + left)], width, value);
     };
+    block(22, 20, 3, 2, 180);
     block(15, 20, 3, 2, 100);  // hardly seen
     block(19, 20, 3, 2, 230);  // surely seen, and loose
     block(19, 16, 3, 3, 255);  // surer than the hand
@@ -123,7 +124,7 @@ TEST(Hands, JoinTheBody) {
         EXPECT_EQ(at(20, 20), keepsSure ? 230 : 30);
         EXPECT_EQ(at(20, 17), keepsSure ? 255 : 240);
         EXPECT_EQ(at(5, 17), 255);
-        EXPECT_EQ(at(24, 20), 30);
+        EXPECT_EQ(at(23, 20), 30);
         EXPECT_EQ(at(35, 17), 0);
     }
     std::vector<uint8_t> untouched = body, smooth = body;
