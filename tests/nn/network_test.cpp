@@ -192,6 +192,25 @@ TEST(Network, NeedsMemoryForWhatOperatorsWrite) {
     EXPECT_EQ(net.status, 4u);
 }
 
+/// An operator enlarges the input's own tensor, which would be filled from a smaller picture then.
+TEST(Network, ReadsNoMoreThanTheCallerGives) {
+    GraphWriter w(kHost, 7);
+    const uint32_t in = w.input({1, 1, 4, 4, 1});
+    const uint32_t resize = w.op(kResizeNearest, {in});
+    auto& op = w.record<ResizeNearestOp>(resize);
+    op.out_h = op.out_w = 4;
+    w.record<TovN_Op_Stru>(resize).tops.value = in;
+    w.output(in);
+    Network net(w.finish(4096));
+    ASSERT_EQ(net.created, 0u);
+    net.run(std::vector<float>(16));
+    EXPECT_EQ(net.status, 0u);
+    const int32_t small[] = {1, 1, 2, 2, 1};
+    TovN_SetInputShape(net.handle, 0, small);
+    net.run(std::vector<float>(4));
+    EXPECT_EQ(net.status, 4u);
+}
+
 TEST(Network, TakesComputedWeightsAsTheyLie) {
     // 2 maps to 3. One plane for each pair of maps is the shape that both devices take.
     const struct {
