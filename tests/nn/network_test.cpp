@@ -406,6 +406,24 @@ TEST(Network, LetsCallersSetRegisteredNumbers) {
     EXPECT_THAT(net.run({-2, 1}), ElementsAre(-1, 1));
 }
 
+TEST(Network, TakesRegisteredNumbersThatChangeSizes) {
+    GraphWriter w(kHost, 7);
+    const uint32_t resize = w.op(kResizeNearest, {w.input({1, 1, 2, 2, 1})});
+    auto& op = w.record<ResizeNearestOp>(resize);
+    op.out_h = 2, op.out_w = 4;
+    const auto place =
+        static_cast<uint32_t>(reinterpret_cast<uint8_t*>(&op.out_w) - reinterpret_cast<uint8_t*>(&op));
+    w.output(w.top(resize));
+    EXPECT_EQ(TovN_RegisterOpParamId(w.net(), 3), NetStatus::ok);
+    TovN_AppendOpParamValue(w.net(), resize + place);
+    Network net(w.finish(4096));
+    ASSERT_EQ(net.created, 0u);
+    EXPECT_THAT(net.run({1, 2, 3, 4}), ElementsAre(1, 1, 2, 2, 3, 3, 4, 4));
+    const int32_t narrow = 2;
+    EXPECT_EQ(TovN_SetOpParam(net.handle, 3, &narrow, kI32), 0u);
+    EXPECT_THAT(net.run({1, 2, 3, 4}), ElementsAre(1, 2, 3, 4));
+}
+
 TEST(Network, CanBeMadeAgainFromTheSameBuffers) {
     Network net(reluPlus());
     const std::vector<float> first = net.run({-1, 2, -3, 4, -5, 6});
