@@ -215,6 +215,28 @@ TEST(RunHdr, AddsTheContrastThatTheHostSets) {
     }
 }
 
+/// How much lighter the tone makes a dark room, above which a part of the picture is lit.
+double lightenedBy(int litRows) {
+    const std::vector<scene::Exposure> still = {{.light = 0.1}, {.light = 0.025}, {.light = 0.4}};
+    const ManyFrames f(640, 480, still);
+    for (size_t k = 0; k < 3; ++k) paint(f.frames[k], {0, 0, 640, litRows}, {8, 8, 8}, still[k].light);
+    double lights[2];
+    for (const uint32_t format : {TOV_NV21, TOV_I420}) {  // the first one stays as the fusion leaves it
+        std::vector<Converted> frames;
+        std::vector<__tag_PXFR_OFFSCREEN> images;
+        for (const auto& frame : f.frames) frames.emplace_back(frame, format);
+        for (const Converted& frame : frames) images.push_back(frame.image);
+        EXPECT_EQ(shoot(test::makeContext().get(), images), TOV_OK);
+        lights[format == TOV_I420] = meanOf(Converted(images[0], TOV_NV21).image, {0, 160, 640, 480});
+    }
+    return lights[1] / lights[0];
+}
+
+TEST(RunHdr, LightensDarkRoomsWithAFewLamps) {
+    EXPECT_GT(lightenedBy(32), 1.1);
+    EXPECT_LT(lightenedBy(96), 1.05);
+}
+
 TEST(RunHdr, TakesRowsWithoutGaps) {
     const Context c = test::makeContext();
     for (uint32_t format : {TOV_NV21, TOV_I420, TOV_YUYV}) {

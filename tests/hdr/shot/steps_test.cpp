@@ -69,6 +69,25 @@ TEST(Refusion, MixesFramesWithWhatTheGridsAdd) {
     EXPECT_NEAR(c->work.fused.plane(1).at(9, 9), 128, 1);
 }
 
+/// Only luma has a black to take away; the light of mosaics begins at 0.
+TEST(Refusion, ScalesTheBrightestFrameFromItsOwnBlack) {
+    for (const bool mosaic : {false, true}) {
+        Flat f({100, 40, 200});
+        KmeExpContext* const c = f.context.get();
+        const Plane<uint8_t> brightest = c->reduced(kBrightest);
+        std::fill_n(brightest.row(9), brightest.width, uint8_t{230});
+        c->frames.bayerInput = mosaic;
+        ASSERT_EQ((mosaic ? CalculatePremaskForBayer : CalculatePremask)(nullptr, c, nullptr), TOV_OK);
+        ASSERT_EQ(Cal_SmallImg(nullptr, c, nullptr, nullptr), TOV_OK);
+        for (HdrRole role : {kReference, kDarkest, kBrightest})
+            std::fill(c->fusion.fusionGrids[role].begin(), c->fusion.fusionGrids[role].end(), int16_t{256});
+        CheckDeltaFusion_Scale(nullptr, c);
+        EXPECT_EQ(c->matched(kDarkest).at(9, 9), 80) << mosaic;
+        EXPECT_EQ(c->matched(kBrightest).at(9, 3), mosaic ? 255 : 0);
+        EXPECT_EQ(c->matched(kBrightest).at(9, 9), mosaic ? 255 : 60);
+    }
+}
+
 TEST(Refusion, DrawsGridsOverFullFrames) {
     Flat f({100, 40, 200});
     std::fill(f.context->fusion.fusionGrids[kDarkest].begin(), f.context->fusion.fusionGrids[kDarkest].end(),
