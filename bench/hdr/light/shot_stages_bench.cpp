@@ -1,5 +1,6 @@
 #include "images.h"
 #include "support/hdr/many_frames.h"
+#include "tovalin/hdr_frames.h"
 #include "tovalin/toolkit/hdr_motion.h"
 
 namespace tov::bench {
@@ -26,5 +27,15 @@ BENCHMARK(measureAndAlign)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 static void weighUpperHalf(benchmark::State& state) { time(state, KME_AlignHighDynamicRangeImage_Stage2_1); }
 BENCHMARK(weighUpperHalf)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+static void mergeIntoLight(benchmark::State& state) {
+    const auto* const all = frames().frames.data();
+    const test::Context context = test::makeContext();
+    for (auto _ : state)
+        if (KME_AlignHighDynamicRangeImage(nullptr, context.get(), all, 0, 3, nullptr, 0, 0, 0, nullptr,
+                                           nullptr) != TOV_OK)
+            state.SkipWithError("");
+}
+BENCHMARK(mergeIntoLight)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace tov::bench

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "hdr/fusion/chroma_scale.h"
 #include "hdr/shot/statistics.h"
 
 namespace tov {
@@ -92,7 +93,7 @@ class ReferenceCurve {
 
 }  // namespace
 
-void shareLight(const KmeExpSettings& host, ShotExposures& exposures) {
+std::array<int16_t, 256> shareLight(const KmeExpSettings& host, ShotExposures& exposures) {
     const auto lumas = [&](HdrRole role) -> const HdrHistogram& {
         return exposures.frameHistograms[0][static_cast<size_t>(exposures.frameOf(role))];
     };
@@ -120,6 +121,13 @@ void shareLight(const KmeExpSettings& host, ShotExposures& exposures) {
             curve[i] = static_cast<uint16_t>(unit * kWhite * shoulder(toned(light)) + 0.5);
         }
     }
+    const auto& light = exposures.frameTables[static_cast<size_t>(exposures.frameOf(kDarkest))];
+    std::array<int16_t, 256> growth{};
+    for (int v = 1; v < 256; ++v) {
+        const int shown = host.gammaTable8[light[host.lumWeightTable[v]]];
+        growth[static_cast<size_t>(v)] = static_cast<int16_t>(256 * (chromaLuma(v, shown) - v) / v);
+    }
+    return growth;
 }
 
 }  // namespace tov

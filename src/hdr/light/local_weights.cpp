@@ -156,6 +156,12 @@ Status finishWeights(const GhostScene& scene, const RoleShifts& moved, const Wei
             ::KME_BoxBlur_Int16(WorkMemory::current(), map.data, map.width, map.height, map.width, 2, 0)));
     for (HdrRole role : {kDarkest, kBrightest}) cover(role, role);
     giveEachCellWeight(reference, darkest, brightest);
+    // The reference gets what the others leave, also near the border and where one of them fills a cell. Each
+    // frame's colours are as strong as its light: a sudden share of them shows as an edge.
+    for (int y = 0; y < reference.height; ++y)
+        for (int x = 0; x < reference.width; ++x)
+            reference.at(x, y) =
+                static_cast<int16_t>(std::max(256 - darkest.at(x, y) - brightest.at(x, y), 0));
     return Status::ok;
 }
 

@@ -43,7 +43,7 @@ Status openMerge(KmeExpContext& c, const Image* frames, const Image* rows, int o
     const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
     c.merged.mergedChromaPitch1 = pairs ? width : width / 2;
     c.merged.mergedChromaPitch2 = width / 2;
-    shareLight(c, c.exposures);
+    c.matching.darkestColours = shareLight(c, c.exposures);
     return prepareHalves(c, rows, option, width, host.callback, host.userData);
 }
 

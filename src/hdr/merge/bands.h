@@ -160,10 +160,10 @@ Status mergeStage(const KmeBandRange& band, const LightSources& light, const Mer
         if (fresh) lines.blockWeights(light.blocks, y);
         if (fresh || refresh.brightLumaEachRow) refreshCorrections(light, lines, in, y, fresh, false);
         mergeRow(source.row(y), lines.runs(),
-                 LightRow<L, ToLight>{{in.frames[kReference].template row<L>(y, in.height),
-                                       store.open(y - in.rect.top), buffers.group.data()},
-                                      light.stretch(lines.lines()),
-                                      {}});
+                 LightRow<L, ToSharedLight>{{in.frames[kReference].template row<L>(y, in.height),
+                                             store.open(y - in.rect.top), buffers.group.data()},
+                                            light.stretch(lines.lines()),
+                                            {{}, light.matching.darkestColours.data()}});
     }
     return Status::ok;
 }

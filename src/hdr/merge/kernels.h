@@ -62,7 +62,17 @@ struct ToLight {
 
     uint16_t luma(uint32_t light, int) const { return static_cast<uint16_t>(light); }
     uint16_t chroma(uint32_t sum, int, uint16_t) const { return static_cast<uint16_t>(sum >> 9); }
+    static uint32_t firstChroma(uint32_t c, int) { return c; }
     static uint32_t secondChroma(uint32_t c) { return c; }
+};
+/// The first frame's colours go with its light.
+struct ToSharedLight : ToLight {
+    const int16_t* growth;  ///< of its colours, in 1/256, by its level
+
+    uint32_t firstChroma(uint32_t c, int level) const {
+        const int colour = static_cast<int>(c) - 128;
+        return clampU8(128 + colour + ((colour * growth[level] + 128) >> 8));
+    }
 };
 /// Without corrections at the ends.
 struct ToPlainLight : ToLight {
@@ -85,6 +95,7 @@ struct ToTone {
     uint8_t chroma(uint32_t sum, int k, uint8_t) const {
         return curves.chroma[static_cast<size_t>(k)][sum >> 11];
     }
+    static uint32_t firstChroma(uint32_t c, int) { return c; }
     static uint32_t secondChroma(uint32_t c) { return c; }
 };
 /// The second frame's colours are pulled a quarter of the way to grey.
@@ -219,7 +230,8 @@ void mergeLight(const LightStretch s, SampleRow<const uint8_t> reference, Sample
                     own = detail::brightChroma(own, level, s.lines.brightChroma[kind][column]);
                 const uint32_t sum = weights.mix(
                     pair == 0 ? 1 : 3, [&] { return static_cast<uint32_t>(own); },
-                    [&] { return uint32_t{first[at]}; }, [&] { return Out::secondChroma(second[at]); });
+                    [&] { return out.firstChroma(first[at], first[4 * pair]); },
+                    [&] { return Out::secondChroma(second[at]); });
                 to.chroma[kind][pair * Steps::kPair] = out.chroma(sum, k, to.luma[2 * pair * Steps::kLuma]);
             }
         }

@@ -212,6 +212,7 @@ struct ShotMatching {
     std::array<uint8_t, 256> brightMatchTable{};
     /// 256 entries each for darkest, brightest, reference; weights; reciprocals.
     Buf<uint16_t> mergeTable, mergeTableTone;
+    std::array<int16_t, 256> darkestColours{};  ///< how they grow in merged light: in 1/256, by level
     static constexpr int kMergeTableSize = 6016;
 };
 

@@ -69,6 +69,12 @@ Rgb sunnyWall(int x, int y) {
     return {1.1 * l, l, 0.9 * l};
 }
 
+/// An orange wall around a lamp, where only the darkest frame is clear.
+Rgb lamplight(int x, int y) {
+    const double l = 0.12 / std::pow(0.08 + std::pow(std::hypot(x - 430, y - 250) / 320, 2), 1.2);
+    return {0.75 * l, 0.36 * l, 0.2 * l};
+}
+
 /// A blue sky, paler towards the dark ground.
 Rgb evening(int x, int y) {
     const double l = y < 200 ? 0.12 * std::exp2(y / 100.0) : 0.003 * std::exp2(2.0 * x / kWidth);
@@ -121,6 +127,13 @@ TEST(CommonLight, LiftsScenesWithoutWhite) {
     ASSERT_NO_FATAL_FAILURE(merge(sunnyWall, {0.08, 0.02, 0.32}, 0, picture));
     for (int x = kSunny + 104; x < kWidth - 40; x += 16)
         EXPECT_GT(picture.at(x, 200), reference.at(x, 200) + 25) << x;
+}
+
+TEST(CommonLight, LeavesNoPaleDiscAroundLamps) {
+    Exposed picture(lamplight, 1);
+    ASSERT_NO_FATAL_FAILURE(merge(lamplight, {1, 0.25, 4}, 0, picture));
+    const auto red = [&](int x) { return picture.at(x, kHeight + 125) - 128; };
+    EXPECT_GT(red(430), 0.6 * red(350));
 }
 
 TEST(CommonLight, LeavesSkiesTheirBlue) {

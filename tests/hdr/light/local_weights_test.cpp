@@ -69,8 +69,8 @@ TEST_F(LocalWeights, EachCellComesFromTheFrameThatShowsItBest) {
     EXPECT_LT(weightsAt(kShade)[kDarkest], 10);
     EXPECT_GT(weightsAt(kMidtone)[kReference], 200);
     for (int64_t i = 0; i < c_->blocks.gridCells(); ++i)
-        ASSERT_GE(c_->cells.weightGrids[0][i] + c_->cells.weightGrids[1][i] + c_->cells.weightGrids[2][i],
-                  128)
+        ASSERT_EQ(c_->cells.weightGrids[0][i] + c_->cells.weightGrids[1][i] + c_->cells.weightGrids[2][i],
+                  256)
             << i;
     EXPECT_EQ(c_->outcome.fallbackCode, 0);
 }
