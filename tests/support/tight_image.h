@@ -16,6 +16,7 @@ struct TightImage {
         for (size_t p = 0; p < 4 && source[p]; ++p) {
             for (int y = 0; y < source[p].height; ++y)
                 planes[p].insert(planes[p].end(), source[p].row(y), source[p].row(y) + source[p].width);
+            planes[p].shrink_to_fit();
             image.planes[p] = planes[p].data();
         }
     }

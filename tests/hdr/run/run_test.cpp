@@ -117,7 +117,8 @@ TEST(RunHdr, LeavesNoGhostOfWhoWalksThrough) {
         EXPECT_NEAR(meanOf(with.frames[0], behind), meanOf(without.frames[0], behind), 8) << behind.left;
 }
 
-/// The frame in another layout. Rows of 4:2:2 chroma are there twice.
+/// The frame in another layout. Rows of 4:2:2 chroma are there twice, and an odd last row or column takes the
+/// chroma beside it.
 struct Converted {
     Converted(const __tag_PXFR_OFFSCREEN& from, uint32_t format) {
         image.format = format;
@@ -132,8 +133,10 @@ struct Converted {
         for (int y = 0; y < from.height; ++y)
             for (int x = 0; x < from.width; ++x) {
                 at(image, b.y, x, y) = at(from, a.y, x, y);
-                at(image, b.u, x, y) = at(from, a.u, x, y);
-                at(image, b.v, x, y) = at(from, a.v, x, y);
+                const int column = std::min(x, (from.width & ~1) - 1),
+                          row = std::min(y, (from.height & ~1) - 1);
+                at(image, b.u, x, y) = at(from, a.u, column, row);
+                at(image, b.v, x, y) = at(from, a.v, column, row);
             }
     }
     __tag_PXFR_OFFSCREEN image{};
@@ -481,7 +484,10 @@ TEST(MergeLight, TakesRowsWithoutGaps) {
     std::vector<__tag_PXFR_OFFSCREEN> shots[2];
     for (const auto& frame : f.frames) {
         frames.emplace_back(frame, TOV_I420);
-        tight.emplace_back(frames.back().image);
+        __tag_PXFR_OFFSCREEN& image = frames.back().image;
+        image.width = 633;   // one more than a multiple of 8, as the height: colours are counted in every
+        image.height = 473;  // eighth column and row, but the last ones have none of their own
+        tight.emplace_back(image);
     }
     for (size_t k = 0; k < 3; ++k) {
         shots[0].push_back(frames[k].image);
