@@ -112,10 +112,12 @@ TOV_API int32_t RunHDR(PlatMemHandle memory, KmeExpContext* context, const __tag
  * is seen, and a flat strip where it is burnt out. Bayer frames are refused.
  *
  * The light stays in the context when `rows` is null. Otherwise it lies there in 16 bits, in the planes of
- * the frames' layout: whole in rows[0], or with `rowOption` 2 even rows in rows[0] and odd ones in rows[1].
- * Then both may be the frames themselves, which are lost. Black is 0 and white 16380, colours lie around
- * 8192. Above 9000 light grows ever more slowly where the scene is brighter than the reference can show. A
- * scene without white is lifted towards it. Arguments without a name aren't read. */
+ * the frames' layout, without gaps whatever the pitches: whole in rows[0], or with `rowOption` 2 the even
+ * rows of each plane in rows[0] and the odd ones in rows[1]. Then both may be the frames themselves, which
+ * are lost. TOV_INVALID when they have no room for it: planes without gaps need an even number of rows. Black
+ * is 0 and white 16380, colours lie around 8192. Above 9000 light grows ever more slowly where the scene is
+ * brighter than the reference can show. A scene without white is lifted towards it. Arguments without a name
+ * aren't read. */
 TOV_API int32_t KME_AlignHighDynamicRangeImage(PlatMemHandle, KmeExpContext* context,
                                                const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                int32_t frameCount, const __tag_PXFR_OFFSCREEN* rows,

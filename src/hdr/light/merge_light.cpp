@@ -1,5 +1,7 @@
 // A whole shot merged into linear light, whose tone the host sets afterwards. Halves of the picture are
 // worked on side by side.
+#include <algorithm>
+
 #include "hdr/light/formats.h"
 #include "hdr/light/local_weights.h"
 #include "hdr/light/shot_stages.h"
@@ -28,23 +30,28 @@ class LightMerge {
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
-        for (int i = 0; rows && i < (option == kSplitRows ? 2 : 1); ++i)
+        for (int i = 0; rows && i < (option == kSplitRows ? 2 : 1); ++i) {
             for (int p = 0; p < layout.planes; ++p)
                 if (!rows[i].planes[p])
                     return refuseShot(Status::noMemory, "a plane for the light is missing");
+            if (isFrame(rows[i]) && (option != kSplitRows || !holdsHalfTheLight(frames_[0])))
+                return refuseShot(Status::invalid, "the frames have no room for their light");
+        }
         TOV_TRY(measureShot(c_, frames_, count_, progress_));
         progress_.done = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
         TOV_TRY(weigh());
         TOV_TRY(report(5));
-        std::array<Image, 3> light;  // one for each frame, though the host has one or two
-        if (rows) {
-            light.fill(rows[0]);
-            if (option == kSplitRows) light[1] = rows[1];
-        } else {
-            TOV_TRY(openRows(layout, light));
+        Image own{};
+        if (!rows) {
+            TOV_TRY(openRows(layout, own));
+            rows = &own;
             option = 0;
         }
+        std::array<Image, 3> light;  // one for each frame, though the host has one or two
+        light.fill(frames_[0]);      // in whose layout it lies
+        for (size_t i = 0; i < light.size(); ++i)
+            std::copy_n(rows[option == kSplitRows && i == 1 ? 1 : 0].planes, 4, light[i].planes);
         TOV_TRY(openMerge(c_, frames_, light.data(), option, {}));
         TOV_TRY(report(10));
         TOV_TRY(merge());
@@ -54,6 +61,21 @@ class LightMerge {
     }
 
   private:
+    /// Whether the host wants light over a frame.
+    bool isFrame(const Image& rows) const {
+        return std::any_of(frames_, frames_ + count_,
+                           [&](const Image& frame) { return frame.planes[0] == rows.planes[0]; });
+    }
+    /// Whether every other row of light, two bytes a sample and without gaps, fits into a frame's planes.
+    static bool holdsHalfTheLight(const Image& frame) {
+        Plane<uint8_t> planes[4];
+        return planesOf(frame, planes) == Status::ok &&
+               std::all_of(std::begin(planes), std::end(planes), [](const Plane<uint8_t>& p) {
+                   const int64_t rows = (p.height + 1) / 2, room = (p.height - 1) * p.pitch + p.width;
+                   return 2 * rows * p.width <= room;
+               });
+    }
+
     Status report(int more) {
         progress_.done += more;
         return progress_.report() ? Status::ok : Status::overTime;
@@ -80,21 +102,16 @@ class LightMerge {
     }
 
     /// Room for all planes, in the context.
-    Status openRows(const Layout& layout, std::array<Image, 3>& rows) {
+    Status openRows(const Layout& layout, Image& rows) {
         const int width = c_.frames.frameWidth, height = c_.frames.frameHeight;
         const bool packed = layout.planes == 1;
         const int64_t luma = int64_t{width} * height * (packed ? 2 : 1);
-        const int64_t chroma = packed ? 0 : (int64_t{width} + 1) / 2 * (layout.u.row(height) + 1);
+        const int64_t chroma = packed ? 0 : int64_t{width} / 2 * layout.u.row(height);
         c_.merged.mergedLight = Buf<uint16_t>::alloc(luma + 2 * chroma);
         if (!c_.merged.mergedLight) return Status::noMemory;
-        const auto plane = [&](int64_t first) {
-            return reinterpret_cast<uint8_t*>(c_.merged.mergedLight.data() + first);
-        };
-        rows.fill({c_.frames.frameFormat,
-                   width,
-                   height,
-                   {plane(0), plane(luma), plane(luma + chroma)},
-                   {packed ? 2 * width : width, width, width}});
+        int p = 0;
+        for (const int64_t first : {int64_t{0}, luma, luma + chroma})
+            rows.planes[p++] = reinterpret_cast<uint8_t*>(c_.merged.mergedLight.data() + first);
         return Status::ok;
     }
 

@@ -40,9 +40,6 @@ Status openMerge(KmeExpContext& c, const Image* frames, const Image* rows, int o
     TOV_TRY(settleWeights(c, frames, kHdrRoles, moved));
     setExtent(c, moved, kHdrRoles, width, height);
     c.extent.mergeRect = {0, 0, width, height};  // the tone is set to the end of each row
-    const bool pairs = frames[0].format >= TOV_NV12 && frames[0].format <= TOV_LPI422H;
-    c.merged.mergedChromaPitch1 = pairs ? width : width / 2;
-    c.merged.mergedChromaPitch2 = width / 2;
     c.matching.darkestColours = shareLight(c, c.exposures);
     return prepareHalves(c, rows, option, width, host.callback, host.userData);
 }

@@ -41,8 +41,6 @@ class HostTone {
     const KmeToneParams host_;
 };
 
-bool isPairs(uint32_t format) { return format >= TOV_NV12 && format <= TOV_LPI422H; }
-
 /// Why light that was merged from `shot` can't become `out`; null: it can. Rows of light are as long as those
 /// of `frame`, and lie as in its layout.
 const char* misfit(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN& frame,
@@ -78,9 +76,6 @@ int32_t KME_TonemapHighDynamicRangeImage_stage1(PlatMemHandle memory, KmeExpCont
         if (const char* const why = misfit(c.frames, frames[0], *out))
             return code(refuseShot(Status::invalid, why));
     if (toneOption != 2) c.merged.mergedLumaPitch = frames[0].width;
-    c.merged.mergedChromaPitch1 =
-        isPairs(out->format) ? c.merged.mergedLumaPitch : c.merged.mergedLumaPitch / 2;
-    c.merged.mergedChromaPitch2 = c.merged.mergedLumaPitch / 2;
     setContrast(c.tone, choice.contrast);
     if (toneLevel >= 50) {
         KME_InitSaturationTableVyr(context, 0, choice.saturation);

@@ -1,6 +1,7 @@
 // Where merged rows wait. The run's merged rows may lie over the frames that are still being read, so
 // each of two bands keeps its last 128 rows in rings of its own; what the lower one would write where the
-// upper one still reads goes into the seam rows. Without rows split by parity everything is written at once.
+// upper one still reads goes into the seam rows. Without rows split by parity everything that is kept is
+// written at once.
 #pragma once
 
 #include <algorithm>
@@ -24,17 +25,17 @@ class MergedStore {
 
     bool isReady() const {
         if (!merged_.mergedEvenRows) return false;
-        if (!merged_.mergedOddRows) return true;
+        const bool seam = merged_.mergedOddRows && lower_;
         for (size_t p = 0; p < L::kPlanes; ++p)
-            if (!fits(rings_[p]) || (lower_ && !fits(merged_.seamRows[p]))) return false;
+            if (!fits(rings_[p], p) || (seam && !fits(merged_.seamRows[p], p))) return false;
         return true;
     }
 
     /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
     SampleRow<uint16_t> open(int row) {
-        if (!merged_.mergedOddRows) return rowIn([&](size_t p) { return finalRow(p, row); });
-        if (row >= first_ + kRingRows) leave(row - kRingRows);
-        return rowIn([&](size_t p) { return ringRow(p, row); });
+        const bool waits = merged_.mergedOddRows;
+        if (waits && row >= first_ + kRingRows) leave(row - kRingRows);
+        return rowIn([&](size_t p) { return waits || !hasOwn(p, row) ? ringRow(p, row) : finalRow(p, row); });
     }
 
     /// After the bands: their last rows, and those of the seam.
@@ -65,17 +66,16 @@ class MergedStore {
             if (hasOwn(p, row)) std::copy_n(place(p), pitch(p), finalRow(p, row));
     }
 
-    /// Of two rows that share chroma, the second one's is kept.
+    /// Of two rows that share chroma, the second one's is kept. An odd last row has none.
     static bool hasOwn(size_t plane, int row) { return plane == 0 || !L::kChromaShift || row % 2 == 1; }
     static int shared(size_t plane, int row) { return plane == 0 ? row : row >> L::kChromaShift; }
 
     int64_t pitch(size_t plane) const {
-        if (plane == 0 || L::kPlanes == 2) return int64_t{merged_.mergedLumaPitch} * L::kLuma;
-        return plane == 1 ? merged_.mergedChromaPitch1 : merged_.mergedChromaPitch2;
+        const int64_t columns = merged_.mergedLumaPitch;
+        return plane == 0 ? columns * L::kLuma : columns / 2 * L::kPair;
     }
-    bool fits(const Buf<uint16_t>& rows) const {
-        return rows && rows.size() >= (kRingRows + 1) * std::max({pitch(0), L::kPlanes > 1 ? pitch(1) : 0,
-                                                                  L::kPlanes > 2 ? pitch(2) : 0});
+    bool fits(const Buf<uint16_t>& rows, size_t plane) const {
+        return rows && rows.size() >= (kRingRows + 1) * pitch(plane);
     }
 
     uint16_t* ringRow(size_t p, int row) const {

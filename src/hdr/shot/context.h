@@ -264,7 +264,7 @@ struct ShotMerged {
     std::array<Buf<uint16_t>, 3> seamRows;
     uint16_t *mergedOddRows = nullptr, *mergedEvenRows = nullptr;
     std::array<uint16_t*, 2> mergedOddChroma{}, mergedEvenChroma{};
-    int32_t mergedLumaPitch = 0, mergedChromaPitch1 = 0, mergedChromaPitch2 = 0;  ///< in elements
+    int32_t mergedLumaPitch = 0;  ///< in elements; rows of chroma have no gaps either
     std::array<uint8_t*, 3> refOutputPlanes{};
 };
 

@@ -26,9 +26,9 @@ inline MergedRow mergedRow(const ShotMerged& merged, const HdrRect& mergeRect, c
     r.luma = at(merged.mergedEvenRows, merged.mergedOddRows, y, lumaPitch, left * (packed ? 2 : 1));
     if (packed) return r;
     const bool pairs = layout.planes == 2;
-    const int64_t pitches[] = {merged.mergedChromaPitch1, merged.mergedChromaPitch2};
+    const int64_t pitch = int64_t{merged.mergedLumaPitch} / 2 * layout.u.step;
     for (size_t i = 0; i < static_cast<size_t>(layout.planes) - 1; ++i)
-        r.chroma[i] = at(merged.mergedEvenChroma[i], merged.mergedOddChroma[i], layout.u.row(y), pitches[i],
+        r.chroma[i] = at(merged.mergedEvenChroma[i], merged.mergedOddChroma[i], layout.u.row(y), pitch,
                          pairs ? left : left / 2);
     return r;
 }

@@ -91,8 +91,6 @@ void fillStrongSaturation(SaturationTable& t, int s, bool lineBelow) {
     t[3072] = to8Bits(3071 + most);
 }
 
-bool isNv(uint32_t format) { return format == TOV_NV12 || format == TOV_NV21; }
-
 }  // namespace
 
 void setContrast(HdrToneTables& tone, int contrast) {
@@ -121,8 +119,6 @@ Status setTone(KmeExpContext& c, int width, const __tag_PXFR_OFFSCREEN& out) {
     const int saturation = alike ? std::max(c.sceneValueA + extra, 0) : std::max(tone - 50, 0);
 
     c.merged.mergedLumaPitch = width;
-    c.merged.mergedChromaPitch1 = isNv(out.format) ? width : width / 2;
-    c.merged.mergedChromaPitch2 = width / 2;
     setContrast(c.tone, contrast);
     KME_InitSaturationTable(&c, 0, std::min(saturation + c.toneParams.saturationOffset, 100), 0);
     KME_SetTonemapDetail(c.memory, &c, 0, brightness, 0);

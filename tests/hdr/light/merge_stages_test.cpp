@@ -121,7 +121,6 @@ struct Light {
         c.merged.mergedEvenRows = rows.data();
         c.merged.mergedEvenChroma = {rows.data() + 2 * kWidth * kHeight, rows.data() + 3 * kWidth * kHeight};
         c.merged.mergedLumaPitch = kWidth;
-        c.merged.mergedChromaPitch1 = c.merged.mergedChromaPitch2 = kWidth / 2;
     }
     std::vector<uint16_t> rows;
 };

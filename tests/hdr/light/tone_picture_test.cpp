@@ -44,7 +44,7 @@ TEST(ToneStages, FinishBothHalvesAlike) {
     c->merged.mergedEvenRows = even.data();
     c->merged.mergedOddRows = odd.data();
     c->merged.mergedEvenChroma = c->merged.mergedOddChroma = {chroma.data(), nullptr};
-    c->merged.mergedLumaPitch = c->merged.mergedChromaPitch1 = kWidth;
+    c->merged.mergedLumaPitch = kWidth;
     c->extent.toneSplitRow = 128;
     std::vector<uint8_t> luma(kWidth * kHeight), pairs(kWidth * kHeight / 2);
     const auto stage = [&](auto f, KmeProgressCallback callback) {

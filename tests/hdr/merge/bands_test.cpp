@@ -15,7 +15,6 @@ using test::MergeScene;
 struct Result {
     Result(KmeExpContext& c, const Layout& layout, bool split) : split_(split) {
         c.merged.mergedLumaPitch = c.frames.frameWidth;
-        c.merged.mergedChromaPitch1 = c.merged.mergedChromaPitch2 = c.frames.frameWidth / 2;
         for (size_t p = 0; p < static_cast<size_t>(layout.planes); ++p) {
             pitch_[p] =
                 c.frames.frameWidth * (layout.planes == 1 ? 2 : 1) / (p && layout.planes == 3 ? 2 : 1);

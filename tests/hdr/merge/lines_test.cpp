@@ -132,7 +132,6 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     c->merged.mergedEvenRows = merged.data();
     c->merged.mergedEvenChroma = {merged.data() + 2 * kWidth * kHeight, merged.data() + 4 * kWidth * kHeight};
     c->merged.mergedLumaPitch = kWidth;
-    c->merged.mergedChromaPitch1 = c->merged.mergedChromaPitch2 = kWidth / 2;
     const KmeBandRange band = {0, 0, kHeight, 0};
     const BandFrames<planes> frames = {s.arguments};
     const void* const unread = nullptr;

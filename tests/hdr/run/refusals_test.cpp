@@ -121,6 +121,8 @@ TEST(HdrShot, SaysWhyItIsRefused) {
              return mergeLight(c, f, light.data());
          },
          TOV_NO_MEMORY, "a plane for the light is missing"},
+        {[](auto* c, Frames& f) { return mergeLight(c, f, f.data()); }, TOV_INVALID,
+         "the frames have no room for their light"},
         {[&](auto* c, Frames& f) { return fuseTwo(c, f, &param); }, TOV_INVALID, "two frames are needed"},
         {[&](auto* c, Frames& f) {
              f.pop_back();

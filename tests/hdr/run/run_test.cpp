@@ -438,34 +438,79 @@ TEST(MergeLight, RefusesOtherFormatsBeforeAnyWork) {
     EXPECT_EQ(calls, 0);
 }
 
-/// The pictures of a shot that was merged into light, with the light in the context or over the frames.
-std::vector<uint8_t> toned(KmeExpContext* c, ManyFrames& f, bool overFrames) {
+/// The picture of a shot that was merged into light.
+std::vector<uint8_t> toned(KmeExpContext* c, const ManyFrames& f) {
     const auto count = static_cast<int32_t>(f.frames.size());
-    EXPECT_EQ(
-        KME_AlignHighDynamicRangeImage(nullptr, c, f.frames.data(), 0, count,
-                                       overFrames ? f.frames.data() : nullptr, 2, 0, 0, nullptr, nullptr),
-        TOV_OK);
+    EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c, f.frames.data(), 0, count, nullptr, 0, 0, 0, nullptr,
+                                             nullptr),
+              TOV_OK);
     scene::Frame out = f.owners[0];
     out.image.planes[0] = out.pixels.data();
     out.image.planes[1] = out.pixels.data() + (f.owners[0].image.planes[1] - f.owners[0].image.planes[0]);
-    EXPECT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c, f.frames.data(), overFrames ? 2 : 0, &out.image,
-                                               40, 0, nullptr, nullptr),
-              TOV_OK);
+    EXPECT_EQ(
+        KME_TonemapHighDynamicRangeImage(nullptr, c, f.frames.data(), 0, &out.image, 40, 0, nullptr, nullptr),
+        TOV_OK);
     return out.pixels;
 }
 
-TEST(MergeLight, MayLieOverTheFrames) {
+/// In the context, in the host's planes, with even and odd rows apart, or over the frames. No plane has room
+/// for more.
+TEST(MergeLight, LiesWhereTheHostWants) {
+    enum { kContext, kWhole, kHalves, kFrames };
+    const ManyFrames f = test::sunlitRoom(328, 600, test::handHeldExposures());
     const Context c = test::makeContext();
-    ManyFrames f = test::sunlitRoom(640, 600, test::handHeldExposures());
-    const auto wanted = toned(c.get(), f, false);
-    EXPECT_EQ(toned(c.get(), f, true), wanted);
+    for (uint32_t format : {TOV_NV21, TOV_I420, TOV_LPI422H, TOV_I422H, TOV_YUYV})
+        for (const auto& [width, height] : {std::pair{323, 600}, {328, 598}, {327, 599}}) {
+            std::vector<uint8_t> wanted[4];
+            for (const int place : {kContext, kWhole, kHalves, kFrames}) {
+                SCOPED_TRACE(testing::Message() << std::hex << format << std::dec << ", " << width << " x "
+                                                << height << ", place " << place);
+                std::vector<test::TightImage> frames;
+                std::vector<__tag_PXFR_OFFSCREEN> images;
+                for (const auto& frame : f.frames) {
+                    Converted converted(frame, format);
+                    converted.image.width = width;
+                    converted.image.height = height;
+                    images.push_back(frames.emplace_back(converted.image).image);
+                }
+                test::TightImage picture(images[0]);
+                Plane<uint8_t> planes[4];
+                ASSERT_EQ(planesOf(images[0], planes), Status::ok);
+                std::vector<uint16_t> light[2][4];
+                __tag_PXFR_OFFSCREEN own[2] = {};
+                bool odd = false;
+                for (int half : {0, 1})
+                    for (int p = 0; p < 4 && planes[p]; ++p) {
+                        const int all = planes[p].height, rows = place == kWhole ? all : (all + 1 - half) / 2;
+                        light[half][p].resize(static_cast<size_t>(planes[p].width * rows));
+                        own[half].planes[p] = reinterpret_cast<uint8_t*>(light[half][p].data());
+                        odd |= all % 2;
+                    }
+                const __tag_PXFR_OFFSCREEN* const places[] = {nullptr, own, own, images.data()};
+                const int option = place < kHalves ? 0 : 2;
+                const int32_t status = KME_AlignHighDynamicRangeImage(
+                    nullptr, c.get(), images.data(), 0, 3, places[place], option, 0, 0, nullptr, nullptr);
+                if (place == kFrames && odd) {  // more than half of the rows are even ones
+                    EXPECT_EQ(status, TOV_INVALID);
+                    continue;
+                }
+                ASSERT_EQ(status, TOV_OK);
+                ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), images.data(), option,
+                                                           &picture.image, 40, 0, nullptr, nullptr),
+                          TOV_OK);
+                for (int p = 0; p < 4; ++p) {
+                    if (place == kContext) wanted[p] = picture.planes[p];
+                    EXPECT_TRUE(picture.planes[p] == wanted[p]) << "plane " << p;
+                }
+            }
+        }
 }
 
 TEST(MergeLight, ReachesTheEndOfEachRow) {
     constexpr int kWidth = 636, kHeight = 480;
     const Context c = test::makeContext();
     ManyFrames f = test::sunlitRoom(kWidth, kHeight, test::handHeldExposures());
-    const auto picture = toned(c.get(), f, false);
+    const auto picture = toned(c.get(), f);
     const auto step = [&](int x) {
         double sum = 0;
         for (int y = 0; y < kHeight; ++y)
@@ -513,7 +558,7 @@ TEST(MergeLight, LeavesTheToneOfWholeRunsAlone) {
     ASSERT_EQ(shoot(c.get(), first.frames), TOV_OK);
 
     ManyFrames f = test::sunlitRoom(640, 480, shot);
-    toned(c.get(), f, false);
+    toned(c.get(), f);
     // Frames that turn out not to go together are answered with one of them, in a brighter tone.
     const auto dontGoTogether = [](int32_t, int32_t, void* context) {
         static_cast<KmeExpContext*>(context)->outcome.fallbackCode = 5;
@@ -531,7 +576,7 @@ TEST(MergeLight, TakesTwoFramesToo) {
     constexpr Part sun = {480, 10, 600, 160};
     ManyFrames f = test::sunlitRoom(640, 480, {{.light = 1}, {.light = 0.25, .dx = 6}});
     const double whiteBefore = meanOf(f.frames[0], sun, 250);
-    auto pixels = toned(c.get(), f, false);
+    auto pixels = toned(c.get(), f);
     __tag_PXFR_OFFSCREEN out = f.frames[0];
     out.planes[0] = pixels.data();
     EXPECT_GT(whiteBefore, 0.1);
@@ -546,9 +591,9 @@ TEST(MergeLight, SaysWhenMemoryRunsOut) {
                                               nullptr, nullptr);
     };
     ASSERT_EQ(merge(), TOV_OK);  // the pool has its queue; without one it would do without
-    const auto wanted = toned(c.get(), f, false);
+    const auto wanted = toned(c.get(), f);
     EXPECT_GT(test::failEachAllocation<test::FailAnyAllocation>(merge), 30);
-    EXPECT_EQ(toned(c.get(), f, false), wanted);
+    EXPECT_EQ(toned(c.get(), f), wanted);
 }
 
 /// Shots of other sizes, layouts and lights, one after the other: nothing of one may show in the next.

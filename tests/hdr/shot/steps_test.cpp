@@ -232,8 +232,7 @@ TEST(ToneStagesOfAllLayouts, Agree) {
     for (size_t i = 0; i < planar.size(); ++i)
         packed[2 * i] = planar[i] = static_cast<uint16_t>(i % kWidth * 200 + 99);
     std::vector<uint8_t> y(2 * planar.size()), u(planar.size()), v(planar.size());
-    c->merged.mergedLumaPitch = c->merged.mergedChromaPitch1 = kWidth;
-    c->merged.mergedChromaPitch2 = kWidth / 2;
+    c->merged.mergedLumaPitch = kWidth;
     const auto use = [&](std::vector<uint16_t>& rows) {
         c->merged.mergedEvenRows = rows.data();
         c->merged.mergedEvenChroma = {chroma.data(), chroma.data()};
