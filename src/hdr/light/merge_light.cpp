@@ -52,12 +52,9 @@ class LightMerge {
         light.fill(frames_[0]);      // in whose layout it lies
         for (size_t i = 0; i < light.size(); ++i)
             std::copy_n(rows[option == kSplitRows && i == 1 ? 1 : 0].planes, 4, light[i].planes);
-        TOV_TRY(openMerge(c_, frames_, light.data(), option, {}));
-        TOV_TRY(report(10));
-        TOV_TRY(merge());
-        TOV_TRY(joinRows(c_, c_.frames.frameFormat));
-        TOV_TRY(report(14));
-        return report(49 - progress_.done);
+        const Status merged = merge(light.data(), option);
+        if (merged != Status::ok) c_.merged = {};  // a part of a picture has no tone
+        return merged;
     }
 
   private:
@@ -92,7 +89,16 @@ class LightMerge {
         return lower;
     }
 
-    Status merge() {
+    Status merge(const Image* light, int option) {
+        TOV_TRY(openMerge(c_, frames_, light, option, {}));
+        TOV_TRY(report(10));
+        TOV_TRY(mergeHalves());
+        TOV_TRY(joinRows(c_, c_.frames.frameFormat));
+        TOV_TRY(report(14));
+        return report(49 - progress_.done);
+    }
+
+    Status mergeHalves() {
         const int half = c_.extent.toneSplitRow, height = c_.extent.mergeRect.height;
         const auto band = [this](const KmeBandRange& range) { return mergeRows(range, c_, frames_, {}); };
         StageTask upper(c_.pool, [&] { return band({0, 0, half, 0}); });

@@ -353,10 +353,14 @@ TEST(MergeLight, LeavesTheToneToTheHost) {
         if (first.empty()) first.emplace_back(images[0], TOV_NV21);
         EXPECT_NEAR(last, meanOf(first[0].image, shadow), 0.5) << std::hex << format;
     }
-    const auto stop = [](int32_t progress, int32_t, void*) { return progress == 13 ? 6 : 0; };
+    const auto stop = [](int32_t progress, int32_t, void*) { return progress == 23 ? 6 : 0; };
     EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3, nullptr, 0, 0, 0, stop,
                                              nullptr),
               6);
+    __tag_PXFR_OFFSCREEN out = f.frames[0];
+    EXPECT_EQ(
+        KME_TonemapHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, &out, 40, 0, nullptr, nullptr),
+        TOV_NO_MEMORY);
     EXPECT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 1, nullptr, 0, 0, 0,
                                              nullptr, nullptr),
               TOV_INVALID);
