@@ -7,6 +7,7 @@
 #include "hdr/motion/registration.h"
 #include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/steps.h"
+#include "imgproc/image/layout.h"
 #include "tovalin/toolkit/hdr_images.h"
 #include "tovalin/toolkit/hdr_tools.h"
 
@@ -114,8 +115,9 @@ int32_t run(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const HostProg
 bool belongs(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN* frames, int count) {
     return count == shot.frameCount &&
            std::all_of(frames, frames + count, [&](const __tag_PXFR_OFFSCREEN& f) {
+               Plane<uint8_t> planes[4];
                return f.format == shot.frameFormat && f.width == shot.frameWidth &&
-                      f.height == shot.frameHeight && f.planes[0];
+                      f.height == shot.frameHeight && planesOf(f, planes) == Status::ok;
            });
 }
 

@@ -101,6 +101,12 @@ TEST(HdrShot, SaysWhyItIsRefused) {
          TOV_INVALID, "these aren't the frames that were registered"},
         {[](auto* c, Frames& f) {
              EXPECT_EQ(take(c, f), TOV_OK);
+             f[0].planes[1] = nullptr;
+             return run(c, f);
+         },
+         TOV_INVALID, "these aren't the frames that were registered"},
+        {[](auto* c, Frames& f) {
+             EXPECT_EQ(take(c, f), TOV_OK);
              EXPECT_EQ(run(c, f), TOV_OK);
              return run(c, f);  // the first one has used them up
          },
