@@ -19,10 +19,11 @@ constexpr int kSmallestSide = 64;  ///< for features to be found at an eighth of
 bool isMosaic(uint32_t format) { return format >= TOV_BAYER_RGGB && format <= TOV_BAYER_BGGR; }
 
 /// Merges take four columns with two chroma samples of each kind, which share a row with one luma row or two.
+/// A finished picture as TOV_LPI422H_VU couldn't be copied.
 bool canBeMerged(uint32_t format) {
     const Layout* const l = layoutOf(format);
-    return isMosaic(format) ||
-           (l && l->u && l->bytes == 1 && l->u.shiftX == 1 && l->u.shiftY <= 1 && l->y.offset == 0);
+    return isMosaic(format) || (l && l->u && l->bytes == 1 && l->u.shiftX == 1 && l->u.shiftY <= 1 &&
+                                l->y.offset == 0 && format != TOV_LPI422H_VU);
 }
 
 /// Why frames can't be merged with the first one; null: they can.

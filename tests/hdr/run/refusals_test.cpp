@@ -56,6 +56,11 @@ TEST(HdrShot, SaysWhyItIsRefused) {
          },
          TOV_UNSUPPORTED, "frames of this format can't be merged"},
         {[](auto* c, Frames& f) {
+             for (auto& frame : f) frame.format = TOV_LPI422H_VU;
+             return take(c, f);
+         },
+         TOV_UNSUPPORTED, "frames of this format can't be merged"},
+        {[](auto* c, Frames& f) {
              f[1].format = TOV_NV12;
              return take(c, f);
          },
