@@ -282,7 +282,8 @@ void CombineDeltaImage(KmeExpContext* context, PlatMemHandle) {
 }
 
 void KeepDeltaImageLum(KmeExpContext* context) {
-    if (!context || !context->people.skinMask || !context->fusion.fusionGrids[1]) return;
+    if (!context || !context->work.fused || !context->people.skinMask || !context->fusion.fusionGrids[1])
+        return;
     const Bytes reference = context->reduced(kReference), darkest = context->reduced(kDarkest);
     forSkin(context->people.skinMask.plane(), [&](int skin, int64_t i) {
         const int x = static_cast<int>(i % reference.width), y = static_cast<int>(i / reference.width);

@@ -377,8 +377,9 @@ Status showOneFrame(KmeExpContext& c) {
 }  // namespace
 
 Status refineGrids(KmeExpContext& c) {
+    if (!c.work.fused) return Status::noMemory;
     if (c.outcome.fallbackCode) return showOneFrame(c);
-    if (!c.fusion.fusionGrids[0] || !c.ghosts.deghostWeights[0] || !c.work.fused) return Status::noMemory;
+    if (!c.fusion.fusionGrids[0] || !c.ghosts.deghostWeights[0]) return Status::noMemory;
     const ShotByRole shot = c.byRole();
     TOV_TRY(Refiner(c.pool, shot, c.ghosts, c.fusion).run());
     Fusion3SmallImage8(c.memory, &c);

@@ -197,7 +197,7 @@ Status matchReduced(KmeExpContext& c) {
 using namespace tov;
 
 int32_t Adjust_SmallImg(PlatMemHandle, KmeExpContext* context, KmeImageAOD* const*) {
-    if (!context || !context->work.workImages[0]) return TOV_OK;
+    if (!context || !context->work.fused) return TOV_OK;
     const WorkMemory callers(context->memory);
     return code(matchReduced(*context));
 }

@@ -164,6 +164,13 @@ TEST(ReducedFusion, GivesTheSameForEveryShotOfAScene) {
     EXPECT_EQ(pixels(c->work.fused), first);
     EXPECT_EQ(KME_ToneUV(nullptr, c.get()), TOV_OK);
     EXPECT_FALSE(c->work.fused) << "which nothing needs after it";
+    // But for steps that a host takes out of turn.
+    ASSERT_EQ(c->people.skinMask.create(80, 60, TOV_GRAY8), Status::ok);
+    std::fill_n(c->people.skinMask.plane().row(0), 80, uint8_t{255});
+    KeepDeltaImageLum(c.get());
+    EXPECT_EQ(Adjust_SmallImg(nullptr, c.get(), nullptr), TOV_OK);
+    c->outcome.fallbackCode = 5;
+    EXPECT_EQ(Cal_deletaY_Down(nullptr, c.get()), TOV_NO_MEMORY);
     KME_EXP_FreeBuffer(nullptr, c.get());
     EXPECT_EQ(CalculatePremask(nullptr, c.get(), nullptr), TOV_NO_MEMORY);
 }
