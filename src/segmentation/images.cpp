@@ -60,7 +60,8 @@ int64_t packedBytes(uint32_t format, int32_t width, int32_t height) {
 
 /// The window of a two-plane frame, as an image of its own.
 Image framePart(const Image& frame, const Window& w) {
-    const int32_t lumaPitch = pitchOf(frame, 0, frame.width), chromaPitch = pitchOf(frame, 1, frame.width);
+    const int32_t lumaPitch = pitchOf(frame, 0, frame.width),
+                  chromaPitch = pitchOf(frame, 1, frame.width / 2 * 2);
     return {frame.format,
             w.width,
             w.height,

@@ -103,6 +103,19 @@ TEST(SegmentationImages, EachFormatIsSampledInItsWay) {
     }
 }
 
+// An odd last column has no chroma, so rows without gaps are a byte shorter than those of luma.
+TEST(SegmentationImages, KeepsTheColourOfOddFramesWithoutGaps) {
+    constexpr int kWidth = 17, kHeight = 16, kSide = 8;
+    std::vector<uint8_t> luma(kWidth * kHeight, 128), chroma(kWidth / 2 * kHeight), result(3 * kSide * kSide);
+    for (size_t i = 0; i < chroma.size(); ++i) chroma[i] = i % 2 ? 90 : 170;
+    const __tag_PXFR_OFFSCREEN image{TOV_NV21, kWidth, kHeight, {luma.data(), chroma.data()}, {}},
+        small{TOV_BGR888, kSide, kSide, {result.data()}, {}};
+    for (const auto resize : {NV212RGB_Resize_Rotate_sgl, NV212RGB_Resize_area_Rotate_sgl}) {
+        ASSERT_EQ(resize(nullptr, 0, &image, &small, nullptr), 0);
+        for (size_t i = 3; i < result.size(); ++i) ASSERT_EQ(result[i], result[i - 3]) << i;
+    }
+}
+
 TEST(SegmentationImages, TurnsClockwise) {
     const uint8_t source[] = {'a', 'b', 'c', 'd', 'e', 'f'};
     const struct {
