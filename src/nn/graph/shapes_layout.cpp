@@ -24,6 +24,13 @@ int32_t sizeBetween(const std::array<int, 5>& order, const int32_t* dims, int fi
     return size(n);
 }
 
+/// Whether `order` names each of four axes. One that comes twice would lead beyond the input.
+template <class T>
+bool isOrder(const T* order) {
+    constexpr T kAll[] = {0, 1, 2, 3};
+    return std::is_permutation(order, order + 4, kAll);
+}
+
 /// Joins all inputs along `axis`; the output's `axes` first sizes come from the first one.
 template <class Op>
 NetStatus joined(TovN_Net_Stru* net, const Op& op, uint32_t axis, int axes) {
@@ -84,12 +91,9 @@ NetStatus reshapeShape(TovN_Net_Stru* net, ReshapeOp& op) {
 NetStatus permuteShape(TovN_Net_Stru* net, PermuteOp& op) {
     const TovN_Blob_Stru* const in = bottom(net, op);
     TovN_Blob_Stru* const out = top(net, op);
+    if (!isOrder(op.order)) return NetStatus::invalid;
     int64_t count = 1;
-    uint32_t taken = 0;
     for (int i = 0; i < 4; ++i) {
-        // An axis that comes twice would lead beyond the input.
-        if (op.order[i] > 3 || (taken >> op.order[i] & 1)) return NetStatus::invalid;
-        taken |= 1u << op.order[i];
         out->dims[i] = in->dims[op.order[i]];
         count = product(count, out->dims[i]);
     }
@@ -111,10 +115,8 @@ NetStatus transposeShape(TovN_Net_Stru* net, TransposeOp& op) {
     if (std::find(std::begin(kVolumes), std::end(kVolumes), perm) != std::end(kVolumes)) {
         for (int i = 0; i < 5; ++i) out[kFromMemory[i]] = in[kFromMemory[perm[i]]];
     } else if (perm[4] == 0) {
-        for (int i = 0; i < 4; ++i) {
-            if (perm[i] < 0 || perm[i] > 3) return NetStatus::invalid;
-            out[i] = in[perm[i]];
-        }
+        if (!isOrder(op.perm)) return NetStatus::invalid;
+        for (int i = 0; i < 4; ++i) out[i] = in[perm[i]];
     } else {
         logMessage("Unsupported perm in Transpose op.\n");
     }

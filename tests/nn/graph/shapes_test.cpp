@@ -207,9 +207,14 @@ TEST(Shapes, RefuseWhatCannotBe) {
     EXPECT_EQ((Sized<EltwiseOp>(15, {in, {2, 8, 7, 6, 1}})).infer(), NetStatus::badShape);
     EXPECT_EQ((Sized<SpaceToDepthOp>(29, {in}, [](SpaceToDepthOp& op) { op.block_size = 2; })).infer(),
               NetStatus::invalid);
-    for (const int32_t axis : {7, 1})  // none, and one that comes twice
+    for (const int32_t axis : {7, 1}) {  // none, and one that comes twice
         EXPECT_EQ((Sized<PermuteOp>(7, {in}, [=](PermuteOp& op) { op.order[0] = axis; })).infer(),
                   NetStatus::invalid);
+        const auto transpose = [=](TransposeOp& op) {
+            op.perm[0] = axis, op.perm[1] = 2, op.perm[2] = 3, op.perm[3] = 1;
+        };
+        EXPECT_EQ((Sized<TransposeOp>(27, {in}, transpose)).infer(), NetStatus::invalid);
+    }
     // Sizes that no tensor can have don't wrap into ones that it can.
     EXPECT_EQ(sizeOf<UpsampleOp>(19, {{1, 1, 1 << 20, 1, 1}}, [](UpsampleOp& op) { op.stride = 1 << 12; })[2],
               -1);
