@@ -35,7 +35,7 @@ typedef struct KmeToneParams {
     int32_t unused0[3];
     int32_t saturationOffset;
     int32_t unused4;
-    int32_t toneLevel;       /* 0 to 100: how far shadows are lifted; from 50 on colours gain too */
+    int32_t toneLevel;       /* 0 to 100: how far shadows are lifted; from 26 on colours can gain too */
     int32_t brightnessLevel; /* -100 to 100 */
     int32_t shadowLevel;
     int32_t midtoneLevel;
@@ -89,9 +89,9 @@ TOV_API int32_t KME_ProcessFrames(void);
 /* ---- a shot ---- */
 
 /* Measures two or three frames, finds out which is the reference and aligns the others to it. `frames` stays
- * in use until the run has ended. The callback, if given, hears of each aligned frame. Frames that can't be
- * aligned are no failure here: RunHDR answers with 5. Bayer frames are moved onto the reference in place,
- * each colour within its own samples; the others stay as they are. */
+ * in use until the run has ended. The callback, if given, hears of each aligned frame; its answer changes
+ * nothing. Frames that can't be aligned are no failure here: RunHDR answers with 5. Bayer frames are moved
+ * onto the reference in place, each colour within its own samples; the others stay as they are. */
 TOV_API int32_t KME_PostProcessFrames(PlatMemHandle memory, KmeExpContext* context,
                                       const __tag_PXFR_OFFSCREEN* frames, int64_t frameCount,
                                       KmeProgressCallback progress);

@@ -110,7 +110,7 @@ typedef struct _tag_TOV_ZVKP_METADATA {
  * images; TOV_BAD_DISPARITY for a pair that shows too little to compare, or can't be brought onto equal rows.
  * After a failure the depth is flat: the next picture comes back unblurred. With the frames exchanged or
  * turned by 180 degrees, or the wrong sign in the calibration's translation, near and far are exchanged, with
- * TOV_OK; the log says so. */
+ * TOV_OK; the log mostly says so. */
 TOV_API int32_t TOV_ZVKP_CalcDisparityData(_tag_TOV_ZVKP_Handle* handle, const __tag_PXFR_OFFSCREEN* main,
                                            const __tag_PXFR_OFFSCREEN* aux,
                                            const _tag_TOV_ZVKP_METADATA* metadata);
