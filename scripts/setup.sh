@@ -3,7 +3,7 @@
 # and testing takes. With "bench" those of the comparisons too, with "aarch64-clang" the compiler of that preset.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build glslang-tools libpng-dev)
+packages=(g++ cmake make ninja-build glslang-tools libpng-dev)
 if [ "${1:-}" != demo ]; then
   packages+=(
     ccache git googletest
