@@ -10,24 +10,14 @@ namespace tov {
 namespace {
 
 #define NO_LAYER {},
-#define LAYER(setup, fromArray, fromFile, Record, values, inputs, outputs, axis, setUpFailed, weightsFailed, \
-              name, weightFileFailed, notInFiles, ...)                                                       \
-    {values,                                                                                                 \
-     inputs,                                                                                                 \
-     outputs,                                                                                                \
-     axis,                                                                                                   \
-     sizeof(Record),                                                                                         \
-     setup,                                                                                                  \
-     fromArray,                                                                                              \
-     fromFile,                                                                                               \
-     checkLayer<Record>,                                                                                     \
-     bindLayer<Record>,                                                                                      \
-     setUpFailed,                                                                                            \
-     weightsFailed,                                                                                          \
-     "qcSet" name "OutImg Err: %x \n",                                                                       \
-     weightFileFailed,                                                                                       \
-     notInFiles,                                                                                             \
-     {__VA_ARGS__}},
+#define LAYER(setup, fromArray, fromFile, Record, ...) \
+    {.recordSize = sizeof(Record),                     \
+     .setUp = setup,                                   \
+     .readWeights = fromArray,                         \
+     .readWeightFile = fromFile,                       \
+     .check = checkLayer<Record>,                      \
+     .bind = bindLayer<Record>,                        \
+     __VA_ARGS__},
 constexpr LayerKind kKinds[] = {
 #include "qcnn/layers.def"
 };

@@ -40,20 +40,21 @@ struct ArrayTexts {
 };
 
 struct LayerKind {
-    int8_t values, inputs, outputs;  ///< how many the prototype has
-    bool axis;                       ///< one more value behind the maps
-    int32_t recordSize;
-    uint32_t (*setUp)(Walk*, QCNNLAYERUNIT*);
-    uint32_t (*readWeights)(WeightWalk*, QCNNLAYERUNIT*);
-    uint32_t (*readWeightFile)(WeightWalk*, QCNNLAYERUNIT*);
+    int32_t recordSize = 0;
+    uint32_t (*setUp)(Walk*, QCNNLAYERUNIT*) = nullptr;
+    uint32_t (*readWeights)(WeightWalk*, QCNNLAYERUNIT*) = nullptr;
+    uint32_t (*readWeightFile)(WeightWalk*, QCNNLAYERUNIT*) = nullptr;
     /// Whether the output has the size that the parameters make of the input's, and may be where it is.
-    uint32_t (*check)(const QCNNLAYERUNIT&, int32_t framework);
+    uint32_t (*check)(const QCNNLAYERUNIT&, int32_t framework) = nullptr;
     /// The descriptors as they are now into the layer's record.
-    void (*bind)(const QCNNLAYERUNIT&);
-    const char *setUpFailed, *weightsFailed, *bufferFailed;
-    const char* weightFileFailed;  ///< null: files have no such layers
-    const char* notInFiles;        ///< null: its weights can be read from files
-    ArrayTexts arrays[3];
+    void (*bind)(const QCNNLAYERUNIT&) = nullptr;
+
+    int8_t values = 0, inputs = 1, outputs = 1;  ///< how many the prototype has
+    bool axis = false;                           ///< one more value behind the maps
+    const char *setUpFailed = nullptr, *weightsFailed = nullptr, *bufferFailed = nullptr;
+    const char* weightFileFailed = nullptr;  ///< null: files have no such layers
+    const char* notInFiles = nullptr;        ///< null: its weights can be read from files
+    ArrayTexts arrays[3] = {};
 };
 
 /// Null when there is no such layer.
