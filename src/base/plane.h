@@ -1,6 +1,7 @@
 // A view of one image plane: the usual argument of pixel code.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
@@ -42,5 +43,11 @@ struct Plane {
     explicit operator bool() const { return data != nullptr; }
     operator Plane<const T>() const requires(!std::is_const_v<T>) { return {data, width, height, pitch}; }
 };
+
+/// Copies all of `from` into a plane that is at least as large.
+template <class T>
+void copyPlane(std::type_identity_t<Plane<const T>> from, Plane<T> to) {
+    for (int y = 0; y < from.height; ++y) std::copy_n(from.row(y), from.width, to.row(y));
+}
 
 }  // namespace tov

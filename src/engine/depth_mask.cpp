@@ -111,8 +111,7 @@ int32_t TOVZVK_GetDepthMaskAfterRefocus(Context* c, const __tag_PXFR_OFFSCREEN* 
     if (spread <= c->depthLowTh[1] &&
         (spread <= c->depthLowTh[0] || tov::depthMaskIsEmpty(*c->refocusObject)))
         return TOV_FLAT_DEPTH;
-    const auto out = tov::lumaPlane(*mask);
-    for (int y = 0; y < out.height; ++y) std::copy_n(levels.row(y), out.width, out.row(y));
+    copyPlane(levels.plane(), tov::lumaPlane(*mask));
     return TOV_OK;
 }
 

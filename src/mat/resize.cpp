@@ -12,13 +12,6 @@
 namespace tov {
 namespace {
 
-template <class T>
-void copyPlane(Plane<const T> src, Plane<T> dst) {
-    for (int y = 0; y < dst.height; ++y) {
-        std::memcpy(dst.row(y), src.row(y), sizeof(T) * static_cast<size_t>(dst.width));
-    }
-}
-
 /// The columns of a stretched row: the byte at which the left one of two samples begins, and the weight of
 /// the right one. Both samples lie in the row; at its end the right one has all the weight.
 struct Columns {

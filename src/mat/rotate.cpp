@@ -1,6 +1,6 @@
 #include "mat/rotate.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "imgproc/geometry/rotate_pixels.h"
 #include "mat/reshape.h"
@@ -25,7 +25,7 @@ Status rotatePlane16(QcvParallelPool* pool, int angle, Plane<const ChromaPair> s
 }
 Status rotatePlane24(QcvParallelPool* pool, int angle, Plane<const Bgr> src, Plane<Bgr> dst) {
     if (angle == 0) {
-        for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
+        copyPlane(src, dst);
         return Status::ok;
     }
     return rotate<3>(pool, angle, src.as<const uint8_t>(), dst.as<uint8_t>());

@@ -23,15 +23,6 @@ double readSettings(const _tag_KDL_PARAM* param, _tag_KDLSCENEINFO& scene) {
     return within(param->lightIntensity, 0, 200) / 20.0;
 }
 
-/// Planes that are the same memory stay.
-void copyPlanes(const LightImage& src, const LightImage& dst) {
-    for (size_t i = 0; i < src.planes.size(); ++i) {
-        const Plane<uint8_t>&from = src.planes[i], &to = dst.planes[i];
-        if (from.data == to.data) continue;
-        for (int y = 0; y < from.height; ++y) std::copy_n(from.row(y), from.width, to.row(y));
-    }
-}
-
 LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCREEN* source,
                                    const _tag_KDL_PARAM* param, const _tag_KDL_OFFSCREEN* result,
                                    SceneMeasure how, const LightProgress& progress) {
@@ -47,7 +38,8 @@ LightResult kdlDynamiclightProcess(QcvParallelPool* pool, const _tag_KDL_OFFSCRE
     TOV_TRY(kdlGetSceneLuminance(src, how, scene));
     strength *= static_cast<double>(static_cast<float>(scene.strengthPercent) / 100.0f);
 
-    copyPlanes(src, dst);
+    for (size_t i = 0; i < src.planes.size(); ++i)
+        if (src.planes[i].data != dst.planes[i].data) copyPlane(src.planes[i], dst.planes[i]);
     if (strength == 0 && scene.saturation == 32 && scene.contrastSlope == 128) {
         if (progress.stops(100)) return LightResult::stopped();
         return LightResult::nothingToDo();

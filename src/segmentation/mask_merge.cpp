@@ -50,10 +50,10 @@ int32_t smoothSeam(PlatMemHandle memory, const __tag_rect& rect, uint8_t* body, 
                smooth = Buf<uint8_t>::alloc(int64_t{w} * h, memory);
     if (!part || !smooth) return 4;
     const Plane<uint8_t> window{body + int64_t{top} * width + left, w, h, width};
-    for (int y = 0; y < h; ++y) std::memcpy(part.plane(w, h).row(y), window.row(y), static_cast<size_t>(w));
+    copyPlane(window, part.plane(w, h));
     // A rectangle that is too small for the filter stays as it is.
     if (media_filer(part.data(), smooth.data(), h, w, 3) != 0) return 0;
-    for (int y = 0; y < h; ++y) std::memcpy(window.row(y), smooth.plane(w, h).row(y), static_cast<size_t>(w));
+    copyPlane(smooth.plane(w, h), window);
     return 0;
 }
 

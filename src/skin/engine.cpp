@@ -28,8 +28,7 @@ namespace tov::skin {
 
 bool FrameMask::copy(PlatMemHandle memory, Plane<const uint8_t> from) {
     if (!create(memory, from.width, from.height)) return false;
-    const auto to = plane();
-    for (int y = 0; y < to.height; ++y) std::copy_n(from.row(y), to.width, to.row(y));
+    copyPlane(from, plane());
     return true;
 }
 

@@ -1,6 +1,4 @@
 // Conversion, size and tone of whole images.
-#include <algorithm>
-
 #include "base/buf.h"
 #include "imgproc/color/convert.h"
 #include "imgproc/parallel/bands.h"
@@ -18,7 +16,7 @@ using tov::isNv12OrNv21;
 using tov::Plane;
 
 void copyPairsSwapped(QcvParallelPool* pool, Plane<const ChromaPair> src, Plane<ChromaPair> dst) {
-    for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
+    copyPlane(src, dst);
     tov::swapChromaPairs(pool, dst);
 }
 
@@ -75,7 +73,7 @@ int32_t bitmapColorConvert_MT(PlatMemHandle, QcvParallelPool* pool, const Image*
     Plane<uint8_t> in[4], out[4];
     if (planesOf(src, in) != tov::Status::ok || planesOf(dst, out) != tov::Status::ok) return TOV_INVALID;
     if (isNv12OrNv21(src) && isNv12OrNv21(dst)) {
-        for (int y = 0; y < src.height; ++y) std::copy_n(in[0].row(y), src.width, out[0].row(y));
+        copyPlane(in[0], out[0]);
         copyPairsSwapped(pool, in[1].as<ChromaPair>(), out[1].as<ChromaPair>());
         return TOV_OK;
     }

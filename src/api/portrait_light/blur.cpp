@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 #include <limits>
 
 #include "base/buf.h"
@@ -11,11 +10,6 @@
 namespace {
 
 using tov::Plane;
-
-void copyRows(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    if (src.data == dst.data) return;
-    for (int y = 0; y < dst.height; ++y) std::memcpy(dst.row(y), src.row(y), static_cast<size_t>(dst.width));
-}
 
 /// Repeats the edge pixels in a frame of `r` pixels.
 void pad(Plane<const uint8_t> src, Plane<uint8_t> dst, int r) {
@@ -36,7 +30,7 @@ int32_t Utils_GaussianBlur(PlatMemHandle memory, QcvParallelPool* pool, const ui
     const Plane<const uint8_t> from{src, width, height, srcPitch};
     const Plane<uint8_t> to{dst, width, height, dstPitch};
     if (kernelSize <= 1) {
-        copyRows(from, to);
+        if (src != dst) copyPlane(from, to);
         return TOV_OK;
     }
     const int r = kernelSize / 2;
@@ -58,7 +52,7 @@ int32_t Utils_GaussianBlur(PlatMemHandle memory, QcvParallelPool* pool, const ui
                 qcvBoxFilterU8(pool, in.data, out.data, paddedWidth, paddedRows, step, step, r))
             return status;
     }
-    copyRows(b.window(r, r, width, height), to);
+    copyPlane(b.window(r, r, width, height), to);
     return TOV_OK;
 }
 

@@ -212,7 +212,7 @@ Status domainTransformSmooth(QcvParallelPool* pool, Plane<uint8_t> image, int it
     const auto copy = Buf<uint8_t>::alloc(int64_t{image.width} * image.height);
     if (!copy) return Status::noMemory;
     const Plane<uint8_t> guide = copy.plane(image.width, image.height);
-    for (int y = 0; y < image.height; ++y) std::copy_n(image.row(y), image.width, guide.row(y));
+    copyPlane(image, guide);
     return smoothPlane<uint8_t, uint8_t>(pool, guide, image, iterations, sigmaS, ratio);
 }
 

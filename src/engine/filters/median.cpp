@@ -1,7 +1,6 @@
 #include "engine/filters/median.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 #include "base/order.h"
@@ -94,12 +93,6 @@ void median5x5Row(Plane<const uint8_t> src, Plane<uint8_t> dst, Tile tile, int y
     }
 }
 
-void copyRows(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    for (int y = 0; y < src.height; ++y) {
-        std::memcpy(dst.row(y), src.row(y), static_cast<size_t>(src.width));
-    }
-}
-
 void slideRows(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8_t> dst, int radius) {
     forBands(pool, src.height, bands(8), [&](int first, int end, int) {
         WindowHistogram window(src, radius);
@@ -121,7 +114,7 @@ Status medianFilter(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<uint8
     if (k < 1 || k % 2 == 0 || k / 2 > std::min(src.width, src.height)) return Status::invalid;
     switch (k) {
         case 1:
-            copyRows(src, dst);
+            copyPlane(src, dst);
             break;
         case 3:
             median3x3(pool, src, dst);

@@ -176,7 +176,7 @@ Status TrackingPyramid::buildPaddedPyramid(QcvParallelPool* pool, Plane<const ui
         if (!pixels_[i]) return Status::noMemory;
         const Plane<uint8_t> image = insideMargins(pixels_[i], 0, width, height);
         if (i == 0)
-            for (int y = 0; y < height; ++y) std::copy_n(picture.row(y), width, image.row(y));
+            copyPlane(picture, image);
         else
             TOV_TRY(pyrDownLevel(pool, parts_[i - 1].image, image));
         fillPyramidBorder(image);

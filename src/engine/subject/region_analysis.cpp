@@ -1,6 +1,5 @@
 #include "engine/subject/region_analysis.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "engine/subject/layer.h"
@@ -68,7 +67,7 @@ uint32_t areaIn(Plane<const uint8_t> map, float reference) {
 
 Status copyWindow(Plane<const uint8_t> map, MatRect r, ImageMat& copy) {
     if (!matTryCreate(copy, r.height, r.width, kU8)) return Status::noMemory;
-    for (int y = 0; y < r.height; ++y) std::copy_n(map.row(r.y + y) + r.x, r.width, copy.row(y));
+    copyPlane(map.window(r.x, r.y, r.width, r.height), copy.plane());
     return Status::ok;
 }
 

@@ -47,7 +47,7 @@ class FaceRefiner {
         if (!matTryCreate(kept, map.height, map.width, kU8) ||
             !matTryCreate(bands, map.height, map.width, kU8))
             return Status::noMemory;
-        for (int y = 0; y < map.height; ++y) std::copy_n(map.row(y), map.width, kept.row(y));
+        copyPlane(map, kept.plane());
         quantizeMapLevels(pool_, map, scene_.nearest, scene_.farthest, 9, bands.plane());
         TOV_TRY(eraseRegionsByArea(bands.plane(), 9, {16, static_cast<uint32_t>(areaScale * 200)}, 8,
                                    kept.plane()));

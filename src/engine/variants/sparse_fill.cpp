@@ -176,7 +176,7 @@ Status guidedHoleFillMedian(Plane<uint8_t> map, Plane<const uint8_t> guide, Plan
     const Buf<uint8_t> memory = Buf<uint8_t>::alloc(int64_t{map.width} * map.height);
     if (!memory) return Status::noMemory;
     const Plane<uint8_t> before = memory.plane(map.width, map.height);
-    for (int y = 0; y < map.height; ++y) std::copy_n(map.row(y), map.width, before.row(y));
+    copyPlane(map, before);
 
     const float scaleX = static_cast<float>(guide.width) / static_cast<float>(map.width);
     const float scaleY = static_cast<float>(guide.height) / static_cast<float>(map.height);

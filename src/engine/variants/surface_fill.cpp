@@ -27,7 +27,7 @@ Status fillRefineDriver(QcvParallelPool* pool, DisparityMap16 disparity, Plane<u
     uint32_t count;
     TOV_TRY(crossRegionLabels(pool, picture, arms, labels, count));
 
-    for (int y = 0; y < height; ++y) std::copy_n(disparity.row(y), width, filled.row(y));
+    copyPlane(disparity, filled);
     fillInvalidRunsMT(pool, filled, marks, {width, height}, minDisp, markValue, factor);
     const auto valid = [&](int16_t d) { return d > 16 * minDisp; };
     forEachRow(pool, height, [&](int y) {

@@ -38,7 +38,7 @@ Status maskRowSpans(QcvParallelPool* pool, Plane<const uint8_t> image, Plane<con
     maskRowSpans(pool, image, result.spans.data());
     result.validCount = totalLength(result.spans);
     const Plane<uint8_t> shrunk = copy.plane(mask.width, mask.height);
-    for (int y = 0; y < mask.height; ++y) std::copy_n(mask.row(y), mask.width, shrunk.row(y));
+    copyPlane(mask, shrunk);
     columnSpanScan(pool, mask, columns.data());
     shrinkColumns(columns, shrunk);
     maskRowSpans(pool, shrunk, result.spans.data());

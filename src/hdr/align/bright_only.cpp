@@ -25,13 +25,6 @@ struct Picture {
     }
 };
 
-/// Rows may lie in the same place already: the output may be the frame itself.
-template <class T>
-void copyRows(Plane<T> src, Plane<T> dst) {
-    if (src.data == dst.data) return;
-    for (int y = 0; y < dst.height; ++y) std::copy_n(src.row(y), dst.width, dst.row(y));
-}
-
 }  // namespace
 
 Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input,
@@ -43,8 +36,9 @@ Status hdrBrightOnly(QcvParallelPool* pool, const __tag_PXFR_OFFSCREEN& input,
     const int width = output.width, height = output.height;
     if (input.width >= width && input.height >= height) {
         const Picture part = frame.middle(width, height);
-        copyRows(part.luma, out.luma);
-        copyRows(part.chroma, out.chroma);
+        // The output may be the frame itself.
+        if (part.luma.data != out.luma.data) copyPlane(part.luma, out.luma);
+        if (part.chroma.data != out.chroma.data) copyPlane(part.chroma, out.chroma);
         return Status::ok;
     }
     // The largest part of the output's shape; even sides, so that all of its chroma counts. Chroma is

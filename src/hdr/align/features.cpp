@@ -54,8 +54,7 @@ bool makeThreadBlock(KmeFeatureTrack& t) {
 }
 
 void takePicture(Plane<const uint8_t> picture, KmeImageU8* const* levels, int count) {
-    const Plane<uint8_t> first = planeOf(*levels[0]);
-    for (int y = 0; y < picture.height; ++y) std::copy_n(picture.row(y), picture.width, first.row(y));
+    copyPlane(picture, planeOf(*levels[0]));
     halveLevels(levels, count);
 }
 

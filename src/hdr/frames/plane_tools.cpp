@@ -23,7 +23,7 @@ Status boxBlur(QcvParallelPool* pool, Plane<T> plane, int radius, const Rule& ru
     const Buf<T> copy = Buf<T>::alloc(int64_t{plane.width} * plane.height);
     if (!copy) return Status::noMemory;
     const Plane<T> src = copy.plane(plane.width, plane.height);
-    for (int y = 0; y < plane.height; ++y) std::copy_n(plane.row(y), plane.width, src.row(y));
+    copyPlane(plane, src);
     const int64_t area = (2 * int64_t{radius} + 1) * (2 * int64_t{radius} + 1);
     const auto reciprocal = static_cast<int32_t>((area + 131072) / (2 * area));
     return forBoxSums<1>(pool, Plane<const T>(src), radius,

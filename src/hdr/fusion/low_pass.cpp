@@ -164,7 +164,7 @@ Status blendDoubled(Plane<const int16_t> coarse, Plane<const int16_t> fineIn, Pl
 
 Status lowPass(Plane<const int16_t> src, Plane<int16_t> dst, PlaneStats* stats) {
     if (std::min(src.width, src.height) < 2) {
-        for (int y = 0; y < src.height; ++y) std::copy_n(src.row(y), src.width, dst.row(y));
+        copyPlane(src, dst);
         return Status::ok;
     }
     const double mean = static_cast<double>(sumOf(src, src.width, src.height)) /

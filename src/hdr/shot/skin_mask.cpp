@@ -82,7 +82,7 @@ Status followEdges(QcvParallelPool* pool, Plane<uint8_t> guide, Plane<uint8_t> s
     };
     ImageMat soft;
     TOV_TRY(GuidedFilter1D_HH(pool, wrap(guide), wrap(skin), {8, 1.0}, soft));
-    for (int y = 0; y < skin.height; ++y) std::copy_n(soft.row(y), skin.width, skin.row(y));
+    copyPlane(soft.plane(), skin);
     return Status::ok;
 }
 

@@ -1,5 +1,4 @@
 // Follows points between two pictures, without a track that outlives the call.
-#include <algorithm>
 #include <cmath>
 
 #include "hdr/align/pyramid.h"
@@ -34,8 +33,7 @@ struct BlockLevels {
                makeLevels(KME_CreateImageS8, width, height, kLevels, dy);
     }
     static void take(Plane<const uint8_t> picture, KmeImageU8* const* levels) {
-        for (int y = 0; y < picture.height; ++y)
-            std::copy_n(picture.row(y), picture.width, planeOf(*levels[0]).row(y));
+        copyPlane(picture, planeOf(*levels[0]));
         halveLevels(levels, kLevels);
     }
 };

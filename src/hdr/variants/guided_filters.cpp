@@ -251,9 +251,7 @@ int32_t BilateralFilter1D(PlatMemHandle memory, const __tag_PXFR_OFFSCREEN* imag
         output->format != image->format || output->width != image->width || output->height != image->height) {
         return TOV_INVALID;
     }
-    for (int p = 0; p < 4 && from[0].data != to[0].data; ++p) {
-        for (int y = 0; y < from[p].height; ++y) std::copy_n(from[p].row(y), from[p].width, to[p].row(y));
-    }
+    for (int p = 0; p < 4 && from[0].data != to[0].data; ++p) copyPlane(from[p], to[p]);
     const auto squared = static_cast<uint32_t>(range) * static_cast<uint32_t>(range);
     return code(filterInto(output, image, image, 0, radius, rect, 1, squared >> 2, clampU8));
 }

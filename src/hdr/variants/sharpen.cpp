@@ -17,7 +17,7 @@ int32_t sharpen(T* data, int width, int height, int pitch, int radius, Change ch
     if (!copy) return TOV_NO_MEMORY;
     const Plane<T> plane = {data, width, height, ptrdiff_t{pitch} * ptrdiff_t{sizeof(T)}},
                    src = copy.plane(width, height);
-    for (int y = 0; y < height; ++y) std::copy_n(plane.row(y), width, src.row(y));
+    copyPlane(plane, src);
     const uint32_t side = 2 * static_cast<uint32_t>(std::max(radius, 0)) + 1, area = side * side;
     const uint32_t reciprocal = (area + 131072) / (2 * area);
     return code(forBoxSums<1>(nullptr, Plane<const T>(src), std::max(radius, 0),

@@ -51,7 +51,7 @@ bool tooSmall(Plane<const uint8_t> src, Plane<uint8_t> dst) {
 
 bool copiedWhenEqual(Plane<const uint8_t> src, Plane<uint8_t> dst) {
     if (src.width != dst.width || src.height != dst.height) return false;
-    for (int y = 0; y < src.height; ++y) std::memcpy(dst.row(y), src.row(y), static_cast<size_t>(src.width));
+    copyPlane(src, dst);
     return true;
 }
 

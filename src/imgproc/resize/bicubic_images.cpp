@@ -1,6 +1,5 @@
 // The exported bicubic resizes: a plane, NV21 and I420. Luma is interpolated, chroma copied.
 #include <algorithm>
-#include <cstring>
 
 #include "imgproc/resize/arguments.h"
 #include "imgproc/resize/bicubic.h"
@@ -13,10 +12,6 @@ namespace {
 constexpr int64_t kScratchPerColumn = 24;  // four rows of sums and the positions
 
 bool sameSize(Plane<const uint8_t> a, Plane<uint8_t> b) { return a.width == b.width && a.height == b.height; }
-
-void copyPlane(Plane<const uint8_t> src, Plane<uint8_t> dst) {
-    for (int y = 0; y < src.height; ++y) std::memcpy(dst.row(y), src.row(y), static_cast<size_t>(src.width));
-}
 
 void copyChroma(const ChromaView<const uint8_t>& src, const ChromaView<uint8_t>& dst) {
     for (int r = 0; r < dst.rows; ++r) {

@@ -1,7 +1,6 @@
 #include "mat/variants/resize_table.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "imgproc/parallel/bands.h"
 #include "mat/resize_position.h"
@@ -54,9 +53,7 @@ Status resizeBilinearC(QcvParallelPool* pool, Plane<const uint8_t> src, Plane<ui
         return Status::invalid;
     }
     if (from == to) {
-        for (int y = 0; y < dst.height; ++y) {
-            std::memcpy(dst.row(y), src.row(y), static_cast<size_t>(dst.width));
-        }
+        copyPlane(src, dst);
         return Status::ok;
     }
     const BandRule rule = bands(8);
