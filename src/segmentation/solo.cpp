@@ -44,58 +44,83 @@ SegStatus matrix_nms(float* scores, const int32_t* categories, const BitMasks& m
     return SegStatus::ok;
 }
 
+namespace {
+
+/// Cells that are sure of something.
+struct Candidates {
+    int count = 0;
+    Buf<int32_t> cells, categories;
+    Buf<float> scores;
+
+    Candidates(int64_t most, PlatMemHandle memory)
+        : cells(Buf<int32_t>::alloc(most, memory)),
+          categories(Buf<int32_t>::alloc(most, memory)),
+          scores(Buf<float>::alloc(most, memory)) {}
+    explicit operator bool() const { return cells && categories && scores; }
+    void add(int32_t cell, int32_t category, float score) {
+        cells[count] = cell;
+        categories[count] = category;
+        scores[count++] = score;
+    }
+};
+
+/// What the network says of each cell.
+struct Cells {
+    const float *scores, *masks;
+    int64_t count, pixels;
+
+    const float* mask(int64_t cell) const { return masks + cell * pixels; }
+};
+
+/// A cell is as sure as its best category, times the mean of its mask where that covers something.
+void judge(const Cells& cells, int32_t cell, const Solo::Limits& limits, Candidates& found) {
+    int best = 0;
+    float most = 0;
+    for (int c = 0; c < limits.categories; ++c)
+        if (const float s = cells.scores[c * cells.count + cell]; s > most) most = s, best = c;
+    if (!(most > limits.categoryScore)) return;
+    int64_t area = 0;
+    float sum = 0;
+    const float* const mask = cells.mask(cell);
+    for (int64_t p = 0; p < cells.pixels; ++p)
+        if (mask[p] > limits.maskThreshold) ++area, sum += mask[p];
+    if (static_cast<double>(area) > 0.001 * static_cast<double>(cells.pixels))
+        found.add(cell, best, most * sum / static_cast<float>(area));
+}
+
+}  // namespace
+
 SegStatus Solo::solo_get_instance(const float* masks, const float* scores, int maskHeight, int maskWidth,
                                   int grid, const Limits& limits, PlatMemHandle memory, Instances& result) {
     result = {};
-    const int64_t cells = int64_t{grid} * grid, pixels = int64_t{maskHeight} * maskWidth;
-    const auto cell = Buf<int32_t>::alloc(cells, memory), category = Buf<int32_t>::alloc(cells, memory),
-               order = Buf<int32_t>::alloc(cells, memory);
-    const auto score = Buf<float>::alloc(cells, memory);
-    if (!cell || !category || !order || !score) return SegStatus::noMemory;
+    const Cells cells{scores, masks, int64_t{grid} * grid, int64_t{maskHeight} * maskWidth};
+    Candidates found(cells.count, memory);
+    if (!found) return SegStatus::noMemory;
+    for (int32_t cell = 0; cell < cells.count; ++cell) judge(cells, cell, limits, found);
 
-    int32_t found = 0;
-    for (int64_t k = 0; k < cells; ++k) {
-        int best = 0;
-        float most = 0;
-        for (int c = 0; c < limits.categories; ++c)
-            if (const float s = scores[c * cells + k]; s > most) most = s, best = c;
-        if (!(most > limits.categoryScore)) continue;
-        int64_t area = 0;
-        float sum = 0;
-        const float* const mask = masks + k * pixels;
-        for (int64_t p = 0; p < pixels; ++p)
-            if (mask[p] > limits.maskThreshold) ++area, sum += mask[p];
-        if (static_cast<double>(area) <= 0.001 * static_cast<double>(pixels)) continue;
-        cell[found] = static_cast<int32_t>(k);
-        category[found] = best;
-        score[found++] = most * sum / static_cast<float>(area);
-    }
-    sort_indexes(score.data(), found, true, order.data());
-    const int count = std::min(found, limits.candidates);
-
-    BitMasks bits(count, pixels, memory);
-    const auto sortedScore = Buf<float>::alloc(count, memory);
-    const auto sortedCategory = Buf<int32_t>::alloc(count, memory),
-               place = Buf<int32_t>::alloc(count, memory);
+    const int count = std::min(found.count, limits.candidates);
+    Candidates best(count, memory);
+    BitMasks bits(count, cells.pixels, memory);
+    const auto order = Buf<int32_t>::alloc(found.count, memory);
     result.cells = Buf<int32_t>::alloc(limits.instances, memory);
     result.categories = Buf<int32_t>::alloc(limits.instances, memory);
-    if (!bits || !sortedScore || !sortedCategory || !place || !result.cells || !result.categories)
-        return SegStatus::noMemory;
+    if (!best || !bits || !order || !result.cells || !result.categories) return SegStatus::noMemory;
+    sort_indexes(found.scores.data(), found.count, true, order.data());
     for (int i = 0; i < count; ++i) {
-        sortedScore[i] = score[order[i]];
-        sortedCategory[i] = category[order[i]];
-        const float* const mask = masks + cell[order[i]] * pixels;
-        for (int64_t p = 0; p < pixels; ++p)
-            if (mask[p] > limits.maskThreshold) bits.set(i, p);
+        const int32_t at = order[i], cell = found.cells[at];
+        best.add(cell, found.categories[at], found.scores[at]);
+        for (int64_t p = 0; p < cells.pixels; ++p)
+            if (cells.mask(cell)[p] > limits.maskThreshold) bits.set(i, p);
     }
-    SEG_TRY(matrix_nms(sortedScore.data(), sortedCategory.data(), bits, count, NmsKernel::gaussian, 0.5f,
+
+    SEG_TRY(matrix_nms(best.scores.data(), best.categories.data(), bits, count, NmsKernel::gaussian, 0.5f,
                        memory));
-    sort_indexes(sortedScore.data(), count, true, place.data());
+    sort_indexes(best.scores.data(), count, true, order.data());
     for (int i = 0; i < count && result.count < limits.instances; ++i) {
-        const int32_t at = place[i];
-        if (!(sortedScore[at] > limits.finalScore)) break;
-        result.cells[result.count] = cell[order[at]];
-        result.categories[result.count++] = sortedCategory[at];
+        const int32_t at = order[i];
+        if (!(best.scores[at] > limits.finalScore)) break;
+        result.cells[result.count] = best.cells[at];
+        result.categories[result.count++] = best.categories[at];
     }
     return SegStatus::ok;
 }
