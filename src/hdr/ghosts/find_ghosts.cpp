@@ -1,6 +1,7 @@
 // Decides from which frame each place of the picture comes, so that nothing that moved shows twice.
+#include "hdr/ghosts/find_ghosts.h"
+
 #include "hdr/ghosts/judge.h"
-#include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
 namespace tov {

@@ -5,6 +5,7 @@
 #include "hdr/light/local_weights.h"
 #include "hdr/light/shot_stages.h"
 #include "hdr/merge/layouts.h"
+#include "hdr/run/stages.h"
 #include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_merge.h"
 

@@ -1,12 +1,13 @@
 // What the merge knows of the blocks of registered frames: how their light and colours differ, and room for
 // how much each frame counts.
+#include "hdr/motion/adjust_images.h"
+
 #include <algorithm>
 #include <cstdlib>
 
 #include "hdr/motion/cell_planes.h"
 #include "hdr/motion/frame_light.h"
 #include "hdr/motion/global_shift.h"
-#include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_motion.h"
 #include "tovalin/toolkit/hdr_steps.h"
 

@@ -2,9 +2,12 @@
 #include <algorithm>
 #include <span>
 
+#include "hdr/ghosts/find_ghosts.h"
 #include "hdr/merge/picture.h"
+#include "hdr/motion/adjust_images.h"
 #include "hdr/motion/progress.h"
 #include "hdr/motion/registration.h"
+#include "hdr/run/stages.h"
 #include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/steps.h"
 #include "imgproc/image/layout.h"

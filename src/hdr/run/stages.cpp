@@ -1,5 +1,7 @@
 // What the parts of a run agree on before rows are merged, and the way around them: the engine for two
 // frames.
+#include "hdr/run/stages.h"
+
 #include <algorithm>
 
 #include "hdr/hdr_engine.h"
