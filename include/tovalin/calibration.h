@@ -192,6 +192,7 @@ TOV_API void TovCalibDataDecomposerUninit(CalibDecomposer* decomposer);
 /* 1 when the doubles inside are big-endian. */
 TOV_API int32_t TovCalibDataDecomposerGetEndianess(const CalibDecomposer* decomposer, uint64_t* out);
 TOV_API int32_t TovCalibDataDecomposerGetDataSegmentCnt(const CalibDecomposer* decomposer, uint32_t* out);
+/* Both of these answer 2 for a segment that doesn't exist. */
 TOV_API int32_t TovCalibDataDecomposerGetDataSegmentInfo(const CalibDecomposer* decomposer, int32_t index,
                                                          CalibSegmentInfo* out);
 /* As much as fits. After 256 bytes one more double becomes 0, if it fits as well. */
