@@ -6,6 +6,7 @@
 #include "hdr/frames/plane_tools.h"
 #include "hdr/shot/context.h"
 #include "hdr/shot/steps.h"
+#include "imgproc/image/layout.h"
 #include "imgproc/parallel/bands.h"
 #include "tovalin/toolkit/hdr_steps.h"
 
@@ -162,8 +163,10 @@ Status openBand(const HdrRect& mergeRect, int width, HdrBandBuffers& band) {
 
 /// Luma, first and second chroma, for 128 rows and a spare one.
 Status openRings(const __tag_PXFR_OFFSCREEN& out, std::array<Buf<uint16_t>, 3>& rings) {
+    const Layout* const layout = layoutOf(out.format);
+    const __tag_PXFR_OFFSCREEN rows = layout ? withPitches(out, *layout) : out;
     for (size_t p = 0; p < 3; ++p) {
-        const int64_t pitch = std::max(out.pitches[p], 0) + kRoom;
+        const int64_t pitch = std::max(rows.pitches[p], 0) + kRoom;
         rings[p] = Buf<uint16_t>::zeroed(129 * pitch);
         if (!rings[p]) return Status::noMemory;
     }

@@ -132,7 +132,7 @@ TEST(MergeStages, LeadFromFramesToLight) {
                kWidth,
                kHeight,
                {reinterpret_cast<uint8_t*>(luma.data()), reinterpret_cast<uint8_t*>(chroma.data())},
-               {kWidth, kWidth}};
+               {}};  // rows without gaps
     KmeExpContext* const context = c.get();
     ASSERT_EQ(KME_PostProcessFrames(nullptr, context, frames, 3, nullptr), TOV_OK);
     ASSERT_EQ(
