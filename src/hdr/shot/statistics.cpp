@@ -188,9 +188,9 @@ void KME_CalUVHist(PlatMemHandle, const KmeExpContext* context, uint32_t* const*
     };
     for (int k = 0; k < 3; ++k) {
         const Source a = source(first, k), b = source(second, k);
-        // An odd last row or column has no colours of its own.
-        for (int y = 0; y + 1 < h; y += kSampleStep)
-            for (int x = 0; x + 1 < w; x += kSampleStep) {
+        // Where rows or columns share colours, an odd last one has none.
+        for (int y = 0; first.row(y) < first.row(h); y += kSampleStep)
+            for (int x = 0; first.column(x) < first.column(w); x += kSampleStep) {
                 if (reference(x, y) >= kBright) continue;
                 ++histA[k][a(x, y)];
                 ++histB[k][b(x, y)];

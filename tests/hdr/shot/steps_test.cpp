@@ -314,6 +314,11 @@ TEST(Statistics, MeasureWholeFrames) {
                                             f.frames[2].planes[1]};
     KME_CalUVHist(nullptr, c, histA, histB, luma, chroma, nullptr, 256, 192, 256, 256, 0, TOV_NV21);
     EXPECT_EQ(a[0][128], 32u * 24);
+    // Of 185 rows the last one has colours only where each has its own.
+    for (const auto& [format, rows] : {std::pair{TOV_NV21, 23u}, {TOV_LPI422H, 24u}}) {
+        KME_CalUVHist(nullptr, c, histA, histB, luma, chroma, nullptr, 256, 185, 256, 0, 0, format);
+        EXPECT_EQ(a[0][128], 32 * rows) << std::hex << format;
+    }
     std::fill_n(f.pixels[2].begin(), 256 * 96, uint8_t{240});
     KME_CalUVHist(nullptr, c, histA, histB, luma, chroma, nullptr, 256, 192, 256, 256, 0, TOV_NV21);
     EXPECT_EQ(b[1][128], 32u * 12) << "not where the brightest frame is white";
