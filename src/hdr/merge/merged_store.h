@@ -18,24 +18,27 @@ class MergedStore {
   public:
     MergedStore(const ShotMerged& merged, const KmeBandRange& band)
         : merged_(merged),
-          rings_(merged.bands[static_cast<size_t>(band.bandIndex)].rings),
+          band_(merged.bands[static_cast<size_t>(band.bandIndex)]),
           first_(band.rowOffset),
           rows_(band.rowEnd - band.rowBegin),
           lower_(band.bandIndex > 0) {}
 
     bool isReady() const {
         if (!merged_.mergedEvenRows) return false;
-        const bool seam = merged_.mergedOddRows && lower_;
+        if (!merged_.mergedOddRows)
+            return !L::kChromaShift || (band_.spareChroma && band_.spareChroma.size() >= pitch(1));
         for (size_t p = 0; p < L::kPlanes; ++p)
-            if (!fits(rings_[p], p) || (seam && !fits(merged_.seamRows[p], p))) return false;
+            if (!fits(band_.rings[p], p) || (lower_ && !fits(merged_.seamRows[p], p))) return false;
         return true;
     }
 
     /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
     SampleRow<uint16_t> open(int row) {
-        const bool waits = merged_.mergedOddRows;
-        if (waits && row >= first_ + kRingRows) leave(row - kRingRows);
-        return rowIn([&](size_t p) { return waits || !hasOwn(p, row) ? ringRow(p, row) : finalRow(p, row); });
+        if (!merged_.mergedOddRows)
+            return rowIn(
+                [&](size_t p) { return hasOwn(p, row) ? finalRow(p, row) : band_.spareChroma.data(); });
+        if (row >= first_ + kRingRows) leave(row - kRingRows);
+        return rowIn([&](size_t p) { return ringRow(p, row); });
     }
 
     /// After the bands: their last rows, and those of the seam.
@@ -80,7 +83,7 @@ class MergedStore {
 
     uint16_t* ringRow(size_t p, int row) const {
         const int slot = hasOwn(p, row) ? shared(p, row & (kRingRows - 1)) : kRingRows;
-        return rings_[p].data() + slot * pitch(p);
+        return band_.rings[p].data() + slot * pitch(p);
     }
     uint16_t* seamRow(size_t p, int row) const {
         return merged_.seamRows[p].data() + shared(p, row - first_) * pitch(p);
@@ -103,7 +106,7 @@ class MergedStore {
     }
 
     const ShotMerged& merged_;
-    const std::array<Buf<uint16_t>, 3>& rings_;
+    const HdrBandBuffers& band_;
     int first_, rows_;
     bool lower_;
 };

@@ -64,7 +64,8 @@ struct HdrBandBuffers {
     Buf<uint16_t> group;         ///< samples of both other frames side by side, 16 for four columns
     Buf<int16_t> w0, w1, w2, b;  ///< weights of reference, darkest, brightest; of the bright end
     Buf<uint16_t> toneLine, toneWork;
-    Buf<int16_t> blendLines;  ///< nine lines of `blendPitch`, of the fusion grids; with `blendMode` only
+    Buf<int16_t> blendLines;    ///< nine lines of `blendPitch`, of the fusion grids; with `blendMode` only
+    Buf<uint16_t> spareChroma;  ///< takes the colours of rows that leave them to the next one
     std::array<Buf<uint16_t>, 3> rings;  ///< rows that wait until the frames below them have been read
 };
 

@@ -158,7 +158,8 @@ Status openBand(const HdrRect& mergeRect, int width, HdrBandBuffers& band) {
     band.group = Buf<uint16_t>::alloc(16 * (int64_t{width} + kRoom));
     for (Buf<int16_t>* b : {&band.w0, &band.w1, &band.w2, &band.b})
         if (!(*b = Buf<int16_t>::alloc(line))) return Status::noMemory;
-    return band.gainLines && band.group ? Status::ok : Status::noMemory;
+    band.spareChroma = Buf<uint16_t>::alloc(int64_t{width} + kRoom);
+    return band.gainLines && band.group && band.spareChroma ? Status::ok : Status::noMemory;
 }
 
 /// Luma, first and second chroma, for 128 rows and a spare one.

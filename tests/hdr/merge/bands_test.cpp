@@ -119,7 +119,7 @@ void checkEqualFrames(Family<planes, Stage, Post, Whole> f) {
             if (s.images[k].planes[p])
                 s.arguments.planes[p][k] =
                     s.frames[k].pixels.data() + (s.images[0].planes[p] - s.images[0].planes[0]);
-    s.prepare(false);
+    s.prepare(false, true);
     KmeExpContext* const c = s.context.get();
     for (auto* grids : {&c->shifts.localDxGrids, &c->shifts.localDyGrids})
         for (auto& grid : *grids) grid = {};
