@@ -176,7 +176,8 @@ TOV_API int32_t KME_CombineI422H_StageTone2_Thread(const KmeBandRange* band, Kme
 /* The last stages of KME_AlignHighDynamicRangeImage, after those in hdr_motion.h. The third stage makes the
  * rectangles and all that bands read; `toneFrames` receive the merged rows, even ones in the first image and
  * odd ones in the second when `toneOption` is 2. The fourth merges one of two bands, the fifth joins them;
- * for formats without a merge in light they do nothing. */
+ * for formats without a merge in light they do nothing. Bands can run side by side, but the upper one has to
+ * end first where light lies over frames with gaps between their rows. */
 TOV_API int32_t KME_AlignHighDynamicRangeImage_dual_Stage3(PlatMemHandle memory, KmeExpContext* context,
                                                            const __tag_PXFR_OFFSCREEN* frames, int64_t,
                                                            int32_t frameCount,

@@ -16,8 +16,6 @@ namespace {
 
 using Image = __tag_PXFR_OFFSCREEN;
 
-constexpr int kSplitRows = 2;  ///< even and odd rows lie apart
-
 class LightMerge {
   public:
     LightMerge(KmeExpContext& context, const Image* frames, int count, const HostProgress& progress)
@@ -30,13 +28,10 @@ class LightMerge {
         TOV_TRY(openShot(c_, frames_, count_));
         frames_ = c_.frames.inputFrames;
         const Layout& layout = *layoutOf(c_.frames.frameFormat);
-        for (int i = 0; rows && i < (option == kSplitRows ? 2 : 1); ++i) {
+        for (int i = 0; rows && i < (option == kSplitRows ? 2 : 1); ++i)
             for (int p = 0; p < layout.planes; ++p)
                 if (!rows[i].planes[p])
                     return refuseShot(Status::noMemory, "a plane for the light is missing");
-            if (isFrame(rows[i]) && (option != kSplitRows || !holdsHalfTheLight(frames_[0])))
-                return refuseShot(Status::invalid, "the frames have no room for their light");
-        }
         TOV_TRY(measureShot(c_, frames_, count_, progress_));
         progress_.done = count_;  // the search for shifts has steps of its own
         TOV_TRY(report(5));
@@ -58,21 +53,6 @@ class LightMerge {
     }
 
   private:
-    /// Whether the host wants light over a frame.
-    bool isFrame(const Image& rows) const {
-        return std::any_of(frames_, frames_ + count_,
-                           [&](const Image& frame) { return frame.planes[0] == rows.planes[0]; });
-    }
-    /// Whether every other row of light, two bytes a sample and without gaps, fits into a frame's planes.
-    static bool holdsHalfTheLight(const Image& frame) {
-        Plane<uint8_t> planes[4];
-        return planesOf(frame, planes) == Status::ok &&
-               std::all_of(std::begin(planes), std::end(planes), [](const Plane<uint8_t>& p) {
-                   const int64_t rows = (p.height + 1) / 2, room = (p.height - 1) * p.pitch + p.width;
-                   return 2 * rows * p.width <= room;
-               });
-    }
-
     Status report(int more) {
         progress_.done += more;
         return progress_.report() ? Status::ok : Status::overTime;
@@ -101,7 +81,9 @@ class LightMerge {
     Status mergeHalves() {
         const int half = c_.extent.toneSplitRow, height = c_.extent.mergeRect.height;
         const auto band = [this](const KmeBandRange& range) { return mergeRows(range, c_, frames_, {}); };
-        StageTask upper(c_.pool, [&] { return band({0, 0, half, 0}); });
+        StageTask upper(lightOvertakes(c_, frames_, count_) ? nullptr : c_.pool, [&] {
+            return band({0, 0, half, 0});
+        });
         const Status lower = band({1, half, height, half});
         TOV_TRY(upper.join());
         return lower;

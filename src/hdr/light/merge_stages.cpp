@@ -6,6 +6,7 @@
 #include "hdr/light/shot_stages.h"
 #include "hdr/merge/layouts.h"
 #include "hdr/run/stages.h"
+#include "hdr/shot/refuse_shot.h"
 #include "hdr/shot/steps.h"
 #include "tovalin/toolkit/hdr_merge.h"
 
@@ -14,6 +15,26 @@ namespace {
 
 bool isShot(const KmeExpContext* context, const Image* frames, int32_t count) {
     return context && frames && count >= 1 && count <= 3;
+}
+
+/// Whether a frame begins where light does.
+bool isFrame(const Image& frame, const void* light) { return frame.planes[0] == light; }
+
+/// Whether every other row of light, two bytes a sample and without gaps, fits into a frame's planes.
+bool holdsHalfTheLight(const Image& frame) {
+    Plane<uint8_t> planes[4];
+    return planesOf(frame, planes) == Status::ok &&
+           std::all_of(std::begin(planes), std::end(planes), [](const Plane<uint8_t>& p) {
+               const int64_t rows = (p.height + 1) / 2, room = (p.height - 1) * p.pitch + p.width;
+               return 2 * rows * p.width <= room;
+           });
+}
+
+bool hasGaps(const Image& frame) {
+    Plane<uint8_t> planes[4];
+    return planesOf(frame, planes) == Status::ok &&
+           std::any_of(std::begin(planes), std::end(planes),
+                       [](const Plane<uint8_t>& p) { return p.pitch > p.width; });
 }
 
 /// Merges and tones what is no mosaic. The picture's planes lie as the reference's do.
@@ -32,10 +53,27 @@ Status mergeToneOf(const KmeBandRange& band, KmeExpContext& c, const Image* fram
     });
 }
 
+Status checkRoom(const Image* frames, int count, const Image* rows, int option) {
+    for (int i = 0; i < (option == kSplitRows ? 2 : 1); ++i)
+        for (int k = 0; k < count; ++k)
+            if (isFrame(frames[k], rows[i].planes[0]) &&
+                (option != kSplitRows || !holdsHalfTheLight(frames[k])))
+                return refuseShot(Status::invalid, "the frames have no room for their light");
+    return Status::ok;
+}
+
 }  // namespace
+
+bool lightOvertakes(const KmeExpContext& c, const Image* frames, int count) {
+    return std::any_of(frames, frames + count, [&](const Image& frame) {
+        return (isFrame(frame, c.merged.mergedEvenRows) || isFrame(frame, c.merged.mergedOddRows)) &&
+               hasGaps(frame);
+    });
+}
 
 Status openMerge(KmeExpContext& c, const Image* frames, const Image* rows, int option,
                  const HostCallback& host) {
+    TOV_TRY(checkRoom(frames, c.frames.frameCount, rows, option));
     const int width = frames[0].width, height = frames[0].height;
     const RoleShifts& moved = c.alignment.alignOffsets;
     TOV_TRY(settleWeights(c, frames, kHdrRoles, moved));

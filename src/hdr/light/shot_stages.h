@@ -11,7 +11,14 @@ namespace tov {
 Status measureShot(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count,
                    const HostProgress& progress);
 
-/// Settles the weights, the light that frames share, and where merged rows go.
+constexpr int kSplitRows = 2;  ///< a way to lay out light: even and odd rows apart
+
+/// Light has no gaps between its rows. Over frames that have some, that of the lower half gets to where the
+/// upper half is still read: one has to be merged after the other.
+bool lightOvertakes(const KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, int count);
+
+/// Over frames that have no room for their light, rows are refused. Settles the weights, the light that
+/// frames share, and where merged rows go.
 Status openMerge(KmeExpContext& c, const __tag_PXFR_OFFSCREEN* frames, const __tag_PXFR_OFFSCREEN* rows,
                  int option, const HostCallback& host);
 /// Merges a band of rows, and joins the bands in the end. The format is one that has a merge into light.

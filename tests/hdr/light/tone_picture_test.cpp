@@ -121,45 +121,48 @@ TEST(ToneDriver, FinishesTheWholePicture) {
         TOV_NO_MEMORY);
 }
 
+/// All stages, one by one; the first status that isn't TOV_OK.
+int32_t leadToLight(KmeExpContext* c, const std::vector<__tag_PXFR_OFFSCREEN>& shot,
+                    const __tag_PXFR_OFFSCREEN* rows, int32_t option) {
+    const __tag_PXFR_OFFSCREEN* const frames = shot.data();
+    const auto count = static_cast<int32_t>(shot.size());
+    for (const auto stage : {KME_AlignHighDynamicRangeImage_Stage1, KME_AlignHighDynamicRangeImage_Stage2_1,
+                             KME_AlignHighDynamicRangeImage_Stage2_2})
+        if (const int32_t status = stage(nullptr, c, frames, 0, count, 0, 0, 0, nullptr, nullptr))
+            return status;
+    if (const int32_t status = KME_AlignHighDynamicRangeImage_dual_Stage3(nullptr, c, frames, 0, count, rows,
+                                                                          option, nullptr, nullptr))
+        return status;
+    const int half = c->extent.mergeRect.height / 256 * 128, end = c->extent.mergeRect.height;
+    for (const KmeBandRange& band : {KmeBandRange{0, 0, half, 0}, {1, half, end, half}})
+        if (const int32_t status = KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, c, frames, 0, count, 0,
+                                                                                0, 0, nullptr, nullptr))
+            return status;
+    return KME_AlignHighDynamicRangeImage_Stage5(nullptr, c, frames, 0, count, 0, 0, 0, nullptr, nullptr);
+}
+
 TEST(MergeStages, LeadFromFramesToLight) {
     constexpr int kWidth = 800, kHeight = 600;
     const test::ManyFrames f(kWidth, kHeight, test::handHeldExposures());
     const Context c = test::makeContext();
-    const __tag_PXFR_OFFSCREEN* const frames = f.frames.data();
     std::vector<uint16_t> luma(kWidth * kHeight), chroma(luma.size() / 2);
-    __tag_PXFR_OFFSCREEN rows[3] = {};
-    rows[0] = {TOV_NV21,
-               kWidth,
-               kHeight,
-               {reinterpret_cast<uint8_t*>(luma.data()), reinterpret_cast<uint8_t*>(chroma.data())},
-               {}};  // rows without gaps
-    KmeExpContext* const context = c.get();
-    ASSERT_EQ(KME_PostProcessFrames(nullptr, context, frames, 3, nullptr), TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage2_1(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage2_2(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_dual_Stage3(nullptr, context, frames, 0, 3, rows, 0, nullptr, nullptr),
-        TOV_OK);
-    const int half = c->extent.mergeRect.height / 256 * 128, end = c->extent.mergeRect.height;
-    for (const KmeBandRange& band : {KmeBandRange{0, 0, half, 0}, {1, half, end, half}})
-        ASSERT_EQ(KME_AlignHighDynamicRangeImage_Stage4_Thread(&band, context, frames, 0, 3, 0, 0, 0, nullptr,
-                                                               nullptr),
-                  TOV_OK);
-    ASSERT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, frames, 0, 3, 0, 0, 0, nullptr, nullptr),
-        TOV_OK);
+    // Without gaps: whole, or even and odd rows apart.
+    const auto rowsFrom = [&](size_t half) {
+        return __tag_PXFR_OFFSCREEN{TOV_NV21,
+                                    kWidth,
+                                    kHeight,
+                                    {reinterpret_cast<uint8_t*>(luma.data() + luma.size() / 2 * half),
+                                     reinterpret_cast<uint8_t*>(chroma.data() + chroma.size() / 2 * half)},
+                                    {}};
+    };
+    const __tag_PXFR_OFFSCREEN rows[] = {rowsFrom(0), rowsFrom(1)};
+    ASSERT_EQ(KME_PostProcessFrames(nullptr, c.get(), f.frames.data(), 3, nullptr), TOV_OK);
+    ASSERT_EQ(leadToLight(c.get(), f.frames, rows, 0), TOV_OK);
     // Light grows with the reference's level, over all rows and both bands.
-    const __tag_PXFR_OFFSCREEN& reference = frames[c->exposures.evMiddleIndex];
-    for (int top = 0; top < end; top += end / 4) {
+    const __tag_PXFR_OFFSCREEN& reference = f.frames[static_cast<size_t>(c->exposures.evMiddleIndex)];
+    for (int top = 0; top < kHeight; top += kHeight / 4) {
         double light[2] = {}, count[2] = {};
-        for (int y = top; y < top + end / 4; ++y)
+        for (int y = top; y < top + kHeight / 4; ++y)
             for (int x = 0; x < kWidth; ++x) {
                 const int level = reference.planes[0][y * reference.pitches[0] + x];
                 if (level > 90 && level < 150) continue;
@@ -170,9 +173,22 @@ TEST(MergeStages, LeadFromFramesToLight) {
         EXPECT_GT(light[1] / count[1], 2 * (light[0] / count[0])) << top;
         EXPECT_GT(light[0], 0) << top;
     }
+
+    const std::vector<uint16_t> whole = luma;
+    ASSERT_EQ(leadToLight(c.get(), f.frames, rows, 2), TOV_OK);
+    for (int y = 0; y < kHeight; ++y)
+        ASSERT_TRUE(std::equal(whole.begin() + y * kWidth, whole.begin() + (y + 1) * kWidth,
+                               luma.begin() + (y % 2 * kHeight / 2 + y / 2) * kWidth))
+            << "row " << y;
     EXPECT_EQ(
-        KME_AlignHighDynamicRangeImage_Stage5(nullptr, context, nullptr, 0, 3, 0, 0, 0, nullptr, nullptr),
+        KME_AlignHighDynamicRangeImage_Stage5(nullptr, c.get(), nullptr, 0, 3, 0, 0, 0, nullptr, nullptr),
         TOV_INVALID);
+}
+
+TEST(MergeStages, RefuseFramesWithoutRoomForTheirLight) {
+    const test::ManyFrames f(328, 598, test::handHeldExposures());  // an odd number of rows of chroma
+    const Context c = test::makeContext();
+    EXPECT_EQ(leadToLight(c.get(), f.frames, f.frames.data(), 2), TOV_INVALID);
 }
 
 }  // namespace

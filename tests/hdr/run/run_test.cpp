@@ -510,6 +510,28 @@ TEST(MergeLight, LiesWhereTheHostWants) {
         }
 }
 
+// It has no gaps itself, so that of the lower half lies over rows of the upper one.
+TEST(MergeLight, LiesOverFramesWithGaps) {
+    const Context c = test::makeContext();
+    ManyFrames f = test::sunlitRoom(640, 1200, test::handHeldExposures());
+    for (auto& frame : f.frames) frame.width = 320;
+    std::vector<uint8_t> pictures[2];
+    for (const int option : {0, 2}) {
+        ASSERT_EQ(KME_AlignHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), 0, 3,
+                                                 option ? f.frames.data() : nullptr, option, 0, 0, nullptr,
+                                                 nullptr),
+                  TOV_OK);
+        std::vector<uint8_t>& picture = pictures[option / 2];
+        picture.resize(320 * 1800);
+        __tag_PXFR_OFFSCREEN out = {
+            TOV_NV21, 320, 1200, {picture.data(), picture.data() + 320 * 1200}, {320, 320}};
+        ASSERT_EQ(KME_TonemapHighDynamicRangeImage(nullptr, c.get(), f.frames.data(), option, &out, 40, 0,
+                                                   nullptr, nullptr),
+                  TOV_OK);
+    }
+    EXPECT_TRUE(pictures[0] == pictures[1]);
+}
+
 TEST(MergeLight, ReachesTheEndOfEachRow) {
     constexpr int kWidth = 636, kHeight = 480;
     const Context c = test::makeContext();
