@@ -15,12 +15,13 @@ namespace tov {
 namespace {
 
 bool isOpen(const ShotFrames& shot, const __tag_PXFR_OFFSCREEN* frames, int count) {
+    const auto given = pitchedFrames(frames, count);
     return shot.inputFrames && shot.frameCount == count &&
-           std::equal(frames, frames + count, shot.inputFrames,
-                      [&](const __tag_PXFR_OFFSCREEN& f, const __tag_PXFR_OFFSCREEN& open) {
+           std::equal(given.begin(), given.begin() + count, shot.inputFrames,
+                      [](const __tag_PXFR_OFFSCREEN& f, const __tag_PXFR_OFFSCREEN& open) {
                           return f.format == open.format && f.width == open.width &&
-                                 f.height == open.height && f.planes[0] == open.planes[0] &&
-                                 (f.pitches[0] == open.pitches[0] || f.pitches[0] == 0);
+                                 f.height == open.height && std::ranges::equal(f.planes, open.planes) &&
+                                 std::ranges::equal(f.pitches, open.pitches);
                       });
 }
 

@@ -180,6 +180,13 @@ TEST(MergeStages, LeadFromFramesToLight) {
         ASSERT_TRUE(std::equal(whole.begin() + y * kWidth, whole.begin() + (y + 1) * kWidth,
                                luma.begin() + (y % 2 * kHeight / 2 + y / 2) * kWidth))
             << "row " << y;
+
+    // Frames with other colours are others, though their luma lies where it did.
+    std::vector<uint8_t> grey(chroma.size(), 128);
+    auto next = f.frames;
+    for (auto& frame : next) frame.planes[1] = grey.data();
+    ASSERT_EQ(leadToLight(c.get(), next, rows, 0), TOV_OK);
+    EXPECT_EQ(c->frames.inputFrames[0].planes[1], grey.data());
     EXPECT_EQ(
         KME_AlignHighDynamicRangeImage_Stage5(nullptr, c.get(), nullptr, 0, 3, 0, 0, 0, nullptr, nullptr),
         TOV_INVALID);
