@@ -102,6 +102,9 @@ void chromaMeans(const uint8_t* const (&planes)[3], const int32_t (&pitches)[3],
     if (!layout || !layout->u) return;
     const auto [first, second] = chromaInOrder(*layout);
     const auto source = [&](const Samples& s) { return Source{planes[s.plane], pitches[s.plane], s}; };
+    // Where rows or columns share colours, an odd last one has none.
+    width = width >> first.shiftX << first.shiftX;
+    height = height >> first.shiftY << first.shiftY;
     blockMeans(width, height, outA, cols, rows, source(first));
     blockMeans(width, height, outB, cols, rows, source(second));
 }

@@ -88,6 +88,16 @@ TEST(Statistics, ReadsChromaOfAllLayouts) {
     }
 }
 
+TEST(Statistics, ReadsNoChromaOfAnOddLastRow) {
+    std::vector<uint8_t> pairs(9 * 16, 90);
+    std::fill_n(pairs.begin() + 8 * 16, 16, uint8_t{250});  // behind the plane
+    const __tag_PXFR_OFFSCREEN small = {TOV_NV12, 16, 17, {pairs.data(), pairs.data()}, {16, 16}};
+    uint16_t a, b;
+    KME_CalUVAverage(nullptr, &small, 0, &a, &b);
+    EXPECT_EQ(a, 90);
+    EXPECT_EQ(b, 90);
+}
+
 TEST(Exposure, KnowsTheRolesOfFrames) {
     const test::Context c = test::makeContext();
     const struct {
