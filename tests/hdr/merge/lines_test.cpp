@@ -127,6 +127,7 @@ void checkLight(uint32_t format, Stage* stage, Line* line, One* one, None* none)
     MergeScene s(format, kWidth, kHeight);
     s.prepare(true);
     KmeExpContext* const c = s.context.get();
+    c->matching.darkestColours.fill(100);
     std::vector<uint16_t> merged(3 * 2 * kWidth * kHeight);
     c->merged.mergedOddRows = nullptr;
     c->merged.mergedEvenRows = merged.data();
