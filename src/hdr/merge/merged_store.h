@@ -25,20 +25,21 @@ class MergedStore {
 
     bool isReady() const {
         if (!merged_.mergedEvenRows) return false;
-        if (!merged_.mergedOddRows)
-            return !L::kChromaShift || (band_.spareChroma && band_.spareChroma.size() >= pitch(1));
+        if (L::kChromaShift && !fits(band_.spareChroma, 1, 1)) return false;
+        if (!merged_.mergedOddRows) return true;
         for (size_t p = 0; p < L::kPlanes; ++p)
-            if (!fits(band_.rings[p], p) || (lower_ && !fits(merged_.seamRows[p], p))) return false;
+            if (!fits(band_.rings[p], p, kRingRows) || (lower_ && !fits(merged_.seamRows[p], p, kRingRows)))
+                return false;
         return true;
     }
 
     /// Room for a row, counted from the rectangle's top. Rows are opened one after the other.
     SampleRow<uint16_t> open(int row) {
-        if (!merged_.mergedOddRows)
-            return rowIn(
-                [&](size_t p) { return hasOwn(p, row) ? finalRow(p, row) : band_.spareChroma.data(); });
-        if (row >= first_ + kRingRows) leave(row - kRingRows);
-        return rowIn([&](size_t p) { return ringRow(p, row); });
+        const bool waits = merged_.mergedOddRows;
+        if (waits && row >= first_ + kRingRows) leave(row - kRingRows);
+        return rowIn([&](size_t p) {
+            return !hasOwn(p, row) ? band_.spareChroma.data() : waits ? ringRow(p, row) : finalRow(p, row);
+        });
     }
 
     /// After the bands: their last rows, and those of the seam.
@@ -77,13 +78,12 @@ class MergedStore {
         const int64_t columns = merged_.mergedLumaPitch;
         return plane == 0 ? columns * L::kLuma : columns / 2 * L::kPair;
     }
-    bool fits(const Buf<uint16_t>& rows, size_t plane) const {
-        return rows && rows.size() >= (kRingRows + 1) * pitch(plane);
+    bool fits(const Buf<uint16_t>& rows, size_t plane, int count) const {
+        return rows && rows.size() >= count * pitch(plane);
     }
 
     uint16_t* ringRow(size_t p, int row) const {
-        const int slot = hasOwn(p, row) ? shared(p, row & (kRingRows - 1)) : kRingRows;
-        return band_.rings[p].data() + slot * pitch(p);
+        return band_.rings[p].data() + shared(p, row & (kRingRows - 1)) * pitch(p);
     }
     uint16_t* seamRow(size_t p, int row) const {
         return merged_.seamRows[p].data() + shared(p, row - first_) * pitch(p);

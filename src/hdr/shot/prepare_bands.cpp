@@ -162,13 +162,13 @@ Status openBand(const HdrRect& mergeRect, int width, HdrBandBuffers& band) {
     return band.gainLines && band.group && band.spareChroma ? Status::ok : Status::noMemory;
 }
 
-/// Luma, first and second chroma, for 128 rows and a spare one.
+/// Luma, first and second chroma, for 128 rows.
 Status openRings(const __tag_PXFR_OFFSCREEN& out, std::array<Buf<uint16_t>, 3>& rings) {
     const Layout* const layout = layoutOf(out.format);
     const __tag_PXFR_OFFSCREEN rows = layout ? withPitches(out, *layout) : out;
     for (size_t p = 0; p < 3; ++p) {
         const int64_t pitch = std::max(rows.pitches[p], 0) + kRoom;
-        rings[p] = Buf<uint16_t>::zeroed(129 * pitch);
+        rings[p] = Buf<uint16_t>::zeroed(128 * pitch);
         if (!rings[p]) return Status::noMemory;
     }
     return Status::ok;
